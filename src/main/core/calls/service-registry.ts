@@ -1,0 +1,73 @@
+import { type DescMessage, type DescService, fromBinary, type MessageShape, toBinary } from '@bufbuild/protobuf'
+
+type Handler = (request: never) => Promise<unknown>
+
+export interface MethodEntry {
+  inputSchema: DescMessage
+  outputSchema: DescMessage
+  handler: Handler
+}
+
+/** The one method table behind every structured call, from windows and from inside the main process. */
+export class ServiceRegistry {
+  readonly #methods = new Map<string, MethodEntry>()
+
+  /** A second registration of the same method replaces the first. */
+  registerMethod<I extends DescMessage, O extends DescMessage>(
+    typeName: string,
+    methodName: string,
+    inputSchema: I,
+    outputSchema: O,
+    handler: (request: MessageShape<I>) => Promise<MessageShape<O>>,
+  ): void {
+    this.#methods.set(`${typeName}/${methodName}`, { inputSchema, outputSchema, handler: handler as Handler })
+  }
+
+  getMethod(typeName: string, methodName: string): MethodEntry {
+    const entry = this.#methods.get(`${typeName}/${methodName}`)
+    if (!entry) throw new Error(`Service method not found: ${typeName}/${methodName}`)
+    return entry
+  }
+
+  async handleBytes(typeName: string, methodName: string, requestBytes: Uint8Array): Promise<Uint8Array> {
+    const { inputSchema, outputSchema, handler } = this.getMethod(typeName, methodName)
+    const response = await handler(fromBinary(inputSchema, requestBytes) as never)
+    return toBinary(outputSchema, response as MessageShape<DescMessage>)
+  }
+
+  async callDirect(typeName: string, methodName: string, request: object): Promise<unknown> {
+    return this.getMethod(typeName, methodName).handler(request as never)
+  }
+}
+
+type Implementation<S extends DescService> = {
+  [M in keyof S['method']]?: (
+    request: MessageShape<S['method'][M]['input']>,
+  ) => Promise<MessageShape<S['method'][M]['output']>>
+}
+
+/** Registers the methods of a service that `methods` answers; the others stay unknown. */
+export function registerService<S extends DescService>(
+  registry: ServiceRegistry,
+  service: S,
+  methods: Implementation<S>,
+): void {
+  for (const [name, handler] of Object.entries(methods)) {
+    const method = service.method[name]
+    if (!method || !handler) continue
+    registry.registerMethod(service.typeName, name, method.input, method.output, handler as never)
+  }
+}
+
+/** A typed in-process caller of one service: `callsOf(registry, SettingsService).getSettings({…})`. */
+export function callsOf<S extends DescService>(registry: ServiceRegistry, service: S): Calls<S> {
+  return new Proxy({} as Calls<S>, {
+    get: (_, name) => (request: object) => registry.callDirect(service.typeName, String(name), request),
+  })
+}
+
+type Calls<S extends DescService> = {
+  [M in keyof S['method']]: (
+    request: MessageShape<S['method'][M]['input']>,
+  ) => Promise<MessageShape<S['method'][M]['output']>>
+}

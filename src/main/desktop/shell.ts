@@ -1,0 +1,198 @@
+/**
+ * What the application asks of the desktop shell that hosts its windows. The rest of the main process knows the
+ * shell only through this file, so that another shell can take the place of the browser behind it.
+ */
+export interface DesktopShell {
+  readonly isPackaged: boolean
+  /** Settled once windows can be opened; rejects when the shell cannot start, with a text for the user. */
+  readonly ready: Promise<void>
+
+  /** `quit` runs the road of a user's quit: before-quit may hold it back. */
+  quit(): void
+  on<N extends keyof ShellNotices>(notice: N, listener: (...args: ShellNotices[N]) => void): () => void
+  /** Listeners run one after another, each awaited, after all windows have closed and before the process ends. */
+  onWillQuit(listener: () => void | Promise<void>): void
+
+  createWindow(options: WindowOptions): ShellWindow
+  /** Every window that is not destroyed, hidden ones included, oldest first. */
+  windows(): ShellWindow[]
+  focusedWindow(): ShellWindow | undefined
+  windowOfPage(pageId: number): ShellWindow | undefined
+  readonly messages: PageMessages
+
+  readonly theme: Theme
+  /** Work areas, the primary display first. */
+  workAreas(): Rectangle[]
+
+  /** The chosen path, or undefined when the user cancels. */
+  chooseDirectory(options: { title?: string; defaultPath?: string }): Promise<string | undefined>
+  showMessage(options: MessageOptions): Promise<number>
+  /** Modal and last resort: works without any window. */
+  showErrorBox(title: string, text: string): void
+  notificationsSupported(): boolean
+  showNotification(notification: { title: string; body: string; onClick: () => void }): void
+  setBadge(text: string): void
+  setApplicationMenu(menu: MenuItem[]): void
+  openExternal(url: string): Promise<void>
+  /** Makes this application the system's handler of links of a scheme, where the system can be told. */
+  registerUrlScheme(scheme: string): void
+  readonly secrets: SecretCipher
+}
+
+export interface ShellNotices {
+  /** A quit begins; a listener that calls `event.hold()` keeps the application running. */
+  'before-quit': [event: Holdable]
+  'all-windows-closed': []
+  /** The application was started again, or its icon clicked, while it runs without windows (macOS). */
+  reopen: []
+  /** Another start for the same data directory has handed its command line over and ended. */
+  'second-start': [argv: string[]]
+  'open-url': [url: string]
+  'window-focus': [window: ShellWindow]
+  /** The page process of a window has gone. */
+  'page-gone': [window: ShellWindow, details: { reason: string; exitCode: number }]
+  /** Another process of the shell has gone. */
+  'child-gone': [details: { type: string; reason: string; exitCode: number; name?: string }]
+}
+
+export interface Holdable {
+  hold(): void
+}
+
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface WindowOptions {
+  width: number
+  height: number
+  x?: number
+  y?: number
+  minWidth?: number
+  minHeight?: number
+  resizable?: boolean
+  /** A hidden window renders, but nobody sees it. */
+  hidden?: boolean
+  title?: string
+  backgroundColor: string
+  icon?: string
+  content: AppPage | HtmlPage
+}
+
+/** The application's own page at a route, with the window bridge. */
+export interface AppPage {
+  kind: 'app'
+  route: string
+  /** Values the page can read at once when it loads. */
+  start: PageStart
+}
+
+/** A self-contained page without the bridge or a content policy. */
+export interface HtmlPage {
+  kind: 'html'
+  html: string
+}
+
+export interface PageStart {
+  colorScheme: string
+  bootSkeleton: boolean
+  platform: string
+  defaultShell: string
+}
+
+export interface ShellWindow {
+  /** Identifies the window and its page for the life of the process; never reused. */
+  readonly id: number
+  readonly destroyed: boolean
+  readonly visible: boolean
+  readonly minimized: boolean
+  readonly maximized: boolean
+  /** The page has finished loading and its process is alive. */
+  readonly usable: boolean
+  /** The page process has gone. */
+  readonly crashed: boolean
+  /** The page's current address; its hash is the route. */
+  readonly url: string
+  readonly bounds: Rectangle
+
+  setBounds(bounds: Partial<Rectangle>): void
+  center(): void
+  setTitle(title: string): void
+  setBackgroundColor(color: string): void
+  /** Shows the window, restores it when it is minimised, and gives it the focus. */
+  focus(): void
+  minimize(): void
+  maximize(): void
+  restore(): void
+  /** Asks the window to close as a user does: `close` listeners may hold it back. */
+  close(): void
+  /** Closes without asking; `closed` still comes. */
+  destroy(): void
+  toggleDevTools(): void
+  /** Runs a script in the page and gives its value (awaited when it is a promise). */
+  evaluate(script: string): Promise<unknown>
+
+  on<N extends keyof WindowNotices>(notice: N, listener: (...args: WindowNotices[N]) => void): () => void
+}
+
+export interface WindowNotices {
+  close: [event: Holdable]
+  closed: []
+  focus: []
+  blur: []
+  move: []
+  resize: []
+  /** True when the window was maximised, false when it was restored. */
+  maximize: [maximized: boolean]
+  loaded: []
+}
+
+/** Carries the window bridge between pages and the main process, texts and bytes alike, in order. */
+export interface PageMessages {
+  /** What a page has not fetched yet when this is called waits until it connects; after `closed` it is dropped. */
+  send(pageId: number, message: string | Uint8Array<ArrayBuffer>): void
+  onMessage(listener: (window: ShellWindow, message: string | Uint8Array<ArrayBuffer>) => void): void
+  /** Answers the page's synchronous requests; both texts are JSON. */
+  onSyncRequest(listener: (window: ShellWindow, request: string) => string): void
+}
+
+export interface Theme {
+  /** Whether the system, or the source set here, asks for dark colours. */
+  readonly dark: boolean
+  setSource(source: 'system' | 'light' | 'dark'): void
+  onChange(listener: () => void): void
+}
+
+export interface MessageOptions {
+  title: string
+  message: string
+  detail?: string
+  /** The answer is the index of the chosen button. */
+  buttons: string[]
+  cancel?: number
+}
+
+export interface MenuItem {
+  label?: string
+  role?: string
+  accelerator?: string
+  /** False when the accelerator is only shown, because another part of the application handles the key. */
+  registerAccelerator?: boolean
+  enabled?: boolean
+  checked?: boolean
+  type?: 'separator'
+  submenu?: MenuItem[]
+  click?: () => void
+  sublabel?: string
+  toolTip?: string
+}
+
+/** The operating system's encryption of small secrets. */
+export interface SecretCipher {
+  isEncryptionAvailable(): boolean
+  encryptString(text: string): Uint8Array
+  decryptString(bytes: Uint8Array): string
+}

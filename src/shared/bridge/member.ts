@@ -1,58 +1,76 @@
 // The kinds of member that the window bridge has. The types of arguments and results exist for the compiler only.
+// `Page` is what a page sees of a member; it is given where that differs from what travels.
 
 export interface Request<Args extends unknown[], Result> {
   kind: 'request'
   types?: [Args, Result]
 }
-export interface Command<Args extends unknown[]> {
+export interface Command<Args extends unknown[], Page = (...args: Args) => void> {
   kind: 'command'
   types?: [Args]
+  page?: Page
 }
 /** Messages that the main process pushes; a registered one reaches only the pages that asked for it. */
-export interface Subscription<Args extends unknown[]> {
+export interface Subscription<Args extends unknown[], Page = Subscribe<Args>> {
   kind: 'subscription'
   registered: boolean
   types?: [Args]
+  page?: Page
 }
-export interface SyncRequest<Result> {
+export interface SyncRequest<Result, Page = () => Result> {
   kind: 'sync'
   types?: [Result]
+  page?: Page
 }
 /** Fixed when the page loads. */
 export interface Value<T> {
   kind: 'value'
   types?: [T]
 }
+/** Made in the page out of other members; nothing travels under its name. */
+export interface Derived<Page> {
+  kind: 'derived'
+  page?: Page
+}
+
+export type Subscribe<Args extends unknown[]> = (callback: (...args: Args) => void) => () => void
 
 export type Member =
-  Request<unknown[], unknown> | Command<unknown[]> | Subscription<unknown[]> | SyncRequest<unknown> | Value<unknown>
+  | Request<unknown[], unknown>
+  | Command<unknown[], unknown>
+  | Subscription<unknown[], unknown>
+  | SyncRequest<unknown, unknown>
+  | Value<unknown>
+  | Derived<unknown>
 
 export const request = <Args extends unknown[] = [], Result = void>(): Request<Args, Result> => ({ kind: 'request' })
-export const command = <Args extends unknown[] = []>(): Command<Args> => ({ kind: 'command' })
-export const subscription = <Args extends unknown[] = []>(): Subscription<Args> => ({
+export const command = <Args extends unknown[] = [], Page = (...args: Args) => void>(): Command<Args, Page> => ({
+  kind: 'command',
+})
+export const subscription = <Args extends unknown[] = [], Page = Subscribe<Args>>(): Subscription<Args, Page> => ({
   kind: 'subscription',
   registered: false,
 })
-export const registeredSubscription = <Args extends unknown[] = []>(): Subscription<Args> => ({
+export const registeredSubscription = <Args extends unknown[] = [], Page = Subscribe<Args>>(): Subscription<
+  Args,
+  Page
+> => ({
   kind: 'subscription',
   registered: true,
 })
-export const syncRequest = <Result>(): SyncRequest<Result> => ({ kind: 'sync' })
+export const syncRequest = <Result, Page = () => Result>(): SyncRequest<Result, Page> => ({ kind: 'sync' })
 export const value = <T>(): Value<T> => ({ kind: 'value' })
+export const derived = <Page>(): Derived<Page> => ({ kind: 'derived' })
 
 /** How a page sees a member. */
 export type PageSide<M> =
   M extends Request<infer Args, infer Result>
     ? (...args: Args) => Promise<Result>
-    : M extends Command<infer Args>
-      ? (...args: Args) => void
-      : M extends Subscription<infer Args>
-        ? (callback: (...args: Args) => void) => () => void
-        : M extends SyncRequest<infer Result>
-          ? () => Result
-          : M extends Value<infer T>
-            ? T
-            : never
+    : M extends Value<infer T>
+      ? T
+      : M extends { page?: infer Page }
+        ? Page
+        : never
 
 /** A table keyed by `member` or `group.member`, as the nested object that pages use. */
 export type PageObject<Table> = {

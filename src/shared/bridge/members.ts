@@ -1,21 +1,36 @@
-import { command, type PageObject, registeredSubscription, request, subscription, syncRequest, value } from './member'
+import { agentSessionMembers } from './groups/agent-sessions'
+import { applicationMembers } from './groups/application'
+import { consoleMembers } from './groups/console'
+import { dispatchMembers } from './groups/dispatch'
+import { fileMembers } from './groups/files'
+import { gitMembers } from './groups/git'
+import { isolationMembers } from './groups/isolation'
+import { issueMembers } from './groups/issues'
+import { menuMembers } from './groups/menu'
+import { pullRequestMembers } from './groups/pull-requests'
+import { startupMembers } from './groups/startup'
+import { terminalMembers } from './groups/terminals'
+import { windowMembers } from './groups/windows'
+import type { PageObject } from './member'
 
 /**
  * Everything a page can ask of the main process and everything it is told. The page's object, the main process's
  * registration and the check that each member has an answer derive from this table.
  */
 export const bridgeMembers = {
-  'rpc.invoke': request<[typeName: string, methodName: string, requestBytes: Uint8Array], Uint8Array>(),
-
-  shell: value<string>(),
-  platform: value<string>(),
-  colorScheme: value<string>(),
-
-  selectDirectory: request<[], string | null>(),
-  setWindowTitle: command<[title: string]>(),
-  onSettingsUpdated: registeredSubscription<[settings: Uint8Array]>(),
-  onTabSwitch: subscription<[direction: 'next' | 'prev']>(),
-  'startup.getBootSnapshot': syncRequest<{ capabilityLevel: number; primaryRepoId: string | null } | null>(),
+  ...applicationMembers,
+  ...windowMembers,
+  ...startupMembers,
+  ...menuMembers,
+  ...consoleMembers,
+  ...fileMembers,
+  ...gitMembers,
+  ...issueMembers,
+  ...pullRequestMembers,
+  ...agentSessionMembers,
+  ...terminalMembers,
+  ...isolationMembers,
+  ...dispatchMembers,
 }
 
 export type BridgeTable = typeof bridgeMembers

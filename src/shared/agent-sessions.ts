@@ -1,0 +1,126 @@
+export type AgentRuntime = 'claude' | 'codex' | 'opencode'
+
+export type ContentBlock =
+  { type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } }
+
+/** Starts a tab's agent, or takes an earlier session up again. */
+export interface SdkSpawnRequest {
+  tabId: string
+  runtime?: AgentRuntime
+  role?: string
+  worktreePath?: string
+  resumeSessionId?: string
+  /** A command prompt inside `.ivra`, such as "commands/work.md". */
+  commandPath?: string
+  issueId?: number
+  /** A model preference as stored: JSON text. */
+  preferredModel?: string
+  effort?: string
+  helpMode?: boolean
+  initialMessage?: string
+  /** Wins over `initialMessage`. */
+  initialContent?: ContentBlock[]
+}
+
+export interface ToolDecision {
+  behavior: 'allow' | 'deny'
+  updatedInput?: unknown
+  message?: string
+  alwaysAllow?: boolean
+  toolName?: string
+}
+
+export interface SlashCommand {
+  name: string
+  description: string
+  argumentHint: string
+}
+
+/** A message as the agent's own program gives it. */
+export interface AgentMessage {
+  type: string
+}
+
+export interface SessionMessage {
+  tabId: string
+  message: AgentMessage
+  isReplay?: boolean
+}
+
+export interface SessionMessageBatch {
+  tabId: string
+  messages: { tabId: string; message: AgentMessage }[]
+  /** Set for the earlier conversation of a session that was taken up again. */
+  isReplay?: boolean
+}
+
+export type ArtifactReplay =
+  | { tabId: string; artifacts: { id: string; input: unknown }[] }
+  | { tabId: string; messages: { tabId: string; message: AgentMessage }[] }
+
+export interface ToolApproval {
+  tabId: string
+  toolName: string
+  toolUseID: string
+  input: unknown
+  suggestions?: unknown
+}
+
+export interface AgentQuestion {
+  question: string
+  header?: string
+  options: { label: string; description?: string }[]
+  multiSelect?: boolean
+}
+
+export type SessionQuestion =
+  | { tabId: string; questions: AgentQuestion[] }
+  | { tabId: string; toolName: 'havrindel_permission'; request: { toolName: string; input: unknown } }
+
+export type SessionError =
+  | { code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'; message: string }
+  | { code: 'TRANSCRIPT_NOT_FOUND'; sessionId: string }
+  | { code: 'SESSION_TERMINATED'; reason: 'restart_limit'; cause: unknown }
+  | { code?: undefined; message: string }
+
+export interface SessionFailure {
+  tabId: string
+  error: SessionError
+  interrupted?: boolean
+}
+
+export type OpenCodeEvent =
+  | { type: 'message-updated'; tabId: string; message: { id: string; sessionID: string; role: string } }
+  | { type: 'part-updated'; tabId: string; part: unknown }
+  | {
+      type: 'part-delta'
+      tabId: string
+      sessionID: string
+      messageID: string
+      partID: string
+      field: string
+      delta: string
+    }
+  | { type: 'session-status'; tabId: string; status: unknown }
+  | { type: 'session-error'; tabId: string; error: string; source: 'OpenCode' | 'Provider' }
+
+export type CodexEvent =
+  | { type: 'thread-started'; threadId: string }
+  | { type: 'turn-started' }
+  | { type: 'turn-completed'; usage: unknown }
+  | { type: 'turn-failed'; message: string }
+  | { type: 'item'; phase: 'started' | 'updated' | 'completed'; item: unknown }
+  | { type: 'error'; message: string }
+  | { type: 'turn-ivra-interrupted' }
+
+export interface OpenCodeProvider {
+  id: string
+  name: string
+  models: Record<string, { id: string; name: string }>
+}
+
+export interface OpenCodeProviders {
+  all: OpenCodeProvider[]
+  /** The ids of the providers that the user has connected. */
+  connected: string[]
+}

@@ -1,0 +1,53 @@
+import type {
+  ArtifactReplay,
+  CodexEvent,
+  ContentBlock,
+  OpenCodeEvent,
+  OpenCodeProviders,
+  SdkSpawnRequest,
+  SessionFailure,
+  SessionMessage,
+  SessionMessageBatch,
+  SessionQuestion,
+  SlashCommand,
+  ToolApproval,
+  ToolDecision,
+} from '../../agent-sessions'
+import type { IvraEvent } from '../../tab-events'
+import { command, derived, request, type Subscribe, subscription } from '../member'
+
+export const agentSessionMembers = {
+  'sdk.ensureWorktree': request<[worktreePath: string, tabId: string]>(),
+  'sdk.spawn': request<[session: SdkSpawnRequest]>(),
+  'sdk.isActive': request<[tabId: string], boolean>(),
+  'sdk.send': command<[tabId: string, message: string | ContentBlock[]]>(),
+  'sdk.approve': command<[tabId: string, toolUseId: string, decision: ToolDecision]>(),
+  'sdk.answer': command<[tabId: string, answers: Record<string, unknown>]>(),
+  'sdk.rejectQuestion': command<[tabId: string, reason: string]>(),
+  'sdk.interrupt': command<[tabId: string]>(),
+  'sdk.kill': command<[tabId: string]>(),
+  'sdk.getSupportedCommands': request<[tabId: string], SlashCommand[]>(),
+  'sdk.setPermissionMode': request<[tabId: string, mode: string]>(),
+
+  /** Single messages and whole batches travel here; a page is called once for each message. */
+  'sdk.onMessage': subscription<[record: SessionMessage | SessionMessageBatch], Subscribe<[record: SessionMessage]>>(),
+  /** The replayed batches among those of `sdk.onMessage`. */
+  'sdk.onReplayBatch': derived<Subscribe<[batch: SessionMessageBatch]>>(),
+  'sdk.onArtifactReplay': subscription<[replay: ArtifactReplay]>(),
+  'sdk.onOpenCodeEvent': subscription<[record: { tabId: string; event: OpenCodeEvent }]>(),
+  'sdk.onCodexEvent': subscription<[record: { tabId: string; event: CodexEvent; isReplay?: boolean }]>(),
+  'sdk.onToolApproval': subscription<[approval: ToolApproval]>(),
+  'sdk.onQuestion': subscription<[question: SessionQuestion]>(),
+  'sdk.onQuestionClear': subscription<[cleared: { tabId: string }]>(),
+  /** The session has ended. */
+  'sdk.onComplete': subscription<[ended: { tabId: string }]>(),
+  'sdk.onError': subscription<[failure: SessionFailure]>(),
+
+  'opencode.listProviders': request<[], OpenCodeProviders>(),
+  'opencode.serverStatus': request<[], { running: boolean; serverCount: number; installed: boolean }>(),
+
+  onIvraEvent: subscription<[event: IvraEvent]>(),
+  updateTabStatus: command<[tabId: string, message: string, options?: { hideFromActivity?: boolean }]>(),
+  setSessionTail: command<[sessionId: string, tailing: boolean]>(),
+  reingestSession: command<[sessionId: string]>(),
+}

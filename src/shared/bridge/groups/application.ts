@@ -1,0 +1,38 @@
+import type { UpdateState } from '../../updates'
+import { command, registeredSubscription, request, subscription, value } from '../member'
+
+export const applicationMembers = {
+  /** A structured call: request and response are Protocol Buffers messages. */
+  'rpc.invoke': request<[typeName: string, methodName: string, requestBytes: Uint8Array], Uint8Array>(),
+
+  /** The user's default shell program. */
+  shell: value<string>(),
+  platform: value<string>(),
+  /** "auto", "light" or "dark". */
+  colorScheme: value<string>(),
+
+  /** A serialized `Settings` message. */
+  onSettingsUpdated: registeredSubscription<[settings: Uint8Array]>(),
+  /** A serialized `ListIdeConfigurationsResponse` message. */
+  onIdeConfigsUpdated: registeredSubscription<[configurations: Uint8Array]>(),
+  /** The level may have changed; ask for it again. */
+  onCapabilityLevelChanged: registeredSubscription(),
+  onOAuthCallback: subscription<[callback: { provider: string; code: string; state: string }]>(),
+
+  openExternal: request<[url: string]>(),
+  renderMermaidMarkup: request<
+    [markup: string],
+    { data: string; mimeType: 'image/png'; width: number; height: number }
+  >(),
+  checkMcpBridge: request<[], { ready: boolean; socketPath: string }>(),
+  getMcpSocketPath: request<[], string>(),
+
+  'net.findAvailablePort': request<[startPort: number], number>(),
+  /** Whether anything speaks HTTP on that port of this machine. */
+  'net.probePort': request<[port: number], boolean>(),
+  'gate.continue': command(),
+
+  'updates.getState': request<[], UpdateState>(),
+  'updates.onStateChanged': subscription<[state: UpdateState]>(),
+  'updates.showRestartDialog': command(),
+}

@@ -1,0 +1,28 @@
+import type { CommandSegment, SaveTemplateChangesResult, TemplateChange } from '../../command-templates'
+import { request } from '../member'
+
+export type OpenInIdeResult =
+  { ok: true } | { ok: false; error: 'no_ide_configured' } | { ok: false; error: 'cli_not_found'; cliName: string }
+
+export const fileMembers = {
+  /** Null when the user cancels. */
+  selectDirectory: request<[], string | null>(),
+  /** Whether a project window was opened. */
+  browseAndAddProject: request<[], boolean>(),
+  openInIde: request<[path: string, ideConfigurationId?: string], OpenInIdeResult>(),
+
+  fileExists: request<[path: string], boolean>(),
+  readFile: request<[path: string], string>(),
+  'fs.exists': request<[path: string], boolean>(),
+  /** The files that git knows or would add, and their folders. */
+  'fs.listFiles': request<[directory: string], string[]>(),
+
+  'ivraDirectory.getAssembledCommandSegments': request<
+    [commandName: string, directoryPath: string],
+    { commandName: string; segments: CommandSegment[] }
+  >(),
+  'ivraDirectory.saveTemplateChanges': request<
+    [directoryPath: string, templates: TemplateChange[], repositoryWindowId: string],
+    SaveTemplateChangesResult
+  >(),
+}

@@ -1,0 +1,43 @@
+import type { TrackerParams } from './issues'
+
+export interface DispatchItem {
+  number: number
+  status: string
+  title: string
+  labels?: string[]
+  parent_number?: number
+  issuetype?: string
+}
+
+/** The board as a project window last saw it. */
+export interface DispatchBoardState {
+  /** In board order. */
+  items: DispatchItem[]
+  epics: DispatchItem[]
+  /** Marks an issue as waiting for an agent. */
+  dispatchLabel: string
+  /** The names of the statuses in each queue. */
+  roleStatusMappings: Record<string, string[]>
+  trackerParams: TrackerParams
+  repositoryWindowId: string
+}
+
+export interface DispatchCapacity {
+  /** False until the window has taken its earlier sessions up again. */
+  gateOpen: boolean
+  settings: { continuousWork: boolean }
+  /** The issue numbers, as text, that a tab works on. */
+  activeIssueIds: string[]
+  idleTabsByRole: Record<string, { id: string; name: string }[]>
+}
+
+export interface DispatchDirective {
+  type: 'launchOnTab'
+  /** The issue number as text. */
+  issueId: string
+  issueNumber: number
+  title: string
+  tabId: string
+  tabName: string
+  role: string
+}

@@ -1,0 +1,125 @@
+// What issue trackers are asked and what they answer. The field names reach agents and stored data as they are.
+
+export type TrackerKind = 'github' | 'jira' | 'linear' | 'local'
+export type SourceControlKind = 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
+
+/** Selects and configures the tracker or source control that a request is for. */
+export interface TrackerParams {
+  provider?: TrackerKind | SourceControlKind
+  /** The GitHub login that owns the project and the repository. */
+  project_owner?: string
+  /** The number of the GitHub project, in digits; for Jira it stands in for `project_key`. */
+  project_identifier?: string
+  repo?: string
+  owner_type?: 'organization' | 'user'
+  status_field_id?: string
+  /** Status names and the tracker's ids for them. */
+  status_options?: Record<string, string>
+  site?: string
+  project_key?: string
+  project_id?: string
+  board_id?: string
+  blocking_link_type?: string
+  board_type?: 'kanban' | 'scrum' | 'other'
+  board_url?: string
+  board_jql?: string
+  backlog_url?: string
+  backlog_jql?: string
+  team_id?: string
+  team_key?: string
+  uses_cycles?: 'true' | 'false'
+  /** Marks the issues Ivra works on. */
+  label?: string
+  board_statuses?: string[]
+  github_host?: string
+  repository_window_id?: string
+  tab_id?: string
+  cwd?: string
+  scm_provider?: SourceControlKind
+  scm_host?: string
+  scm_project_path?: string
+  scm_workspace?: string
+  scm_repo_slug?: string
+  scm_organization?: string
+  scm_project?: string
+  host?: string
+}
+
+export interface Issue {
+  /** The tracker's own id, which links between issues use. */
+  id: string
+  number: number
+  key: string
+  title: string
+  /** Markdown. */
+  body: string
+  bodyHtml?: string
+  state: 'OPEN' | 'CLOSED'
+  /** The status name on the board; empty without one. */
+  status: string
+  assignee: string
+  labels: string[]
+  url: string
+  parent_id: string | null
+  parent_number?: number
+  child_ids: string[]
+  created_at: string
+  updated_at: string
+  provider: TrackerKind
+  issuetype?: string
+}
+
+/** One card of the task board. */
+export interface BoardItem {
+  number: number
+  key: string
+  url?: string
+  ivraUri?: string
+  status: string
+  title: string
+  issuetype?: string
+  rank?: number
+  created_at: string
+  labels: string[]
+  parent_title?: string
+  parent_key?: string
+  parent_number?: number
+  parent_url?: string
+}
+
+export interface DoneItem extends BoardItem {
+  updated_at: string
+}
+
+export interface IssueComment {
+  id: string | number
+  /** Markdown. */
+  body: string
+  author: string
+  createdAt: string
+  updatedAt: string
+  url: string
+}
+
+export interface PostedComment {
+  id: string | number
+  url: string
+}
+
+export interface OpenBlocker {
+  number: number
+  status: string
+}
+
+export interface StatusChangeResult {
+  success: boolean
+  error?: string
+  statusName?: string
+}
+
+export interface ConditionalStatusChangeResult {
+  updated: boolean
+  currentStatus: string
+  error?: string
+  statusName?: string
+}

@@ -1,0 +1,74 @@
+/** What a window names to have the source control of a tab's worktree asked about a pull request. */
+export interface PullRequestParams {
+  worktree_path: string
+  pr_number: number
+  tab_id?: string
+}
+
+export interface PullRequestRef {
+  prNumber: number
+  headRefName: string
+  url: string
+}
+
+export interface PrDetails {
+  number: number
+  title: string
+  body: string
+  /** The host's own word, such as "open", "opened", "merged" or "completed". */
+  state: string
+  headRefName: string
+  baseRefName: string
+  headRefOid: string
+  url: string
+  author: string
+  additions: number
+  deletions: number
+  changedFiles: number
+  /** Null while the host is still finding out. */
+  mergeable?: boolean | null
+  mergeableState?: string
+  reviewDecision?: string | null
+  ciStatus?: string | null
+  draft?: boolean
+  changesUrl?: string
+}
+
+export type MergeMethod = 'merge' | 'squash' | 'rebase'
+
+export interface MergeResult {
+  merged: boolean
+  message: string
+}
+
+export interface ChangedFile {
+  path: string
+  status: 'A' | 'M' | 'D' | 'R'
+  additions: number
+  deletions: number
+  binary: boolean
+}
+
+export type PrStep = 'createIssue' | 'syncSandbox' | 'createBranch' | 'stage' | 'commit' | 'push' | 'createPr'
+
+export interface PrStepProgress {
+  tabId: string
+  step: PrStep
+  status: 'done' | 'error' | 'skipped'
+  message?: string
+  issueKey?: string
+  issueNumber?: number
+  branch?: string
+  prNumber?: number
+  prUrl?: string
+}
+
+export interface CreatedPullRequest {
+  issueKey: string
+  issueNumber: number
+  issueUrl: string
+  branch: string
+  /** 0 when no pull request was opened. */
+  prNumber: number
+  prUrl: string
+}

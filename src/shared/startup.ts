@@ -1,0 +1,24 @@
+export interface BootSnapshot {
+  /** A `CapabilityLevel` of the call schema. */
+  capabilityLevel: number
+  primaryRepoId: string | null
+}
+
+export interface StartupConfig {
+  primaryRepoId: string | null
+}
+
+export interface PendingDirectory {
+  directoryPath: string
+}
+
+export interface CompleteStartupRequest {
+  repoId: string
+  trackerPreference?: string
+}
+
+export interface StartupExecResult {
+  stdout: string
+  stderr: string
+  exitCode: number
+}

@@ -1,0 +1,8 @@
+/** Tells windows that something happened to a tab, an issue, the board or the usage data. */
+export interface IvraEvent {
+  /** Empty when the event is not tied to one tab. */
+  tabId: string
+  /** "ivra.v1." and the event's name; agents may send names that nobody knows. */
+  type: string
+  body: Record<string, unknown>
+}

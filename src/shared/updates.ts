@@ -1,0 +1,4 @@
+export interface UpdateState {
+  downloaded: boolean
+  releaseName?: string
+}

@@ -1,0 +1,6 @@
+import type { WindowBridge as Bridge } from '@shared/bridge/members'
+
+declare global {
+  /** The page's only way to the main process. */
+  var WindowBridge: Bridge
+}

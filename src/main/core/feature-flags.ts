@@ -1,0 +1,8 @@
+/** What this build offers. */
+export const featureFlags: Readonly<Record<'slack' | 'codex' | 'opencode' | 'claudePty' | 'devcontainers', boolean>> = {
+  slack: false,
+  codex: false,
+  opencode: true,
+  claudePty: process.env.NODE_ENV !== 'production',
+  devcontainers: false,
+}

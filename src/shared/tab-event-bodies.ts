@@ -1,0 +1,47 @@
+import type { CustomWorkflowSchema, WorkflowSchema } from './schema/havrindel/v2/workflow_pb'
+
+/** What an `IvraEvent` carries, by its type. */
+export interface IvraEventBodies {
+  'ivra.v1.statusUpdate': { message: string; branch?: string; cwd?: string; hide_from_activity?: true }
+  'ivra.v1.needsAttention': {
+    /** Empty when the tab no longer waits for the user. */
+    notificationType: 'permission_prompt' | 'structured_choice' | 'idle_prompt' | ''
+    message: string
+  }
+  'ivra.v1.tabRenamed': { name: string }
+  'ivra.v1.pullRequestAssociated': { number: number; url: string }
+  'ivra.v1.issueAssociated': { number: number; title: string }
+  'ivra.v1.issueRejected': { issueNumber: number; reason: string }
+  'ivra.v1.boardChanged': Record<string, never>
+  'ivra.v1.issueStatusChanged': { items: { issueNumber: number; newStatus: string }[] }
+  'ivra.v1.issueLabeled': { issueNumber: number; labels: string[] }
+  /** `tabId` is the tab that now works the issue. */
+  'ivra.v1.issueForwarded': { issueNumber: number; tabId: string }
+  'ivra.v1.artifactComposed': { artifactId: string; title: string; content: string; format: string }
+  'ivra.v1.tabCreated': {
+    tabId: string
+    name: string
+    /** Absent for a tab that runs one command. */
+    role?: 'worker' | 'reviewer'
+    commandKey?: string
+    worktreePath: string
+    focus: boolean
+  }
+  'ivra.v1.tabDeleted': { tabId: string }
+  'ivra.v1.tabCommandChanged': {
+    tabId: string
+    commandKey: string
+    /** Relative to the repository. */
+    commandPath: string
+    forwarded: true
+  }
+  'ivra.v1.workflowReloaded': {
+    repositoryWindowId: string
+    workflow?: WorkflowSchema
+    customWorkflows?: CustomWorkflowSchema
+  }
+  'ivra.v1.sessionIngested': { maxLastRequestEndAt: string }
+  'ivra.v1.readyToClose': { message?: string }
+}
+
+export type IvraEventType = keyof IvraEventBodies

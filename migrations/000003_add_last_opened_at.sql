@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN last_opened_at TEXT;

@@ -1,0 +1,1 @@
+ALTER TABLE repository_window_tab ADD COLUMN type TEXT NOT NULL DEFAULT 'TERMINAL';

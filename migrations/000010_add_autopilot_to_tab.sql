@@ -1,0 +1,2 @@
+ALTER TABLE repository_window_tab ADD COLUMN autopilot INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE repository_window_tab ADD COLUMN last_command_path TEXT;

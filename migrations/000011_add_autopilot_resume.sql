@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN autopilot_resume TEXT NOT NULL DEFAULT 'UNKNOWN';

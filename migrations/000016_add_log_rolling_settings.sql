@@ -1,0 +1,2 @@
+ALTER TABLE settings ADD COLUMN log_max_file_size_mb INTEGER NOT NULL DEFAULT 10;
+ALTER TABLE settings ADD COLUMN log_max_files INTEGER NOT NULL DEFAULT 5;

@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN poll_interval_seconds INTEGER NOT NULL DEFAULT 60;

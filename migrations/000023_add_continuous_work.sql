@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN continuous_work INTEGER NOT NULL DEFAULT 0;

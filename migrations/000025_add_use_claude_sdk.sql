@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN use_claude_sdk INTEGER NOT NULL DEFAULT 0;

@@ -1,0 +1,1 @@
+UPDATE settings SET use_claude_sdk = 1;

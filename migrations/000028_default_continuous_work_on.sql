@@ -1,0 +1,1 @@
+UPDATE repositories SET continuous_work = 1;

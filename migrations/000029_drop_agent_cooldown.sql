@@ -1,0 +1,1 @@
+ALTER TABLE settings DROP COLUMN agent_cooldown_seconds;

@@ -1,0 +1,2 @@
+ALTER TABLE repository_window_tab DROP COLUMN autopilot;
+ALTER TABLE repositories DROP COLUMN autopilot_resume;

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN editor_command TEXT NOT NULL DEFAULT '';

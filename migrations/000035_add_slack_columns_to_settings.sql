@@ -1,0 +1,2 @@
+ALTER TABLE settings ADD COLUMN slack_channel TEXT;
+ALTER TABLE settings ADD COLUMN slack_human_name TEXT;

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN readiness_version INTEGER NOT NULL DEFAULT 0;

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN legal_agreement_hash TEXT;

@@ -1,0 +1,1 @@
+UPDATE settings SET color_scheme = 'auto' WHERE color_scheme = 'dark';

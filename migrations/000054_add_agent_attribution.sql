@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN agent_attribution INTEGER NOT NULL DEFAULT 1;

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN tasks_view_mode TEXT NOT NULL DEFAULT 'board';

@@ -1,0 +1,1 @@
+ALTER TABLE repository_window_tab DROP COLUMN preferred_model;

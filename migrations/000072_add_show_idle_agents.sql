@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN show_idle_agents INTEGER NOT NULL DEFAULT 1;

@@ -1,0 +1,1 @@
+ALTER TABLE local_issues ADD COLUMN labels TEXT NOT NULL DEFAULT '[]';

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN worktree_directory TEXT NOT NULL DEFAULT '';

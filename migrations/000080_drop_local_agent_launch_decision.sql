@@ -1,0 +1,1 @@
+DROP TABLE IF EXISTS local_agent_launch_decision;

@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN sidebar_width INTEGER NOT NULL DEFAULT 270;

@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN active_tab_id TEXT;

@@ -1,0 +1,12 @@
+ALTER TABLE repository_window_tab ADD COLUMN pr_url TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN working_dir TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN git_branch TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN is_completed INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE repository_window_tab ADD COLUMN command TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN spawn_model TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN spawn_runtime TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN first_created_issue_number INTEGER;
+ALTER TABLE repository_window_tab ADD COLUMN first_created_issue_title TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN last_created_issue_number INTEGER;
+ALTER TABLE repository_window_tab ADD COLUMN last_created_issue_title TEXT;
+ALTER TABLE repository_window_tab ADD COLUMN following_issue_number INTEGER;

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN experimental_prompts INTEGER NOT NULL DEFAULT 0;

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN effort TEXT NOT NULL DEFAULT '';

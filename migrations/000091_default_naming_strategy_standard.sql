@@ -1,0 +1,1 @@
+UPDATE settings SET persistent_tab_naming_strategy = 'standard' WHERE persistent_tab_naming_strategy = 'nerdy';

@@ -1,0 +1,21 @@
+CREATE TABLE IF NOT EXISTS claude_request (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  session_id TEXT NOT NULL REFERENCES claude_session(session_id),
+  "index" INTEGER NOT NULL,
+  message_id TEXT NOT NULL,
+  timestamp TEXT NOT NULL,
+  model TEXT NOT NULL,
+  input_tokens INTEGER NOT NULL,
+  output_tokens INTEGER NOT NULL,
+  cache_write_tokens INTEGER NOT NULL,
+  cache_read_tokens INTEGER NOT NULL,
+  cache_write_1h_tokens INTEGER NOT NULL,
+  cache_write_5m_tokens INTEGER NOT NULL,
+  total_input_tokens INTEGER NOT NULL,
+  hit_rate REAL NOT NULL,
+  estimated_cost REAL NOT NULL,
+  cum_cache_write_tokens INTEGER NOT NULL,
+  cum_cache_read_tokens INTEGER NOT NULL,
+  cum_total_input_tokens INTEGER NOT NULL,
+  UNIQUE (session_id, message_id)
+);

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN model_registry TEXT DEFAULT NULL;

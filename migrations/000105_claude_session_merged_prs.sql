@@ -1,0 +1,1 @@
+ALTER TABLE claude_session ADD COLUMN merged_prs INTEGER NOT NULL DEFAULT 0;

@@ -1,0 +1,1 @@
+ALTER TABLE settings ADD COLUMN favorite_models TEXT NOT NULL DEFAULT '[]';

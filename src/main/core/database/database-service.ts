@@ -1,0 +1,56 @@
+import { create } from '@bufbuild/protobuf'
+import {
+  DatabaseService,
+  InitializeResponseSchema,
+  RunMigrationsResponseSchema,
+} from '@shared/schema/havrindel/v1/database_pb'
+import { registerService, type ServiceRegistry } from '../calls/service-registry'
+import { DatabaseConnection } from './connection'
+import { checkDatabaseFile } from './database-file'
+import { listMigrations, runMigrations } from './migrations'
+
+interface DatabaseOptions {
+  dbPath: string
+  /** Texts by file path, as in `migrationFiles`. */
+  migrations: Record<string, string>
+}
+
+export interface DatabaseHandle {
+  /** Closed until the call `initialize`. */
+  connection: DatabaseConnection
+  /** The newest applied migration, or 0 while that cannot be told. */
+  getSchemaVersion(): number
+}
+
+export function registerDatabaseService(registry: ServiceRegistry, options: DatabaseOptions): DatabaseHandle {
+  const connection = new DatabaseConnection()
+  const migrations = listMigrations(options.migrations)
+
+  registerService(registry, DatabaseService, {
+    async initialize() {
+      checkDatabaseFile(options.dbPath, migrations)
+      connection.open(options.dbPath)
+      return create(InitializeResponseSchema, { success: true })
+    },
+    async runMigrations() {
+      const appliedCount = await runMigrations(connection, migrations)
+      return create(RunMigrationsResponseSchema, { appliedCount, currentVersion: schemaVersion(connection) })
+    },
+  })
+
+  return {
+    connection,
+    getSchemaVersion() {
+      try {
+        return schemaVersion(connection)
+      } catch {
+        return 0
+      }
+    },
+  }
+}
+
+function schemaVersion(connection: DatabaseConnection): number {
+  const row = connection.queryOne<{ version: number | null }>('SELECT MAX(version) AS version FROM schema_migrations')
+  return row?.version ?? 0
+}

@@ -1,0 +1,185 @@
+import { expect, it } from 'vitest'
+import { migrateTo, openTestDatabase } from './test-database'
+
+const flex = '01965a00-0000-7000-8000-000000000004'
+const admin = '01965a00-0000-7000-8000-000000000005'
+
+/** What is stored just before a version, and how it reads just after it. */
+const rewrites = [
+  {
+    version: 13,
+    stored: `
+      INSERT INTO repositories (id, name, directory_path) VALUES ('p1', 'one', '/one'), ('p2', 'two', '/two');
+      INSERT INTO repository_window_tab (id, repository_window_id, name, is_primary)
+      VALUES ('t1', 'p1', 'main', 1), ('t2', 'p1', 'work', 0), ('t3', 'p2', 'main', 1), ('t4', 'p2', 'Home', 0)`,
+    read: 'SELECT id, repository_window_tab_role_id FROM repository_window_tab',
+    gives: [
+      ['t1', null],
+      ['t2', flex],
+      ['t3', null],
+      ['t4', flex],
+    ],
+  },
+  {
+    version: 14,
+    read: 'SELECT id, type, name FROM repository_window_tab',
+    gives: [
+      ['t1', 'DASHBOARD', 'Home'],
+      ['t2', 'TERMINAL', 'work'],
+      ['t3', 'DASHBOARD', 'main'], // Its window has a "Home" already.
+      ['t4', 'TERMINAL', 'Home'],
+    ],
+  },
+  {
+    version: 18,
+    stored: `
+      UPDATE repository_window_tab SET repository_window_tab_role_id = '${admin}' WHERE id = 't4';
+      INSERT INTO repository_window_tab (id, repository_window_id, name) VALUES ('t5', 'p1', 'no role')`,
+    read: 'SELECT id, type, shell_type FROM repository_window_tab',
+    gives: [
+      ['t1', 'DASHBOARD', 'TERMINAL'],
+      ['t2', 'WORKTREE', 'CLAUDE'],
+      ['t3', 'DASHBOARD', 'TERMINAL'],
+      ['t4', 'WORKTREE', 'TERMINAL'],
+      ['t5', 'WORKTREE', 'TERMINAL'],
+    ],
+  },
+  {
+    version: 26,
+    stored: "INSERT INTO settings (id) VALUES ('s1'), ('s2'), ('s3'), ('s4')",
+    read: 'SELECT DISTINCT use_claude_sdk FROM settings',
+    gives: [[1]],
+  },
+  { version: 28, read: 'SELECT continuous_work FROM repositories', gives: [[1], [1]] },
+  {
+    version: 40,
+    stored: `
+      UPDATE settings SET preferred_model = 'opus' WHERE id = 's1';
+      UPDATE settings SET preferred_model = '{"provider":"x"}' WHERE id = 's2';
+      UPDATE settings SET preferred_model = '' WHERE id = 's3';
+      UPDATE repository_window_tab SET preferred_model = 'haiku' WHERE id = 't2'`,
+    read: `
+      SELECT preferred_model FROM settings
+      UNION ALL SELECT preferred_model FROM repository_window_tab WHERE id IN ('t1', 't2')`,
+    gives: [
+      ['{"provider":"anthropic","model":"opus"}'],
+      ['{"provider":"x"}'],
+      [''],
+      [null],
+      [null],
+      ['{"provider":"anthropic","model":"haiku"}'],
+    ],
+  },
+  {
+    version: 51,
+    stored: "UPDATE settings SET color_scheme = 'light' WHERE id = 's2'",
+    read: "SELECT color_scheme FROM settings WHERE id IN ('s1', 's2')",
+    gives: [['auto'], ['light']],
+  },
+  {
+    version: 64,
+    stored: `
+      INSERT INTO local_issue_states (id, repository_window_id, name) VALUES ('open', 'p1', 'OPEN');
+      INSERT INTO local_issue_statuses (id, repository_window_id, name, state_id) VALUES ('todo', 'p1', 'To Do', 'open');
+      INSERT INTO local_issues (id, number, repository_window_id, key, title, status_id)
+      VALUES ('i3', 3, 'p1', 'ISSUE-3', 'Third', 'todo')`,
+    read: 'SELECT rank FROM local_issues',
+    gives: [[3072]],
+  },
+  {
+    version: 68,
+    stored: `
+      UPDATE repositories SET vcs_username = 'ann', window_x = 7, activity_sidebar_visible = 1 WHERE id = 'p1';
+      INSERT INTO repository_window_subtab (id, repository_window_tab_id, name) VALUES ('u1', 't1', 'a'), ('u2', 't2', 'a')`,
+    read: `
+      SELECT id, name, directory_path, vcs_username, window_x, continuous_work, activity_sidebar_visible,
+        (SELECT count(*) FROM repository_window_tab WHERE repository_window_id = repositories.id),
+        (SELECT count(*) FROM local_issues WHERE repository_window_id = repositories.id)
+      FROM repositories`,
+    gives: [
+      ['p1', 'one', '/one', 'ann', 7, 1, 1, 3, 1],
+      ['p2', 'two', '/two', null, null, 1, 0, 2, 0],
+    ],
+  },
+  {
+    version: 77,
+    read: `
+      SELECT id, (SELECT group_concat(id) FROM repository_window_subtab WHERE repository_window_tab_id = tab.id)
+      FROM repository_window_tab AS tab
+      UNION ALL SELECT 'all', group_concat(id) FROM repository_window_subtab`,
+    gives: [
+      ['t2', 'u2'],
+      ['t4', null],
+      ['t5', null],
+      ['all', 'u2'],
+    ],
+  },
+  {
+    version: 91,
+    stored: "UPDATE settings SET persistent_tab_naming_strategy = 'plain' WHERE id = 's2'",
+    read: "SELECT persistent_tab_naming_strategy FROM settings WHERE id IN ('s1', 's2')",
+    gives: [['standard'], ['plain']],
+  },
+  {
+    version: 100,
+    stored: "INSERT INTO claude_session (session_id, cwd) VALUES ('c1', '/one'), ('c2', '/two')",
+    read: 'SELECT session_id, parent_session_id FROM claude_session',
+    gives: [
+      ['c1', 'c1'],
+      ['c2', 'c2'],
+    ],
+  },
+  {
+    version: 104,
+    stored: `
+      UPDATE claude_session SET parent_session_id = 'c1', output_tokens = 9, last_ingested_at = 'then' WHERE session_id = 'c2';
+      INSERT INTO claude_request VALUES (5, 'c2', 0, 'm', 'now', 'opus', 1, 2, 3, 4, 5, 6, 7, 0.5, 99.5, 8, 9, 10);
+      INSERT INTO claude_request_line VALUES (6, 5, 0, 'now', '["text"]', 1);
+      INSERT INTO ivra_issue (id, issue_key, title, uri, parent_issue_id) VALUES ('v', 'K-1', 'One', 'uri', 'v');
+      INSERT INTO ivra_issue_claude_session (ivra_issue_id, session_id, repository_window_id) VALUES ('v', 'c2', 'p1')`,
+    read: `
+      SELECT parent_session_id, session.output_tokens AS tokens, last_ingested_at, session.model AS session_model,
+        ivra_issue_id, line.id AS line_id, request.*
+      FROM claude_session AS session
+      JOIN ivra_issue_claude_session AS link USING (session_id)
+      JOIN claude_request AS request USING (session_id)
+      JOIN claude_request_line AS line ON line.claude_request_id = request.id`,
+    gives: [['c1', 9, 'then', '', 'v', 6, 5, 'c2', 0, 'm', 'now', 'opus', 1, 2, 3, 4, 5, 6, 7, 0.5, 8, 9, 10]],
+  },
+  {
+    version: 109,
+    stored: "UPDATE settings SET editor_command = 'Cursor' WHERE id = 's1'",
+    read: 'SELECT name, is_active FROM ide_configurations WHERE is_default = 1',
+    gives: [['Cursor', 1]],
+  },
+  {
+    version: 116,
+    stored: "UPDATE settings SET use_claude_sdk = 0 WHERE id = 's2'",
+    read: "SELECT anthropic_engine FROM settings WHERE id IN ('s1', 's2')",
+    gives: [['sdk'], ['cli_terminal']],
+  },
+  {
+    version: 126,
+    stored: `
+      UPDATE repositories SET container_shutdown_behavior = 2 WHERE id = 'p1';
+      UPDATE repositories SET container_shutdown_behavior = 3 WHERE id = 'p2'`,
+    read: 'SELECT container_shutdown_behavior FROM repositories',
+    gives: [[1], [3]],
+  },
+]
+
+it('carries stored rows through every version that rewrites them', async () => {
+  const connection = await openTestDatabase(1)
+  for (const { version, stored, read, gives } of rewrites) {
+    await migrateTo(connection, version - 1)
+    if (stored) connection.exec(stored)
+    await migrateTo(connection, version)
+    expect(connection.queryAll(read).map(Object.values), `version ${version}`).toEqual(gives)
+  }
+  await migrateTo(connection, Number.POSITIVE_INFINITY)
+
+  expect(connection.queryAll('PRAGMA foreign_key_check')).toEqual([])
+  // The keys hold again: deleting a project takes its tabs along.
+  connection.exec("DELETE FROM repositories WHERE id = 'p1'")
+  expect(connection.queryAll('SELECT id FROM repository_window_tab')).toEqual([{ id: 't4' }])
+})

@@ -1,0 +1,85 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { userInfo } from 'node:os'
+import { mergePaths } from './merge-paths'
+
+interface Surroundings {
+  platform?: NodeJS.Platform
+  env?: NodeJS.ProcessEnv
+  /** In milliseconds. */
+  timeLimit?: number
+}
+
+/**
+ * Desktops start applications with a bare PATH, so the user's login shell is asked for the one that their terminal has.
+ * Whatever goes wrong there leaves PATH as it is.
+ */
+export async function repairLoginPath(surroundings: Surroundings = {}): Promise<void> {
+  const { platform = process.platform, env = process.env, timeLimit = 5000 } = surroundings
+  if (platform === 'win32') return
+  const loginPath = await askLoginShell(env, timeLimit).catch(() => undefined)
+  // Entries that only this process has may come from the terminal it was started in.
+  if (loginPath) env.PATH = mergePaths(platform, loginPath, env.PATH)
+}
+
+/** Enough for the longest PATH; a shell that prints without end must not fill the memory. */
+const MAX_OUTPUT = 1_000_000
+
+async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise<string | undefined> {
+  const program = env.SHELL || userInfo().shell
+  if (!program) return undefined
+
+  // Start-up files print greetings and window titles, and a title may show the command itself.
+  const marker = `ivra-${randomUUID()}`
+  const answer = new RegExp(`${marker}\n(.*)\n${marker}\n`)
+  const shell = spawn(program, ['-ilc', `echo ${marker}; printenv PATH; echo ${marker}`], {
+    // In a session of its own the shell can neither read from the terminal Ivra was started in nor take it over.
+    detached: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+    // Oh My Zsh would update itself, only to be killed half-way, or start tmux.
+    env: { ...env, DISABLE_AUTO_UPDATE: 'true', ZSH_TMUX_AUTOSTART: 'false' },
+  })
+  const signalGroup = (signal: NodeJS.Signals) => {
+    try {
+      if (shell.pid) process.kill(-shell.pid, signal)
+    } catch {
+      // Nothing is left of it.
+    }
+  }
+
+  return new Promise((resolve, reject) => {
+    let output = ''
+    let path: string | undefined
+    let exited = false
+    const finish = () => {
+      clearTimeout(timer)
+      shell.stdout.destroy()
+      resolve(path)
+    }
+    const timer = setTimeout(() => {
+      if (!exited) signalGroup('SIGKILL')
+      finish()
+    }, timeLimit)
+
+    shell.stdout.setEncoding('utf8').on('data', (text: string) => {
+      if (path !== undefined) return
+      output = (output + text).slice(-MAX_OUTPUT)
+      path = answer.exec(output)?.[1]
+      if (path === undefined) return
+      if (exited) finish()
+      // The shell may still be busy with its logout files; it keeps the rest of its time for them.
+      else resolve(path)
+    })
+    shell.on('exit', () => {
+      exited = true
+      // What the start-up files left running ends as it does when a terminal is closed.
+      signalGroup('SIGHUP')
+      if (path !== undefined) finish()
+    })
+    shell.on('close', finish)
+    shell.on('error', (error) => {
+      clearTimeout(timer)
+      reject(error)
+    })
+  })
+}

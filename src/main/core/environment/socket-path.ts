@@ -1,0 +1,34 @@
+import { createHash } from 'node:crypto'
+import { lstatSync, mkdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+/** Systems cut longer paths of sockets off, or refuse them. */
+const MAX_SOCKET_PATH_LENGTH = 103
+
+/** Where the agent bridge listens: always the same place for the same data directory. */
+export function resolveSocketPath(
+  dataDir: string,
+  { platform = process.platform, temporaryFolder = tmpdir() } = {},
+): string {
+  const digest = createHash('sha1').update(dataDir).digest('hex').slice(0, 8)
+  if (platform === 'win32') return `\\\\.\\pipe\\havrindel-${digest}`
+
+  const path = join(dataDir, 'mcp-bridge.sock')
+  if (path.length <= MAX_SOCKET_PATH_LENGTH) return path
+  return join(ownFolderIn(temporaryFolder), `havrindel-${digest}.sock`)
+}
+
+/** Its name is easy to guess: whoever made it first could answer the agents' calls in our place. */
+function ownFolderIn(temporaryFolder: string): string {
+  const userId = process.getuid?.()
+  const folder = join(temporaryFolder, `ivra-${userId}`)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const found = lstatSync(folder)
+  if (!found.isDirectory() || found.uid !== userId) {
+    throw new Error(
+      `The folder for the agent bridge is not your own: ${folder}. Remove it, or use a shorter data path.`,
+    )
+  }
+  return folder
+}

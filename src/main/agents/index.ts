@@ -1,0 +1,3 @@
+export { extractScriptFromCmdWrapper } from './programs/cmd-wrapper'
+export { type CodexLogin, readCodexLogin } from './programs/codex-login'
+export { findOnPath, resolveBinary, resolveCodexBinary, resolveOpenCodeBinary } from './programs/find-program'

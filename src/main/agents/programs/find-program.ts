@@ -1,0 +1,94 @@
+import { accessSync, constants, lstatSync, statSync } from 'node:fs'
+import { access, lstat, stat } from 'node:fs/promises'
+import { isAbsolute, join } from 'node:path'
+import { readWindowsPath } from '@main/core/environment/windows-path'
+import { extractScriptFromCmdWrapper } from './cmd-wrapper'
+
+interface Machine {
+  platform?: NodeJS.Platform
+  env?: NodeJS.ProcessEnv
+}
+
+/**
+ * The absolute path of a program. On Windows it is also found when it was installed after this application started,
+ * and in npm's own folder.
+ */
+export async function resolveBinary(name: string, machine: Machine = {}): Promise<string> {
+  const { platform = process.platform, env = process.env } = machine
+  const found =
+    (await findOnPath(name, machine)) ??
+    (platform === 'win32' ? await findInstalledSince(name, platform, env) : undefined)
+  if (found === undefined) throw new Error(`Binary not found: ${name}`)
+  return found
+}
+
+/** The program that a terminal started beside this application would run. */
+export async function findOnPath(name: string, machine: Machine = {}): Promise<string | undefined> {
+  const { platform = process.platform, env = process.env } = machine
+  return firstProgram(placesOnPath(name, platform, env.PATH), platform)
+}
+
+export function resolveCodexBinary(machine?: Machine): string | null {
+  return findOnPathNow('codex', machine)
+}
+
+export function resolveOpenCodeBinary(machine?: Machine): string | null {
+  return findOnPathNow('opencode', machine)
+}
+
+/** Holds the thread up, for long when PATH names a network drive that does not answer. */
+function findOnPathNow(name: string, { platform = process.platform, env = process.env }: Machine = {}): string | null {
+  const path = placesOnPath(name, platform, env.PATH).find((place) => isProgramNow(place, platform))
+  return path === undefined ? null : startable(path)
+}
+
+async function findInstalledSince(
+  name: string,
+  platform: NodeJS.Platform,
+  env: NodeJS.ProcessEnv,
+): Promise<string | undefined> {
+  const places = placesOnPath(name, platform, await readWindowsPath(env))
+  if (env.APPDATA) {
+    const npmFolder = join(env.APPDATA, 'npm')
+    places.push(...['.cmd', '.exe', ''].map((extension) => join(npmFolder, name + extension)))
+  }
+  return firstProgram(places, platform)
+}
+
+/** Where a program can lie, the best place first. The current directory never counts: it may be anybody's project. */
+function placesOnPath(name: string, platform: NodeJS.Platform, path = ''): string[] {
+  const folders = path.split(platform === 'win32' ? ';' : ':').filter(isAbsolute)
+  const within = (extensions: string[]) =>
+    folders.flatMap((folder) => extensions.map((extension) => join(folder, name + extension)))
+  // On Windows npm puts a shell script without extension beside the wrapper that Windows itself can start.
+  return platform === 'win32' ? [...within(['.cmd', '.exe']), ...within(['', '.bat', '.com'])] : within([''])
+}
+
+async function firstProgram(places: string[], platform: NodeJS.Platform): Promise<string | undefined> {
+  for (const place of places) if (await isProgram(place, platform)) return startable(place)
+  return undefined
+}
+
+// Programs from the Windows store are links that cannot be followed, so there the link itself counts.
+
+async function isProgram(path: string, platform: NodeJS.Platform): Promise<boolean> {
+  try {
+    await access(path, constants.X_OK)
+    return !(await (platform === 'win32' ? lstat(path) : stat(path))).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+function isProgramNow(path: string, platform: NodeJS.Platform): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return !(platform === 'win32' ? lstatSync(path) : statSync(path)).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+function startable(path: string): string {
+  return (/\.cmd$/i.test(path) && extractScriptFromCmdWrapper(path)) || path
+}

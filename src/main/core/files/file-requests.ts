@@ -1,0 +1,70 @@
+import { execFile } from 'node:child_process'
+import { access, open } from 'node:fs/promises'
+import { posix } from 'node:path'
+import { promisify } from 'node:util'
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+
+const MAX_READ_FILE_BYTES = 500_000
+const FILE_LIST_CACHE_MS = 30_000
+const MAX_FILE_LIST_BYTES = 10 * 1024 * 1024
+
+const run = promisify(execFile)
+
+/** Answers the pages' small questions about files. */
+export function registerFileRequests(endpoint: WindowEndpoint): void {
+  endpoint.handle('fs.exists', (_window, path) => reachable(path))
+  endpoint.handle('fileExists', (_window, path) => reachable(path))
+  endpoint.handle('readFile', (_window, path) => readSmallFile(path))
+
+  const lists = new Map<string, { files: string[]; timestamp: number }>()
+  endpoint.handle('fs.listFiles', async (_window, directory) => {
+    if (typeof directory !== 'string' || directory === '') return []
+    const cached = lists.get(directory)
+    if (cached && Date.now() - cached.timestamp < FILE_LIST_CACHE_MS) return cached.files
+    try {
+      const files = await listRepositoryFiles(directory)
+      lists.set(directory, { files, timestamp: Date.now() })
+      return files
+    } catch {
+      return []
+    }
+  })
+}
+
+async function reachable(path: unknown): Promise<boolean> {
+  if (typeof path !== 'string' || path === '') return false
+  return access(path).then(
+    () => true,
+    () => false,
+  )
+}
+
+export async function readSmallFile(path: string): Promise<string> {
+  const file = await open(path)
+  try {
+    const { size } = await file.stat()
+    if (size > MAX_READ_FILE_BYTES) throw new Error(`File exceeds 500KB size limit (${size} bytes)`)
+    const content = await file.readFile()
+    // The file may have grown, and some files have no size before they are read.
+    if (content.length > MAX_READ_FILE_BYTES) {
+      throw new Error(`File exceeds 500KB size limit (${content.length} bytes)`)
+    }
+    return content.toString('utf8')
+  } finally {
+    await file.close()
+  }
+}
+
+/** The files that git tracks or would track, and every directory above them, relative and sorted. */
+export async function listRepositoryFiles(directory: string): Promise<string[]> {
+  const listing = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
+  const { stdout } = await run('git', listing, { cwd: directory, maxBuffer: MAX_FILE_LIST_BYTES })
+  const files = stdout.split('\0').filter(Boolean)
+  const paths = new Set(files)
+  for (const file of files) {
+    for (let parent = posix.dirname(file); parent !== '.' && !paths.has(parent); parent = posix.dirname(parent)) {
+      paths.add(parent)
+    }
+  }
+  return [...paths].sort()
+}

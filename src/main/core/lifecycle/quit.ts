@@ -1,0 +1,112 @@
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import { logger } from '@main/core/logging/logger'
+import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
+import type { Teardown } from './teardown'
+
+interface LifecycleNeeds {
+  shell: DesktopShell
+  endpoint: WindowEndpoint
+  log(text: string): void
+  platform: string
+  isInitialized(): boolean
+  isQuitting(): boolean
+  setQuitting(): void
+  /** Notes the open project windows and their places, so that the next start reopens them. */
+  flushWindowStates(): void
+  /** End agents, terminals and sandboxes of every window, or of one; they wait a few seconds at most. */
+  endAllSessions(): Promise<void>
+  endWindowSessions(window: ShellWindow): Promise<void>
+  teardown: Teardown
+}
+
+export interface Lifecycle {
+  /** Pages whose user has confirmed the close; the window's close handler takes the entry out. */
+  closingConfirmed: Set<number>
+  quitConfirmed(): Promise<void>
+  closeConfirmed(window: ShellWindow): Promise<void>
+}
+
+/** Nothing ends while agents work without the user's word, and what ends, ends in order. */
+export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
+  const { shell, endpoint, log, isQuitting } = needs
+  const closingConfirmed = new Set<number>()
+
+  async function quitConfirmed(): Promise<void> {
+    saveWindowStates()
+    needs.setQuitting()
+    await ignoringFailure('quit', needs.endAllSessions())
+    shell.quit()
+  }
+
+  async function closeConfirmed(window: ShellWindow): Promise<void> {
+    if (window.destroyed) return
+    await ignoringFailure('close', needs.endWindowSessions(window))
+    closingConfirmed.add(window.id)
+    window.close()
+  }
+
+  function saveWindowStates(): void {
+    try {
+      needs.flushWindowStates()
+    } catch (error) {
+      // A database that cannot be written must not keep the application from quitting.
+      logger.error('lifecycle', 'flushWindowStates', 'Window states were not saved', error)
+    }
+  }
+
+  shell.on('before-quit', (event) => {
+    log(`LIFECYCLE: before-quit fired — isQuitting=${isQuitting()}`)
+    if (isQuitting()) return
+    saveWindowStates()
+    const window = windowToAsk(shell)
+    if (!window) return
+    event.hold()
+    window.focus()
+    endpoint.push(window, 'onQuitConfirm')
+  })
+  endpoint.on('confirmQuit', () => void quitConfirmed())
+  endpoint.on('cancelQuit', () => {})
+  endpoint.on('confirmCloseWindow', (window) => void closeConfirmed(window))
+  endpoint.on('cancelCloseWindow', () => {})
+
+  shell.on('all-windows-closed', () => {
+    const initialized = needs.isInitialized()
+    log(
+      `LIFECYCLE: window-all-closed fired — appInitialized=${initialized}, platform=${needs.platform}, isQuitting=${isQuitting()}`,
+    )
+    if (!initialized) return logger.debug('lifecycle', 'windowAllClosed', 'Ignoring — app not yet initialized')
+    const alive = shell.windows().filter((window) => window.visible).length
+    if (alive > 0) return logger.debug('lifecycle', 'windowAllClosed', `Suppressed — ${alive} window(s) still alive`)
+    if (needs.platform !== 'darwin' || isQuitting()) shell.quit()
+  })
+
+  shell.onWillQuit(async () => {
+    log('LIFECYCLE: will-quit fired — app is about to quit')
+    await needs.teardown.run()
+  })
+
+  // A terminal's Ctrl+C and a system that shuts down have asked the user already; a second signal does not wait.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      log(`LIFECYCLE: ${signal} received`)
+      if (isQuitting()) shell.quit()
+      else void quitConfirmed()
+    })
+  }
+  return { closingConfirmed, quitConfirmed, closeConfirmed }
+}
+
+/** A window whose page can show the question; a crashed, hidden or still loading one would hold the quit for ever. */
+function windowToAsk(shell: DesktopShell): ShellWindow | undefined {
+  const able = (window: ShellWindow | undefined) => window?.usable && window.visible
+  const focused = shell.focusedWindow()
+  return able(focused) ? focused : shell.windows().find(able)
+}
+
+async function ignoringFailure(step: string, work: Promise<void>): Promise<void> {
+  try {
+    await work
+  } catch (error) {
+    logger.error('lifecycle', step, 'Some agents or terminals did not end in order', error)
+  }
+}

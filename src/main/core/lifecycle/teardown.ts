@@ -1,0 +1,47 @@
+/**
+ * What lives as long as the process, in the order in which it ends: whatever still produces usage records goes
+ * before the agents that it records, and the agents before the bridge that they talk to.
+ */
+const TEARDOWN_ORDER = [
+  'claude-ingestion',
+  'codex-ingestion',
+  'opencode-ingestion',
+  'metrics-push',
+  'terminals',
+  'claude-sessions',
+  'opencode-sessions',
+  'codex-sessions',
+  'opencode-server',
+  'dev-containers',
+  'sandboxes',
+  'bridge',
+  'git-watchers',
+] as const
+
+export type TeardownStep = (typeof TEARDOWN_ORDER)[number]
+
+export class Teardown {
+  readonly #stops = new Map<TeardownStep, () => void | Promise<void>>()
+  readonly #onFailure: (step: TeardownStep, error: unknown) => void
+
+  constructor(onFailure: (step: TeardownStep, error: unknown) => void) {
+    this.#onFailure = onFailure
+  }
+
+  /** `stop` is awaited, so what it promises is done before the process ends. */
+  set(step: TeardownStep, stop: () => void | Promise<void>): void {
+    this.#stops.set(step, stop)
+  }
+
+  async run(): Promise<void> {
+    for (const step of TEARDOWN_ORDER) {
+      const stop = this.#stops.get(step)
+      this.#stops.delete(step)
+      try {
+        await stop?.()
+      } catch (error) {
+        this.#onFailure(step, error)
+      }
+    }
+  }
+}

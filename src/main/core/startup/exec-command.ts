@@ -1,0 +1,23 @@
+import { execFile } from 'node:child_process'
+import { assertAllowedCommand, IpcValidationError } from '@main/core/validation/call-arguments'
+import type { StartupExecResult } from '@shared/startup'
+
+const TIME_LIMIT_MS = 30_000
+
+/** Runs one of the few git commands that pages may ask for. Refusals and failures are answers, not errors. */
+export async function execStartupCommand(cwd: string, program: string, args: string[]): Promise<StartupExecResult> {
+  try {
+    assertAllowedCommand(program, args)
+  } catch (error) {
+    if (error instanceof IpcValidationError) return { stdout: '', stderr: error.message, exitCode: 1 }
+    throw error
+  }
+  // Pages match git's English messages, and nobody is there to type a password.
+  const env = { ...process.env, LC_ALL: 'C', GIT_TERMINAL_PROMPT: '0' }
+  return new Promise((resolve) => {
+    execFile(program, args, { cwd, env, timeout: TIME_LIMIT_MS, maxBuffer: Infinity }, (error, stdout, stderr) => {
+      const exitCode = !error ? 0 : typeof error.code === 'number' ? error.code : 1
+      resolve({ stdout, stderr, exitCode })
+    })
+  })
+}

@@ -1,0 +1,148 @@
+import { create } from '@bufbuild/protobuf'
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { clampToScreen, isPositionOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
+import type { WindowManager } from '@main/core/windows/window-manager'
+import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
+import { CapabilityService, GetCapabilityLevelRequestSchema } from '@shared/schema/havrindel/v1/capability_pb'
+import {
+  ListRepositoriesRequestSchema,
+  type Repository,
+  RepositoryWindowService,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { BootSnapshot } from '@shared/startup'
+import { execStartupCommand } from './exec-command'
+
+interface StartupRequestNeeds {
+  shell: DesktopShell
+  endpoint: WindowEndpoint
+  registry: ServiceRegistry
+  windowManager: WindowManager
+  log(text: string): void
+  /** The road from the start-up page to the first project. */
+  progress: StartupProgress
+  detachStartupCloseBehavior(window: ShellWindow): void
+  attachProjectWindow(window: ShellWindow, projectId: string): void
+  /** Reopens the other windows that were open at the last quit. */
+  restoreProjectWindows(chosenProjectId: string): Promise<void>
+  rebuildMenu(): Promise<void>
+}
+
+export interface StartupProgress {
+  initialized: boolean
+  firstProjectOpened: boolean
+  /** The user asked for another project, so the start-up page must not open the last one by itself. */
+  showProjectPicker: boolean
+  /** Directories chosen in the menu, for start-up windows whose page has not loaded yet. */
+  pendingDirectories: Map<number, string>
+}
+
+/** The requests with which the start-up window finds its way to a project. */
+export function registerStartupRequests(needs: StartupRequestNeeds) {
+  const { shell, endpoint, registry, windowManager, log, progress } = needs
+  const projects = callsOf(registry, RepositoryWindowService)
+  let snapshot: BootSnapshot | null = null
+
+  /** Most recently opened first. */
+  async function listProjects(): Promise<Repository[]> {
+    return (await projects.listRepositories(create(ListRepositoriesRequestSchema))).repositories
+  }
+
+  function rebuildMenu(occasion: string): void {
+    needs.rebuildMenu().catch((error) => log(`MENU-REBUILD: ${occasion} rebuildMenu failed: ${error}`))
+  }
+
+  async function publishBootSnapshot(): Promise<void> {
+    try {
+      const [{ level }, [primary]] = await Promise.all([
+        callsOf(registry, CapabilityService).getCapabilityLevel(create(GetCapabilityLevelRequestSchema)),
+        listProjects(),
+      ])
+      snapshot = { capabilityLevel: level, primaryRepoId: primary?.id ?? null }
+      log(`STARTUP: boot snapshot level=${level} primaryRepoId=${snapshot.primaryRepoId}`)
+      endpoint.broadcast('startup.onBootSnapshot', snapshot)
+    } catch (error) {
+      log(`STARTUP: boot snapshot failed, falling back to async: ${error}`)
+    }
+  }
+
+  function completeStartup(asking: ShellWindow, repoId: string, trackerPreference?: string): void {
+    log(`STARTUP: complete repoId=${repoId} trackerPreference=${trackerPreference ?? ''}`)
+    snapshot = null
+    const first = !progress.firstProjectOpened
+    const route = `/repository/${repoId}`
+    const query = trackerPreference ? `?trackerPreference=${encodeURIComponent(trackerPreference)}` : ''
+    if (!first && windowManager.isOpen(route)) {
+      log(`STARTUP: repo window already open for ${route} — focusing and closing startup`)
+      windowManager.open(route)
+      windowManager.close('/startup')
+      return
+    }
+    needs.detachStartupCloseBehavior(asking)
+    windowManager.reregister('/startup', route)
+    if (!asking.destroyed) {
+      void placeProjectWindow(asking, first ? repoId : undefined)
+      endpoint.push(asking, 'startup.onNavigate', route + query)
+      needs.attachProjectWindow(asking, repoId)
+    }
+    progress.firstProjectOpened = true
+    progress.initialized = true
+    rebuildMenu('startup:complete')
+    if (!first) return
+    needs.restoreProjectWindows(repoId).catch((error) => log(`STARTUP: failed to restore open windows: ${error}`))
+  }
+
+  /** The first project of a run gets the place its window had; later ones get the usual size. */
+  async function placeProjectWindow(window: ShellWindow, storedBoundsOf: string | undefined): Promise<void> {
+    const areas = shell.workAreas()
+    const usual = clampToScreen(REPO_WINDOW_WIDTH, REPO_WINDOW_HEIGHT, areas)
+    if (!storedBoundsOf) return window.setBounds(usual)
+    try {
+      const project = (await listProjects()).find(({ id }) => id === storedBoundsOf)
+      const { windowX: x, windowY: y } = project ?? {}
+      const size = clampToScreen(
+        project?.windowWidth || REPO_WINDOW_WIDTH,
+        project?.windowHeight || REPO_WINDOW_HEIGHT,
+        areas,
+      )
+      if (x !== undefined && y !== undefined && isPositionOnScreen(x, y, size.width, size.height, areas)) {
+        window.setBounds({ x, y, ...size })
+      } else {
+        window.setBounds(size)
+        window.center()
+      }
+    } catch (error) {
+      log(`STARTUP: failed to resize primary window: ${error}`)
+      window.setBounds(usual)
+      window.center()
+    }
+  }
+
+  endpoint.handle('startup.exec', (_window, cwd, program, args) => execStartupCommand(cwd, program, args))
+  endpoint.handle('startup.getConfig', async () => {
+    if (progress.showProjectPicker || windowManager.openCount('/repository/') > 0) {
+      progress.showProjectPicker = false
+      return { primaryRepoId: null }
+    }
+    const [primary] = await listProjects()
+    return { primaryRepoId: primary?.id ?? null }
+  })
+  endpoint.on('startup.menuReady', () => {
+    if (progress.initialized) return
+    log('STARTUP: menu ready — application initialised')
+    progress.initialized = true
+    rebuildMenu('startup:menu-ready')
+  })
+  endpoint.handleSync('startup.getBootSnapshot', () => snapshot)
+  endpoint.handleSync('startup.pendingDirectory', (window) => {
+    const directoryPath = progress.pendingDirectories.get(window.id)
+    if (directoryPath === undefined) return null
+    progress.pendingDirectories.delete(window.id)
+    log(`STARTUP: pending directory handed to page ${window.id}`)
+    return { directoryPath }
+  })
+  endpoint.on('startup.complete', (window, { repoId, trackerPreference }) =>
+    completeStartup(window, repoId, trackerPreference),
+  )
+  return { publishBootSnapshot }
+}

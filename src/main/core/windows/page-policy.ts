@@ -1,0 +1,14 @@
+/** What pages may load and run. The development server's hot reload needs inline scripts and a socket of its own. */
+export function resolveCspPolicy(isDev: boolean): string {
+  return [
+    "default-src 'self'",
+    `script-src 'self'${isDev ? " 'unsafe-inline'" : ''}`,
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob:",
+    "font-src 'self'",
+    `connect-src 'self'${isDev ? ' ws://localhost:* http://localhost:*' : ''}`,
+    "worker-src 'self' blob:",
+  ].join('; ')
+}
+
+export const GRANTED_PERMISSIONS = ['clipboard-read', 'clipboard-sanitized-write']

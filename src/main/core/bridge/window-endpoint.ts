@@ -28,13 +28,15 @@ export interface WindowEndpoint {
   push<M extends PushMember>(window: ShellWindow, member: M, ...args: Args<BridgeTable[M]>): void
   /** Sends to every open window, or for a registered subscription to those that asked for it. */
   broadcast<M extends PushMember>(member: M, ...args: Args<BridgeTable[M]>): void
-  /** Runs whenever a page registers for the pushes of `member`. */
+  /** Runs for every page that has registered for the pushes of `member`, and whenever one does. */
   onSubscribed(member: PushMember, listener: (window: ShellWindow) => void): void
 
   /**
    * Until this is called, requests and commands without an answer wait for one. Afterwards such requests fail.
    */
   settle(): void
+  /** Resolves when `settle` is called. */
+  readonly settled: Promise<void>
   /** The members of the table that nothing answers. */
   unanswered(): BridgeMember[]
 }

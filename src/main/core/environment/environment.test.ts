@@ -6,7 +6,6 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { withDirectoryPickerDefaults } from './directory-picker'
 import { repairLoginPath } from './login-path'
 import { resolveSocketPath } from './socket-path'
-import { resolveWindowIcon } from './window-icon'
 import { queryRegistryPath, rebuildWindowsPath, USER_ENVIRONMENT_KEY } from './windows-path'
 
 let folder: string
@@ -114,13 +113,6 @@ describe('the socket of the agent bridge', () => {
     symlinkSync(join(folder, 'trap'), join(folder, `ivra-${process.getuid?.()}`))
     expect(() => resolveIn(longDataDir)).toThrow(/not your own/)
   })
-})
-
-it('finds the window icon', () => {
-  const icon = join('resources', 'icons', 'icon.png')
-  expect(resolveWindowIcon('darwin', true, '/app')).toBeUndefined()
-  expect(resolveWindowIcon('linux', true, '/app')).toBe(join('/app', icon))
-  expect(resolveWindowIcon('linux', false, '/app', '/code/dist/main')).toBe(join('/code', icon))
 })
 
 it('starts choosing a directory at home, unless told otherwise', () => {

@@ -1,33 +1,40 @@
-import { accessSync, constants, existsSync, statSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { closeSync, existsSync, openSync, statSync } from 'node:fs'
 import Database from 'better-sqlite3'
+import type { DatabaseConnection } from './connection'
 import type { Migration } from './migrations'
 
-/** Fails for a file that this build cannot use, and leaves the file and its folder as they are. */
-export function checkDatabaseFile(path: string, migrations: Migration[]): void {
-  const exists = existsSync(path)
+/** Fails for a file that this build cannot use, and leaves it and its folder as they are. */
+export function openDatabaseFile(connection: DatabaseConnection, path: string, migrations: Migration[]): void {
   try {
-    accessSync(dirname(path), constants.W_OK)
-    if (exists) accessSync(path, constants.R_OK | constants.W_OK)
+    if (existsSync(path)) checkFile(path, migrations)
+    connection.open(path)
   } catch (cause) {
-    throw new Error(`The database ${path} cannot be written: ${(cause as Error).message}`, { cause })
+    const { code = '', message } = cause as NodeJS.ErrnoException
+    if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) {
+      const advice = 'Restore it from a backup, or move it away to start with an empty one.'
+      throw new Error(`The database ${path} is damaged (${message}). ${advice}`, { cause })
+    }
+    if (/^(SQLITE_(CANTOPEN|READONLY)|EACCES|EPERM|EROFS)/.test(code)) {
+      const advice = 'Check the permissions of the file and its folder.'
+      throw new Error(`The database ${path} cannot be written (${message}). ${advice}`, { cause })
+    }
+    throw cause
   }
-  if (!exists) return
+}
 
-  // Closing a writable handle would move what a killed run left in the log into the file; without such a log,
-  // only a writable handle takes the files away again that SQLite needs for reading.
+function checkFile(path: string, migrations: Migration[]): void {
+  // SQLite would open a write-protected file for reading and fail at the first write.
+  closeSync(openSync(path, 'r+'))
+
+  // Closing a writable handle would move what a killed run left in the log into the file. Without such a log only a
+  // writable handle takes away the files again that SQLite puts beside the database for reading.
   const log = statSync(`${path}-wal`, { throwIfNoEntry: false })
   const database = new Database(path, { readonly: log !== undefined && log.size > 0 })
   try {
     const recorded = recordedVersions(database)
     refuseNewer(recorded, migrations)
-    // Too slow for every start, but a rewrite of damaged tables could lose what is still there.
-    if (recorded.length > 0 && migrations.some(({ version }) => !recorded.includes(version))) refuseDamage(database)
-  } catch (cause) {
-    const code = cause instanceof Database.SqliteError ? cause.code : ''
-    if (!/^SQLITE_(NOTADB|CORRUPT)/.test(code)) throw cause
-    const advice = 'Restore it from a backup, or move it away to start with an empty one.'
-    throw new Error(`The database ${path} is damaged (${(cause as Error).message}). ${advice}`, { cause })
+    // Too slow for every start, but rewriting damaged tables could lose what is still there.
+    if (recorded.length > 0 && migrations.some(({ version }) => !recorded.includes(version))) refuseDamaged(database)
   } finally {
     database.close()
   }
@@ -49,7 +56,8 @@ function refuseNewer(recorded: number[], migrations: Migration[]): void {
   )
 }
 
-function refuseDamage(database: Database.Database): void {
-  const result = database.pragma('quick_check(1)', { simple: true })
-  if (result !== 'ok') throw new Database.SqliteError(String(result), 'SQLITE_CORRUPT')
+function refuseDamaged(database: Database.Database): void {
+  const result = String(database.pragma('quick_check(1)', { simple: true }))
+  // The first fault follows a line that names the database.
+  if (result !== 'ok') throw new Database.SqliteError(result.split('\n').at(-1) ?? result, 'SQLITE_CORRUPT')
 }

@@ -6,7 +6,7 @@ import {
 } from '@shared/schema/havrindel/v1/database_pb'
 import { registerService, type ServiceRegistry } from '../calls/service-registry'
 import { DatabaseConnection } from './connection'
-import { checkDatabaseFile } from './database-file'
+import { openDatabaseFile } from './database-file'
 import { listMigrations, runMigrations } from './migrations'
 
 interface DatabaseOptions {
@@ -28,8 +28,7 @@ export function registerDatabaseService(registry: ServiceRegistry, options: Data
 
   registerService(registry, DatabaseService, {
     async initialize() {
-      checkDatabaseFile(options.dbPath, migrations)
-      connection.open(options.dbPath)
+      openDatabaseFile(connection, options.dbPath, migrations)
       return create(InitializeResponseSchema, { success: true })
     },
     async runMigrations() {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { migrateTo, openTestDatabase } from './test-database'
+import { migrateTo, openTestDatabase } from '../../../../test/builders/database'
 
 const flex = '01965a00-0000-7000-8000-000000000004'
 const admin = '01965a00-0000-7000-8000-000000000005'
@@ -176,7 +176,7 @@ it('carries stored rows through every version that rewrites them', async () => {
     await migrateTo(connection, version)
     expect(connection.queryAll(read).map(Object.values), `version ${version}`).toEqual(gives)
   }
-  await migrateTo(connection, Number.POSITIVE_INFINITY)
+  await migrateTo(connection)
 
   expect(connection.queryAll('PRAGMA foreign_key_check')).toEqual([])
   // The keys hold again: deleting a project takes its tabs along.

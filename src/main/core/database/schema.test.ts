@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { openTestDatabase } from '../../../../test/builders/database'
 import type { DatabaseConnection } from './connection'
-import { openTestDatabase } from './test-database'
 
 /** Every table with its columns in their stored order, then its keys and indexes. */
 const expected = {

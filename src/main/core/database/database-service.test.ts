@@ -1,0 +1,190 @@
+import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { create } from '@bufbuild/protobuf'
+import {
+  DatabaseService,
+  InitializeRequestSchema,
+  RunMigrationsRequestSchema,
+} from '@shared/schema/havrindel/v1/database_pb'
+import { describe, expect, it } from 'vitest'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { callsOf, ServiceRegistry } from '../calls/service-registry'
+import { registerDatabaseService } from './database-service'
+import { migrationFiles } from './migration-files'
+
+const file = (folder: string) => join(folder, 'havrindel.db')
+
+/** What one start of the program does with the database. */
+function start(folder: string, migrations = migrationFiles) {
+  const registry = new ServiceRegistry()
+  const handle = registerDatabaseService(registry, { dbPath: file(folder), migrations })
+  const calls = callsOf(registry, DatabaseService)
+  return {
+    ...handle,
+    initialize: () => calls.initialize(create(InitializeRequestSchema)),
+    runMigrations: () => calls.runMigrations(create(RunMigrationsRequestSchema)),
+  }
+}
+
+it('creates the database, and changes nothing at the next start', async () => {
+  const folder = temporaryFolder()
+  const first = start(folder)
+  expect(first.getSchemaVersion()).toBe(0)
+  expect(() => first.connection.queryAll('SELECT 1')).toThrow('Database not initialized. Call open() first.')
+
+  await first.initialize()
+  expect(await first.runMigrations()).toMatchObject({ appliedCount: 123, currentVersion: 127 })
+  first.connection.close()
+
+  const second = start(folder)
+  await second.initialize()
+  expect(await second.runMigrations()).toMatchObject({ appliedCount: 0, currentVersion: 127 })
+  expect(second.getSchemaVersion()).toBe(127)
+  second.connection.close()
+})
+
+it('applies a migration that was left out, and leaves nothing of one that fails', async () => {
+  const folder = temporaryFolder()
+  const files: Record<string, string> = {
+    'any/000001_one.sql': 'CREATE TABLE one (id TEXT)',
+    'any/000003_three.sql': 'CREATE TABLE three (id TEXT)',
+    'any/notes.sql': 'No migration.',
+  }
+  const before = start(folder, files)
+  await before.initialize()
+  await before.runMigrations()
+  before.connection.close()
+
+  files['any/000002_two.sql'] = 'CREATE TABLE two (id TEXT)'
+  files['any/000004_four.sql'] =
+    "CREATE TABLE four (id TEXT); INSERT INTO one VALUES ('x'); INSERT INTO five VALUES (1)"
+  files['any/000005_five.sql'] = 'CREATE TABLE five (id TEXT)'
+  const { connection, initialize, runMigrations } = start(folder, files)
+  await initialize()
+  await expect(runMigrations()).rejects.toThrow('Migration 000004_four.sql failed: no such table: five')
+
+  expect(connection.queryAll('SELECT version, filename FROM schema_migrations')).toEqual([
+    { version: 1, filename: '000001_one.sql' },
+    { version: 2, filename: '000002_two.sql' },
+    { version: 3, filename: '000003_three.sql' },
+  ])
+  expect(connection.queryAll("SELECT name FROM sqlite_master WHERE name = 'four'")).toEqual([])
+  expect(connection.queryAll('SELECT * FROM one')).toEqual([])
+  connection.close()
+})
+
+it('undoes a rebuild that would leave rows without what they refer to', async () => {
+  const { connection, initialize, runMigrations } = start(temporaryFolder(), {
+    '000001_tables.sql': `
+      CREATE TABLE parent (id TEXT PRIMARY KEY);
+      CREATE TABLE child (id TEXT REFERENCES parent(id));
+      INSERT INTO parent VALUES ('a');
+      INSERT INTO child VALUES ('a')`,
+    '000068_rebuild.sql': `
+      CREATE TABLE parent_new (id TEXT PRIMARY KEY);
+      DROP TABLE parent;
+      ALTER TABLE parent_new RENAME TO parent`,
+  })
+  await initialize()
+  await expect(runMigrations()).rejects.toThrow('Migration 000068_rebuild.sql failed')
+
+  expect(connection.queryAll('SELECT * FROM parent')).toEqual([{ id: 'a' }])
+  expect(connection.queryOne('PRAGMA foreign_keys')).toEqual({ foreign_keys: 1 })
+  connection.close()
+})
+
+describe('a file that this version cannot use', () => {
+  const contents = (folder: string) =>
+    Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name), 'latin1')]))
+  /** The index of the log is shared memory, and every reader writes there. */
+  const lasting = (folder: string) => ({ ...contents(folder), 'havrindel.db-shm': undefined })
+
+  async function createDatabase(folder: string, migrations = migrationFiles) {
+    const { connection, initialize, runMigrations } = start(folder, migrations)
+    await initialize()
+    await runMigrations()
+    return connection
+  }
+
+  it.each([
+    {
+      fault: 'written by a newer version',
+      reason: 'written by a newer version of Ivra',
+      async prepare(folder: string) {
+        const connection = await createDatabase(folder)
+        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (128, '000128_later.sql')")
+        connection.exec('PRAGMA journal_mode = DELETE')
+        connection.close()
+      },
+    },
+    {
+      fault: 'written by a newer version that was killed',
+      reason: 'written by a newer version of Ivra',
+      async prepare(folder: string) {
+        const origin = temporaryFolder()
+        const connection = await createDatabase(origin)
+        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (128, '000128_later.sql')")
+        for (const [name, text] of Object.entries(contents(origin))) writeFileSync(join(folder, name), text, 'latin1')
+        connection.close()
+      },
+    },
+    {
+      fault: 'no database',
+      reason: /is damaged \(file is not a database\)/,
+      prepare: (folder: string) => writeFileSync(file(folder), 'Some other text. '.repeat(1000)),
+    },
+    {
+      fault: 'cut short',
+      reason: /is damaged \(database disk image is malformed\)/,
+      async prepare(folder: string) {
+        const connection = await createDatabase(folder)
+        connection.close()
+        writeFileSync(file(folder), readFileSync(file(folder)).subarray(0, 20_000))
+      },
+    },
+    {
+      fault: 'damaged in a table that the pending migrations do not read',
+      reason: /is damaged \(Tree /,
+      async prepare(folder: string) {
+        const older = Object.entries(migrationFiles).filter(([path]) => !path.includes('000127'))
+        const connection = await createDatabase(folder, Object.fromEntries(older))
+        const page = connection.queryOne<{ rootpage: number }>(
+          "SELECT rootpage FROM sqlite_master WHERE name = 'repository_window_tab_role'",
+        )
+        connection.close()
+        const bytes = readFileSync(file(folder))
+        bytes.fill(0xff, ((page?.rootpage ?? 0) - 1) * 4096, (page?.rootpage ?? 0) * 4096)
+        writeFileSync(file(folder), bytes)
+      },
+    },
+  ])('stays as it was when it is $fault', async ({ reason, prepare }) => {
+    const folder = temporaryFolder()
+    await prepare(folder)
+    const names = readdirSync(folder)
+    const before = lasting(folder)
+
+    const { connection, initialize } = start(folder)
+    await expect(initialize()).rejects.toThrow(reason)
+    expect(connection.isOpen()).toBe(false)
+    expect(readdirSync(folder)).toEqual(names)
+    expect(lasting(folder)).toEqual(before)
+  })
+
+  it.skipIf(process.platform === 'win32')('stays as it was when it is write-protected', async () => {
+    const folder = temporaryFolder()
+    const created = await createDatabase(folder)
+    created.close()
+    chmodSync(file(folder), 0o444)
+    chmodSync(folder, 0o777)
+
+    // The permissions do not hold for root.
+    const isRoot = process.getuid?.() === 0
+    if (isRoot) process.seteuid?.(65534)
+    try {
+      await expect(start(folder).initialize()).rejects.toThrow(/cannot be written .*Check the permissions/)
+      expect(readdirSync(folder)).toEqual(['havrindel.db'])
+    } finally {
+      if (isRoot) process.seteuid?.(0)
+    }
+  })
+})

@@ -1,0 +1,87 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { logger } from '@main/core/logging/logger'
+import type { OAuthCallback } from './protocol-handler'
+
+const OAUTH_CALLBACK_HOST = '127.0.0.1'
+const OAUTH_CALLBACK_PORT = 19615
+
+/** Stands in for the URL scheme, which only an installed application can claim. */
+export class OAuthCallbackServer {
+  readonly #port: number
+  readonly #listeners = new Set<(callback: OAuthCallback) => void>()
+  #server: Server | undefined
+
+  constructor(port = OAUTH_CALLBACK_PORT) {
+    this.#port = port
+  }
+
+  get redirectUri(): string {
+    return this.redirectUriFor('jira')
+  }
+
+  redirectUriFor(provider: string): string {
+    return `http://${OAUTH_CALLBACK_HOST}:${this.#port}/auth/${provider}/callback`
+  }
+
+  onCallback(listener: (callback: OAuthCallback) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  async start(): Promise<void> {
+    if (this.#server) return
+    const server = createServer((request, response) => this.#answer(request, response))
+    this.#server = server
+    await new Promise<void>((resolve, reject) => {
+      server.on('error', (error) => {
+        logger.error('oauth', 'serverError', `OAuth server error: ${error.message}`, error)
+        if (!server.listening) this.#server = undefined
+        reject(error)
+      })
+      server.listen(this.#port, OAUTH_CALLBACK_HOST, resolve)
+    })
+    logger.info('oauth', 'serverStart', `OAuth server listening on ${this.redirectUri}`)
+  }
+
+  stop(): void {
+    if (!this.#server) return
+    logger.info('oauth', 'serverStop', 'OAuth server stopping')
+    this.#server.close(() => logger.info('oauth', 'serverStop', 'OAuth server stopped'))
+    this.#server = undefined
+  }
+
+  #answer(request: IncomingMessage, response: ServerResponse): void {
+    // Not read as a URL: anyone on this machine can send an address that does not parse.
+    const [path = '', ...query] = (request.url ?? '').split('?')
+    logger.info('oauth', 'request', `${request.method} ${path}`)
+
+    const provider = /^\/auth\/([^/]+)\/callback$/.exec(path)?.[1]
+    if (!provider) {
+      response.writeHead(404, { 'Content-Type': 'text/plain' }).end('Not found')
+      return
+    }
+    const parameters = new URLSearchParams(query.join('?'))
+    const code = parameters.get('code')
+    const state = parameters.get('state')
+    if (!code || !state) {
+      const message = `Missing params — code: ${Boolean(code)}, state: ${Boolean(state)}`
+      logger.warn('oauth', 'missingParams', message)
+      response.writeHead(400, { 'Content-Type': 'text/html' }).end('<h1>Missing code or state parameter.</h1>')
+      return
+    }
+    logger.info('oauth', 'callbackReceived', `Callback received for ${provider}`)
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(COMPLETE_PAGE)
+    for (const listener of this.#listeners) listener({ provider, code, state })
+  }
+}
+
+const COMPLETE_PAGE = `<!doctype html>
+<title>Ivra</title>
+<style>
+  :root { color-scheme: light dark; font-family: system-ui, sans-serif; text-align: center }
+  body { margin-top: 30vh }
+</style>
+<h1>Authorization complete</h1>
+<p>You can close this tab and return to Ivra.</p>
+<script>window.close()</script>
+`

@@ -2,10 +2,13 @@ import { logger } from '@main/core/logging/logger'
 import type { PageMessages, ShellWindow } from '@main/desktop/shell'
 import { type BridgeMember, bridgeMembers } from '@shared/bridge/members'
 import { type BridgeMessage, decode, encode } from '@shared/bridge/wire'
-import type { WindowEndpoint } from './window-endpoint'
+import type { CommandMember, WindowEndpoint } from './window-endpoint'
 
 type Call = Extract<BridgeMessage, { member: string; args: unknown[] }>
 type Answer = (window: ShellWindow, ...args: unknown[]) => unknown
+
+/** Pages may report these; nothing here needs them. */
+const IGNORED_COMMANDS: CommandMember[] = ['board.pushSummary', 'board.pushTabState']
 
 export interface WindowEndpointNeeds {
   messages: PageMessages
@@ -14,7 +17,7 @@ export interface WindowEndpointNeeds {
 
 export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds): WindowEndpoint {
   /** Of requests, commands and synchronous requests alike: a member has one kind only. */
-  const answers = new Map<string, Answer>()
+  const answers = new Map<string, Answer>(IGNORED_COMMANDS.map((member) => [member, () => {}]))
   const subscribers = new Map<string, Set<ShellWindow>>()
   const watchedWindows = new WeakSet<ShellWindow>()
   const subscriptionListeners = new Map<string, ((window: ShellWindow) => void)[]>()
@@ -106,9 +109,11 @@ export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds)
   })
 
   const pushTo = (targets: Iterable<ShellWindow>, member: string, args: unknown[]) => {
+    const open = [...targets].filter(({ destroyed }) => !destroyed)
+    if (open.length === 0) return
     try {
       const frame = encode({ kind: 'push', member, args })
-      for (const window of targets) if (!window.destroyed) messages.send(window.id, frame)
+      for (const { id } of open) messages.send(id, frame)
     } catch (error) {
       logger.error('bridge', member, `Could not send ${member}`, error)
     }

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { mergePaths } from './merge-paths'
 
-export const MACHINE_ENVIRONMENT_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment'
+const MACHINE_ENVIRONMENT_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment'
 export const USER_ENVIRONMENT_KEY = 'HKCU\\Environment'
 
 /** The `Path` stored under a registry key, with references such as %SystemRoot% as they stand. */

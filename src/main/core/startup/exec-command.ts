@@ -4,10 +4,15 @@ import type { StartupExecResult } from '@shared/startup'
 
 const TIME_LIMIT_MS = 30_000
 
+/** Branch names and addresses come from trackers; as one of these options, also shortened, they would run a program. */
+const PROGRAM_OPTION = /^--(upl|rece|exe)/
+
 /** Runs one of the few git commands that pages may ask for. Refusals and failures are answers, not errors. */
 export async function execStartupCommand(cwd: string, program: string, args: string[]): Promise<StartupExecResult> {
   try {
     assertAllowedCommand(program, args)
+    const option = args.find((argument) => PROGRAM_OPTION.test(argument))
+    if (option) throw new IpcValidationError(`Git option not allowed: ${option}`)
   } catch (error) {
     if (error instanceof IpcValidationError) return { stdout: '', stderr: error.message, exitCode: 1 }
     throw error

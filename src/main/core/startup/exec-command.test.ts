@@ -1,0 +1,33 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { execStartupCommand } from './exec-command'
+
+const repository = mkdtempSync(join(tmpdir(), 'ivra-exec-'))
+execFileSync('git', ['init', '-q', '-b', 'main'], { cwd: repository })
+
+it.each([
+  { program: 'sh', args: ['-c', 'true'], stderr: 'Program not allowed: sh' },
+  { program: 'git', args: ['status'], stderr: 'Git subcommand not allowed: status' },
+  {
+    program: 'git',
+    args: ['fetch', '--upload-pack=touch owned', '.'],
+    stderr: 'Git option not allowed: --upload-pack=touch owned',
+  },
+])('refuses $program $args', async ({ program, args, stderr }) => {
+  expect(await execStartupCommand(repository, program, args)).toEqual({ stdout: '', stderr, exitCode: 1 })
+  expect(existsSync(join(repository, 'owned'))).toBe(false)
+})
+
+it('answers with the output and the exit code of git', async () => {
+  expect(await execStartupCommand(repository, 'git', ['branch', '--show-current'])).toEqual({
+    stdout: 'main\n',
+    stderr: '',
+    exitCode: 0,
+  })
+  const failed = await execStartupCommand(repository, 'git', ['checkout', 'nowhere'])
+  expect(failed).toMatchObject({ exitCode: 1, stderr: expect.stringContaining("pathspec 'nowhere' did not match") })
+  expect(await execStartupCommand('/nowhere', 'git', ['branch'])).toMatchObject({ exitCode: 1 })
+})

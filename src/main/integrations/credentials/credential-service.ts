@@ -1,0 +1,105 @@
+import { create } from '@bufbuild/protobuf'
+import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { SecretCipher } from '@main/desktop/shell'
+import {
+  CredentialService,
+  type Credentials,
+  DeleteCredentialResponseSchema,
+  GetCredentialsResponseSchema,
+  type ProviderCredential,
+  SetCredentialResponseSchema,
+  TestConnectionResponseSchema,
+} from '@shared/schema/havrindel/v1/credential_pb'
+import { normalizeGitLabHost, withScheme } from './base-url'
+import { type ConnectionTest, testProviderConnection } from './connection-tests'
+import { loadCredentials, resolveStorage, saveCredentials } from './credential-store'
+import { familyOf } from './provider-family'
+
+interface CredentialServiceNeeds {
+  credentialPath: string
+  safeStorage: SecretCipher
+  isPackaged: boolean
+  fetchFn?: typeof fetch
+  onCredentialChange?: () => void
+  /** Missing in builds without Slack notifications. */
+  testSlack?: (token: string) => Promise<TestResult>
+  /** Tries the metrics endpoint of the settings with an authorization header. */
+  testOtlp?: (authHeader: string) => Promise<TestResult>
+}
+
+type TestResult = Pick<ConnectionTest, 'success' | 'message'> & Partial<ConnectionTest>
+
+/** The only way to read and change the stored accounts. */
+export function registerCredentialService(registry: ServiceRegistry, needs: CredentialServiceNeeds): void {
+  const { credentialPath, isPackaged, onCredentialChange } = needs
+  const { effective: cipher, nativeAvailable } = resolveStorage(needs.safeStorage, credentialPath)
+
+  // Between loading and saving nothing may be awaited, or another request's change would be lost.
+  const load = () => loadCredentials(credentialPath, cipher)
+  const save = (credentials: Credentials) => {
+    saveCredentials(credentials, credentialPath, cipher, isPackaged)
+    onCredentialChange?.()
+  }
+
+  registerService(registry, CredentialService, {
+    async getCredentials() {
+      return create(GetCredentialsResponseSchema, { credentials: load(), encryptionAvailable: nativeAvailable })
+    },
+
+    async setCredential({ provider, credential }) {
+      const credentials = load()
+      if (provider === 'otlp') credentials.otlpAuthHeader = credential?.token ?? ''
+      else if (credential) credentials.providers[provider] = withNormalBaseUrl(provider, credential)
+      save(credentials)
+      return create(SetCredentialResponseSchema, { credentials })
+    },
+
+    async deleteCredential({ provider }) {
+      const credentials = load()
+      if (provider === 'otlp') credentials.otlpAuthHeader = ''
+      else delete credentials.providers[provider]
+      save(credentials)
+      return create(DeleteCredentialResponseSchema, { credentials })
+    },
+
+    async testConnection({ provider }) {
+      const { providers, otlpAuthHeader } = load()
+      const tested = providers[provider]
+      const result = await testConnection(provider, tested, otlpAuthHeader, needs)
+
+      const credentials = load()
+      const entry = credentials.providers[provider]
+      // During the test the account may have been replaced, and the name belongs to the old one.
+      if (result.success && result.username && entry && entry.token === tested?.token) {
+        entry.username = result.username
+        if (result.accountId) entry.accountId = result.accountId
+        save(credentials)
+      }
+      return create(TestConnectionResponseSchema, result)
+    },
+  })
+}
+
+function withNormalBaseUrl(provider: string, credential: ProviderCredential): ProviderCredential {
+  const { baseUrl } = credential
+  const family = familyOf(provider)
+  if (baseUrl && family === 'jira') return { ...credential, baseUrl: withScheme(baseUrl) }
+  if (baseUrl && family === 'gitlab') return { ...credential, baseUrl: `https://${normalizeGitLabHost(baseUrl)}` }
+  return credential
+}
+
+async function testConnection(
+  provider: string,
+  credential: ProviderCredential | undefined,
+  otlpAuthHeader: string,
+  { fetchFn = fetch, testSlack, testOtlp }: CredentialServiceNeeds,
+): Promise<TestResult> {
+  if (provider === 'otlp' && testOtlp) return testOtlp(otlpAuthHeader)
+  if (!credential && provider !== 'otlp') {
+    return { success: false, message: `No credential found for provider: ${provider}` }
+  }
+  const family = familyOf(provider)
+  if (credential && family) return testProviderConnection(family, credential, fetchFn)
+  if (credential && provider === 'slack' && testSlack) return testSlack(credential.token)
+  return { success: false, message: `Unsupported provider: ${provider}` }
+}

@@ -1,0 +1,137 @@
+import { createCipheriv, createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { hostname, userInfo } from 'node:os'
+import { join } from 'node:path'
+import { create, toBinary } from '@bufbuild/protobuf'
+import type { SecretCipher } from '@main/desktop/shell'
+import { type Credentials, CredentialsSchema } from '@shared/schema/havrindel/v1/credential_pb'
+import { describe, expect, it } from 'vitest'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { loadCredentials, resolveStorage, saveCredentials } from './credential-store'
+import { computeCodeChallenge, generateCodeVerifier } from './pkce'
+
+const accounts = (token: string) => create(CredentialsSchema, { providers: { github: { token } }, otlpAuthHeader: 'é' })
+
+/** The system's key store, which the user can lock. */
+function createKeyStore() {
+  const keyStore = {
+    locked: false,
+    isEncryptionAvailable: () => !keyStore.locked,
+    encryptString: (text: string) => Buffer.from(`sealed ${text}`),
+    decryptString(bytes: Uint8Array) {
+      const text = Buffer.from(bytes).toString()
+      if (keyStore.locked || !text.startsWith('sealed ')) throw new Error('The key store does not open this')
+      return text.slice('sealed '.length)
+    },
+  }
+  return keyStore
+}
+
+/** A run of the application, which chooses its cipher once. */
+function startRun(folder: string, native: SecretCipher) {
+  const path = join(folder, 'credentials.bin')
+  const { effective, nativeAvailable } = resolveStorage(native, path)
+  return {
+    nativeAvailable,
+    load: () => loadCredentials(path, effective),
+    save: (credentials: Credentials) => saveCredentials(credentials, path, effective, true),
+  }
+}
+
+const noKeyStore = { ...createKeyStore(), isEncryptionAvailable: () => false }
+
+describe('stored accounts', () => {
+  it.each([
+    { name: 'the key store', native: createKeyStore(), files: ['credentials.bin'] },
+    { name: 'a key file', native: noKeyStore, files: ['credentials.bin', 'credentials.key'] },
+  ])('come back in the next run with $name', ({ native, files }) => {
+    const folder = temporaryFolder()
+    expect(startRun(folder, native).load()).toEqual(create(CredentialsSchema))
+    expect(readdirSync(folder)).toEqual([])
+
+    startRun(folder, native).save(accounts('first'))
+    startRun(folder, native).save(accounts('second'))
+
+    expect(startRun(folder, native).load()).toEqual(accounts('second'))
+    expect(readdirSync(folder)).toEqual(files)
+    for (const file of process.platform === 'win32' ? [] : files) {
+      expect(statSync(join(folder, file)).mode & 0o777).toBe(0o600)
+    }
+  })
+
+  it('open although the key store was out of reach when they were saved', () => {
+    const folder = temporaryFolder()
+    startRun(folder, noKeyStore).save(accounts('kept'))
+    const run = startRun(folder, createKeyStore())
+    expect(run.nativeAvailable).toBe(true)
+    expect(run.load()).toEqual(accounts('kept'))
+  })
+
+  it('are kept aside when they cannot be read while others are saved', () => {
+    const folder = temporaryFolder()
+    const path = join(folder, 'credentials.bin')
+    const keyStore = createKeyStore()
+    const run = startRun(folder, keyStore)
+    run.save(accounts('precious'))
+    const stored = readFileSync(path)
+
+    keyStore.locked = true
+    const empty = run.load()
+    expect(empty).toEqual(create(CredentialsSchema))
+    expect(readFileSync(path)).toEqual(stored)
+
+    // The user unlocks the key store between the two steps of one change.
+    keyStore.locked = false
+    empty.otlpAuthHeader = 'new'
+    run.save(empty)
+
+    expect(run.load()).toEqual(create(CredentialsSchema, { otlpAuthHeader: 'new' }))
+    const [aside] = readdirSync(folder).filter((file) => file.includes('unreadable'))
+    expect(readFileSync(join(folder, `${aside}`))).toEqual(stored)
+  })
+
+  it('count as unreadable after any change to the file, and the key as damaged when it is too short', () => {
+    const folder = temporaryFolder()
+    const [path, keyPath] = [join(folder, 'credentials.bin'), join(folder, 'credentials.key')]
+    const run = startRun(folder, noKeyStore)
+    run.save(accounts('secret'))
+    const bytes = readFileSync(path)
+    for (const position of [0, 12, 28]) {
+      const changed = Buffer.from(bytes)
+      changed[position] = (changed[position] ?? 0) ^ 1
+      writeFileSync(path, changed)
+      expect(run.load()).toEqual(create(CredentialsSchema))
+    }
+
+    writeFileSync(keyPath, 'short')
+    run.save(accounts('again'))
+    expect(run.load()).toEqual(accounts('again'))
+    expect(readdirSync(folder).filter((file) => file.includes('unreadable'))).toHaveLength(2)
+  })
+
+  it('leave the old encryption, whose key anyone could derive, at the next save', () => {
+    const folder = temporaryFolder()
+    const path = join(folder, 'credentials.bin')
+    const key = createHash('sha256').update(`${hostname()}${userInfo().username}ivra-credential-fallback-salt`).digest()
+    const cipher = createCipheriv('aes-256-gcm', key, Buffer.alloc(12))
+    const text = Buffer.from(toBinary(CredentialsSchema, accounts('old'))).toString('base64')
+    const encrypted = Buffer.concat([cipher.update(text), cipher.final()])
+    writeFileSync(path, Buffer.concat([Buffer.alloc(12), cipher.getAuthTag(), encrypted]))
+
+    const run = startRun(folder, noKeyStore)
+    expect(run.load()).toEqual(accounts('old'))
+    expect(existsSync(join(folder, 'credentials.key'))).toBe(false)
+    run.save(run.load())
+    expect(run.load()).toEqual(accounts('old'))
+    writeFileSync(join(folder, 'credentials.key'), Buffer.alloc(32))
+    expect(run.load()).toEqual(create(CredentialsSchema))
+  })
+})
+
+it('makes the secret and the challenge of an authorization', () => {
+  // The example of RFC 7636.
+  const challenge = computeCodeChallenge('dBjftJeZ4CVP-mB92K27uhbUJU1p1r_wW1gFWFOEjXk')
+  expect(challenge).toBe('E9Melhoa2OwvFrEMTJguCHaoeK1t8URWbuGJSstw-cM')
+  expect(generateCodeVerifier()).toMatch(/^[\w-]{43}$/)
+  expect(generateCodeVerifier()).not.toBe(generateCodeVerifier())
+})

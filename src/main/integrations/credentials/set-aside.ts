@@ -1,0 +1,9 @@
+import { renameSync } from 'node:fs'
+import { logger } from '@main/core/logging/logger'
+
+/** Makes room for a new file. What the old one holds may be readable again one day, so it is never deleted. */
+export function setAside(path: string): void {
+  const kept = `${path}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`
+  renameSync(path, kept)
+  logger.warn('credential', 'save', `A file that could not be read was kept as ${kept}`)
+}

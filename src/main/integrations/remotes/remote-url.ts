@@ -1,0 +1,32 @@
+import { git } from '../git/git'
+
+/** The addresses a repository fetches from, each once; none when it cannot be read. */
+export async function readRemoteUrls(directory: string): Promise<string[]> {
+  const remotes = await git(directory, ['remote', '-v']).catch(() => undefined)
+  const urls = (remotes?.stdout ?? '')
+    .split('\n')
+    .filter((line) => line.includes('(fetch)'))
+    .flatMap((line) => line.split(/\s+/)[1] || [])
+  return [...new Set(urls.map(withoutLogin))]
+}
+
+/** Web addresses often hold a name or a token, which nobody else needs to see. */
+export function withoutLogin(url: string): string {
+  return url.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1')
+}
+
+/**
+ * The path of a repository on a host; nothing when the remote lies elsewhere. Remotes are written as
+ * `https://host/path`, `ssh://git@host/path` or `git@host:path`. The host may be followed by the start of a path.
+ */
+export function pathOnHost(url: string, host: string): string | undefined {
+  const [, scheme, place = ''] = /^([a-z]+:\/\/)?(?:[^/@]*@)?(.*)$/i.exec(withoutLogin(url)) ?? []
+  const separator = place[host.length]
+  if (!place.startsWith(host) || !(separator === '/' || (separator === ':' && !scheme))) return undefined
+  return (
+    place
+      .slice(host.length + 1)
+      .replace(/\/+$/, '')
+      .replace(/\.git$/, '') || undefined
+  )
+}

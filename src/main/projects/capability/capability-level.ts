@@ -1,0 +1,59 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+
+export interface CapabilityGates {
+  hasLegalAgreement: boolean
+  hasCodeAgent: boolean
+  hasGit: boolean
+  hasRepositories: boolean
+  hasTracker: boolean
+  hasGuardrails: boolean
+}
+
+type ProjectGate = 'hasTracker' | 'hasGuardrails'
+
+/** How far the setup has come. Each level needs all the gates below it; the gates above are still told. */
+export async function deriveCapabilityLevel(
+  providers: Record<string, ProviderCredential>,
+  repoPath: string,
+  machineGates: Omit<CapabilityGates, ProjectGate>,
+): Promise<{ level: CapabilityLevel; gates: CapabilityGates }> {
+  const [hasTracker, hasGuardrails] = repoPath
+    ? await Promise.all([isTrackerReady(repoPath, providers), holdsGuardrails(repoPath)])
+    : [false, false]
+  const gates = { ...machineGates, hasTracker, hasGuardrails }
+  return { level: climb(gates), gates }
+}
+
+const LADDER: [keyof CapabilityGates, CapabilityLevel][] = [
+  ['hasLegalAgreement', CapabilityLevel.LEGAL_AGREEMENT],
+  ['hasCodeAgent', CapabilityLevel.CODE_AGENT],
+  ['hasGit', CapabilityLevel.GIT],
+  ['hasRepositories', CapabilityLevel.REPOSITORY],
+  ['hasTracker', CapabilityLevel.TEAM],
+  ['hasGuardrails', CapabilityLevel.GUARDRAILS],
+]
+
+function climb(gates: CapabilityGates): CapabilityLevel {
+  const firstClosed = LADDER.findIndex(([gate]) => !gates[gate])
+  const reached = firstClosed === -1 ? LADDER.at(-1) : LADDER[firstClosed - 1]
+  return reached?.[1] ?? CapabilityLevel.NONE
+}
+
+/** The local tracker and GitHub count without an account. */
+async function isTrackerReady(repoPath: string, providers: Record<string, ProviderCredential>): Promise<boolean> {
+  try {
+    const workflow = JSON.parse(await readFile(join(repoPath, '.ivra', 'workflows.json'), 'utf8'))
+    const provider = workflow.tracker.provider
+    return provider === 'local' || provider === 'github' || !!providers[provider]?.token
+  } catch {
+    return false
+  }
+}
+
+async function holdsGuardrails(repoPath: string): Promise<boolean> {
+  const names = await readdir(join(repoPath, '.ivra', 'guardrails')).catch(() => [])
+  return names.some((name) => /\.ya?ml$/.test(name))
+}

@@ -1,0 +1,73 @@
+import { create } from '@bufbuild/protobuf'
+import { callsOf, registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { CapabilityService, GetCapabilityLevelResponseSchema } from '@shared/schema/havrindel/v1/capability_pb'
+import { CredentialService, GetCredentialsRequestSchema } from '@shared/schema/havrindel/v1/credential_pb'
+import { CheckLegalAgreementRequestSchema, LegalService } from '@shared/schema/havrindel/v1/legal_pb'
+import { type GitIdentity, readGitIdentity } from '../readiness/git-status'
+import type { Programs } from '../readiness/programs'
+import { deriveCapabilityLevel } from './capability-level'
+
+interface CapabilityNeeds {
+  connection: DatabaseConnection
+  programs: Programs
+}
+
+/**
+ * Tells how far the setup has come. Windows ask whenever they get the focus, so this looks only for what the levels
+ * need: the full readiness check and the list of projects start many more processes.
+ */
+export function registerCapabilityService(registry: ServiceRegistry, needs: CapabilityNeeds): void {
+  registerService(registry, CapabilityService, {
+    async getCapabilityLevel({ repoPath }) {
+      const { providers, git, ...machineGates } = await inspectMachine(registry, needs).catch(() => NOTHING)
+      const { level, gates } = await deriveCapabilityLevel(providers, repoPath, machineGates)
+      return create(GetCapabilityLevelResponseSchema, {
+        level,
+        ...gates,
+        gitInstalled: git.installed,
+        gitHasUserName: git.hasUserName,
+        gitHasUserEmail: git.hasUserEmail,
+      })
+    },
+  })
+}
+
+const NO_GIT: GitIdentity = { installed: false, hasUserName: false, hasUserEmail: false }
+
+/** What is assumed while a part of the application cannot answer. */
+const NOTHING: Awaited<ReturnType<typeof inspectMachine>> = {
+  providers: {},
+  git: NO_GIT,
+  hasLegalAgreement: false,
+  hasCodeAgent: false,
+  hasGit: false,
+  hasRepositories: false,
+}
+
+async function inspectMachine(registry: ServiceRegistry, { connection, programs }: CapabilityNeeds) {
+  // First, since it fails before the database is open.
+  const hasRepositories = connection.queryOne('SELECT 1 FROM repositories LIMIT 1') !== undefined
+  const [{ credentials }, { agreementCurrent }, hasCodeAgent, git] = await Promise.all([
+    callsOf(registry, CredentialService).getCredentials(create(GetCredentialsRequestSchema)),
+    callsOf(registry, LegalService).checkLegalAgreement(create(CheckLegalAgreementRequestSchema)),
+    hasClaudeOrOpenCode(programs),
+    programs.resolveBinary('git').then(readGitIdentity, () => NO_GIT),
+  ])
+  return {
+    providers: credentials?.providers ?? {},
+    git,
+    hasLegalAgreement: agreementCurrent,
+    hasCodeAgent,
+    hasGit: git.installed && git.hasUserName && git.hasUserEmail,
+    hasRepositories,
+  }
+}
+
+async function hasClaudeOrOpenCode({ findOnPath, resolveBinary }: Programs): Promise<boolean> {
+  if (await findOnPath('opencode')) return true
+  return resolveBinary('claude').then(
+    () => true,
+    () => false,
+  )
+}

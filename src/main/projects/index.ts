@@ -1,0 +1,6 @@
+export { deriveCapabilityLevel } from './capability/capability-level'
+export { registerCapabilityService } from './capability/capability-service'
+export { registerReadinessService } from './readiness/readiness-service'
+export { loadTabWithRole, resolveTabCwd } from './records/tab-record'
+export { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from './records/tab-roles'
+export { registerRepositoryWindowService } from './repository-window-service'

@@ -1,0 +1,54 @@
+import { create } from '@bufbuild/protobuf'
+import { git, githubRestRoot, gitLoginOf, withGitAuth } from '@main/integrations'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import {
+  type CloneRepositoryResponse,
+  CloneRepositoryResponseSchema,
+  type GitHubRepo,
+  GitHubRepoSchema,
+} from '@shared/schema/havrindel/v1/readiness_pb'
+
+interface ApiRepository {
+  name: string
+  full_name: string
+  description: string | null
+  clone_url: string
+  private: boolean
+}
+
+/** The hundred repositories of the account that changed last. */
+export async function listGitHubRepos(
+  account: ProviderCredential | undefined,
+  fetchFn: typeof fetch,
+): Promise<GitHubRepo[]> {
+  if (!account?.token) return []
+  const response = await fetchFn(`${githubRestRoot(account.baseUrl)}/user/repos?sort=updated&per_page=100`, {
+    headers: { Authorization: `Bearer ${account.token}`, Accept: 'application/vnd.github+json' },
+  })
+  if (!response.ok) return []
+  const repositories = (await response.json()) as ApiRepository[]
+  return repositories.map(({ name, full_name, description, clone_url, private: isPrivate }) =>
+    create(GitHubRepoSchema, {
+      name,
+      fullName: full_name,
+      description: description ?? '',
+      cloneUrl: clone_url,
+      private: isPrivate,
+    }),
+  )
+}
+
+export async function cloneRepository(
+  account: ProviderCredential | undefined,
+  cloneUrl: string,
+  destinationPath: string,
+): Promise<CloneRepositoryResponse> {
+  try {
+    await withGitAuth(gitLoginOf('github', account), (env) =>
+      git(process.cwd(), ['clone', '--', cloneUrl, destinationPath], { env }),
+    )
+    return create(CloneRepositoryResponseSchema, { success: true, path: destinationPath })
+  } catch (error) {
+    return create(CloneRepositoryResponseSchema, { error: (error instanceof Error && error.message) || 'Clone failed' })
+  }
+}

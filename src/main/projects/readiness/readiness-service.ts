@@ -1,0 +1,42 @@
+import { create } from '@bufbuild/protobuf'
+import { callsOf, registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import {
+  CredentialService,
+  GetCredentialsRequestSchema,
+  type ProviderCredential,
+} from '@shared/schema/havrindel/v1/credential_pb'
+import {
+  CheckReadinessResponseSchema,
+  ListGitHubReposResponseSchema,
+  ReadinessService,
+} from '@shared/schema/havrindel/v1/readiness_pb'
+import { checkReadiness } from './check-readiness'
+import { detectRemote } from './detect-remote'
+import { cloneRepository, listGitHubRepos } from './github-repositories'
+import type { Programs } from './programs'
+
+interface ReadinessNeeds {
+  programs: Programs
+  fetchFn?: typeof fetch
+}
+
+/** What the user's machine and accounts are ready for. Problems are answers here, not errors. */
+export function registerReadinessService(
+  registry: ServiceRegistry,
+  { programs, fetchFn = fetch }: ReadinessNeeds,
+): void {
+  const credentials = callsOf(registry, CredentialService)
+  const readAccounts = async (): Promise<Record<string, ProviderCredential>> =>
+    (await credentials.getCredentials(create(GetCredentialsRequestSchema))).credentials?.providers ?? {}
+  const readGitHubAccount = async () => (await readAccounts().catch(() => undefined))?.github
+
+  registerService(registry, ReadinessService, {
+    checkReadiness: async () =>
+      create(CheckReadinessResponseSchema, { result: await checkReadiness(programs, readAccounts()) }),
+    detectRemote: ({ directoryPath }) => detectRemote(directoryPath, readAccounts, fetchFn),
+    listGitHubRepos: async () =>
+      create(ListGitHubReposResponseSchema, { repos: await listGitHubRepos(await readGitHubAccount(), fetchFn) }),
+    cloneRepository: async ({ cloneUrl, destinationPath }) =>
+      cloneRepository(await readGitHubAccount(), cloneUrl, destinationPath),
+  })
+}

@@ -1,0 +1,96 @@
+import { access } from 'node:fs/promises'
+import { join } from 'node:path'
+import { create } from '@bufbuild/protobuf'
+import { type Repository, RepositorySchema } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { isGitRepository } from './git-probe'
+
+/** A row of `repositories`: a project and its window. */
+export interface RepositoryRow {
+  id: string
+  name: string
+  directory_path: string
+  is_open: number
+  window_width: number | null
+  window_height: number | null
+  window_x: number | null
+  window_y: number | null
+  created_at: string
+  last_opened_at: string | null
+  vcs_username: string | null
+  poll_interval_seconds: number
+  worker_queue_expanded: number
+  reviewer_queue_expanded: number
+  activity_sidebar_visible: number
+  has_ever_created_issue: number
+  sidebar_width: number
+  active_tab_id: string | null
+  runtime_target: number
+  docker_context: string | null
+  container_shutdown_behavior: number
+  sandbox_name: string | null
+  sandbox_data_directory: string | null
+  open_terminals_in_sandbox: number
+  run_code_in_sandbox: number
+}
+
+/** What the disk says about the project is looked up each time. */
+export async function repositoryRowToMessage(row: RepositoryRow): Promise<Repository> {
+  return create(RepositorySchema, {
+    id: row.id,
+    name: row.name,
+    directoryPath: row.directory_path,
+    isOpen: row.is_open === 1,
+    windowWidth: row.window_width ?? 0,
+    windowHeight: row.window_height ?? 0,
+    windowX: row.window_x ?? undefined,
+    windowY: row.window_y ?? undefined,
+    createdAt: normalizeTime(row.created_at),
+    lastOpenedAt: normalizeTime(row.last_opened_at ?? ''),
+    vcsUsername: row.vcs_username ?? '',
+    continuousWork: true,
+    pollIntervalSeconds: row.poll_interval_seconds,
+    workerQueueExpanded: row.worker_queue_expanded === 1,
+    reviewerQueueExpanded: row.reviewer_queue_expanded === 1,
+    activitySidebarVisible: row.activity_sidebar_visible === 1,
+    hasEverCreatedIssue: row.has_ever_created_issue === 1,
+    sidebarWidth: row.sidebar_width,
+    activeTabId: row.active_tab_id ?? undefined,
+    runtimeTarget: row.runtime_target,
+    dockerContext: row.docker_context ?? '',
+    containerShutdownBehavior: row.container_shutdown_behavior,
+    sandboxName: row.sandbox_name ?? '',
+    sandboxDataDirectory: row.sandbox_data_directory ?? '',
+    openTerminalsInSandbox: row.open_terminals_in_sandbox === 1,
+    runCodeInSandbox: row.run_code_in_sandbox === 1,
+    ...(await inspectDirectory(row.directory_path)),
+  })
+}
+
+async function inspectDirectory(directory: string) {
+  if (!(await exists(directory))) return {}
+  const [isRepository, hasHavrindelDirectory, hasIvraDirectory, hasWorkflows] = await Promise.all([
+    isGitRepository(directory),
+    exists(join(directory, '.havrindel')),
+    exists(join(directory, '.ivra')),
+    exists(join(directory, '.ivra', 'workflows.json')),
+  ])
+  return {
+    directoryExists: true,
+    isGitRepository: isRepository,
+    hasHavrindelDirectory,
+    hasIvraDirectory,
+    isReadyToWork: isRepository && hasWorkflows,
+  }
+}
+
+function exists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** The database writes its own times in UTC, but does not say so. */
+function normalizeTime(time: string): string {
+  return time === '' || /(Z|[+-]\d\d:\d\d)$/.test(time) ? time : `${time.replace(' ', 'T')}Z`
+}

@@ -1,0 +1,132 @@
+import { create } from '@bufbuild/protobuf'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import {
+  type RepositoryWindowSubtab,
+  RepositoryWindowSubtabSchema,
+  type RepositoryWindowTab,
+  RepositoryWindowTabSchema,
+  ShellType,
+  SubtabType,
+  TabType,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
+
+/** A row of `repository_window_tab` with the name of its role. */
+export interface TabRow {
+  id: string
+  repository_window_id: string
+  name: string
+  is_active: number
+  sort_order: number
+  type: string
+  worktree_path: string | null
+  role: string | null
+  base_branch: string | null
+  shell_type: string
+  trusted: number
+  last_status_update: string | null
+  dispatched_issue_number: string | null
+  dispatched_issue_title: string | null
+  session_id: string | null
+  pr_number: number | null
+  runtime: string | null
+  launch_params: string | null
+  pr_url: string | null
+  working_dir: string | null
+  git_branch: string | null
+  is_completed: number
+  command: string | null
+  spawn_model: string | null
+  spawn_runtime: string | null
+  first_created_issue_number: number | null
+  first_created_issue_title: string | null
+  last_created_issue_number: number | null
+  last_created_issue_title: string | null
+  following_issue_number: number | null
+  dispatched_issue_uri: string | null
+  pr_view_shown: number
+}
+
+export interface SubtabRow {
+  id: string
+  repository_window_tab_id: string
+  name: string
+  type: string
+  sort_order: number
+  is_run_config: number
+}
+
+/** Selects rows for `tabRowToMessage`; conditions name the tab's own columns with `tab.`. */
+export const SELECT_TABS = `
+  SELECT tab.*, role.name AS role
+  FROM repository_window_tab AS tab
+  LEFT JOIN repository_window_tab_role AS role ON role.id = tab.repository_window_tab_role_id`
+
+export function loadTabWithRole(connection: DatabaseConnection, tabId: string): TabRow | undefined {
+  return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.id = ?`, tabId)
+}
+
+export function tabRowToMessage(row: TabRow): RepositoryWindowTab {
+  return create(RepositoryWindowTabSchema, {
+    id: row.id,
+    repositoryWindowId: row.repository_window_id,
+    name: row.name,
+    isActive: row.is_active === 1,
+    sortOrder: row.sort_order,
+    type: valueNamed(TabType, row.type),
+    worktreePath: row.worktree_path ?? '',
+    role: row.role ?? '',
+    baseBranch: row.base_branch ?? '',
+    shellType: valueNamed(ShellType, row.shell_type),
+    trusted: row.trusted === 1,
+    lastStatusUpdate: row.last_status_update ?? '',
+    dispatchedIssueNumber: row.dispatched_issue_number ?? '',
+    dispatchedIssueTitle: row.dispatched_issue_title ?? '',
+    sessionId: row.session_id ?? undefined,
+    prNumber: row.pr_number ?? undefined,
+    runtime: row.runtime ?? undefined,
+    launchParams: row.launch_params ?? undefined,
+    prUrl: row.pr_url ?? undefined,
+    workingDir: row.working_dir ?? undefined,
+    gitBranch: row.git_branch ?? undefined,
+    isCompleted: row.is_completed === 1,
+    command: row.command ?? undefined,
+    spawnModel: row.spawn_model ?? undefined,
+    spawnRuntime: row.spawn_runtime ?? undefined,
+    firstCreatedIssueNumber: row.first_created_issue_number ?? undefined,
+    firstCreatedIssueTitle: row.first_created_issue_title ?? undefined,
+    lastCreatedIssueNumber: row.last_created_issue_number ?? undefined,
+    lastCreatedIssueTitle: row.last_created_issue_title ?? undefined,
+    followingIssueNumber: row.following_issue_number ?? undefined,
+    dispatchedIssueUri: row.dispatched_issue_uri ?? undefined,
+    prViewShown: row.pr_view_shown === 1,
+  })
+}
+
+export function subtabRowToMessage(row: SubtabRow, resolvedCwd: string): RepositoryWindowSubtab {
+  return create(RepositoryWindowSubtabSchema, {
+    id: row.id,
+    repositoryWindowTabId: row.repository_window_tab_id,
+    name: row.name,
+    type: valueNamed(SubtabType, row.type),
+    sortOrder: row.sort_order,
+    resolvedCwd,
+    isRunConfig: row.is_run_config === 1,
+  })
+}
+
+/** Where a tab's terminals start: in its worktree, or in the project when it has none. */
+export function resolveTabCwd(connection: DatabaseConnection, tabId: string): string {
+  const row = connection.queryOne<{ cwd: string }>(
+    `SELECT coalesce(nullif(tab.worktree_path, ''), project.directory_path) AS cwd
+     FROM repository_window_tab AS tab JOIN repositories AS project ON project.id = tab.repository_window_id
+     WHERE tab.id = ?`,
+    tabId,
+  )
+  return row?.cwd ?? ''
+}
+
+/** The value of a generated enumeration that the database holds by name; 0, unspecified, for any other text. */
+function valueNamed<V extends number>(enumeration: Record<string, V | string>, name: string): V {
+  const value = enumeration[name]
+  return typeof value === 'number' ? value : (0 as V)
+}

@@ -8,6 +8,7 @@ import { isolationMembers } from './groups/isolation'
 import { issueMembers } from './groups/issues'
 import { menuMembers } from './groups/menu'
 import { pullRequestMembers } from './groups/pull-requests'
+import { shortcutMembers } from './groups/shortcuts'
 import { startupMembers } from './groups/startup'
 import { terminalMembers } from './groups/terminals'
 import { windowMembers } from './groups/windows'
@@ -22,6 +23,7 @@ export const bridgeMembers = {
   ...windowMembers,
   ...startupMembers,
   ...menuMembers,
+  ...shortcutMembers,
   ...consoleMembers,
   ...fileMembers,
   ...gitMembers,

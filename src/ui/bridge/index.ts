@@ -1,4 +1,5 @@
 import { createConnection, webSocketLine } from './connection'
+import { takeShortcuts } from './keys'
 import type { PageStart } from './special-members'
 import { createWindowBridge } from './window-bridge'
 
@@ -10,6 +11,7 @@ globalThis.WindowBridge = createWindowBridge({
   askNow,
   page: document,
 })
+takeShortcuts(globalThis.WindowBridge, window)
 
 function readStart(): PageStart {
   const text = document.getElementById('page-start')?.textContent

@@ -1,0 +1,139 @@
+/** A key event, whichever program reports it. */
+export interface KeyInput {
+  type: 'keyDown' | 'keyUp'
+  key: string
+  alt: boolean
+  control: boolean
+  meta: boolean
+  shift: boolean
+}
+
+export type ParsedAccelerator = Omit<KeyInput, 'type'>
+
+/** Accelerators such as "Ctrl+Tab" or "CmdOrCtrl+Shift+]". */
+export interface ShortcutBindings {
+  nextTab: string[]
+  prevTab: string[]
+  closeTab: string[]
+}
+
+/** What decides about a key press at this moment. Pages are told whenever it changes. */
+export interface ShortcutRules {
+  /** Before that, the keys of tabs are keys like any other. */
+  initialized: boolean
+  bindings: ShortcutBindings
+  /** The accelerators to which the application menu answers. */
+  menu: string[]
+}
+
+export type ShortcutAction =
+  | { kind: 'focusTab'; index: number }
+  | { kind: 'newAgent' | 'nextTab' | 'prevTab' | 'closeTab' }
+  | { kind: 'menu'; accelerator: string }
+
+/** Gives the function that tells what a key press does, or nothing when it is the page's. */
+export function createShortcutMatcher(
+  { initialized, bindings, menu }: ShortcutRules,
+  platform: string,
+): (input: KeyInput) => ShortcutAction | undefined {
+  const configured = (['nextTab', 'prevTab', 'closeTab'] as const).map((kind) => ({
+    kind,
+    accelerators: parseAccelerators(bindings[kind], platform),
+  }))
+  const inMenu = menu.map((accelerator) => ({ accelerator, parsed: parseAccelerator(accelerator, platform) }))
+
+  function tabAction(input: KeyInput): ShortcutAction | undefined {
+    if (hasPrimaryModifier(input, platform) && !input.alt && !input.shift && !(input.control && input.meta)) {
+      if (/^\d$/.test(input.key)) return { kind: 'focusTab', index: Number(input.key) }
+      if (input.key === 'n') return { kind: 'newAgent' }
+    }
+    const match = configured.find(({ accelerators }) => matchesAnyAccelerator(input, accelerators))
+    return match && { kind: match.kind }
+  }
+
+  return (input) => {
+    if (input.type !== 'keyDown') return undefined
+    const action = initialized ? tabAction(input) : undefined
+    if (action) return action
+    const item = inMenu.find(({ parsed }) => matchesAccelerator(input, parsed))
+    return item && { kind: 'menu', accelerator: item.accelerator }
+  }
+}
+
+/** Whether a browser reloads the page for this key. */
+export function isReloadKey(input: KeyInput, platform: string): boolean {
+  return input.key === 'F5' || (hasPrimaryModifier(input, platform) && !input.alt && input.key.toLowerCase() === 'r')
+}
+
+export function parseAccelerators(accelerators: string[], platform: string): ParsedAccelerator[] {
+  return accelerators.map((accelerator) => parseAccelerator(accelerator, platform))
+}
+
+/** Words that name no modifier are ignored. */
+export function parseAccelerator(accelerator: string, platform: string): ParsedAccelerator {
+  const words = accelerator.toLowerCase().split('+')
+  const key = words.pop() ?? ''
+  const primary = platform === 'darwin' ? 'meta' : 'control'
+  const modifiers = new Set(words.map((word) => (MODIFIERS[word] === 'primary' ? primary : MODIFIERS[word])))
+  return {
+    key,
+    alt: modifiers.has('alt'),
+    control: modifiers.has('control'),
+    meta: modifiers.has('meta'),
+    shift: modifiers.has('shift'),
+  }
+}
+
+const MODIFIERS: Record<string, 'primary' | 'alt' | 'control' | 'meta' | 'shift'> = {
+  cmdorctrl: 'primary',
+  commandorcontrol: 'primary',
+  ctrl: 'control',
+  control: 'control',
+  cmd: 'meta',
+  meta: 'meta',
+  alt: 'alt',
+  option: 'alt',
+  shift: 'shift',
+}
+
+export function matchesAnyAccelerator(input: KeyInput, accelerators: ParsedAccelerator[]): boolean {
+  return accelerators.some((accelerator) => matchesAccelerator(input, accelerator))
+}
+
+export function matchesAccelerator(input: KeyInput, accelerator: ParsedAccelerator): boolean {
+  return (
+    input.type === 'keyDown' &&
+    input.alt === accelerator.alt &&
+    input.control === accelerator.control &&
+    input.meta === accelerator.meta &&
+    input.shift === accelerator.shift &&
+    input.key.toLowerCase() === accelerator.key
+  )
+}
+
+interface KeyboardEventLike {
+  type: string
+  key: string
+  altKey: boolean
+  ctrlKey: boolean
+  metaKey: boolean
+  shiftKey: boolean
+}
+
+export function toKeyInput({ type, key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEventLike): KeyInput {
+  return {
+    type: type === 'keydown' ? 'keyDown' : 'keyUp',
+    // Accelerators name the key, but with Shift the event names the brace that is printed above the bracket.
+    key: (shiftKey && UNSHIFTED[key]) || key,
+    alt: altKey,
+    control: ctrlKey,
+    meta: metaKey,
+    shift: shiftKey,
+  }
+}
+
+const UNSHIFTED: Record<string, string> = { '{': '[', '}': ']' }
+
+function hasPrimaryModifier({ control, meta }: KeyInput, platform: string): boolean {
+  return platform === 'darwin' ? meta : control
+}

@@ -1,0 +1,29 @@
+import type { WindowBridge } from '@shared/bridge/members'
+import { createShortcutMatcher, isReloadKey, toKeyInput } from '@shared/shortcuts'
+
+type KeyBridge = Pick<WindowBridge, 'platform' | 'shortcuts'>
+
+/**
+ * Takes the application's shortcuts before the page sees them. That has to be decided here and at once: the browser
+ * has its own use for the same keys, such as closing the window.
+ */
+export function takeShortcuts({ platform, shortcuts }: KeyBridge, page: Window): void {
+  let match: ReturnType<typeof createShortcutMatcher> = () => undefined
+  shortcuts.onRules((rules) => {
+    match = createShortcutMatcher(rules, platform)
+  })
+
+  const take = (event: KeyboardEvent) => {
+    const input = toKeyInput(event)
+    const action = match(input)
+    if (action) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      shortcuts.run(action)
+    } else if (isReloadKey(input, platform)) {
+      // The page still gets it: programs in a terminal use these keys.
+      event.preventDefault()
+    }
+  }
+  page.addEventListener('keydown', take, { capture: true })
+}

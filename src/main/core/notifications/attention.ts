@@ -1,0 +1,82 @@
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
+
+export interface AttentionRequest {
+  tabId: string
+  notificationType: 'permission_prompt' | 'structured_choice' | 'idle_prompt'
+  message: string
+  /** What the agent asks. */
+  questionText?: string
+}
+
+interface AttentionNeeds {
+  shell: DesktopShell
+  endpoint: WindowEndpoint
+  connection: DatabaseConnection
+  /** Which project each page shows. */
+  webContentsToWindowId: Map<number, string>
+  platform: string
+}
+
+const MAX_QUESTION_LENGTH = 200
+
+/** Tells the user about agents that wait, unless the project's window is the one in use. */
+export function createAttentionNotifications(needs: AttentionNeeds) {
+  const { shell, endpoint, connection, platform } = needs
+  let pendingAttentionCount = 0
+
+  function findTab(tabId: string) {
+    if (!connection.isOpen()) return undefined
+    const sql = 'SELECT name, repository_window_id AS projectId FROM repository_window_tab WHERE id = ?'
+    return connection.queryOne<{ name: string; projectId: string }>(sql, tabId)
+  }
+
+  function isEnabled(): boolean {
+    if (!connection.isOpen()) return true
+    const sql = 'SELECT desktop_notifications AS enabled FROM settings LIMIT 1'
+    return connection.queryOne<{ enabled: number }>(sql)?.enabled !== 0
+  }
+
+  function windowOf(projectId: string | undefined): ShellWindow | undefined {
+    return shell.windows().find(({ id }) => projectId && needs.webContentsToWindowId.get(id) === projectId)
+  }
+
+  function setBadge(text: string): void {
+    if (platform === 'darwin') shell.setBadge(text)
+  }
+
+  return {
+    /** Whether a notification was shown. */
+    notify(request: AttentionRequest): boolean {
+      if (request.notificationType === 'idle_prompt' || !shell.notificationsSupported() || !isEnabled()) return false
+      const tab = findTab(request.tabId)
+      const window = windowOf(tab?.projectId)
+      if (window && window === shell.focusedWindow()) return false
+
+      shell.showNotification({
+        ...attentionText(request, tab?.name || 'Agent'),
+        onClick() {
+          if (!window || window.destroyed) return
+          window.focus()
+          endpoint.push(window, 'onActivateTab', request.tabId)
+        },
+      })
+      setBadge(String(++pendingAttentionCount))
+      return true
+    },
+    /** The user has come back to the application. */
+    reset(): void {
+      pendingAttentionCount = 0
+      setBadge('')
+    },
+  }
+}
+
+export function attentionText(request: AttentionRequest, tabName: string): { title: string; body: string } {
+  if (request.notificationType === 'permission_prompt') {
+    return { title: 'Permission needed', body: `${tabName}: ${request.message}` }
+  }
+  const question = request.questionText?.slice(0, MAX_QUESTION_LENGTH) || 'Awaiting your response'
+  return { title: 'Agent has a question', body: `${tabName}: ${question}` }
+}

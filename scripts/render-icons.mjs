@@ -6,7 +6,9 @@ import { chromium } from 'playwright-core'
 import { findBrowser } from '../dist/main/find-browser.mjs'
 
 const icons = 'resources/icons'
-const pages = 'src/ui/app/public/icons'
+// The pages' code carries the small ones and loads the others.
+const built = 'src/ui/shell/icons'
+const loaded = 'src/ui/app/public/icons'
 const sizes = [16, 32, 64, 96, 128, 256, 512, 1024]
 
 const at = (path) => fileURLToPath(new URL(`../${path}`, import.meta.url))
@@ -18,7 +20,7 @@ const page = await browser.newPage()
 
 for (const size of sizes) {
   // The full drawing turns to mush at 16 pixels.
-  await draw(size === 16 ? 'icon-small.svg' : 'icon.svg', size, `${pages}/icon-${size}.png`)
+  await draw(size === 16 ? 'icon-small.svg' : 'icon.svg', size, `${size <= 128 ? built : loaded}/icon-${size}.png`)
 }
 await draw('icon.svg', 512, `${icons}/icon.png`)
 await draw('icon.svg', 256, `${icons}/icon-256.png`)

@@ -1,0 +1,7 @@
+import { setUp } from './setup.mjs'
+
+await setUp('packages', 'schema', 'main', 'pages')
+
+// In this very process, so that signals reach the test runner and its exit code is ours.
+process.argv.splice(2, 0, 'run')
+await import('../node_modules/vitest/vitest.mjs')

@@ -1,5 +1,5 @@
 export interface WorktreeFile {
-  /** As git prints it: quoted when it holds unusual letters, and "old -> new" for a rename. */
+  /** As git prints it: quoted when it holds unusual letters, and "old -> new" for a rename. `fileNames` reads it. */
   path: string
   /** Git's two letters, index first: " M", "A ", "??". */
   status: string
@@ -19,7 +19,42 @@ export interface WorktreeStatus {
   lastChecked: number
 }
 
-/** Changed lines by file path. */
+/** Changed lines by file name. */
 export type DiffStats = Record<string, { added: number; removed: number } | 'binary'>
 
 export type CloneProgress = { line: string; done: false } | { line: ''; done: true; success: boolean; error?: string }
+
+/** Whether two readings say the same; the time of reading does not count. */
+export function isSameWorktreeStatus(a: WorktreeStatus, b: WorktreeStatus): boolean {
+  return (
+    a.branch === b.branch &&
+    a.ahead === b.ahead &&
+    a.behind === b.behind &&
+    a.hasUpstream === b.hasUpstream &&
+    a.staged === b.staged &&
+    a.modified === b.modified &&
+    a.untracked === b.untracked &&
+    a.files.length === b.files.length &&
+    a.files.every(({ path, status }, index) => path === b.files[index]?.path && status === b.files[index]?.status)
+  )
+}
+
+const QUOTED = '"(?:\\\\.|[^"\\\\])*"'
+const RENAME = new RegExp(`^(${QUOTED}|[^\\s"]+) -> (${QUOTED}|[^\\s"]+)$`)
+
+/** The files that a `path` of git's names: one, or for a rename the old and the new one. */
+export function fileNames(path: string): string[] {
+  return (RENAME.exec(path)?.slice(1) ?? [path]).map(unquote)
+}
+
+const ESCAPES: Record<string, string> = { a: '\x07', b: '\b', f: '\f', n: '\n', r: '\r', t: '\t', v: '\v' }
+
+function unquote(name: string): string {
+  if (!/^".+"$/.test(name)) return name
+  // A letter outside ASCII stands there as its bytes in UTF-8, each as an octal number.
+  return name.slice(1, -1).replace(/(?:\\[0-7]{3})+|\\(.)/g, (escaped, letter?: string) => {
+    if (letter) return ESCAPES[letter] ?? letter
+    const bytes = escaped.slice(1).split('\\')
+    return new TextDecoder().decode(Uint8Array.from(bytes, (byte) => Number.parseInt(byte, 8)))
+  })
+}

@@ -43,3 +43,12 @@ export async function createRepository(
   await repository.commit('main', files)
   return repository
 }
+
+/** Pushes every branch to a new remote `origin`, and gives the remote's path. */
+export function addOrigin({ git }: TestRepository): string {
+  const origin = temporaryFolder()
+  git('init', '--quiet', '--bare', '--initial-branch=main', origin)
+  git('remote', 'add', 'origin', origin)
+  git('push', '--quiet', '--all', '--set-upstream', 'origin')
+  return origin
+}

@@ -1,0 +1,65 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { saveWork } from './unsaved-work'
+
+const savedIn = ({ git }: TestRepository) => git('for-each-ref', '--format=%(objectname)', 'refs/ivra/saved')
+
+it('saves uncommitted work so that it can be applied like a stash, also without an identity', async () => {
+  const repository = await createRepository({ 'changed.txt': 'old', 'deleted.txt': 'old', 'folder/a.txt': 'old' })
+  addOrigin(repository)
+  const { path, git } = repository
+  const write = (name: string, text: string) => writeFileSync(join(path, name), text)
+  write('changed.txt', 'staged')
+  git('add', 'changed.txt')
+  write('changed.txt', 'new')
+  rmSync(join(path, 'deleted.txt'))
+  rmSync(join(path, 'folder'), { recursive: true })
+  write('folder', 'a file now')
+  write('grün 1.txt', 'untracked')
+  mkdirSync(join(path, 'other repository'))
+  git('init', '--quiet', 'other repository')
+  const before = git('status', '--porcelain', '--no-renames')
+
+  git('config', '--unset', 'user.name')
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(temporaryFolder(), 'none'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await saveWork(path)
+  expect(git('status', '--porcelain', '--no-renames')).toBe(before)
+
+  git('reset', '--hard')
+  git('clean', '-fd')
+  const saved = savedIn(repository)
+  git('stash', 'apply', saved)
+  expect(readFileSync(join(path, 'changed.txt'), 'utf8')).toBe('new')
+  expect(readFileSync(join(path, 'folder'), 'utf8')).toBe('a file now')
+  expect(readFileSync(join(path, 'grün 1.txt'), 'utf8')).toBe('untracked')
+  expect(git('ls-files', '--deleted')).toContain('deleted.txt')
+  expect(git('show', `${saved}^2:changed.txt`)).toBe('staged')
+})
+
+it('saves the files of an unfinished merge', async () => {
+  const repository = await createRepository({ 'a.txt': 'base' })
+  await repository.commit('theirs', { 'a.txt': 'theirs' })
+  await repository.commit('main', { 'a.txt': 'ours' })
+  addOrigin(repository)
+  expect(() => repository.git('merge', 'theirs')).toThrow()
+
+  await saveWork(repository.path)
+  expect(repository.git('show', `${savedIn(repository)}:a.txt`)).toContain('<<<<<<<')
+})
+
+it('saves commits that only a sandbox has, and none that were pushed', async () => {
+  const repository = await createRepository()
+  addOrigin(repository)
+  await saveWork(repository.path)
+  expect(savedIn(repository)).toBe('')
+
+  await repository.commit('main', { 'a.txt': 'work' })
+  const commit = repository.git('rev-parse', 'HEAD')
+  repository.git('update-ref', 'refs/remotes/sandbox-a/main', commit)
+  await saveWork(repository.path)
+  expect(savedIn(repository)).toBe(commit)
+})

@@ -1,0 +1,76 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { assertBranchName } from './branch-name'
+import { findEpicBranch } from './find-epic-branch'
+import { syncUpstreamNative } from './sync-upstream'
+
+const EPIC = 'epic/ISSUE-7-login'
+
+/** A task branch of an epic, and a change that someone else has pushed to main since. */
+async function createTask(upstream: Record<string, string>): Promise<TestRepository & { origin: string }> {
+  const repository = await createRepository({ 'a.txt': 'base' })
+  repository.git('branch', EPIC)
+  repository.git('branch', 'task')
+  await repository.commit('main', upstream)
+  const origin = addOrigin(repository)
+  repository.git('reset', '--hard', 'HEAD~')
+  return { ...repository, origin }
+}
+
+it.each([
+  { upstream: { 'new.txt': 'theirs' }, epicBranch: undefined, status: 'merged', branch: 'task' },
+  { upstream: { 'a.txt': 'theirs' }, epicBranch: undefined, status: 'conflict', branch: 'task' },
+  { upstream: { 'new.txt': 'theirs' }, epicBranch: EPIC, status: 'merged', branch: 'task' },
+  { upstream: { 'a.txt': 'theirs' }, epicBranch: EPIC, status: 'conflict', branch: 'task' },
+])('syncing with $upstream through $epicBranch is $status', async ({ upstream, epicBranch, status, branch }) => {
+  const { path, git, commit, origin } = await createTask(upstream)
+  await commit('task', { 'a.txt': 'ours' })
+
+  const request = { cwd: path, epicBranch, taskBranch: 'task' }
+  expect(await syncUpstreamNative(request)).toMatchObject({ status })
+  expect(git('branch', '--show-current')).toBe(branch)
+  if (epicBranch) expect(git('-C', origin, 'rev-parse', epicBranch)).toBe(git('rev-parse', 'origin/main'))
+  if (status === 'conflict') expect(readFileSync(join(path, 'a.txt'), 'utf8')).toContain('<<<<<<<')
+  else expect(await syncUpstreamNative(request)).toMatchObject({ status: 'up_to_date' })
+})
+
+it('says on which branch a conflict between main and the epic left the agent', async () => {
+  const { path, git, commit } = await createTask({ 'a.txt': 'theirs' })
+  await commit(EPIC, { 'a.txt': 'ours' })
+  git('checkout', '--quiet', 'task')
+  const outcome = await syncUpstreamNative({ cwd: path, epicBranch: EPIC, taskBranch: 'task' })
+  expect(outcome.message).toContain(`You are currently on '${EPIC}', not your task branch 'task'`)
+  expect(git('branch', '--show-current')).toBe(EPIC)
+})
+
+it('is back on the task branch when the epic cannot be pushed', async () => {
+  const { path, git, origin } = await createTask({ 'new.txt': 'theirs' })
+  git('checkout', '--quiet', 'task')
+  writeFileSync(join(origin, 'hooks', 'pre-receive'), '#!/bin/sh\necho not today >&2\nexit 1', { mode: 0o755 })
+  await expect(syncUpstreamNative({ cwd: path, epicBranch: EPIC, taskBranch: 'task' })).rejects.toThrow('not today')
+  expect(git('branch', '--show-current')).toBe('task')
+})
+
+it.each(['+main', ':main', '--mirror', '-d', '@{-1}', 'a b', ''])('refuses "%s" as a branch name', async (name) => {
+  await expect(assertBranchName(name)).rejects.toThrow(`Not a branch name: "${name}"`)
+})
+
+it('accepts the names of real branches', async () => {
+  for (const name of ['main', EPIC, 'jane-doe/ivra-20260101-ab12cd', 'grün']) await assertBranchName(name)
+})
+
+it('finds the branch of an epic on the remote, else here, also when a worktree has it', async () => {
+  const repository = await createRepository()
+  repository.git('worktree', 'add', '--quiet', '-b', 'epic/7-42-login', join(temporaryFolder(), 'epic'))
+  expect(await findEpicBranch(42, repository.path)).toEqual({ branch: 'epic/7-42-login' })
+  expect(await findEpicBranch('4', repository.path)).toEqual({ branch: null })
+
+  addOrigin(repository)
+  repository.git('push', 'origin', 'main:epic/ISSUE-42-newer')
+  repository.git('branch', '--remotes', '--delete', 'origin/epic/7-42-login')
+  repository.git('push', 'origin', '--delete', 'epic/7-42-login')
+  expect(await findEpicBranch(42, repository.path)).toEqual({ branch: 'epic/ISSUE-42-newer' })
+})

@@ -13,7 +13,7 @@ import { decode, encode } from '@shared/bridge/wire'
 type Frame = string | Uint8Array<ArrayBuffer>
 
 /**
- * A desktop shell without a browser. Its windows close, hold back and take the focus as real ones do, and the real
+ * A desktop shell without a browser. Its windows load, take the focus, close and hold back as real ones do, and the real
  * window endpoint is connected to them; what a page sends and gets is up to the test.
  */
 export function createTestShell({ isPackaged = true, ...answers }: Partial<DesktopShell> = {}) {
@@ -28,6 +28,7 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
     readonly #listeners = new Map<string, Set<(...args: unknown[]) => void>>()
     destroyed = false
     crashed = false
+    loaded = false
     bounds: Rectangle
     url: string
 
@@ -35,12 +36,18 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
       this.bounds = { x, y, width, height }
       this.url = `http://localhost/${this.id}#${content.kind === 'app' ? content.route : ''}`
       windows.push(this)
+      setImmediate(() => {
+        if (this.destroyed) return
+        this.loaded = true
+        this.focus()
+        this.emit('loaded')
+      })
     }
     get visible() {
       return !this.destroyed
     }
     get usable() {
-      return !this.destroyed && !this.crashed
+      return this.loaded && !this.crashed && !this.destroyed
     }
     on<N extends keyof WindowNotices>(notice: N, listener: (...args: WindowNotices[N]) => void) {
       const own = listener as (...args: unknown[]) => void

@@ -1,0 +1,151 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
+import type { ShellWindow } from '@main/desktop/shell'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+
+/**
+ * What other subsystems keep running for a project's window. It is looked up when it is needed, so a part may be added
+ * later; a missing one has nothing running.
+ */
+export interface ProjectResources {
+  worktrees?: {
+    setWindowRepoPath(projectId: string, directory: string): void
+    deleteWindowRepoPath(projectId: string): void
+    registerSandboxConfig(directory: string, config: SandboxConfig): void
+    getOrCreateWatcher(
+      directory: string,
+      worktreePaths: string[],
+      hasRemotes: boolean,
+      sandboxConfig?: SandboxConfig,
+    ): unknown
+    releaseWatcher(directory: string): void
+  }
+  sandboxes?: {
+    acquireForWindow(projectId: string, project: ProjectRow): Promise<unknown>
+    /** Does nothing for a project without a sandbox. */
+    releaseForWindow(projectId: string): Promise<void>
+  }
+  terminals?: { disposeForPage(pageId: number): void }
+  agents?: {
+    /** The tabs of all projects that have a session. */
+    activeTabIds(): string[]
+    /** Without waiting for the agent to finish. */
+    endSession(tabId: string): void
+  }
+}
+
+export interface SandboxConfig {
+  sandboxName: string
+  clonePath: string
+  /** From a worktree's path on the host to its path in the sandbox. */
+  worktreeMap: Map<string, string>
+}
+
+export interface ProjectRow {
+  directory_path: string
+  runtime_target: number
+  sandbox_name: string | null
+  sandbox_data_directory: string | null
+  container_shutdown_behavior: number
+}
+
+interface Needs {
+  connection: DatabaseConnection
+  resources: ProjectResources
+  /** Whether any window shows the project. */
+  isOpen(projectId: string): boolean
+}
+
+/** Starts what the window of a project needs. All of it ends when the window has closed. */
+export function startProjectResources(window: ShellWindow, projectId: string, needs: Needs): void {
+  const { connection, resources } = needs
+  window.on('closed', () => {
+    // Also for a project that got its sandbox only after the window had opened.
+    void releaseSandbox(projectId, resources)
+    resources.terminals?.disposeForPage(window.id)
+    endSessions(projectId, needs)
+  })
+
+  if (!connection.isOpen()) {
+    logger.debug('git', 'watcher-init', `No DB connection — skipping watcher for window ${projectId}`)
+    return
+  }
+  const project = connection.queryOne<ProjectRow>(
+    `SELECT directory_path, runtime_target, sandbox_name, sandbox_data_directory, container_shutdown_behavior
+     FROM repositories WHERE id = ?`,
+    projectId,
+  )
+  if (!project) return
+  watchWorktrees(window, projectId, project, needs).catch((error) =>
+    logger.warn('git', 'watcher-init', `Failed to start git watcher for window ${projectId}: ${error.message}`),
+  )
+  void holdSandbox(window, projectId, project, needs)
+}
+
+async function watchWorktrees(window: ShellWindow, projectId: string, project: ProjectRow, { resources }: Needs) {
+  const { worktrees } = resources
+  if (!worktrees) return
+  const { directory_path: directory, sandbox_name: sandboxName } = project
+  worktrees.setWindowRepoPath(projectId, directory)
+  window.on('closed', () => worktrees.deleteWindowRepoPath(projectId))
+
+  const remotes = await hasRemotes(directory)
+  if (window.destroyed) {
+    logger.debug('git', 'watcher-init', `Window ${projectId}: window destroyed before watcher creation`)
+    return
+  }
+  const sandboxConfig =
+    project.runtime_target === RuntimeTarget.DOCKER_SANDBOX && sandboxName
+      ? { sandboxName, clonePath: directory, worktreeMap: new Map<string, string>() }
+      : undefined
+  if (sandboxConfig) worktrees.registerSandboxConfig(directory, sandboxConfig)
+  const facts = `hasRemotes=${remotes} sandbox=${sandboxConfig !== undefined}`
+  logger.debug('git', 'watcher-init', `Window ${projectId}: creating watcher with ${facts}`)
+  worktrees.getOrCreateWatcher(directory, [directory], remotes, sandboxConfig)
+  window.on('closed', () => worktrees.releaseWatcher(directory))
+}
+
+async function holdSandbox(window: ShellWindow, projectId: string, project: ProjectRow, { resources, isOpen }: Needs) {
+  const { sandbox_name: name, sandbox_data_directory: dataDirectory } = project
+  if (project.runtime_target !== RuntimeTarget.DOCKER_SANDBOX || !name || !dataDirectory) return
+  try {
+    await resources.sandboxes?.acquireForWindow(projectId, project)
+  } catch (error) {
+    logSandboxFailure(`Window ${projectId}: FAILED to acquire sandbox "${name}"`, error)
+  }
+  // While it was being acquired, the closing window had nothing to release yet.
+  if (window.destroyed && !isOpen(projectId)) await releaseSandbox(projectId, resources)
+}
+
+async function releaseSandbox(projectId: string, { sandboxes }: ProjectResources): Promise<void> {
+  try {
+    await sandboxes?.releaseForWindow(projectId)
+  } catch (error) {
+    logSandboxFailure(`Window ${projectId}: FAILED to release sandbox`, error)
+  }
+}
+
+function logSandboxFailure(message: string, error: unknown): void {
+  logger.error('sandbox', 'window-lifecycle', message, error)
+}
+
+function endSessions(projectId: string, { connection, resources: { agents } }: Needs): void {
+  const active = new Set(agents?.activeTabIds())
+  if (!agents || active.size === 0 || !connection.isOpen()) return
+  const sql = 'SELECT id FROM repository_window_tab WHERE repository_window_id = ?'
+  for (const { id } of connection.queryAll<{ id: string }>(sql, projectId)) {
+    if (active.has(id)) agents.endSession(id)
+  }
+}
+
+/** A folder that git cannot read counts as one without. */
+async function hasRemotes(directory: string): Promise<boolean> {
+  try {
+    const { stdout } = await promisify(execFile)('git', ['remote', '-v'], { cwd: directory })
+    return stdout.includes('(fetch)')
+  } catch {
+    return false
+  }
+}

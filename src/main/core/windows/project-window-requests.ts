@@ -1,0 +1,55 @@
+import { create } from '@bufbuild/protobuf'
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
+import { logger } from '@main/core/logging/logger'
+import type { DesktopShell } from '@main/desktop/shell'
+import {
+  CreateRepositoryRequestSchema,
+  RepositoryWindowService,
+  ResolveVcsUsernameRequestSchema,
+  ValidateGitDirectoryRequestSchema,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { ProjectWindows } from './project-windows'
+
+interface ProjectWindowRequestNeeds {
+  shell: DesktopShell
+  endpoint: WindowEndpoint
+  registry: ServiceRegistry
+  projectWindows: ProjectWindows
+  showStartupWindow(): void
+}
+
+/** Opens the windows of projects that pages ask for. */
+export function registerProjectWindowRequests(needs: ProjectWindowRequestNeeds): void {
+  const { shell, endpoint, registry, projectWindows } = needs
+
+  endpoint.handle('openRepositoryWindow', (_window, repositoryId, bounds) => {
+    projectWindows.open(repositoryId, bounds)
+  })
+  endpoint.handle('browseAndAddProject', async () => {
+    const directory = await shell.chooseDirectory(withDirectoryPickerDefaults({}))
+    if (!directory) return false
+    const projectId = await tryFastAddProject(registry, directory).catch((error) => {
+      logger.warn('repository', 'add', `${directory} could not be added at once: ${error.message}`)
+    })
+    if (projectId) projectWindows.open(projectId)
+    else needs.showStartupWindow()
+    return Boolean(projectId)
+  })
+}
+
+/** Adds a directory that leaves nothing to ask the user, and gives the project's id. */
+export async function tryFastAddProject(registry: ServiceRegistry, directoryPath: string): Promise<string | undefined> {
+  const projects = callsOf(registry, RepositoryWindowService)
+  const found = await projects.validateGitDirectory(create(ValidateGitDirectoryRequestSchema, { directoryPath }))
+  const { isGitRepository, isRepositoryRoot, isMainWorktree, hasInitialCommit } = found
+  if (!isGitRepository || !isRepositoryRoot || !isMainWorktree || !hasInitialCommit) return undefined
+
+  const { username: vcsUsername } = await projects.resolveVcsUsername(
+    create(ResolveVcsUsernameRequestSchema, { directoryPath }),
+  )
+  if (!vcsUsername) return undefined
+  const request = create(CreateRepositoryRequestSchema, { directoryPath, vcsUsername })
+  return (await projects.createRepository(request)).repository?.id
+}

@@ -31,7 +31,15 @@ const steps = {
   main: {
     says: 'Building the main process',
     product: 'dist/main',
-    inputs: ['package-lock.json', 'vite.main.config.ts', 'src/main', 'src/shared', 'migrations', 'resources'],
+    inputs: [
+      'package.json',
+      'package-lock.json',
+      'vite.main.config.ts',
+      'src/main',
+      'src/shared',
+      'migrations',
+      'resources',
+    ],
     make: () => build('vite.main.config.ts', 'dist/main', false),
   },
   pages: {
@@ -161,6 +169,8 @@ async function findBrowser() {
 }
 
 async function installBrowser() {
+  const chosen = process.env.IVRA_BROWSER
+  if (chosen) fail(`IVRA_BROWSER names "${chosen}", which is no program that can be run.`)
   if (process.getuid?.() !== 0 || spawnSync('apt-get', ['--version']).error) {
     fail(
       'Ivra shows its windows with Chromium, Chrome, Edge or Brave. Install one, or name its program in IVRA_BROWSER.',

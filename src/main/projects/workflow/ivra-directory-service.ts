@@ -1,0 +1,79 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { create } from '@bufbuild/protobuf'
+import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import {
+  CommitSetupChangesResponseSchema,
+  DetectDirectoryModeResponseSchema,
+  DirectoryMode,
+  GetEpicBuildPromptResponseSchema,
+  GetIvraCommandPromptResponseSchema,
+  IvraDirectoryService,
+  SyncIvraDirectoryResponseSchema,
+} from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { stockCommand } from './command-file'
+import { assembleCommandPrompt } from './command-prompt'
+import { commitSetupChanges } from './setup-commit'
+import { syncIvraDirectory } from './sync-directory'
+
+export interface SeededStatus {
+  id: string
+  name: string
+  state: 'OPEN' | 'CLOSED'
+}
+
+interface IvraDirectoryNeeds {
+  resourcesPath: string
+  connection: DatabaseConnection
+  /** Gives a project's local tracker the statuses, in the order of the board, that it lacks. */
+  seedLocalTracker?(repositoryWindowId: string, statuses: SeededStatus[]): void
+}
+
+export function registerIvraDirectoryService(registry: ServiceRegistry, needs: IvraDirectoryNeeds): void {
+  const { resourcesPath } = needs
+  registerService(registry, IvraDirectoryService, {
+    async syncIvraDirectory({ directoryPath, mergeRecommendedPermissions }) {
+      const result = await syncIvraDirectory({ directoryPath, resourcesPath, mergeRecommendedPermissions })
+      if (result.workflow) seedStatuses(needs, directoryPath, result.workflow)
+      return create(SyncIvraDirectoryResponseSchema, { ...result, directoryMode: detectMode(directoryPath) })
+    },
+    detectDirectoryMode: async ({ directoryPath }) =>
+      create(DetectDirectoryModeResponseSchema, { mode: detectMode(directoryPath) }),
+    getIvraCommandPrompt: async (request) =>
+      create(GetIvraCommandPromptResponseSchema, await assembleCommandPrompt({ ...needs, registry }, request)),
+    async getEpicBuildPrompt() {
+      const path = stockCommand(resourcesPath, 'build-epic.md')
+      const missing = `${join(resourcesPath, 'ivra', 'commands', 'build-epic.md')} not found`
+      return create(GetEpicBuildPromptResponseSchema, { content: path ? await readFile(path, 'utf8') : missing })
+    },
+    async commitSetupChanges({ directoryPath }) {
+      try {
+        const outcome = await commitSetupChanges(directoryPath)
+        return create(CommitSetupChangesResponseSchema, { success: true, ...outcome })
+      } catch (error) {
+        const message = (error instanceof Error && error.message) || 'Commit failed'
+        return create(CommitSetupChangesResponseSchema, { success: false, error: message })
+      }
+    },
+  })
+}
+
+function detectMode(directory: string): DirectoryMode {
+  const hasIvra = existsSync(join(directory, '.ivra'))
+  const hasHavrindel = existsSync(join(directory, '.havrindel'))
+  if (hasIvra) return hasHavrindel ? DirectoryMode.BOTH : DirectoryMode.IVRA_ONLY
+  return hasHavrindel ? DirectoryMode.HAVRINDEL_ONLY : DirectoryMode.NONE
+}
+
+/** Only for a project's own directory: its worktrees share the tracker. */
+function seedStatuses(needs: IvraDirectoryNeeds, directory: string, { tracker, statuses }: WorkflowSchema): void {
+  const { connection, seedLocalTracker } = needs
+  if (!seedLocalTracker || !connection.isOpen() || tracker?.provider !== 'local' || statuses.length === 0) return
+  const project = connection.queryOne<{ id: string }>('SELECT id FROM repositories WHERE directory_path = ?', directory)
+  if (!project) return
+  const seeded = statuses.map(({ id, name }) => ({ id, name, state: id === 'done' ? 'CLOSED' : 'OPEN' }) as const)
+  seedLocalTracker(project.id, seeded)
+}

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { writeFiles } from '../../../../test/builders/files'
+import { createRepository } from '../../../../test/builders/repository'
+import { commitSetupChanges } from './setup-commit'
+
+const SETUP = {
+  '.ivra/workflows.json': '{}',
+  '.claude/settings.json': '{}',
+  '.claude/settings.local.json': '{ "token": "secret" }',
+  '.mcp.json': '{}',
+}
+
+it('commits the setup and pushes it, without what else the user has staged', async () => {
+  const origin = await createRepository()
+  origin.git('checkout', '--quiet', '--detach')
+  const { path, git } = await createRepository()
+  git('remote', 'add', 'origin', origin.path)
+  git('push', '--quiet', '--force', 'origin', 'main')
+  writeFiles(path, { ...SETUP, 'half-done.ts': 'const' })
+  git('add', 'half-done.ts', '.claude/settings.local.json')
+
+  expect(await commitSetupChanges(path)).toEqual({ hasOrigin: true, pushed: true })
+
+  const committed = ['.claude/settings.json', '.ivra/workflows.json', '.mcp.json'].join('\n')
+  expect(origin.git('show', '--name-only', '--format=', 'main')).toBe(committed)
+  expect(git('diff', '--cached', '--name-only')).toBe('.claude/settings.local.json\nhalf-done.ts')
+  await expect(commitSetupChanges(path)).rejects.toThrow('The setup files have no changes to commit')
+})
+
+it.each([
+  { ignored: '.claude/settings.local.json', committed: ['.claude/settings.json', '.ivra/workflows.json', '.mcp.json'] },
+  { ignored: '.claude\n.mcp.json', committed: ['.ivra/workflows.json'] },
+])('commits $committed when the repository ignores $ignored', async ({ ignored, committed }) => {
+  const { path, git } = await createRepository({ '.gitignore': ignored })
+  writeFiles(path, SETUP)
+
+  expect(await commitSetupChanges(path)).toEqual({ hasOrigin: false, pushed: false })
+  expect(git('show', '--name-only', '--format=').split('\n')).toEqual(committed)
+})
+
+it('says why there is nothing to commit', async () => {
+  const { path } = await createRepository({ '.gitignore': '.ivra' })
+  await expect(commitSetupChanges(path)).rejects.toThrow('No setup files found to commit')
+  writeFiles(path, { '.ivra/workflows.json': '{}' })
+  await expect(commitSetupChanges(path)).rejects.toThrow('The repository ignores all setup files')
+})

@@ -1,0 +1,32 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
+import { resolveCommand, splitAtTemplates } from './command-file'
+import { resolveWorkflowConfig } from './load-workflow'
+import { type OpenTemplateHost, saveTemplateChanges } from './template-changes'
+
+interface WorkflowRequestNeeds {
+  resourcesPath: string
+  connection: DatabaseConnection
+  openTemplateHost?: OpenTemplateHost
+}
+
+/** Answers what pages ask about a project's workflow and its command prompts. */
+export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: WorkflowRequestNeeds): void {
+  const { resourcesPath, connection, openTemplateHost } = needs
+  endpoint.handle('workflows.getRoleStatuses', (_window, tabId, role) =>
+    tabId && role ? resolveRoleStatusDisplayNames(resolveWorkflowConfig(connection, tabId), role) : [],
+  )
+  endpoint.handle('ivraDirectory.getAssembledCommandSegments', (_window, commandName, directoryPath) => {
+    const ivra = join(directoryPath, '.ivra')
+    const command = resolveCommand(ivra, resourcesPath, commandName)
+    if (!command) return { commandName, segments: [] }
+    const prompt = readFileSync(command.resolvedPath, 'utf8')
+    return { commandName, segments: splitAtTemplates(prompt, ivra, resourcesPath) }
+  })
+  endpoint.handle('ivraDirectory.saveTemplateChanges', (_window, directoryPath, templates, repositoryWindowId) =>
+    saveTemplateChanges({ directoryPath, repositoryWindowId }, templates, openTemplateHost),
+  )
+}

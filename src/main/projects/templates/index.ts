@@ -1,0 +1,1 @@
+export { registerTemplateService } from './template-service'

@@ -1,0 +1,75 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ReadableStream } from 'node:stream/web'
+import { create } from '@bufbuild/protobuf'
+import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { publicHosts } from '@main/integrations'
+import {
+  ListTemplatesResponseSchema,
+  ScaffoldTemplateResponseSchema,
+  TemplateService,
+} from '@shared/schema/havrindel/v1/template_pb'
+import { unpackArchive } from './unpack-archive'
+
+interface Template {
+  id: string
+  name: string
+  description: string
+  source: { github?: { owner: string; repo: string; defaultBranch?: string } }
+  hasIssues: boolean
+  hasRunConfig: boolean
+}
+
+interface TemplateNeeds {
+  resourcesPath: string
+  fetch: typeof fetch
+}
+
+/** Offers the projects that a new one can start from. */
+export function registerTemplateService(registry: ServiceRegistry, needs: TemplateNeeds): void {
+  const readTemplates = async (): Promise<Template[]> =>
+    JSON.parse(await readFile(join(needs.resourcesPath, 'templates', 'registry.json'), 'utf8')).templates
+
+  registerService(registry, TemplateService, {
+    async listTemplates() {
+      const templates = (await readTemplates()).map(({ source: { github }, ...template }) => ({
+        ...template,
+        source: { source: github && { case: 'github' as const, value: github } },
+      }))
+      return create(ListTemplatesResponseSchema, { templates })
+    },
+    async scaffoldTemplate({ templateId, destinationPath }) {
+      const template = (await readTemplates()).find(({ id }) => id === templateId)
+      if (!template) throw new Error(`Template not found: ${templateId}`)
+      const archive = await download(template, needs.fetch)
+      await createProject(archive, destinationPath, templateId)
+      return create(ScaffoldTemplateResponseSchema, { directoryPath: destinationPath })
+    },
+  })
+}
+
+async function download({ id, source }: Template, fetchFn: typeof fetch): Promise<ReadableStream> {
+  if (!source.github) throw new Error(`Template "${id}" does not have a GitHub source`)
+  const { owner, repo, defaultBranch } = source.github
+  const path = `${owner}/${repo}/archive/refs/heads/${defaultBranch || 'main'}.tar.gz`
+  const response = await fetchFn(`${publicHosts().githubWeb}/${path}`)
+  if (!response.ok) {
+    throw new Error(`Failed to download template archive: ${response.status} ${response.statusText}`)
+  }
+  if (!response.body) throw new Error('Empty response body when downloading template archive')
+  return response.body as ReadableStream
+}
+
+async function createProject(archive: ReadableStream, directory: string, templateId: string): Promise<void> {
+  const created = await mkdir(directory, { recursive: true })
+  try {
+    await unpackArchive(archive, directory)
+    const ivra = join(directory, '.ivra')
+    await mkdir(ivra, { recursive: true })
+    await writeFile(join(ivra, 'template-metadata.json'), `${JSON.stringify({ templateId }, null, 2)}\n`)
+  } catch (error) {
+    // Half a project would be in the way of the next attempt.
+    if (created) await rm(created, { recursive: true, force: true })
+    throw error
+  }
+}

@@ -1,0 +1,25 @@
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import { extract } from 'tar'
+
+/**
+ * Unpacks a compressed archive into a folder, without the one folder that everything in it lies in. Nothing in it leads
+ * out of the folder afterwards.
+ */
+export async function unpackArchive(archive: ReadableStream, folder: string): Promise<void> {
+  const unpack = extract({
+    cwd: folder,
+    strip: 1,
+    // Otherwise it would leave out what it cannot write, and go on.
+    strict: true,
+    filter: (_path, entry) => !('linkpath' in entry && turnsBack(entry.linkpath ?? '')),
+  })
+  await pipeline(Readable.fromWeb(archive), unpack)
+}
+
+/** Where "name/.." leads is uncertain: "name" can be a link. `extract` refuses all other ways out. */
+function turnsBack(path: string): boolean {
+  const steps = path.split(/[\\/]/).filter((step) => step !== '' && step !== '.')
+  return steps.lastIndexOf('..') >= steps.filter((step) => step === '..').length
+}

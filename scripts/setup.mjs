@@ -130,7 +130,7 @@ async function installPackages() {
         error.output,
       )
     ) {
-      error.message = `SQLite has to be compiled on this machine, and that needs ${compilers()}.`
+      error.message = `SQLite has to be compiled on this machine, and that needs ${compilers()}`
     }
     throw error
   }
@@ -193,7 +193,7 @@ async function report(says, work) {
     process.stdout.write(`${((Date.now() - start) / 1000).toFixed(1)} s\n`)
   } catch (error) {
     process.stdout.write('failed\n')
-    fail([error.message, ...(error.output ?? '').trim().split('\n').slice(-20)].join('\n'))
+    fail([...(error.output ?? '').trim().split('\n').slice(-40), error.message].join('\n'))
   }
 }
 

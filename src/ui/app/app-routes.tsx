@@ -1,0 +1,50 @@
+import { TitleBar } from '@ui/shell/frame/title-bar'
+import { lazy, type ReactNode, useEffect } from 'react'
+import { Route, Routes, useNavigate } from 'react-router'
+import styles from './app-routes.module.css'
+import { routes } from './routes'
+
+const pages = routes.map(({ path, plain, load }) => ({
+  path,
+  plain,
+  Page: lazy(async () => ({ default: await load() })),
+}))
+
+/**
+ * Nothing here or above catches a page that is still loading, and that is meant: until its code is there, the window
+ * goes on showing what it showed, be it another page or the boot skeleton.
+ */
+export function AppRoutes() {
+  const navigate = useNavigate()
+  useEffect(() => WindowBridge.startup.onNavigate((route) => void navigate(route)), [navigate])
+
+  return (
+    <Routes>
+      {pages.map(({ path, plain, Page }) => (
+        <Route
+          key={path}
+          path={path}
+          element={
+            plain ? (
+              <PlainLayout>
+                <Page />
+              </PlainLayout>
+            ) : (
+              <Page />
+            )
+          }
+        />
+      ))}
+      <Route path="*" element={<PlainLayout />} />
+    </Routes>
+  )
+}
+
+function PlainLayout({ children }: { children?: ReactNode }) {
+  return (
+    <div className={styles.plain}>
+      <TitleBar />
+      <main>{children}</main>
+    </div>
+  )
+}

@@ -1,0 +1,18 @@
+import { useMantineColorScheme } from '@mantine/core'
+import { useGlobalSettingsStore } from '@ui/settings/global-settings-store'
+import { isColorScheme } from '@ui/shell/theme/color-scheme'
+import { useSettingsStore } from '@ui/workspace/settings-store'
+import { useEffect } from 'react'
+
+/** Draws the window in the colour scheme of the settings. */
+export function ColorSchemeSync() {
+  const { setColorScheme } = useMantineColorScheme()
+  const ofProjectWindow = useSettingsStore(({ global }) => global?.colorScheme)
+  const ofOtherWindows = useGlobalSettingsStore(({ global }) => global?.colorScheme)
+  const chosen = ofProjectWindow ?? ofOtherWindows
+
+  useEffect(() => {
+    if (isColorScheme(chosen)) setColorScheme(chosen)
+  }, [chosen, setColorScheme])
+  return null
+}

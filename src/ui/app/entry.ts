@@ -1,0 +1,13 @@
+import '@ui/bridge'
+
+// Apart from the bridge, which paints the progress of the start while all this loads.
+import('./application').catch((error: Error) => {
+  WindowBridge.emitLog({
+    level: 'error',
+    category: 'renderer',
+    subcategory: 'load',
+    message: `the page's code could not be loaded: ${error.message}`,
+  })
+  document.documentElement.classList.remove('ivra-boot-skeleton')
+  document.body.textContent = `This window could not be loaded. Close it and open it again. (${error.message})`
+})

@@ -1,0 +1,15 @@
+import type { ComponentType } from 'react'
+
+export interface PageRoute {
+  path: string
+  /** A page that draws no title bar of its own lies under a bare one, and scrolls. */
+  plain?: boolean
+  load: () => Promise<ComponentType>
+}
+
+/** The windows' pages. A page's code is loaded when a window first shows it. */
+export const routes: PageRoute[] = [
+  { path: '/startup', load: async () => (await import('@ui/shell/startup/startup-page')).StartupPage },
+  { path: '/legal', load: async () => (await import('@ui/shell/legal/legal-agreement-page')).LegalAgreementPage },
+  { path: '/legal/:doc', load: async () => (await import('@ui/shell/legal/legal-document-page')).LegalDocumentPage },
+]

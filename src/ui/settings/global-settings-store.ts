@@ -1,0 +1,8 @@
+import { createStore } from '@ui/shell'
+import { normalizeGlobalSettings } from './global-settings'
+import { type GlobalSettingsState, globalSettingsState } from './global-settings-state'
+
+/** The application's settings in the settings window. */
+export const useGlobalSettingsStore = createStore<GlobalSettingsState>((set, get) =>
+  globalSettingsState(normalizeGlobalSettings, set, get),
+)

@@ -1,0 +1,81 @@
+import { Button, Group, Modal, Text } from '@mantine/core'
+import { useEffect, useState } from 'react'
+import { finishBeforeClosing } from './before-closing'
+
+interface Question {
+  title: string
+  text: string
+  action: string
+  zIndex: number
+  onAsked: (ask: () => void) => () => void
+  confirm: () => void
+  cancel: () => void
+}
+
+const quit: Question = {
+  title: 'Quit Ivra?',
+  text: 'This will close all windows.',
+  action: 'Quit',
+  // Above everything, the question below included.
+  zIndex: 100_000,
+  onAsked: (ask) => WindowBridge.onQuitConfirm(ask),
+  confirm: () => WindowBridge.confirmQuit(),
+  cancel: () => WindowBridge.cancelQuit(),
+}
+
+const closeWindow: Question = {
+  title: 'Close window',
+  text: 'Are you sure you want to close this window?',
+  action: 'Close Window',
+  zIndex: 500,
+  onAsked: (ask) => WindowBridge.onCloseWindowConfirm(ask),
+  confirm: () => WindowBridge.confirmCloseWindow(),
+  cancel: () => WindowBridge.cancelCloseWindow(),
+}
+
+/** Answer the main process, which holds a quit or a close back until then. Every window needs them at all times. */
+export function ClosingModals() {
+  return (
+    <>
+      <ClosingModal question={closeWindow} />
+      <ClosingModal question={quit} />
+    </>
+  )
+}
+
+function ClosingModal({ question }: { question: Question }) {
+  const [opened, setOpened] = useState(false)
+  useEffect(() => question.onAsked(() => setOpened(true)), [question])
+
+  function cancel() {
+    setOpened(false)
+    question.cancel()
+  }
+
+  async function confirm() {
+    setOpened(false)
+    await finishBeforeClosing()
+    question.confirm()
+  }
+
+  return (
+    <Modal
+      opened={opened}
+      onClose={cancel}
+      title={question.title}
+      size="sm"
+      zIndex={question.zIndex}
+      withCloseButton={false}
+    >
+      <Text>{question.text}</Text>
+      <Group justify="flex-end" gap="sm" mt="lg">
+        <Button variant="default" onClick={cancel}>
+          Cancel
+        </Button>
+        <Button color="red" onClick={confirm} data-autofocus>
+          {question.action}
+        </Button>
+      </Group>
+    </Modal>
+  )
+}

@@ -1,0 +1,27 @@
+import { type BootState, initialBootState, reduceBootEvent } from '@shared/boot-stages'
+import type { BootSnapshot } from '@shared/startup'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+
+let folded = { events: 0, state: initialBootState }
+
+/** What the main process has reported of its start so far. */
+export function useBootProgress(): BootState {
+  return useSyncExternalStore(WindowBridge.startup.bootProgress.subscribe, () => {
+    const events = WindowBridge.startup.bootProgress.replay()
+    if (events.length !== folded.events) {
+      folded = { events: events.length, state: events.reduce(reduceBootEvent, initialBootState) }
+    }
+    return folded.state
+  })
+}
+
+/** Where the start has led: known once it is complete. */
+export function useBootSnapshot(): BootSnapshot | null {
+  const [snapshot, setSnapshot] = useState(() => WindowBridge.startup.getBootSnapshot())
+  useEffect(() => {
+    const update = () => setSnapshot(WindowBridge.startup.getBootSnapshot())
+    update() // One may have come since the first reading.
+    return WindowBridge.startup.onBootSnapshot(update)
+  }, [])
+  return snapshot
+}

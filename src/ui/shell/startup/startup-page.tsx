@@ -1,0 +1,87 @@
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useIvraCapabilitiesStore } from '../capability/capability-store'
+import { TitleBar } from '../frame/title-bar'
+import { AgreementGate } from '../legal/agreement-gate'
+import { AddProjectNotice } from './add-project-notice'
+import { useBootProgress, useBootSnapshot } from './boot-progress'
+import { CodingAgentSetupCard } from './coding-agent-setup-card'
+import { GitSetupCard } from './git-setup-card'
+import { LaunchSequence } from './launch-sequence'
+import { StartupCardShell } from './setup-card'
+import { type StartupView, startupLevel, startupView } from './startup-view'
+
+/** Leads the user from the start of the program to a project. */
+export function StartupPage() {
+  const { honoredCapabilityLevel: honoredLevel, loading, repoPath, init } = useIvraCapabilitiesStore()
+  const boot = useBootProgress()
+  const snapshot = useBootSnapshot()
+  const [addProject, setAddProject] = useState(false)
+  const state = {
+    honoredLevel,
+    loading: loading || repoPath === null,
+    snapshot,
+    isBootWindow: WindowBridge.startup.isBootWindow,
+    boot,
+    addProject,
+  }
+
+  useOnce(true, () => void init())
+  useOnce(honoredLevel > CapabilityLevel.NONE, () => WindowBridge.startup.menuReady())
+  useOnce(startupLevel(state) >= CapabilityLevel.REPOSITORY, async () => {
+    const repoId = snapshot?.primaryRepoId ?? (await WindowBridge.startup.getConfig()).primaryRepoId
+    if (repoId) WindowBridge.startup.complete({ repoId })
+    else setAddProject(true)
+  })
+  useElevatedWindow()
+
+  return (
+    <div className="startup-frame">
+      <TitleBar />
+      <div className="startup-body">
+        <main className="startup-pane">
+          <Content view={startupView(state)} />
+        </main>
+      </div>
+    </div>
+  )
+}
+
+function Content({ view }: { view: StartupView }) {
+  const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
+  switch (view.kind) {
+    case 'launch':
+      return <LaunchSequence steps={view.steps} error={view.error} />
+    case 'loading':
+      return <StartupCardShell />
+    case 'agreement':
+      return <AgreementGate onComplete={refreshCapabilityLevel} />
+    case 'coding-agent':
+      return <CodingAgentSetupCard />
+    case 'git':
+      return <GitSetupCard />
+    case 'add-project':
+      return <AddProjectNotice />
+    case 'nothing':
+      return null
+  }
+}
+
+/** Runs `action` once in the page's life, as soon as it is due. */
+function useOnce(due: boolean, action: () => void) {
+  const done = useRef(false)
+  useEffect(() => {
+    if (!due || done.current) return
+    done.current = true
+    action()
+  })
+}
+
+/** Draws the window around the panes in the panes' colour, as the boot skeleton does. */
+function useElevatedWindow() {
+  useLayoutEffect(() => {
+    const { style } = document.documentElement
+    style.setProperty('--ivra-window', 'var(--ivra-elevated)')
+    return () => void style.removeProperty('--ivra-window')
+  }, [])
+}

@@ -1,0 +1,1 @@
+export { type RepoSettings, useSettingsStore } from './settings-store'

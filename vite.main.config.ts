@@ -9,6 +9,7 @@ export default defineConfig({
   resolve: { alias: { '@shared': at('src/shared'), '@main': at('src/main') } },
   define: {
     'import.meta.env.IVRA_VERSION': JSON.stringify(manifest.version),
+    'import.meta.env.IVRA_PACKAGED': process.env.IVRA_PACKAGED === '1',
     'import.meta.env.IVRA_COMMIT': JSON.stringify(currentCommit()),
     // A release build names its number; every other build is a local one.
     'import.meta.env.IVRA_BUILD_NUMBER': JSON.stringify(process.env.IVRA_BUILD_NUMBER || 'local'),

@@ -74,10 +74,10 @@ export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
     log(
       `LIFECYCLE: window-all-closed fired — appInitialized=${initialized}, platform=${needs.platform}, isQuitting=${isQuitting()}`,
     )
-    if (!initialized) return logger.debug('lifecycle', 'windowAllClosed', 'Ignoring — app not yet initialized')
     const alive = shell.windows().filter((window) => window.visible).length
     if (alive > 0) return logger.debug('lifecycle', 'windowAllClosed', `Suppressed — ${alive} window(s) still alive`)
-    if (needs.platform !== 'darwin' || isQuitting()) shell.quit()
+    // macOS keeps an application without windows for its next use; one that has not come up has none.
+    if (!initialized || needs.platform !== 'darwin' || isQuitting()) shell.quit()
   })
 
   shell.onWillQuit(async () => {

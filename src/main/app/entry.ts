@@ -1,0 +1,36 @@
+import { GRANTED_PERMISSIONS, resolveCspPolicy } from '@main/core/windows/page-policy'
+import { createDesktopShell } from '@main/desktop'
+import { APP_NAME, isPackaged, pagesDir } from './build-values'
+import { resolveDataDir } from './data-dir'
+
+// The browser starts with the first lines; everything else is loaded meanwhile.
+const argv = process.argv.slice(2)
+try {
+  const dataDir = resolveDataDir(argv)
+  const devServerUrl = isPackaged ? undefined : process.env.IVRA_DEV_SERVER
+  const shell = await createDesktopShell({
+    dataDir,
+    appName: APP_NAME,
+    isPackaged,
+    pagesDir,
+    contentPolicy: resolveCspPolicy(devServerUrl !== undefined),
+    permissions: GRANTED_PERMISSIONS,
+    devServerUrl,
+    remoteDebuggingPort: remoteDebuggingPort(argv),
+    argv,
+  })
+  if (shell) {
+    const { runApplication } = await import('./main')
+    await runApplication(shell, dataDir)
+  } else {
+    console.log(`${APP_NAME} is already running with ${dataDir}; its window comes to the front.`)
+  }
+} catch (error) {
+  console.error(`${APP_NAME} cannot start: ${error instanceof Error ? error.message : error}`)
+  process.exit(1)
+}
+
+function remoteDebuggingPort(args: string[]): number | undefined {
+  const port = args.map((argument) => /^--remote-debugging-port=(\d+)$/.exec(argument)?.[1]).find(Boolean)
+  return port === undefined ? undefined : Number(port)
+}

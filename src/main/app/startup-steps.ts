@@ -1,0 +1,91 @@
+import { create } from '@bufbuild/protobuf'
+import { type McpBridgeHandle, startMcpBridge } from '@main/bridge'
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { resolveSocketPath } from '@main/core/environment/socket-path'
+import type { StartupStep, StepResult } from '@main/core/startup/pipeline'
+import {
+  DatabaseService,
+  InitializeRequestSchema,
+  RunMigrationsRequestSchema,
+} from '@shared/schema/havrindel/v1/database_pb'
+import {
+  CheckReadinessRequestSchema,
+  type ReadinessResult,
+  ReadinessService,
+} from '@shared/schema/havrindel/v1/readiness_pb'
+
+export interface StartupContext {
+  mcpBridge?: McpBridgeHandle
+  /** Missing when the check itself failed. */
+  readinessResult?: ReadinessResult
+}
+
+/**
+ * What has to succeed, in this order, before the first page gets answers. `environment` settles when child processes
+ * can be started.
+ */
+export function createStartupSteps(registry: ServiceRegistry, dataDir: string, environment: Promise<unknown>) {
+  const context: StartupContext = {}
+  const database = callsOf(registry, DatabaseService)
+
+  const steps: StartupStep[] = [
+    {
+      name: 'Initializing database...',
+      stageKey: 'database',
+      successMessage: 'Database ready',
+      execute: () =>
+        attempt(
+          () => database.initialize(create(InitializeRequestSchema)),
+          (error) => `Failed to initialize database: ${messageOf(error)}`,
+        ),
+    },
+    {
+      name: 'Running migrations...',
+      stageKey: 'migrations',
+      successMessage: 'Migrations complete',
+      execute: () =>
+        attempt(
+          () => database.runMigrations(create(RunMigrationsRequestSchema)),
+          (error) => `Migration failed: ${messageOf(error)}`,
+        ),
+    },
+    {
+      name: 'Starting MCP bridge...',
+      stageKey: 'services',
+      successMessage: 'MCP bridge ready',
+      execute: () =>
+        attempt(
+          async () => {
+            context.mcpBridge = await startMcpBridge(resolveSocketPath(dataDir))
+          },
+          (error) => `MCP bridge failed: ${(error instanceof Error && error.stack) || messageOf(error)}`,
+        ),
+    },
+    {
+      name: 'Checking your setup…',
+      stageKey: 'setup',
+      successMessage: 'Setup check complete',
+      execute: async () => {
+        await environment
+        const check = callsOf(registry, ReadinessService).checkReadiness(create(CheckReadinessRequestSchema))
+        context.readinessResult = await check.then(
+          ({ result }) => result,
+          () => undefined, // Logged by the registry; a missing answer never stops the start.
+        )
+        return { success: true }
+      },
+    },
+  ]
+  return { steps, context }
+}
+
+async function attempt(work: () => Promise<unknown>, describe: (error: unknown) => string): Promise<StepResult> {
+  try {
+    await work()
+    return { success: true }
+  } catch (error) {
+    return { success: false, error: describe(error) }
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,98 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { onTestFinished } from 'vitest'
+import { temporaryFolder } from './temporary-folder'
+
+const ENTRY = join(import.meta.dirname, '../../dist/main/entry.mjs')
+
+export interface Place {
+  dataDir: string
+  /** Credentials and git's identity lie here. */
+  home: string
+}
+
+export function createPlace(): Place {
+  const folder = temporaryFolder()
+  const place = { dataDir: join(folder, 'data'), home: join(folder, 'home') }
+  mkdirSync(place.home)
+  return place
+}
+
+/** What a user's machine has before Ivra can add projects: a coding agent and a git identity. */
+export function installAgentAndIdentity({ home }: Place): void {
+  mkdirSync(join(home, 'bin'))
+  writeFileSync(join(home, 'bin', 'claude'), '#!/bin/sh\n', { mode: 0o755 })
+  writeFileSync(join(home, '.gitconfig'), '[user]\n  name = Ada\n  email = ada@example.com\n')
+}
+
+/** Runs the built program in the real browser, and ends it with the test. */
+export async function startProgram({ dataDir, home }: Place) {
+  const portFile = join(dataDir, 'desktop', 'profile', 'DevToolsActivePort')
+  rmSync(portFile, { force: true })
+  const program = spawn(process.execPath, [ENTRY, '--data-dir', dataDir, '--remote-debugging-port=0'], {
+    // The login shell would put this machine's own programs in front.
+    env: {
+      ...process.env,
+      HOME: home,
+      SHELL: '/bin/false',
+      PATH: [join(home, 'bin'), process.env.PATH].join(delimiter),
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text))
+  const exited = once(program, 'exit').then(([code, signal]) => code ?? signal)
+  onTestFinished(async () => {
+    program.kill('SIGKILL')
+    await exited
+  })
+
+  let browser: Browser | undefined
+  async function connect(): Promise<Browser> {
+    for (;;) {
+      const port = existsSync(portFile) && /^(\d+)\n/.exec(readFileSync(portFile, 'utf8'))?.[1]
+      // The browser of a program that was killed before this one may still write its port, and ends then.
+      const connected = port && (await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined))
+      if (connected) return connected
+      await soon(program, () => output)
+    }
+  }
+  return {
+    program,
+    exited,
+    output: () => output,
+    startupLog: () => readFileSync(join(dataDir, 'logs', 'startup.log'), 'utf8'),
+    /** The window whose route begins so. */
+    async window(route: string): Promise<Page> {
+      for (;;) {
+        if (!browser?.isConnected()) browser = await connect()
+        const pages = browser.contexts().flatMap((context) => context.pages())
+        const page = pages.find((candidate) => new URL(candidate.url()).hash.startsWith(`#${route}`))
+        if (page) return page
+        await soon(program, () => output)
+      }
+    },
+  }
+}
+
+async function soon(program: ChildProcess, output: () => string): Promise<void> {
+  if (program.exitCode !== null || program.signalCode) throw new Error(`The program has ended:\n${output()}`)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+}
+
+/** The processes that were started with this text on their command line. */
+export function processesWith(text: string): string[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map((id) => {
+      try {
+        return readFileSync(`/proc/${id}/cmdline`, 'utf8')
+      } catch {
+        return ''
+      }
+    })
+    .filter((commandLine) => commandLine.includes(text))
+}

@@ -1,0 +1,80 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { expect, it } from 'vitest'
+import { createPlace, installAgentAndIdentity, processesWith, startProgram } from './builders/program'
+
+it('asks for the agreement at the first start only, and then for what the machine still lacks', async () => {
+  const place = createPlace()
+  const first = await startProgram(place)
+  const page = await first.window('/startup')
+  await page.getByText("I've read and agree to the").click()
+  await page.getByRole('button', { name: 'Accept & Continue' }).click()
+  await page.getByText('Install a coding agent', { exact: true }).waitFor()
+
+  first.program.kill('SIGINT')
+  expect(await first.exited).toBe(0)
+  expect(processesWith(place.dataDir)).toEqual([])
+
+  installAgentAndIdentity(place)
+  const second = await startProgram(place)
+  const again = await second.window('/startup')
+  await again
+    .getByText(/project/i)
+    .first()
+    .waitFor()
+  expect(await again.getByText('Accept & Continue').count()).toBe(0)
+})
+
+it('shows the failing stage and its reason, and changes nothing', async () => {
+  const place = createPlace()
+  mkdirSync(place.dataDir)
+  const path = join(place.dataDir, 'havrindel.db')
+  const database = new Database(path)
+  database.exec('CREATE TABLE repositories (mine TEXT)')
+
+  const { window, startupLog } = await startProgram(place)
+  const page = await window('/startup')
+  await page.getByText(/Migration failed: Migration 000002_create_repositories.sql failed/).waitFor()
+  expect(startupLog()).toContain('POST-LEGAL FAIL: pipeline returned error: Migration failed')
+  expect(database.pragma('table_info(repositories)')).toMatchObject([{ name: 'mine' }])
+})
+
+it('starts again after it was killed at any moment of a start', async () => {
+  const place = createPlace()
+  for (const moment of [150, 400, 650, 900, 1150]) {
+    const { program, exited } = await startProgram(place)
+    await new Promise((resolve) => setTimeout(resolve, moment))
+    program.kill('SIGKILL')
+    await exited
+  }
+
+  const { window } = await startProgram(place)
+  await (await window('/startup')).getByRole('button', { name: 'Accept & Continue' }).waitFor()
+})
+
+it('brings the running window to the front when it is started again, and ends', async () => {
+  const place = createPlace()
+  const first = await startProgram(place)
+  await first.window('/startup')
+  const second = await startProgram(place)
+  expect(await second.exited).toBe(0)
+  expect(second.output()).toContain('already running')
+  expect(first.program.exitCode).toBeNull()
+  expect(existsSync(join(place.dataDir, 'logs', 'startup-previous.log'))).toBe(false)
+})
+
+it('ends with its last window, also before the agreement is accepted', async () => {
+  const place = createPlace()
+  const { window, exited } = await startProgram(place)
+  const page = await window('/startup')
+  await page.getByRole('button', { name: 'Accept & Continue' }).waitFor()
+  await page.evaluate(() => window.WindowBridge.openLegalDocument('terms'))
+  const terms = await window('/legal/terms')
+  await terms.getByText('TERMS OF SERVICE').first().waitFor()
+
+  await Promise.all([page.waitForEvent('close'), page.evaluate(() => window.WindowBridge.windowControls.close())])
+  await terms.evaluate(() => window.WindowBridge.windowControls.close()).catch(() => {})
+  expect(await exited).toBe(0)
+  expect(processesWith(place.dataDir)).toEqual([])
+})

@@ -36,7 +36,7 @@ it('shows a prompt as its own text and the templates in it', () => {
 
 it("prefers a project's own prompt for a command, then one on trial", () => {
   const [resources, ivra] = [temporaryFolder(), temporaryFolder()]
-  const pathOf = (name: string) => resolveCommand(ivra, resources, name)?.resolvedPath
+  const pathOf = (name: string) => resolveCommand(ivra, resources, name)
   writeFiles(resources, { 'ivra/commands/work.md': '', 'ivra/globals.md': '' })
   expect(pathOf('work')).toBe(join(resources, 'ivra', 'commands', 'work.md'))
   writeFiles(resources, { 'ivra/beta_2/commands/work.md': '' })

@@ -3,24 +3,10 @@ import { join } from 'node:path'
 import type { CommandSegment } from '@shared/command-templates'
 import { fileInside, readFileInside } from './file-inside'
 
-export interface CommandFile {
-  commandName: string
-  resolvedPath: string
-  /** Whether it is the project's own. */
-  isCustom: boolean
-}
-
-/** The prompt file of a command, named without its ending ("human-review"). */
-export function resolveCommand(
-  ivraDirectory: string,
-  resourcesPath: string,
-  commandName: string,
-): CommandFile | undefined {
+/** The prompt file of a command, named without its ending ("human-review"). The project's own comes first. */
+export function resolveCommand(ivraDirectory: string, resourcesPath: string, commandName: string): string | undefined {
   const file = `${commandName}.md`
-  const own = fileInside(join(ivraDirectory, 'commands', 'custom'), file)
-  if (own) return { commandName, resolvedPath: own, isCustom: true }
-  const stock = stockCommand(resourcesPath, file)
-  return stock === undefined ? undefined : { commandName, resolvedPath: stock, isCustom: false }
+  return fileInside(join(ivraDirectory, 'commands', 'custom'), file) ?? stockCommand(resourcesPath, file)
 }
 
 /** Prompts on trial stand before the established ones. */

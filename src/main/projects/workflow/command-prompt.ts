@@ -40,14 +40,14 @@ export async function assembleCommandPrompt(
 
   const command = resolveCommand(ivra, resourcesPath, commandName)
   if (command) {
-    const text = expandReferences(readFileSync(command.resolvedPath, 'utf8'), resourcesPath)
+    const text = expandReferences(readFileSync(command, 'utf8'), resourcesPath)
     const pieces = splitAtTemplates(text, ivra, resourcesPath)
     segments.push(pieces.map(({ content }) => content).join(''))
   }
   const prompt = segments.join('\n\n')
   return {
     prompt: runtime === 'codex' ? forCodex(prompt) : prompt,
-    resolvedCommandPath: command ? relative(directoryPath, command.resolvedPath) : '',
+    resolvedCommandPath: command ? relative(directoryPath, command) : '',
   }
 }
 

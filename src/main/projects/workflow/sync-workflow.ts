@@ -1,8 +1,8 @@
 import { lstatSync, realpathSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { basename, join } from 'node:path'
 import { create, fromJson, toJson, toJsonString } from '@bufbuild/protobuf'
 import { logger } from '@main/core/logging/logger'
-import { git, hostOf, publicHosts } from '@main/integrations'
+import { hostOf, publicHosts } from '@main/integrations'
 import {
   type CustomWorkflowSchema,
   CustomWorkflowSchemaSchema,
@@ -11,6 +11,7 @@ import {
   type WorkflowSchema,
   WorkflowSchemaSchema,
 } from '@shared/schema/havrindel/v2/workflow_pb'
+import { currentBranch, listWorktrees } from '../git/worktrees'
 import { buildDefaultWorkflow } from './default-workflow'
 import { readFileInside } from './file-inside'
 import { writeJsonFile } from './json-file'
@@ -25,9 +26,7 @@ export async function initialWorkflow(directory: string): Promise<string> {
   const own = project === directory ? undefined : readFileInside(join(project, '.ivra'), WORKFLOW_FILE)
   if (own !== undefined) return own
 
-  const branch = await git(project, ['symbolic-ref', '--short', 'HEAD']).catch(() => undefined)
-  const workflow = buildDefaultWorkflow(basename(project), branch?.stdout.trim() || 'main')
-  return toJsonString(WorkflowSchemaSchema, workflow)
+  return toJsonString(WorkflowSchemaSchema, buildDefaultWorkflow(basename(project), await currentBranch(project)))
 }
 
 /**
@@ -110,8 +109,7 @@ function completeTracker(workflow: WorkflowSchema): boolean {
 
 /** The directory that a worktree was made from, or the given one. */
 async function projectOf(directory: string): Promise<string> {
-  const list = await git(directory, ['worktree', 'list', '--porcelain']).catch(() => undefined)
-  const paths = [...(list?.stdout ?? '').matchAll(/^worktree (.+)$/gm)].map(([, path = '']) => resolve(path))
-  const [project, ...worktrees] = paths
-  return project && worktrees.includes(realpathSync.native(directory)) ? project : directory
+  const [project, ...worktrees] = await listWorktrees(directory).catch(() => [])
+  const path = realpathSync.native(directory)
+  return project && worktrees.some((worktree) => worktree.path === path) ? project.path : directory
 }

@@ -81,6 +81,7 @@ it.each([
 ])('changes nothing when $reason', async ({ obstruct, error }) => {
   const { path, git, state, save } = await createBusyProject()
   obstruct(path, git)
+  writeFiles(path, { [PLAN]: 'Edited by hand' })
   const before = state()
 
   expect(await save()).toEqual({ success: false, error: expect.stringMatching(error) })
@@ -93,7 +94,7 @@ it('proposes templates through the host of a project that has an origin', async 
   const project = { directoryPath: path, repositoryWindowId: 'p' }
   expect(await saveTemplateChanges(project, templates)).toEqual({
     success: false,
-    error: expect.stringContaining('cannot open pull requests yet'),
+    error: expect.stringContaining('where Ivra cannot open pull requests yet'),
   })
 
   const calls: unknown[][] = []

@@ -45,7 +45,7 @@ export async function saveTemplateChanges(
       return { success: true }
     }
     if (!openTemplateHost) {
-      return { success: false, error: 'Ivra cannot open pull requests yet, which this project needs for its templates' }
+      return { success: false, error: 'This project has an origin, where Ivra cannot open pull requests yet' }
     }
     const host = await openTemplateHost(origin.stdout.trim(), project)
     if (!host) return { success: false, error: 'Could not parse git remote URL' }
@@ -76,36 +76,36 @@ async function commitLocally(directory: string, branch: string, defaultBranch: s
   const head = await git(directory, ['symbolic-ref', '--short', 'HEAD']).catch(() =>
     git(directory, ['rev-parse', 'HEAD']),
   )
-  await git(directory, ['checkout', '--quiet', '-b', branch, `refs/heads/${defaultBranch}`])
-  try {
-    await commitFiles(directory, files)
-    // Moves the default branch forward without checking it out, and refuses while another worktree works on it.
-    await git(directory, ['fetch', '--quiet', '.', `refs/heads/${branch}:refs/heads/${defaultBranch}`])
-  } finally {
-    await git(directory, ['checkout', '--quiet', head.stdout.trim()])
-    await git(directory, ['branch', '--quiet', '-D', branch])
-  }
-}
-
-async function commitFiles(directory: string, files: File[]): Promise<void> {
+  const target = `refs/heads/${defaultBranch}`
+  await git(directory, ['checkout', '--quiet', '-b', branch, target])
   const paths = files.map(({ path }) => path)
-  const before = paths.map((path) =>
-    existsSync(join(directory, path)) ? readFileSync(join(directory, path)) : undefined,
-  )
+  const restoreFiles = keepFiles(paths.map((path) => join(directory, path)))
   try {
     mkdirSync(join(directory, FOLDER), { recursive: true })
     for (const { path, content } of files) replaceFile(join(directory, path), content)
     await git(directory, ['add', '--', ...paths])
     const staged = await git(directory, ['diff', '--cached', '--quiet', '--', ...paths], { allow: [0, 1] })
     if (staged.code === 1) await git(directory, ['commit', '--quiet', '-m', MESSAGE, '--', ...paths])
+    // Moves the default branch forward without checking it out, and refuses while another worktree works on it.
+    await git(directory, ['fetch', '--quiet', '.', `refs/heads/${branch}:${target}`])
   } catch (error) {
-    // What is left of a refused commit would keep the former branch from being checked out.
+    await git(directory, ['reset', '--quiet', '--soft', target])
     await git(directory, ['reset', '--quiet', '--', ...paths])
-    for (const [index, content] of before.entries()) {
-      const path = join(directory, paths[index] ?? '')
+    restoreFiles()
+    throw error
+  } finally {
+    await git(directory, ['checkout', '--quiet', head.stdout.trim()])
+    await git(directory, ['branch', '--quiet', '-D', branch])
+  }
+}
+
+/** Remembers files, and gives the function that brings them back as they were. */
+function keepFiles(paths: string[]): () => void {
+  const kept = paths.map((path) => ({ path, content: existsSync(path) ? readFileSync(path) : undefined }))
+  return () => {
+    for (const { path, content } of kept) {
       if (content) replaceFile(path, content)
       else rmSync(path, { force: true })
     }
-    throw error
   }
 }

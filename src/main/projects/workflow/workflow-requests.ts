@@ -23,7 +23,7 @@ export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: Workfl
     const ivra = join(directoryPath, '.ivra')
     const command = resolveCommand(ivra, resourcesPath, commandName)
     if (!command) return { commandName, segments: [] }
-    const prompt = readFileSync(command.resolvedPath, 'utf8')
+    const prompt = readFileSync(command, 'utf8')
     return { commandName, segments: splitAtTemplates(prompt, ivra, resourcesPath) }
   })
   endpoint.handle('ivraDirectory.saveTemplateChanges', (_window, directoryPath, templates, repositoryWindowId) =>

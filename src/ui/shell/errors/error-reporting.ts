@@ -34,6 +34,8 @@ export function onGlobalError(show: (message: string) => void): () => void {
 /** Reports and shows every error that nobody catches. */
 export function watchUncaughtErrors(): void {
   window.addEventListener('error', ({ error, message }) => {
+    // The browser's notice that it will measure again in the next frame.
+    if (!error && message.startsWith('ResizeObserver loop')) return
     raise(error?.message || message || 'Unknown error', error?.stack ?? '', 'window.onerror')
   })
   window.addEventListener('unhandledrejection', ({ reason }) => {

@@ -7,21 +7,21 @@ import styles from './errors.module.css'
 /** An error that keeps coming back must not keep the user from working. */
 export const GLOBAL_ERROR_REOPEN_GUARD_MS = 1000
 
-export function GlobalErrorModal() {
+export function GlobalErrorModal({ now = Date.now }: { now?: () => number }) {
   const [message, setMessage] = useState<string | null>(null)
   const dismissedAt = useRef(0)
 
   useEffect(
     () =>
       onGlobalError((latest) => {
-        if (Date.now() - dismissedAt.current < GLOBAL_ERROR_REOPEN_GUARD_MS) return
+        if (now() - dismissedAt.current < GLOBAL_ERROR_REOPEN_GUARD_MS) return
         setMessage((shown) => shown ?? latest)
       }),
-    [],
+    [now],
   )
 
   function dismiss() {
-    dismissedAt.current = Date.now()
+    dismissedAt.current = now()
     setMessage(null)
   }
 

@@ -1,0 +1,65 @@
+// @vitest-environment happy-dom
+import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
+import { act, screen } from '@testing-library/react'
+import { mainProcess } from '@ui/testing/main-process'
+import { renderPage } from '@ui/testing/render-page'
+import { beforeEach, expect, it } from 'vitest'
+import { useIvraCapabilitiesStore } from '../capability/capability-store'
+import { StartupPage } from './startup-page'
+
+let capabilities = {}
+mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => capabilities)
+
+const initial = useIvraCapabilitiesStore.getState()
+beforeEach(() => {
+  useIvraCapabilitiesStore.setState(initial)
+  mainProcess.answer('startup.getConfig', () => ({ primaryRepoId: null }))
+  mainProcess.sent.length = 0
+})
+
+const sent = (member: string) => mainProcess.sent.filter(([name]) => name === member)
+const changeLevel = (answer: object) =>
+  act(async () => {
+    capabilities = answer
+    mainProcess.push('onCapabilityLevelChanged')
+  })
+
+it('enables the menu once, when the agreement is accepted', async () => {
+  capabilities = { level: CapabilityLevel.NONE }
+  await act(async () => renderPage(<StartupPage />))
+  expect(sent('startup.menuReady')).toHaveLength(0)
+
+  await changeLevel({ level: CapabilityLevel.LEGAL_AGREEMENT })
+  await changeLevel({ level: CapabilityLevel.CODE_AGENT })
+  expect(sent('startup.menuReady')).toHaveLength(1)
+})
+
+it('offers to add a project when there is none to open', async () => {
+  capabilities = { level: CapabilityLevel.REPOSITORY }
+  renderPage(<StartupPage />)
+  await screen.findByText(/can't add projects yet/)
+  expect(sent('startup.complete')).toHaveLength(0)
+})
+
+it('names only the Git setting that is missing', async () => {
+  capabilities = { level: CapabilityLevel.CODE_AGENT, gitInstalled: true, gitHasUserName: true }
+  await act(async () => renderPage(<StartupPage />))
+  expect(screen.getByText(/Run this in your terminal/)).toBeTruthy()
+  expect(screen.getAllByText(/git config --global/).map((row) => row.textContent)).toEqual([
+    'git config --global user.email "you@example.com"',
+  ])
+})
+
+// Last, because the page's bridge keeps the snapshot.
+it('opens the project of the start once, without asking for it again', async () => {
+  capabilities = { level: CapabilityLevel.REPOSITORY }
+  mainProcess.answer('startup.getBootSnapshot', () => ({
+    capabilityLevel: CapabilityLevel.REPOSITORY,
+    primaryRepoId: 'p1',
+  }))
+  await act(async () => renderPage(<StartupPage />))
+  await changeLevel({ level: CapabilityLevel.TEAM })
+
+  expect(sent('startup.complete')).toEqual([['startup.complete', { repoId: 'p1' }]])
+  expect(sent('startup.getConfig')).toHaveLength(0)
+})

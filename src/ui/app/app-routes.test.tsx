@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { act, screen } from '@testing-library/react'
-import { mainProcess } from '@ui/testing/main-process'
-import { renderPage } from '@ui/testing/render-page'
 import { HashRouter } from 'react-router'
 import { expect, it } from 'vitest'
+import { mainProcess } from '../../../test/builders/page-main-process'
+import { renderPage } from '../../../test/builders/render-page'
 import { AppRoutes } from './app-routes'
 
 it('shows a bare title bar for an unknown route, and the page of a route that is pushed', async () => {

@@ -2,8 +2,8 @@
 import { create, toBinary } from '@bufbuild/protobuf'
 import { RepositorySchema, RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { SettingsSchema, SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
-import { mainProcess } from '@ui/testing/main-process'
 import { expect, it } from 'vitest'
+import { mainProcess } from '../../../test/builders/page-main-process'
 import { useSettingsStore as store } from './settings-store'
 
 const settings = store.getState()

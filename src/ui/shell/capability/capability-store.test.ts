@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
-import { mainProcess } from '@ui/testing/main-process'
 import { expect, it, vi } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
 import { useIvraCapabilitiesStore as store } from './capability-store'
 
 const { getCapabilityLevel } = CapabilityService.method

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, screen } from '@testing-library/react'
-import { mainProcess } from '@ui/testing/main-process'
-import { renderPage } from '@ui/testing/render-page'
 import { expect, it } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
 import { beforeClosing } from './before-closing'
 import { ClosingModals } from './closing-modals'
 

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { ErrorService } from '@shared/schema/havrindel/v1/error_pb'
 import { act, fireEvent, screen } from '@testing-library/react'
-import { mainProcess } from '@ui/testing/main-process'
-import { renderPage } from '@ui/testing/render-page'
 import { expect, it } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
 import { showGlobalError, watchUncaughtErrors } from './error-reporting'
 import { GlobalErrorModal } from './global-error-modal'
 

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { fireEvent, screen, waitFor } from '@testing-library/react'
-import { mainProcess } from '@ui/testing/main-process'
-import { renderPage } from '@ui/testing/render-page'
 import { expect, it, vi } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
 import { AgreementGate } from './agreement-gate'
 
 const { getLegalDocuments, acceptLegalAgreement } = LegalService.method

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
 import { act, screen } from '@testing-library/react'
-import { mainProcess } from '@ui/testing/main-process'
-import { renderPage } from '@ui/testing/render-page'
 import { beforeEach, expect, it } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
 import { useIvraCapabilitiesStore } from '../capability/capability-store'
 import { StartupPage } from './startup-page'
 

@@ -45,7 +45,7 @@ export const mainProcess = {
   },
 }
 
-globalThis.WindowBridge = createWindowBridge({
+const WindowBridge = createWindowBridge({
   start: { colorScheme: 'auto', bootSkeleton: false, platform: 'linux', defaultShell: '/bin/sh', systemFrame: true },
   page: document,
   askNow: (member) => answers.get(member)?.() ?? null,
@@ -68,3 +68,4 @@ globalThis.WindowBridge = createWindowBridge({
     },
   },
 })
+Object.assign(globalThis, { WindowBridge })

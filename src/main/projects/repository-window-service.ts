@@ -1,18 +1,35 @@
-import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { createListRepositories } from './list-repositories'
+import type { LogSink } from '@main/core/logging/logger'
+import { registerRepositoryCalls } from './repositories/repository-calls'
+import type { ReconcileSandbox } from './repositories/update-repository'
+import { endAllTabs, endTabsOfProject } from './tabs/end-tabs'
+import { registerSessionCalls } from './tabs/session-calls'
+import { registerSubtabCalls } from './tabs/subtab-calls'
+import { registerTabCalls } from './tabs/tab-calls'
+import type { TabResources } from './tabs/tab-resources'
 
 interface RepositoryWindowNeeds {
   connection: DatabaseConnection
+  /** Shows what the agents say about their work. */
+  logBuffer?: LogSink
+  resources?: TabResources
+  reconcileSandbox?: ReconcileSandbox
 }
 
-/** The calls about projects, their tabs and terminals; each file adds its own. */
-export function registerRepositoryWindowService(
-  registry: ServiceRegistry,
-  { connection }: RepositoryWindowNeeds,
-): void {
-  registerService(registry, RepositoryWindowService, {
-    listRepositories: createListRepositories(connection),
-  })
+/** Answers the calls about projects, their tabs and terminals. What it returns ends the work on tabs. */
+export function registerRepositoryWindowService(registry: ServiceRegistry, needs: RepositoryWindowNeeds) {
+  const { connection, resources = {} } = needs
+  const tabNeeds = { ...needs, resources, launchedTabs: new Set<string>() }
+  registerRepositoryCalls(registry, needs)
+  registerTabCalls(registry, tabNeeds)
+  registerSessionCalls(registry, tabNeeds)
+  registerSubtabCalls(registry, tabNeeds)
+
+  return {
+    /** For an application that is about to quit. */
+    endAll: () => endAllTabs(connection, resources),
+    /** For a project whose window is about to close. */
+    endOfProject: (projectId: string, pageId: number) => endTabsOfProject(tabNeeds, projectId, pageId),
+  }
 }

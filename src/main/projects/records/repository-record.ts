@@ -1,8 +1,9 @@
-import { access } from 'node:fs/promises'
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
+import type { DatabaseConnection } from '@main/core/database/connection'
 import { type Repository, RepositorySchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { isGitRepository } from './git-probe'
+import { exists } from './path-access'
 
 /** A row of `repositories`: a project and its window. */
 export interface RepositoryRow {
@@ -31,6 +32,10 @@ export interface RepositoryRow {
   sandbox_data_directory: string | null
   open_terminals_in_sandbox: number
   run_code_in_sandbox: number
+}
+
+export function loadRepository(connection: DatabaseConnection, id: string): RepositoryRow | undefined {
+  return connection.queryOne<RepositoryRow>('SELECT * FROM repositories WHERE id = ?', id)
 }
 
 /** What the disk says about the project is looked up each time. */
@@ -81,13 +86,6 @@ async function inspectDirectory(directory: string) {
     hasIvraDirectory,
     isReadyToWork: isRepository && hasWorkflows,
   }
-}
-
-function exists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  )
 }
 
 /** The database writes its own times in UTC, but does not say so. */

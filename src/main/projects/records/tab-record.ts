@@ -19,6 +19,7 @@ export interface TabRow {
   sort_order: number
   type: string
   worktree_path: string | null
+  repository_window_tab_role_id: string | null
   role: string | null
   base_branch: string | null
   shell_type: string

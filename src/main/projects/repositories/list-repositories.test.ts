@@ -8,10 +8,10 @@ import {
   RepositoryWindowService,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { expect, it } from 'vitest'
-import { openTestDatabase } from '../../../test/builders/database'
-import { createRepository } from '../../../test/builders/repository'
-import { temporaryFolder } from '../../../test/builders/temporary-folder'
-import { registerRepositoryWindowService } from './repository-window-service'
+import { openTestDatabase } from '../../../../test/builders/database'
+import { createRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { registerRepositoryWindowService } from '../repository-window-service'
 
 async function listRepositories(connection: DatabaseConnection) {
   const registry = new ServiceRegistry()

@@ -1,0 +1,47 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { create } from '@bufbuild/protobuf'
+import { readRemoteUrls } from '@main/integrations'
+import {
+  type ValidateGitDirectoryResponse,
+  ValidateGitDirectoryResponseSchema,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
+import { exists } from '../records/path-access'
+import { inspectRepository } from './inspect-repository'
+import { readGitUserName } from './vcs-username'
+
+/** Tells the add-project screens what a directory is. What cannot be read counts as missing. */
+export async function validateDirectory(directory: string): Promise<ValidateGitDirectoryResponse> {
+  if (!(await exists(directory))) return create(ValidateGitDirectoryResponseSchema)
+  const [entries, detectedProvider, repository] = await Promise.all([
+    readdir(directory).catch(() => undefined),
+    detectProvider(directory),
+    inspectRepository(directory).catch(() => undefined),
+  ])
+  const [gitUserName, remoteUrls] = repository
+    ? await Promise.all([readGitUserName(directory), readRemoteUrls(directory)])
+    : []
+  return create(ValidateGitDirectoryResponseSchema, {
+    directoryExists: true,
+    isDirectoryEmpty: entries?.length === 0,
+    isGitRepository: repository !== undefined,
+    gitUserName,
+    isRepositoryRoot: repository?.isRoot,
+    isMainWorktree: repository?.isMainWorktree,
+    hasInitialCommit: repository?.hasCommit,
+    detectedProvider,
+    remoteUrls,
+  })
+}
+
+const PROVIDERS = ['jira', 'github', 'linear', 'local']
+
+async function detectProvider(directory: string): Promise<string> {
+  try {
+    const workflow = JSON.parse(await readFile(join(directory, '.ivra', 'workflows.json'), 'utf8'))
+    const { provider } = workflow.tracker
+    return PROVIDERS.includes(provider) ? provider : ''
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,55 @@
+import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
+import { uuidv7 } from '@main/core/uuid'
+import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { loadRepository } from '../records/repository-record'
+import { loadTabWithRole, type TabRow } from '../records/tab-record'
+import { ADMIN_ROLE_ID, findRoleId } from '../records/tab-roles'
+import { freeTabName } from './names'
+import { nextPlace } from './order'
+import type { TabWorktrees } from './tab-worktrees'
+import type { WorktreePlace } from './worktree-place'
+
+export interface NewTab {
+  repositoryWindowId: string
+  name: string
+  role: string
+  sortOrder?: number
+  shellType?: ShellType
+}
+
+/** Every tab has a worktree and a branch of its own; only the one that edits the permissions works in the project. */
+export async function createTab(
+  connection: DatabaseConnection,
+  worktrees: TabWorktrees,
+  { repositoryWindowId, name, role, sortOrder, shellType = ShellType.UNSPECIFIED }: NewTab,
+): Promise<TabRow | undefined> {
+  if (!role) throw new Error('Role is required when creating a tab')
+  const roleId = findRoleId(connection, role)
+  const project = loadRepository(connection, repositoryWindowId)
+  if (!project) throw new Error(`Repository not found: ${repositoryWindowId}`)
+
+  const id = uuidv7()
+  const insert = (place?: WorktreePlace) =>
+    void connection.run(
+      `INSERT INTO repository_window_tab (id, repository_window_id, name, sort_order, type, shell_type, worktree_path,
+         repository_window_tab_role_id, base_branch, trusted)
+       VALUES (?, ?, ?, ?, 'WORKTREE', ?, ?, ?, ?, ?)`,
+      id,
+      project.id,
+      freeTabName(name, namesOf(connection, project.id)),
+      sortOrder ?? nextPlace(connection, 'repository_window_tab', project.id, roleId),
+      ShellType[shellType] ?? 'UNSPECIFIED',
+      place?.path ?? null,
+      roleId,
+      place?.branch ?? '',
+      Number(roleId === ADMIN_ROLE_ID),
+    )
+  if (name.toLowerCase() === 'permissions') inTransaction(connection, insert)
+  else await worktrees.add(project, insert)
+  return loadTabWithRole(connection, id)
+}
+
+function namesOf(connection: DatabaseConnection, projectId: string): string[] {
+  const sql = 'SELECT name FROM repository_window_tab WHERE repository_window_id = ?'
+  return connection.queryAll<{ name: string }>(sql, projectId).map(({ name }) => name)
+}

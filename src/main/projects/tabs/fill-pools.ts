@@ -1,0 +1,56 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
+import { pickAgentNames } from '@shared/tab-names'
+import { loadRepository } from '../records/repository-record'
+import { REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
+import { createTab } from './create-tab'
+import type { TabWorktrees } from './tab-worktrees'
+
+const POOLS = [
+  { role: 'worker', roleId: WORKER_ROLE_ID, size: 2 },
+  { role: 'reviewer', roleId: REVIEWER_ROLE_ID, size: 1 },
+] as const
+
+/**
+ * Gives a project the worker and reviewer tabs that it lacks. For one project it runs one at a time: views ask for the
+ * tabs at the same moment, and each would add its own.
+ */
+export function createPoolFiller(connection: DatabaseConnection, worktrees: TabWorktrees) {
+  const last = new Map<string, Promise<void>>()
+
+  return (projectId: string): Promise<void> => {
+    const run = (last.get(projectId) ?? Promise.resolve()).then(() => fillPools(connection, worktrees, projectId))
+    const settled = run
+      .catch(() => {})
+      .then(() => {
+        if (last.get(projectId) === settled) last.delete(projectId)
+      })
+    last.set(projectId, settled)
+    return run
+  }
+}
+
+async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees, projectId: string): Promise<void> {
+  const project = loadRepository(connection, projectId)
+  if (project) await worktrees.removeLeftovers(project)
+
+  const settings = connection.queryOne<{ strategy: string }>(
+    'SELECT persistent_tab_naming_strategy AS strategy FROM settings',
+  )
+  if (!settings) return
+  const missing = POOLS.flatMap(({ role, roleId, size }) => {
+    const names = connection
+      .queryAll<{ name: string }>(
+        'SELECT name FROM repository_window_tab WHERE repository_window_id = ? AND repository_window_tab_role_id = ?',
+        ...[projectId, roleId],
+      )
+      .map(({ name }) => name)
+    const added = pickAgentNames(settings.strategy || 'standard', role, size - names.length, names)
+    return added.map((name) => ({ name, role }))
+  })
+  for (const { name, role } of missing) {
+    await createTab(connection, worktrees, { repositoryWindowId: projectId, name, role }).catch((error) =>
+      logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${role} tab: ${error.message}`),
+    )
+  }
+}

@@ -1,0 +1,25 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { issueUrisOf, linkSession } from '@main/integrations'
+import { loadTabWithRole } from '../records/tab-record'
+
+/** Counts the session of a tab towards the issue that was dispatched to the tab, once both are known. */
+export function linkDispatchedIssue(connection: DatabaseConnection, tabId: string): void {
+  const issue = connection.queryOne<{ id: string }>(
+    `SELECT issue.id FROM ivra_issue AS issue JOIN repository_window_tab AS tab ON tab.dispatched_issue_uri = issue.uri
+     WHERE tab.id = ?`,
+    tabId,
+  )
+  if (issue) linkSession(connection, tabId, issue.id, 'dispatch')
+}
+
+/** Counts the session of a tab towards the first issue that it has created. */
+export function linkCreatedIssue(connection: DatabaseConnection, tabId: string, issueNumber: number): void {
+  const tab = loadTabWithRole(connection, tabId)
+  if (!tab || tab.first_created_issue_number !== null) return
+  const uris = issueUrisOf(tab.repository_window_id)
+  const issue = connection.queryOne<{ id: string }>(
+    'SELECT id FROM ivra_issue WHERE substr(uri, 1, ?) = ? AND (issue_key = ? OR issue_key LIKE ?)',
+    ...[uris.length, uris, `#${issueNumber}`, `%-${issueNumber}`],
+  )
+  if (issue) linkSession(connection, tabId, issue.id, 'created')
+}

@@ -1,0 +1,28 @@
+const MAX_LENGTH = 25
+
+/** A name as tabs show it: without blanks around it, and not too long. Emoji are not cut in two. */
+export function shortName(name: string): string {
+  return [...name.trim()].slice(0, MAX_LENGTH).join('')
+}
+
+/** A tab's name gets a number as soon as there is any tab of that name, with or without a number. */
+export function freeTabName(name: string, names: string[]): string {
+  const start = name.length + 1
+  const numbered = names.filter((other) => other.slice(0, start).toLowerCase() === `${name} `.toLowerCase())
+  if (numbered.length === 0 && !names.includes(name)) return name
+  const taken = new Set(numbered.map((other) => Number.parseInt(other.slice(start), 10)))
+  let number = 2
+  while (taken.has(number)) number++
+  return `${name} ${number}`
+}
+
+export function freeTerminalName(name: string, names: string[]): string {
+  let free = name
+  for (let number = 2; names.includes(free); number++) free = `${name} ${number}`
+  return free
+}
+
+export function nextTerminalName(names: string[]): string {
+  const numbers = names.map((name) => Number(/^terminal (\d+)/i.exec(name)?.[1] ?? 0))
+  return `Terminal ${Math.max(0, ...numbers) + 1}`
+}

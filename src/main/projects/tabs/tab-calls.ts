@@ -1,0 +1,139 @@
+import { create } from '@bufbuild/protobuf'
+import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { inTransaction } from '@main/core/database/connection'
+import {
+  CountAgentTabsResponseSchema,
+  CreateTabResponseSchema,
+  DeleteTabResponseSchema,
+  ListTabRolesResponseSchema,
+  ListTabsResponseSchema,
+  RenameTabResponseSchema,
+  ReorderTabsResponseSchema,
+  RepositoryWindowService,
+  SetActiveTabResponseSchema,
+  UpdateActiveTabIdResponseSchema,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
+import { loadTabWithRole, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
+import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
+import { createTab } from './create-tab'
+import { deleteTabAndWorktree } from './delete-tab'
+import { endAdminTab } from './end-tabs'
+import { createPoolFiller } from './fill-pools'
+import { shortName } from './names'
+import { placeInOrder } from './order'
+import { reconcileWorktrees } from './reconcile-worktrees'
+import { stopRecording } from './session-usage'
+import { listSubtabs } from './subtab-calls'
+import type { TabNeeds } from './tab-resources'
+import { createTabWorktrees } from './tab-worktrees'
+
+/** The calls about the tabs of a project as the user sees them; `registerSessionCalls` has those about their work. */
+export function registerTabCalls(registry: ServiceRegistry, { connection, resources, launchedTabs }: TabNeeds): void {
+  const worktrees = createTabWorktrees(connection)
+  const fillPools = createPoolFiller(connection, worktrees)
+
+  registerService(registry, RepositoryWindowService, {
+    async listTabs({ repositoryWindowId }) {
+      await fillPools(repositoryWindowId)
+      dropIdleAdminTabs(repositoryWindowId)
+      await reconcileWorktrees(connection, repositoryWindowId)
+      const sql = `${SELECT_TABS} WHERE tab.repository_window_id = ? ORDER BY tab.sort_order`
+      const rows = connection.queryAll<TabRow>(sql, repositoryWindowId)
+      return create(ListTabsResponseSchema, { tabs: rows.map(withSubtabs) })
+    },
+
+    async createTab(request) {
+      const row = await createTab(connection, worktrees, request)
+      return create(CreateTabResponseSchema, { tab: row && tabRowToMessage(row) })
+    },
+
+    async reorderTabs({ repositoryWindowId, tabIds }) {
+      const roles = new Set(tabIds.map((id) => findTab(repositoryWindowId, id)?.role ?? ''))
+      if (roles.size > 1) throw new Error('Cannot reorder tabs across different roles')
+      placeInOrder(connection, 'repository_window_tab', tabIds, repositoryWindowId)
+      return create(ReorderTabsResponseSchema)
+    },
+
+    async setActiveTab({ repositoryWindowId, tabId }) {
+      launchedTabs.add(tabId)
+      inTransaction(connection, () => {
+        const sql = 'UPDATE repository_window_tab SET is_active = (id = ?) WHERE repository_window_id = ?'
+        connection.run(sql, tabId, repositoryWindowId)
+        connection.run('UPDATE repositories SET active_tab_id = ? WHERE id = ?', tabId, repositoryWindowId)
+      })
+      return create(SetActiveTabResponseSchema)
+    },
+
+    async renameTab({ repositoryWindowId, tabId, name: wanted }) {
+      const name = shortName(wanted)
+      if (!name) throw new Error('Tab name cannot be empty')
+      const sql = 'SELECT 1 FROM repository_window_tab WHERE repository_window_id = ? AND name = ? AND id <> ?'
+      if (connection.queryOne(sql, repositoryWindowId, name, tabId)) throw new Error(`"${name}" is already in use`)
+
+      const tab = findTab(repositoryWindowId, tabId)
+      if (!tab) return create(RenameTabResponseSchema)
+      inTransaction(connection, () => {
+        connection.run('UPDATE repository_window_tab SET name = ? WHERE id = ?', name, tabId)
+        // The usage reports name a session by its tab.
+        connection.run(
+          `UPDATE claude_session SET tab_title = ?, updated_at = datetime('now')
+           WHERE repository_window_tab_id = ? AND session_id = ?`,
+          ...[name, tabId, tab.session_id],
+        )
+      })
+      return create(RenameTabResponseSchema, { tab: withSubtabs({ ...tab, name }) })
+    },
+
+    async deleteTab({ repositoryWindowId, tabId }) {
+      const tab = findTab(repositoryWindowId, tabId)
+      if (!tab) return create(DeleteTabResponseSchema)
+      const roleId = tab.repository_window_tab_role_id
+      if ((roleId === WORKER_ROLE_ID || roleId === REVIEWER_ROLE_ID) && countTabs(repositoryWindowId, tab.role) <= 1) {
+        throw new Error(`Cannot delete the last ${tab.role ?? 'protected'} tab`)
+      }
+      stopRecording(resources, tab)
+      if (roleId === ADMIN_ROLE_ID) await endAdminTab(connection, resources, tabId)
+      else await deleteTabAndWorktree(connection, tab)
+      return create(DeleteTabResponseSchema)
+    },
+
+    async countAgentTabs({ repositoryWindowId, role }) {
+      return create(CountAgentTabsResponseSchema, { count: countTabs(repositoryWindowId, role) })
+    },
+
+    async updateActiveTabId({ repositoryWindowId, tabId }) {
+      if (!repositoryWindowId) throw new Error('repository_window_id is required')
+      connection.run('UPDATE repositories SET active_tab_id = ? WHERE id = ?', tabId ?? null, repositoryWindowId)
+      return create(UpdateActiveTabIdResponseSchema)
+    },
+
+    async listTabRoles() {
+      const roles = connection.queryAll<{ name: string; displayName: string; description: string; sortOrder: number }>(
+        `SELECT name, display_name AS displayName, description, sort_order AS sortOrder
+         FROM repository_window_tab_role ORDER BY sort_order`,
+      )
+      return create(ListTabRolesResponseSchema, { roles })
+    },
+  })
+
+  const withSubtabs = (row: TabRow) => ({ ...tabRowToMessage(row), subtabs: listSubtabs(connection, row.id) })
+
+  function findTab(projectId: string, tabId: string): TabRow | undefined {
+    const row = loadTabWithRole(connection, tabId)
+    return row?.repository_window_id === projectId ? row : undefined
+  }
+
+  function countTabs(projectId: string, role: string | null): number {
+    const sql = `${SELECT_TABS} WHERE tab.repository_window_id = ? AND tab.type = 'WORKTREE'`
+    return connection.queryAll<TabRow>(sql, projectId).filter((row) => !role || row.role === role).length
+  }
+
+  /** Their command never started; whoever starts one marks the tab first. */
+  function dropIdleAdminTabs(projectId: string): void {
+    const sql = `SELECT id FROM repository_window_tab
+      WHERE repository_window_id = ? AND repository_window_tab_role_id = ? AND session_id IS NULL`
+    for (const { id } of connection.queryAll<{ id: string }>(sql, projectId, ADMIN_ROLE_ID)) {
+      if (!launchedTabs.has(id)) connection.run('DELETE FROM repository_window_tab WHERE id = ?', id)
+    }
+  }
+}

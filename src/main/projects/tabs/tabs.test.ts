@@ -1,0 +1,164 @@
+import { renameSync, symlinkSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { initLogger } from '@main/core/logging/logger'
+import type { LogEntry } from '@shared/log-entry'
+import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { expect, it, onTestFinished } from 'vitest'
+import { createProject } from '../../../../test/builders/project'
+
+it('gives a new project two workers and a reviewer, each with a worktree and branch of its own', async () => {
+  const { repository, worktreeFolder, listTabs } = await createProject()
+  const [tabs, same] = await Promise.all([listTabs(), listTabs()])
+
+  expect(tabs.map(({ name, role, sortOrder }) => `${role} ${sortOrder}: ${name}`).sort()).toEqual([
+    'reviewer 0: Review Agent 1',
+    'worker 0: Code Agent 1',
+    'worker 1: Code Agent 2',
+  ])
+  expect(same).toEqual(tabs)
+  for (const { worktreePath, baseBranch } of tabs) {
+    expect(baseBranch).toMatch(/^jane-doe\/ivra-\d{14}-[0-9a-f]{6}$/)
+    expect(worktreePath).toBe(join(worktreeFolder, basename(repository.path), baseBranch.replace('/', '-')))
+    expect(repository.git('-C', worktreePath, 'branch', '--show-current')).toBe(baseBranch)
+  }
+})
+
+it('keeps the tabs when the folder of the worktrees is a link', async () => {
+  const { connection, worktreeFolder, listTabs } = await createProject()
+  const link = `${worktreeFolder}/link`
+  symlinkSync('.', link)
+  connection.run('UPDATE settings SET worktree_directory = ?', link)
+  const tabs = await listTabs()
+  expect(tabs).toHaveLength(3)
+  expect(await listTabs()).toEqual(tabs)
+})
+
+it('starts the branches of agents at main during a rebase, and beside a branch of the same name', async () => {
+  const { repository, createTab } = await createProject()
+  const main = repository.git('rev-parse', 'main')
+  await repository.commit('jane-doe', { 'a.txt': 'unfinished' })
+  repository.git('checkout', '--quiet', '--detach')
+
+  const { worktreePath, baseBranch } = await createTab('Agent', 'worker')
+  expect(baseBranch).toMatch(/^jane-doe-agents\/ivra-/)
+  expect(repository.git('-C', worktreePath, 'rev-parse', 'HEAD')).toBe(main)
+
+  repository.git('branch', '--move', 'main', 'trunk')
+  expect(repository.git('-C', (await createTab('Agent', 'worker')).worktreePath, 'log', '-1', '--format=%s')).toBe(
+    'Change a.txt',
+  )
+})
+
+it('refuses to create what cannot be a tab', async () => {
+  const { id, calls } = await createProject()
+  const tab = { repositoryWindowId: id, name: 'A', role: 'worker' }
+  await expect(calls.createTab({ ...tab, role: '' })).rejects.toThrow('Role is required when creating a tab')
+  await expect(calls.createTab({ ...tab, role: 'boss' })).rejects.toThrow('Unknown role: boss')
+  await expect(calls.createTab({ ...tab, repositoryWindowId: 'x' })).rejects.toThrow('Repository not found: x')
+
+  const entries: LogEntry[] = []
+  initLogger({ append: (entry) => entries.push(entry) })
+  onTestFinished(() => initLogger(undefined))
+  expect((await calls.listTabs({ repositoryWindowId: 'x' })).tabs).toEqual([])
+  expect(entries.map(({ level, message }) => `${level}: ${message}`)).toEqual([
+    'warn: Failed to create worker tab: Repository not found: x',
+    'warn: Failed to create worker tab: Repository not found: x',
+    'warn: Failed to create reviewer tab: Repository not found: x',
+  ])
+})
+
+it('keeps a command tab only while its agent is being started or has a session', async () => {
+  const { calls, service, id, createTab, listTabs } = await createProject()
+  const idle = await createTab('Idle', 'admin')
+  const launched = await createTab('Launched', 'admin')
+  const working = await createTab('Working', 'admin')
+  const permissions = await createTab('Permissions', 'admin')
+  expect(permissions).toMatchObject({ worktreePath: '', baseBranch: '', trusted: true })
+  await calls.updateTabRuntime({ tabId: launched.id, runtime: 'claude' })
+  await calls.updateTabSessionId({ tabId: working.id, sessionId: 's' })
+
+  const admins = async () => (await listTabs()).flatMap(({ role, name }) => (role === 'admin' ? [name] : []))
+  expect(await admins()).toEqual(['Launched', 'Working'])
+  expect(idle.worktreePath).not.toBe('')
+  await service.endOfProject(id, 1)
+  expect(await admins()).toEqual(['Working'])
+})
+
+it('forgets a tab whose worktree was removed, and learns the branch of one that has none on record', async () => {
+  const { repository, connection, listTabs } = await createProject()
+  const [first, second] = (await listTabs()).filter(({ role }) => role === 'worker')
+  repository.git('worktree', 'remove', first?.worktreePath ?? '')
+  connection.run("UPDATE repository_window_tab SET base_branch = ''")
+  expect((await listTabs()).filter(({ role }) => role === 'worker')).toEqual([second])
+
+  // Without its repository the directory tells nothing about the worktrees.
+  renameSync(join(repository.path, '.git'), join(repository.path, 'moved'))
+  expect(await listTabs()).toHaveLength(2)
+})
+
+it('orders, activates and renames tabs', async () => {
+  const { id, connection, calls, createTab, listTabs } = await createProject()
+  const tabs = await listTabs()
+  const [first, second] = tabs.filter(({ role }) => role === 'worker').map((tab) => tab.id)
+  const reviewer = tabs.find(({ role }) => role === 'reviewer')?.id ?? ''
+  if (!first || !second) throw new Error('No workers')
+  const tab = async (tabId: string) => (await listTabs()).find((each) => each.id === tabId)
+
+  await expect(calls.reorderTabs({ repositoryWindowId: id, tabIds: [second, reviewer] })).rejects.toThrow(
+    'Cannot reorder tabs across different roles',
+  )
+  await calls.reorderTabs({ repositoryWindowId: id, tabIds: [second, first] })
+  expect([(await tab(first))?.sortOrder, (await tab(second))?.sortOrder]).toEqual([1, 0])
+
+  for (const tabId of [first, second]) await calls.setActiveTab({ repositoryWindowId: id, tabId })
+  expect((await listTabs()).filter(({ isActive }) => isActive)).toMatchObject([{ id: second }])
+  expect((await calls.listRepositories({})).repositories).toMatchObject([{ activeTabId: second }])
+
+  await calls.updateTabSessionId({ tabId: first, sessionId: 's' })
+  const renamed = await calls.renameTab({ repositoryWindowId: id, tabId: first, name: ' Ada ' })
+  expect(renamed.tab).toEqual(await tab(first))
+  expect(connection.queryAll('SELECT tab_title FROM claude_session')).toEqual([{ tab_title: 'Ada' }])
+  const rename = (name: string) => calls.renameTab({ repositoryWindowId: id, tabId: second, name })
+  await expect(rename('Ada')).rejects.toThrow('"Ada" is already in use')
+  await expect(rename('  ')).rejects.toThrow('Tab name cannot be empty')
+
+  const third = await calls.createTab({
+    repositoryWindowId: id,
+    name: 'Ada',
+    role: 'worker',
+    shellType: ShellType.CODEX,
+  })
+  expect(third.tab).toMatchObject({ name: 'Ada 2', sortOrder: 2, shellType: ShellType.CODEX })
+  await createTab('Plan', 'planner')
+  const count = async (role: string) => (await calls.countAgentTabs({ repositoryWindowId: id, role })).count
+  expect([await count('worker'), await count('')]).toEqual([3, 5])
+})
+
+it('deletes tabs, but never the last one of a pool', async () => {
+  const { id, calls, createTab, listTabs } = await createProject()
+  await listTabs()
+  await createTab('Third', 'worker')
+  const order = async (role: string) =>
+    (await listTabs()).filter((tab) => tab.role === role).map(({ name, sortOrder }) => `${sortOrder} ${name}`)
+  const remove = async (name: string) => {
+    const tabId = (await listTabs()).find((tab) => tab.name === name)?.id
+    await calls.deleteTab({ repositoryWindowId: id, tabId })
+  }
+
+  await remove('Code Agent 1')
+  expect(await order('worker')).toEqual(['0 Code Agent 2', '1 Third'])
+  await expect(remove('Review Agent 1')).rejects.toThrow('Cannot delete the last reviewer tab')
+  await remove('already gone')
+})
+
+it('names the roles', async () => {
+  const { calls } = await createProject()
+  const { roles } = await calls.listTabRoles({})
+  expect(roles.map(({ name, displayName }) => `${name}: ${displayName}`)).toEqual([
+    'planner: Planner',
+    'worker: Worker',
+    'reviewer: Reviewer',
+    'flex: Flex',
+    'admin: Admin',
+  ])
+})

@@ -1,13 +1,22 @@
-import { homedir } from 'node:os'
 import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import { registerFileRequests } from '@main/core/files/file-requests'
+import type { Lifecycle } from '@main/core/lifecycle/quit'
 import { registerConsoleRequests } from '@main/core/logging/console-requests'
+import { createApplicationMenu } from '@main/core/menu/application-menu'
 import { registerPortRequests } from '@main/core/network/port-requests'
+import { createAttentionNotifications } from '@main/core/notifications/attention'
+import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
+import type { StartupProgress } from '@main/core/startup/startup-requests'
+import type { ProjectResources } from '@main/core/windows/project-resources'
+import { registerProjectWindowRequests } from '@main/core/windows/project-window-requests'
+import { createProjectWindows } from '@main/core/windows/project-windows'
 import type { WindowFactory } from '@main/core/windows/window-factory'
 import { WindowManager } from '@main/core/windows/window-manager'
 import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
+import { registerWorkflowRequests } from '@main/projects/workflow'
+import { resourcesPath } from './build-values'
 import type { Services } from './services'
 
 interface HandlersNeeds {
@@ -15,28 +24,70 @@ interface HandlersNeeds {
   endpoint: WindowEndpoint
   services: Services
   windows: WindowFactory
+  lifecycle: Lifecycle
+  shortcuts: Shortcuts
+  progress: StartupProgress
   dataDir: string
+  log(text: string): void
+  isQuitting(): boolean
 }
 
-/** Answers the windows' named requests that are no structured calls. */
-export function bootstrapHandlers({ shell, endpoint, services, windows, dataDir }: HandlersNeeds) {
+export type Handlers = ReturnType<typeof bootstrapHandlers>
+
+/** Builds what manages windows, and answers the windows' named requests that are no structured calls. */
+export function bootstrapHandlers(needs: HandlersNeeds) {
+  const { shell, endpoint, services, windows, dataDir } = needs
+  const { registry, connection, webContentsToWindowId } = services
+  const { showStartupWindow } = windows
+  const platform = process.platform
   const windowManager = new WindowManager(windows.createSecondaryWindow)
+
   registerPortRequests(endpoint)
-  registerWindowRequests({
-    shell,
-    endpoint,
-    windowManager,
-    platform: process.platform,
-    homeDirectory: homedir(),
-    showStartupWindow: windows.showStartupWindow,
-    showsProject: (window) => services.webContentsToWindowId.has(window.id),
-  })
+  registerFileRequests(endpoint)
+  registerWorkflowRequests(endpoint, { resourcesPath, connection })
   registerConsoleRequests({
     endpoint,
     logBuffer: services.logBuffer,
     dataDir,
     socketPath: () => resolveSocketPath(dataDir),
   })
-  registerFileRequests(endpoint)
-  return { windowManager }
+  registerWindowRequests({
+    shell,
+    endpoint,
+    windowManager,
+    platform,
+    showStartupWindow,
+    showsProject: (window) => webContentsToWindowId.has(window.id),
+  })
+
+  const resources: ProjectResources = {}
+  const projectWindows = createProjectWindows({
+    ...needs,
+    registry,
+    connection,
+    windowManager,
+    webContentsToWindowId,
+    resources,
+    rebuildMenu: () => menu.rebuildMenu(),
+  })
+  registerProjectWindowRequests({ shell, endpoint, registry, projectWindows, showStartupWindow })
+
+  const attention = createAttentionNotifications({ shell, endpoint, connection, webContentsToWindowId, platform })
+  shell.on('window-focus', attention.reset)
+
+  const menu = createApplicationMenu({
+    ...needs,
+    registry,
+    windowManager,
+    platform,
+    showStartupWindow,
+    openProjectWindow: (projectId) => projectWindows.open(projectId),
+    checkForUpdates: () =>
+      void shell.showMessage({
+        title: 'Updates Not Available',
+        message: 'Auto-updates are not available in development builds.',
+        buttons: ['OK'],
+      }),
+  })
+  return { windowManager, projectWindows, attention, rebuildMenu: menu.rebuildMenu }
 }

@@ -10,15 +10,15 @@ import { Teardown } from '@main/core/lifecycle/teardown'
 import { logger } from '@main/core/logging/logger'
 import { BootstrapLogger } from '@main/core/logging/startup-log'
 import { setupOAuthCallbacks } from '@main/core/oauth/setup-oauth-callbacks'
+import { createShortcuts } from '@main/core/shortcuts/shortcuts'
 import { createBootReporter } from '@main/core/startup/boot-reporter'
 import { runPipeline } from '@main/core/startup/pipeline'
 import type { StartupProgress } from '@main/core/startup/startup-requests'
 import { ColorSchemeState, loadPersistedColorScheme } from '@main/core/windows/color-scheme'
 import { createWindowFactory } from '@main/core/windows/window-factory'
-import type { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import * as build from './build-values'
-import { bootstrapHandlers } from './handlers'
+import { bootstrapHandlers, type Handlers } from './handlers'
 import { bootstrapPostPipeline } from './post-pipeline'
 import { bootstrapServices } from './services'
 import { createStartupSteps } from './startup-steps'
@@ -44,13 +44,15 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
     showProjectPicker: false,
     pendingDirectories: new Map(),
   }
-  let windowManager: WindowManager | undefined
+  const shortcuts = createShortcuts(endpoint)
+  let handlers: Handlers | undefined
+  const rebuildMenu = async () => handlers?.rebuildMenu()
   const windows = createWindowFactory({
     shell,
     endpoint,
     colors,
     log,
-    windowManager: () => windowManager,
+    windowManager: () => handlers?.windowManager,
     isQuitting,
     platform: process.platform,
     defaultShell: defaultShell(),
@@ -63,7 +65,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
   setupOAuthCallbacks({ shell, endpoint, isPackaged: build.isPackaged, showStartupWindow: windows.showStartupWindow })
 
   const teardown = new Teardown((step, error) => log(`LIFECYCLE: ${step} did not stop in order: ${error}`))
-  registerLifecycleHandlers({
+  const lifecycle = registerLifecycleHandlers({
     shell,
     endpoint,
     log,
@@ -73,7 +75,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
     setQuitting: () => {
       quitting = true
     },
-    flushWindowStates: () => {},
+    flushWindowStates: () => handlers?.projectWindows.saveOpenWindows(),
     endAllSessions: async () => {},
     endWindowSessions: async () => {},
     teardown,
@@ -106,10 +108,20 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
   }
 
   try {
-    const rebuildMenu = async () => {}
-    const services = bootstrapServices({ shell, endpoint, colors, startupLog, dataDir, rebuildMenu })
-    const handlers = bootstrapHandlers({ shell, endpoint, services, windows, dataDir })
-    windowManager = handlers.windowManager
+    const services = bootstrapServices({ shell, endpoint, colors, startupLog, dataDir, shortcuts, rebuildMenu })
+    handlers = bootstrapHandlers({
+      shell,
+      endpoint,
+      services,
+      windows,
+      lifecycle,
+      shortcuts,
+      progress,
+      dataDir,
+      log,
+      isQuitting,
+    })
+    const { windowManager } = handlers
     if (launchWindow && !launchWindow.destroyed) {
       windowManager.adopt('/startup', launchWindow)
       log('STARTUP: launch window adopted into the window manager')
@@ -127,13 +139,13 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
       shell,
       endpoint,
       services,
-      windowManager,
+      handlers,
       windows,
+      shortcuts,
       log,
       progress,
       teardown,
       mcpBridge: context.mcpBridge,
-      rebuildMenu,
     })
     // The page may have chosen its project already, and its window is then no start-up window any more.
     if (windowManager.openCount('/repository/') > 0) return

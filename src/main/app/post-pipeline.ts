@@ -4,32 +4,33 @@ import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { callsOf } from '@main/core/calls/service-registry'
 import type { Teardown } from '@main/core/lifecycle/teardown'
 import { createMcpLogHandler } from '@main/core/logging/mcp-log-handler'
+import { applySettings } from '@main/core/settings/apply-settings'
+import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import { registerStartupRequests, type StartupProgress } from '@main/core/startup/startup-requests'
 import type { WindowFactory } from '@main/core/windows/window-factory'
-import type { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell } from '@main/desktop/shell'
 import { GetSettingsRequestSchema, SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
+import type { Handlers } from './handlers'
 import type { Services } from './services'
 
 interface PostPipelineNeeds {
   shell: DesktopShell
   endpoint: WindowEndpoint
   services: Services
-  windowManager: WindowManager
+  handlers: Handlers
   windows: WindowFactory
+  shortcuts: Shortcuts
   log(text: string): void
   progress: StartupProgress
   teardown: Teardown
   mcpBridge: McpBridgeHandle | undefined
-  rebuildMenu(): Promise<void>
 }
-
-const MIB = 1024 * 1024
 
 /** Wires what needs the migrated database, the settings and the running bridge. From then on pages get answers. */
 export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<void> {
-  const { endpoint, services, log, mcpBridge } = needs
-  const { registry, fileAppender, logBuffer, webContentsToWindowId } = services
+  const { endpoint, services, handlers, log, mcpBridge } = needs
+  const { registry, fileAppender, logBuffer } = services
+  const { projectWindows, rebuildMenu, windowManager } = handlers
 
   if (mcpBridge) {
     log('POST-LEGAL: wiring MCP bridge log handler')
@@ -38,21 +39,24 @@ export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<v
   }
 
   const { settings } = await callsOf(registry, SettingsService).getSettings(create(GetSettingsRequestSchema))
-  log('POST-LEGAL: settings loaded, applying log config')
-  fileAppender.configure({
-    maxFileSizeBytes: (settings?.logMaxFileSizeMb ?? 10) * MIB,
-    maxFiles: settings?.logMaxFiles ?? 5,
-  })
+  log('POST-LEGAL: settings loaded, applying keybindings and log config')
+  if (settings) {
+    applySettings(settings, {
+      updateShortcutBindings: needs.shortcuts.updateBindings,
+      configureLogFiles: (limits) => fileAppender.configure(limits),
+      rebuildMenu: () =>
+        rebuildMenu().catch((error) => log(`MENU-REBUILD: post-pipeline rebuildMenu failed: ${error}`)),
+    })
+  }
 
   const { publishBootSnapshot } = registerStartupRequests({
     ...needs,
     registry,
+    windowManager,
+    rebuildMenu,
     detachStartupCloseBehavior: needs.windows.detachStartupCloseBehavior,
-    attachProjectWindow: (window, projectId) => {
-      webContentsToWindowId.set(window.id, projectId)
-      window.on('closed', () => webContentsToWindowId.delete(window.id))
-    },
-    restoreProjectWindows: async () => {},
+    attachProjectWindow: projectWindows.attach,
+    restoreProjectWindows: projectWindows.restore,
   })
   endpoint.settle()
   await publishBootSnapshot()

@@ -22,10 +22,13 @@ import { initLogger } from '@main/core/logging/logger'
 import type { StartupLog } from '@main/core/logging/startup-log'
 import { applySettings } from '@main/core/settings/apply-settings'
 import { registerSettingsService } from '@main/core/settings/settings-service'
+import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import type { ColorSchemeState } from '@main/core/windows/color-scheme'
 import type { DesktopShell } from '@main/desktop/shell'
 import { registerCredentialService } from '@main/integrations'
 import { registerCapabilityService, registerReadinessService, registerRepositoryWindowService } from '@main/projects'
+import { registerTemplateService } from '@main/projects/templates'
+import { registerIvraDirectoryService } from '@main/projects/workflow'
 import { SettingsSchema } from '@shared/schema/havrindel/v1/settings_pb'
 import * as build from './build-values'
 
@@ -35,6 +38,7 @@ interface ServicesNeeds {
   colors: ColorSchemeState
   startupLog: StartupLog
   dataDir: string
+  shortcuts: Shortcuts
   rebuildMenu(): Promise<void>
 }
 
@@ -43,7 +47,15 @@ const MIB = 1024 * 1024
 export type Services = ReturnType<typeof bootstrapServices>
 
 /** Builds every service that windows and the main process call, in the order in which they need each other. */
-export function bootstrapServices({ shell, endpoint, colors, startupLog, dataDir, rebuildMenu }: ServicesNeeds) {
+export function bootstrapServices({
+  shell,
+  endpoint,
+  colors,
+  startupLog,
+  dataDir,
+  shortcuts,
+  rebuildMenu,
+}: ServicesNeeds) {
   const registry = new ServiceRegistry()
   const logBuffer = new LogBuffer({ startupLog })
   initLogger(logBuffer)
@@ -84,6 +96,9 @@ export function bootstrapServices({ shell, endpoint, colors, startupLog, dataDir
   process.env.HAVRINDEL_SOCKET = resolveSocketPath(dataDir)
   process.env.HAVRINDEL_NODE = process.execPath
 
+  registerIvraDirectoryService(registry, { resourcesPath: build.resourcesPath, connection })
+  registerTemplateService(registry, { resourcesPath: build.resourcesPath, fetch })
+
   const notifyCapabilityRefresh = () => endpoint.broadcast('onCapabilityLevelChanged')
   const refreshSoon = debounce(notifyCapabilityRefresh, 500)
   shell.on('window-focus', refreshSoon)
@@ -93,6 +108,7 @@ export function bootstrapServices({ shell, endpoint, colors, startupLog, dataDir
     onUpdate: (settings) =>
       applySettings(settings, {
         rebuildMenu,
+        updateShortcutBindings: shortcuts.updateBindings,
         configureLogFiles: (limits) => fileAppender.configure(limits),
         applyColorScheme(scheme) {
           colors.apply(scheme)

@@ -1,24 +1,18 @@
 import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
 import { logger } from '@main/core/logging/logger'
+import { openLegalDocument } from '@main/core/windows/legal-document'
 import type { ApplicationMenuNeeds } from './application-menu'
 import type { MenuActions } from './menu-template'
 
 type MenuActionNeeds = Pick<
   ApplicationMenuNeeds,
-  | 'shell'
-  | 'endpoint'
-  | 'windowManager'
-  | 'progress'
-  | 'showStartupWindow'
-  | 'openProjectWindow'
-  | 'checkForUpdates'
-  | 'links'
+  'shell' | 'endpoint' | 'windowManager' | 'progress' | 'showStartupWindow' | 'openProjectWindow' | 'checkForUpdates'
 > &
   Pick<MenuActions, 'toggleDevMenuBarOverride' | 'toggleDebugPanel'>
 
 /** What the menu's items do. Whatever concerns "the window" does nothing while none has the focus. */
 export function createMenuActions(needs: MenuActionNeeds): MenuActions {
-  const { shell, endpoint, windowManager, progress, links } = needs
+  const { shell, endpoint, windowManager, progress } = needs
 
   const open = (route: string, width: number, height: number, title?: string) =>
     void windowManager.open(route, width, height, undefined, undefined, title)
@@ -51,8 +45,8 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
     focusRepository: needs.openProjectWindow,
     openConsole: () => open('/console', 900, 500),
     openHelp: () => open('/help', 900, 600, 'Ivra Help'),
-    openPrivacyPolicy: () => logFailure(shell.openExternal(links.privacyPolicy)),
-    openLicenseAgreement: () => logFailure(shell.openExternal(links.licenseAgreement)),
+    openPrivacyPolicy: () => openLegalDocument(windowManager, 'privacy'),
+    openLicenseAgreement: () => openLegalDocument(windowManager, 'terms'),
     openProductDemo: () => open('/product-demo', 800, 495, 'Product Demo'),
     closeWindow: () => shell.focusedWindow()?.close(),
     nextTab: () => switchTab('next'),

@@ -133,7 +133,6 @@ describe('the running menu', () => {
       showStartupWindow: () => void windowManager.open('/startup'),
       openProjectWindow() {},
       checkForUpdates() {},
-      links: { privacyPolicy: '', licenseAgreement: '' },
     })
     const drawn = () => test.told('menu.onTemplateChanged').map(([, , template]) => template as MenuTemplateItem[])
     return { ...test, windowManager, progress, lists, rebuildMenu, installed, drawn }

@@ -1,5 +1,7 @@
 import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
+import { openLegalDocument } from './legal-document'
 import type { WindowManager } from './window-manager'
 
 interface WindowRequestNeeds {
@@ -7,7 +9,6 @@ interface WindowRequestNeeds {
   endpoint: WindowEndpoint
   windowManager: WindowManager
   platform: string
-  homeDirectory: string
   showStartupWindow(): void
   /** Whether the window shows a project; such a window is always asked before it closes. */
   showsProject(window: ShellWindow): boolean
@@ -18,7 +19,7 @@ export function registerWindowRequests(needs: WindowRequestNeeds): void {
   const { shell, endpoint, windowManager } = needs
 
   endpoint.handle('selectDirectory', async () => {
-    return (await shell.chooseDirectory({ defaultPath: needs.homeDirectory })) ?? null
+    return (await shell.chooseDirectory(withDirectoryPickerDefaults({}))) ?? null
   })
   endpoint.handle('getWindowBounds', (window) => window.bounds)
   endpoint.handle('showStartupWindow', () => needs.showStartupWindow())
@@ -37,10 +38,7 @@ export function registerWindowRequests(needs: WindowRequestNeeds): void {
     const route = query ? `/help?q=${encodeURIComponent(query)}` : '/help'
     windowManager.open(route, 900, 600, undefined, undefined, 'Ivra Help')
   })
-  endpoint.handle('openLegalDocument', (_window, document) => {
-    const title = document === 'terms' ? 'Terms of Service' : 'Privacy Policy'
-    windowManager.open(`/legal/${document}`, 700, 600, undefined, undefined, title)
-  })
+  endpoint.handle('openLegalDocument', (_window, document) => openLegalDocument(windowManager, document))
 
   endpoint.on('setWindowTitle', (window, title) => window.setTitle(title))
   endpoint.on('windowControls.minimize', (window) => window.minimize())

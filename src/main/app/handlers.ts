@@ -15,8 +15,9 @@ import type { WindowFactory } from '@main/core/windows/window-factory'
 import { WindowManager } from '@main/core/windows/window-manager'
 import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
+import { registerCapabilityReset } from '@main/projects/capability/reset-capability'
 import { registerWorkflowRequests } from '@main/projects/workflow'
-import { resourcesPath } from './build-values'
+import { isPackaged, resourcesPath } from './build-values'
 import type { Services } from './services'
 
 interface HandlersNeeds {
@@ -44,6 +45,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
 
   registerPortRequests(endpoint)
   registerFileRequests(endpoint)
+  registerCapabilityReset(endpoint, isPackaged)
   registerWorkflowRequests(endpoint, { resourcesPath, connection })
   registerConsoleRequests({
     endpoint,

@@ -36,10 +36,10 @@ const closeWindow: Question = {
 /** Answer the main process, which holds a quit or a close back until then. Every window needs them at all times. */
 export function ClosingModals() {
   return (
-    <>
+    <Modal.Stack>
       <ClosingModal question={closeWindow} />
       <ClosingModal question={quit} />
-    </>
+    </Modal.Stack>
   )
 }
 
@@ -61,6 +61,7 @@ function ClosingModal({ question }: { question: Question }) {
   return (
     <Modal
       opened={opened}
+      stackId={question.title}
       onClose={cancel}
       title={question.title}
       size="sm"

@@ -4,6 +4,8 @@
  */
 export interface DesktopShell {
   readonly isPackaged: boolean
+  /** There is no display: the windows exist and work, but nobody sees them. */
+  readonly headless: boolean
   /** Settled once windows can be opened; rejects when the shell cannot start, with a text for the user. */
   readonly ready: Promise<void>
 
@@ -88,6 +90,8 @@ export interface AppPage {
   route: string
   /** Values the page can read at once when it loads. */
   start: PageStart
+  /** Written into the page's `<html>` tag, so that styles can rely on them before any script has run. */
+  rootAttributes?: Record<string, string>
 }
 
 /** A self-contained page without the bridge or a content policy. */

@@ -1,0 +1,169 @@
+import type { ShellOptions } from '.'
+import type { Browser } from './browser'
+import type { FirstWindowMemory } from './first-window'
+import type { InstanceLock } from './instance-lock'
+import { isHeldBack, Notices } from './notices'
+import { openExternal } from './open-external'
+import { PageSockets } from './page-messages'
+import { type PageServer, startPageServer } from './page-server'
+import { createQuit } from './quit'
+import { createSecretCipher } from './secrets'
+import type { DesktopShell, Rectangle, ShellNotices } from './shell'
+import { ShellTheme } from './theme'
+import type { BrowserWindow } from './window'
+import { Windows } from './windows'
+
+interface Parts {
+  options: ShellOptions
+  lock: InstanceLock
+  memory: FirstWindowMemory
+  headless: boolean
+  firstBrowser: Promise<Browser>
+  startBrowser(): Promise<Browser>
+}
+
+/** The browser's names of what pages may be granted. */
+const PERMISSIONS: Record<string, 'clipboardReadWrite' | 'clipboardSanitizedWrite'> = {
+  'clipboard-read': 'clipboardReadWrite',
+  'clipboard-sanitized-write': 'clipboardSanitizedWrite',
+}
+
+const IS_DARK = "matchMedia('(prefers-color-scheme: dark)').matches"
+
+export function assembleShell({ options, lock, memory, headless, firstBrowser, startBrowser }: Parts): DesktopShell {
+  const notices = new Notices<ShellNotices>()
+  let server: PageServer | undefined
+  let startedBrowser: Promise<Browser> | undefined = firstBrowser
+  let workAreas: Rectangle[] = []
+  let focused: BrowserWindow | undefined
+
+  const windowOf = (id: number) => windows.all().find((window) => window.id === id)
+  const ownWindows = () => windows.all().filter(({ isDialog }) => !isDialog)
+  const sockets = new PageSockets(windowOf)
+  const serverStarting = startPageServer({
+    ...options,
+    notifierHost: options.appName.toLowerCase(),
+    windowOf,
+    sockets,
+  })
+  serverStarting.catch(() => {})
+
+  const windows: Windows = new Windows({
+    isPackaged: options.isPackaged,
+    origin: () => server?.origin ?? '',
+    workAreas: () => workAreas,
+    colorScheme: () => theme.source,
+    async startBrowser() {
+      const starting = startedBrowser ?? startBrowser()
+      startedBrowser = undefined
+      server = await serverStarting
+      const browser = await starting
+      await prepare(browser, server)
+      return browser
+    },
+    firstWindowTaken({ bounds, options: { backgroundColor } }) {
+      memory.remember({ bounds, backgroundColor })
+    },
+    backgroundChanged: (backgroundColor) => memory.remember({ backgroundColor }),
+    focusChanged(window) {
+      if (window.focused) focused = window
+      else if (focused === window) focused = undefined
+      if (window.focused && !window.isDialog) notices.emit('window-focus', window)
+    },
+    systemThemeChanged: (dark) => theme.setSystemDark(dark),
+    closed(window) {
+      sockets.forget(window.id)
+      if (focused === window) focused = undefined
+      const isLast = !window.isDialog && !window.options.hidden && !ownWindows().some(({ visible }) => visible)
+      if (isLast && !quit.underWay) notices.emit('all-windows-closed')
+    },
+    pageGone: (window, details) => notices.emit('page-gone', window, details),
+    browserGone: (details) => notices.emit('child-gone', { type: 'browser', ...details }),
+  })
+
+  const theme = new ShellTheme(async () => {
+    for (const window of windows.all()) window.applyColorScheme()
+    const [window] = windows.all().filter(({ usable }) => usable)
+    // What the system wants cannot be seen while something else is in force.
+    if (theme.source !== 'system' || !window) return
+    const dark = await window.evaluate(IS_DARK).catch(() => undefined)
+    if (theme.source === 'system' && typeof dark === 'boolean') theme.setSystemDark(dark)
+  })
+
+  const quit = createQuit({
+    isHeld: () => isHeldBack((event) => notices.emit('before-quit', event)),
+    windows: ownWindows,
+    begun: () => lock.beginEnding(),
+    async finish() {
+      await windows.end()
+      server?.close()
+      lock.release()
+      const exit = options.exit ?? process.exit
+      exit(Number(process.exitCode ?? 0))
+    },
+  })
+
+  /** Everything goes out at once, and the browser does it in this order. */
+  async function prepare({ devtools, firstPage }: Browser, { origin, cookie }: PageServer): Promise<void> {
+    const page = devtools.page(firstPage.session)
+    const permissions = options.permissions.flatMap((name) => PERMISSIONS[name] ?? [])
+    const [dark, screens] = await Promise.all([
+      page.send('Runtime.evaluate', { expression: IS_DARK }),
+      page.send('Emulation.getScreenInfos'),
+      devtools.send('Storage.setCookies', {
+        cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: 'Strict' }],
+      }),
+      devtools.send('Browser.grantPermissions', { origin, permissions }),
+    ])
+    theme.setSystemDark(dark.result.value)
+    workAreas = screens.screenInfos
+      .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+      .map(({ availLeft, availTop, availWidth, availHeight }) => ({
+        x: availLeft,
+        y: availTop,
+        width: availWidth,
+        height: availHeight,
+      }))
+  }
+
+  const announceSecondStart = (argv: string[]) => {
+    notices.emit('second-start', argv)
+    if (process.platform === 'darwin' && !ownWindows().some(({ visible }) => visible)) notices.emit('reopen')
+  }
+  const ready = windows.browser().then(() => {})
+  ready.catch(() => {})
+
+  return {
+    isPackaged: options.isPackaged,
+    headless,
+    ready,
+    quit: () => void quit.begin(),
+    on(notice, listener) {
+      const stop = notices.on(notice, listener)
+      // What came earlier has waited for this listener.
+      if (notice === 'second-start') lock.onSecondStart(announceSecondStart)
+      return stop
+    },
+    onWillQuit: quit.onWillQuit,
+
+    createWindow: (window) => windows.create(window),
+    windows: ownWindows,
+    focusedWindow: () => (focused?.isDialog ? undefined : focused),
+    windowOfPage: (id) => ownWindows().find((window) => window.id === id),
+    messages: sockets,
+
+    theme,
+    workAreas: () => workAreas,
+    openExternal,
+    secrets: createSecretCipher(options.appName),
+
+    chooseDirectory: async () => undefined,
+    showMessage: async () => 0,
+    showErrorBox: (title, text) => console.error(`${title}: ${text}`),
+    notificationsSupported: () => false,
+    showNotification: () => {},
+    setBadge: () => {},
+    setApplicationMenu: () => {},
+    registerUrlScheme: () => {},
+  }
+}

@@ -1,0 +1,52 @@
+import { readFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Rectangle } from './shell'
+
+export interface FirstWindowLook {
+  backgroundColor: string
+  bounds?: Rectangle
+}
+
+const DEFAULT_LOOK: FirstWindowLook = { backgroundColor: '#f7f8fa' }
+
+/**
+ * How the first window looked last time. The browser opens it before anyone could say how it should look now, and
+ * what changes after that is seen as a flash.
+ */
+export class FirstWindowMemory {
+  readonly #file: string
+  #look: FirstWindowLook
+
+  constructor(folder: string) {
+    this.#file = join(folder, 'first-window.json')
+    this.#look = { ...DEFAULT_LOOK, ...readLook(this.#file) }
+  }
+
+  get look(): FirstWindowLook {
+    return this.#look
+  }
+
+  remember(change: Partial<FirstWindowLook>) {
+    const before = JSON.stringify(this.#look)
+    this.#look = { ...this.#look, ...change }
+    const now = JSON.stringify(this.#look)
+    if (now !== before) writeFile(this.#file, now).catch(() => {})
+  }
+}
+
+function readLook(file: string): Partial<FirstWindowLook> {
+  try {
+    const { backgroundColor, bounds } = JSON.parse(readFileSync(file, 'utf8'))
+    return {
+      ...(/^#[\da-f]{6}$/i.test(backgroundColor) && { backgroundColor }),
+      ...(isRectangle(bounds) && { bounds }),
+    }
+  } catch {
+    return {}
+  }
+}
+
+function isRectangle(value: Partial<Rectangle> | undefined): value is Rectangle {
+  return [value?.x, value?.y, value?.width, value?.height].every(Number.isInteger)
+}

@@ -1,0 +1,48 @@
+import type { Browser } from './browser'
+import type { DevTools } from './devtools'
+
+interface Notification {
+  title: string
+  body: string
+  onClick: () => void
+}
+
+const CLICKED = 'notificationClicked'
+
+/**
+ * Shows notifications from a hidden page with an address of its own: the application's pages stay without the
+ * permission, and a notification stays clickable when the window it came from has closed.
+ */
+export class Notifier {
+  readonly #pages = new WeakMap<Browser, Promise<DevTools>>()
+  readonly #clicks = new Map<string, () => void>()
+  #lastId = 0
+
+  async show(browser: Browser, origin: string, { title, body, onClick }: Notification): Promise<void> {
+    const page = this.#pages.get(browser) ?? this.#open(browser, origin)
+    this.#pages.set(browser, page)
+    const id = String(++this.#lastId)
+    this.#clicks.set(id, onClick)
+    const options = JSON.stringify({ body, silent: true })
+    await (await page).send('Runtime.evaluate', {
+      expression: `new Notification(${JSON.stringify(title)}, ${options}).onclick = () => ${CLICKED}('${id}')`,
+    })
+  }
+
+  async #open({ devtools }: Browser, origin: string): Promise<DevTools> {
+    await devtools.send('Browser.grantPermissions', { origin, permissions: ['notifications'] })
+    const { targetId } = await devtools.send('Target.createTarget', { url: 'about:blank', hidden: true })
+    const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true })
+    const page = devtools.page(sessionId)
+    page.on('Runtime.bindingCalled', ({ payload }) => {
+      this.#clicks.get(payload)?.()
+      this.#clicks.delete(payload)
+    })
+    const loaded = new Promise<void>((resolve) => page.on('Page.loadEventFired', () => resolve()))
+    await page.send('Page.enable')
+    await page.send('Runtime.addBinding', { name: CLICKED })
+    await page.send('Page.navigate', { url: origin })
+    await loaded
+    return page
+  }
+}

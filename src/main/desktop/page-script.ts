@@ -1,0 +1,110 @@
+/** The function by which the script below reports to the main process; pages themselves do not see it. */
+export const REPORT_BINDING = 'reportToShell'
+
+/** The script's own world in every page: it shares the page's events, but none of its variables. */
+export const SCRIPT_WORLD = 'shell'
+
+export type PageReport =
+  | { kind: 'started' }
+  /** The user closes the window; the browser's question whether it may follows. */
+  | { kind: 'closing' }
+  | { kind: 'focus'; focused: boolean }
+  /** The window was moved, resized, minimised or restored. */
+  | { kind: 'frame' }
+  | { kind: 'theme'; dark: boolean }
+
+/**
+ * Makes an application window of a browser window: tells what happens to it, has the browser ask before it closes,
+ * keeps it on its own page, and takes away the keys and menu items of a browser. A page's own handlers always come
+ * first. Reloading (`location.reload()`) is told apart from closing and needs no preparation by the page.
+ */
+export const pageScript = (packaged: boolean) => `(() => {
+  const report = (value) => ${REPORT_BINDING}(JSON.stringify(value))
+  const address = (url) => url.split('#')[0]
+  const isMac = navigator.platform.startsWith('Mac')
+  const isEditable = (target) => target instanceof HTMLElement &&
+    (target.isContentEditable || target.matches('input, textarea'))
+
+  // Added anew for each event, the listener is the last one that the event reaches.
+  const afterThePage = (type, listener) => {
+    const own = (event) => { if (!event.defaultPrevented && listener(event)) event.preventDefault() }
+    const last = () => {
+      removeEventListener(type, own)
+      addEventListener(type, own, { once: true })
+    }
+    addEventListener(type, last, true)
+  }
+
+  const isLostDrop = ({ target, dataTransfer: { types } }) => types.includes('Files')
+    ? !target.matches?.('input[type=file]')
+    : types.includes('text/uri-list') && !isEditable(target)
+  afterThePage('dragover', (event) => {
+    if (isLostDrop(event)) event.dataTransfer.dropEffect = 'none'
+    return isLostDrop(event)
+  })
+  afterThePage('drop', isLostDrop)
+  if (window !== top) return
+
+  const leadsAway = (event) => {
+    const link = event.composedPath().find((element) => element.localName === 'a' && element.href)
+    if (!link) return false
+    const opensWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
+    return opensWindow || (!link.hasAttribute('download') && address(String(link.href)) !== address(location.href))
+  }
+  afterThePage('click', leadsAway)
+  afterThePage('auxclick', leadsAway)
+  afterThePage('contextmenu', ({ target }) => !isEditable(target) && getSelection().isCollapsed)
+
+  const browserKeys = new Set([...'dhjnoprstu', 'delete'${packaged ? ", 'i', 'c'" : ''}])
+  afterThePage('keydown', ({ key, ctrlKey, metaKey, altKey, shiftKey }) => {
+    const name = key.toLowerCase()
+    if (['f1', 'f5', 'f7'${packaged ? ", 'f12'" : ''}].includes(name)) return true
+    if (altKey || !(isMac ? metaKey : ctrlKey) || !browserKeys.has(name)) return false
+    // Without Shift these are editing keys, with it the browser's.
+    return shiftKey || !['c', 'i', 'delete'].includes(name)
+  })
+
+  let reloading = false
+  navigation.addEventListener('navigate', (event) => {
+    const { navigationType, destination, downloadRequest } = event
+    if (destination.sameDocument && address(destination.url) === address(location.href)) return
+    if (navigationType === 'reload' || address(destination.url) === address(location.href)) {
+      reloading = true
+      // The page may still cancel it.
+      setTimeout(() => { reloading = false }, 1000)
+    } else if (downloadRequest === null) event.preventDefault()
+  })
+  addEventListener('beforeunload', (event) => {
+    if (reloading) return
+    report({ kind: 'closing' })
+    event.preventDefault()
+  })
+
+  let focused = false
+  let blurring
+  const reportFocus = () => {
+    if (focused !== document.hasFocus()) report({ kind: 'focus', focused: focused = document.hasFocus() })
+  }
+  addEventListener('focus', () => { clearTimeout(blurring); reportFocus() })
+  // Focus that goes to a frame in the page, or to a question of the browser's, comes back or stays in the window.
+  addEventListener('blur', () => { clearTimeout(blurring); blurring = setTimeout(reportFocus, 50) })
+
+  let frame = ''
+  const reportFrame = () => {
+    const now = [screenX, screenY, outerWidth, outerHeight, document.visibilityState].join()
+    if (now !== frame) report({ kind: 'frame' })
+    frame = now
+  }
+  addEventListener('resize', reportFrame)
+  document.addEventListener('visibilitychange', reportFrame)
+  // Nothing tells a page that its window was moved.
+  setInterval(reportFrame, 500)
+
+  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', (event) =>
+    report({ kind: 'theme', dark: event.matches }))
+
+  report({ kind: 'started' })
+  reportFrame()
+  // A page that starts again does not know what was reported before.
+  setTimeout(() => report({ kind: 'focus', focused: focused = document.hasFocus() }), 200)
+})()`

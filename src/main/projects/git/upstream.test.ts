@@ -21,17 +21,17 @@ async function createTask(upstream: Record<string, string>): Promise<TestReposit
 }
 
 it.each([
-  { upstream: { 'new.txt': 'theirs' }, epicBranch: undefined, status: 'merged', branch: 'task' },
-  { upstream: { 'a.txt': 'theirs' }, epicBranch: undefined, status: 'conflict', branch: 'task' },
-  { upstream: { 'new.txt': 'theirs' }, epicBranch: EPIC, status: 'merged', branch: 'task' },
-  { upstream: { 'a.txt': 'theirs' }, epicBranch: EPIC, status: 'conflict', branch: 'task' },
-])('syncing with $upstream through $epicBranch is $status', async ({ upstream, epicBranch, status, branch }) => {
-  const { path, git, commit, origin } = await createTask(upstream)
+  { file: 'new.txt', epicBranch: undefined, status: 'merged' },
+  { file: 'a.txt', epicBranch: undefined, status: 'conflict' },
+  { file: 'new.txt', epicBranch: EPIC, status: 'merged' },
+  { file: 'a.txt', epicBranch: EPIC, status: 'conflict' },
+])('taking over $file through $epicBranch is $status', async ({ file, epicBranch, status }) => {
+  const { path, git, commit, origin } = await createTask({ [file]: 'theirs' })
   await commit('task', { 'a.txt': 'ours' })
 
   const request = { cwd: path, epicBranch, taskBranch: 'task' }
   expect(await syncUpstreamNative(request)).toMatchObject({ status })
-  expect(git('branch', '--show-current')).toBe(branch)
+  expect(git('branch', '--show-current')).toBe('task')
   if (epicBranch) expect(git('-C', origin, 'rev-parse', epicBranch)).toBe(git('rev-parse', 'origin/main'))
   if (status === 'conflict') expect(readFileSync(join(path, 'a.txt'), 'utf8')).toContain('<<<<<<<')
   else expect(await syncUpstreamNative(request)).toMatchObject({ status: 'up_to_date' })

@@ -37,8 +37,12 @@ export function parseWorktreeOutput(output: string): Worktree[] {
 }
 
 export async function listWorktreesWithStatus(repository: string): Promise<WorktreeWithStatus[]> {
-  const worktrees = await listWorktrees(repository)
-  return Promise.all(worktrees.map(async ({ path, branch }) => ({ path, branch, status: await statusOf(path) })))
+  const found: WorktreeWithStatus[] = []
+  // In a large repository each takes several processors for a while.
+  for (const { path, branch } of await listWorktrees(repository)) {
+    found.push({ path, branch, status: await statusOf(path) })
+  }
+  return found
 }
 
 async function statusOf(worktree: string): Promise<WorktreeWithStatus['status']> {

@@ -1,0 +1,40 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { startGitServer } from '../../../../test/builders/git-server'
+import { createRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { fetchRemote, unattended } from './fetch-remote'
+
+/** A repository whose origin wants a password, and a user whom git asks for it in a window. */
+async function createPrivateProject() {
+  const { url } = await startGitServer((await createRepository()).path, 'right')
+  const repository = await createRepository()
+  repository.git('remote', 'add', 'origin', `${url}/.git`)
+
+  const folder = temporaryFolder()
+  const [program, asked] = [join(folder, 'askpass'), join(folder, 'asked')]
+  writeFileSync(program, `#!/bin/sh\ntouch ${asked}\necho right`, { mode: 0o755 })
+  for (const name of ['GIT_ASKPASS', 'SSH_ASKPASS']) vi.stubEnv(name, program)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const isFetched = () => repository.git('branch', '--remotes') === 'origin/main'
+  return { path: repository.path, wasAsked: () => existsSync(asked), isFetched }
+}
+
+it('asks nobody for a password in the background', async () => {
+  const { path, wasAsked, isFetched } = await createPrivateProject()
+  await expect(fetchRemote(path, 'origin', { env: unattended() })).rejects.toThrow('could not read Username')
+  expect(wasAsked()).toBe(false)
+
+  await fetchRemote(path, 'origin')
+  expect([wasAsked(), isFetched()]).toEqual([true, true])
+})
+
+it.each([
+  { token: 'right', asks: false },
+  { token: 'expired', asks: true },
+])('with a stored token that is $token, git asks: $asks', async ({ token, asks }) => {
+  const { path, wasAsked, isFetched } = await createPrivateProject()
+  await fetchRemote(path, 'origin', { loginFor: (address) => ({ origin: new URL(address).origin, token }) })
+  expect([wasAsked(), isFetched()]).toEqual([asks, true])
+})

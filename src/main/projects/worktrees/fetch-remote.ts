@@ -1,0 +1,39 @@
+import { type GitLogin, git, withGitAuth } from '@main/integrations'
+import { retryOnGitLock } from '../git/retry-on-git-lock'
+
+/** The user's stored account on the server of an address, if there is one. */
+export type LoginFor = (url: string) => GitLogin | undefined | Promise<GitLogin | undefined>
+
+interface FetchOptions {
+  loginFor?: LoginFor
+  env?: NodeJS.ProcessEnv
+  timeout?: number
+}
+
+/** Fetches with the stored account, or else with what the user has set up for git. */
+export async function fetchRemote(
+  directory: string,
+  remote: string,
+  { loginFor, env = process.env, timeout }: FetchOptions = {},
+): Promise<void> {
+  const fetch = (environment: NodeJS.ProcessEnv) =>
+    retryOnGitLock(() => git(directory, ['fetch', remote], { env: { ...environment, LC_ALL: 'C' }, timeout }))
+
+  const address = await git(directory, ['remote', 'get-url', remote], { allow: [0, 2, 128] })
+  const login = await loginFor?.(address.stdout.trim())
+  const fetched = login && (await withGitAuth(login, fetch).catch(() => undefined))
+  if (!fetched) await fetch(env)
+}
+
+/** Makes git fail where it would ask for a password, in a terminal or in a window. */
+export function unattended(): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    GIT_TERMINAL_PROMPT: '0',
+    GCM_INTERACTIVE: 'never',
+    GIT_ASKPASS: '',
+    // ssh finds the terminal by itself, unless it has to ask this program, which never answers.
+    SSH_ASKPASS: 'false',
+    SSH_ASKPASS_REQUIRE: 'force',
+  }
+}

@@ -1,0 +1,58 @@
+import { readFile, stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { git } from '@main/integrations'
+import { type DiffStats, fileNames } from '@shared/worktree-status'
+import type { RunInSandbox } from './run-in-sandbox'
+
+/** Larger texts would hold every window up on their way. */
+const MOST_CHARACTERS = 5_000_000
+
+/** Where the files of a worktree are: here, or in a sandbox. */
+interface WorktreePlace {
+  git(args: string[]): Promise<string>
+  read(file: string): Promise<string>
+}
+
+export function placeOnHost(worktree: string): WorktreePlace {
+  return {
+    git: async (args) => (await git(worktree, args)).stdout,
+    async read(file) {
+      const path = resolve(worktree, file)
+      assertSize((await stat(path)).size)
+      return readFile(path, 'utf8')
+    },
+  }
+}
+
+export function placeInSandbox(run: RunInSandbox, sandboxName: string, directory: string): WorktreePlace {
+  return {
+    git: (args) => run(sandboxName, directory, ['git', ...args]),
+    read: (file) => run(sandboxName, directory, ['cat', '--', file]),
+  }
+}
+
+/** Gives the diff of a file named as in its worktree's status, or the whole text of an untracked one. */
+export async function readFileDiff(place: WorktreePlace, path: string, untracked: boolean): Promise<string> {
+  const names = fileNames(path)
+  const diff = (...since: string[]) =>
+    place.git(['--literal-pathspecs', 'diff', '--no-ext-diff', '--no-color', ...since, '--', ...names])
+  // What is staged as a whole does not differ from the index.
+  const text = untracked ? await place.read(names.at(-1) as string) : (await diff()) || (await diff('HEAD'))
+  assertSize(text.length)
+  return text
+}
+
+export async function readDiffStats(place: WorktreePlace): Promise<DiffStats> {
+  const output = await place.git(['diff', '--numstat', '--no-renames', '-z'])
+  return Object.fromEntries(
+    output.split('\0').flatMap((line): [string, DiffStats[string]][] => {
+      const [, added, removed, name] = /^(\d+|-)\t(\d+|-)\t(.+)$/s.exec(line) ?? []
+      if (!name) return []
+      return [[name, added === '-' ? 'binary' : { added: Number(added), removed: Number(removed) }]]
+    }),
+  )
+}
+
+function assertSize(characters: number): void {
+  if (characters > MOST_CHARACTERS) throw new Error('The file is too large to be shown')
+}

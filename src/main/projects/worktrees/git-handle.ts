@@ -1,0 +1,120 @@
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { SandboxConfig } from '@main/core/windows/project-resources'
+import type { WorktreeStatus } from '@shared/worktree-status'
+import type { LoginFor } from './fetch-remote'
+import type { RunInSandbox } from './run-in-sandbox'
+import { WorktreeStatusWatcher } from './status-watcher'
+
+export interface GitHandleNeeds {
+  endpoint: WindowEndpoint
+  connection: DatabaseConnection
+  loginFor?: LoginFor
+  /** Without it, the worktrees of every project are read on this machine. */
+  runInSandbox?: RunInSandbox
+}
+
+/** What the open projects have in git: their directories, watchers and sandboxes. */
+export class GitHandle {
+  readonly #needs: GitHandleNeeds
+  readonly #watchers = new Map<string, { watcher: WorktreeStatusWatcher; users: number }>()
+  readonly #repoPaths = new Map<string, string>()
+  readonly sandboxConfigByRepoPath = new Map<string, SandboxConfig>()
+
+  constructor(needs: GitHandleNeeds) {
+    this.#needs = needs
+  }
+
+  /** Each call needs a `releaseWatcher` later. The repository's own directory is the first of the worktrees. */
+  getOrCreateWatcher(
+    repoPath: string,
+    worktreePaths: string[],
+    hasRemotes: boolean,
+    sandboxConfig?: SandboxConfig,
+  ): WorktreeStatusWatcher {
+    const known = this.#watchers.get(repoPath)
+    if (known) {
+      known.users++
+      known.watcher.updateWorktrees(worktreePaths)
+      return known.watcher
+    }
+    const { endpoint, connection, ...reading } = this.#needs
+    const watcher = new WorktreeStatusWatcher({
+      ...reading,
+      repoPath,
+      worktreePaths,
+      hasRemotes,
+      fetchIntervalSeconds: fetchInterval(connection),
+      sandboxConfig,
+      onStateChange: (worktreePath, state) => endpoint.broadcast('git.onWorktreeStatus', { worktreePath, state }),
+    })
+    this.#watchers.set(repoPath, { watcher, users: 1 })
+    return watcher
+  }
+
+  releaseWatcher(repoPath: string): void {
+    const known = this.#watchers.get(repoPath)
+    if (known && --known.users > 0) return
+    known?.watcher.dispose()
+    this.#watchers.delete(repoPath)
+    this.sandboxConfigByRepoPath.delete(repoPath)
+  }
+
+  setWindowRepoPath(projectId: string, repoPath: string): void {
+    this.#repoPaths.set(projectId, repoPath)
+  }
+
+  deleteWindowRepoPath(projectId: string): void {
+    this.#repoPaths.delete(projectId)
+  }
+
+  getWindowRepoPath(projectId: string): string | undefined {
+    return this.#repoPaths.get(projectId)
+  }
+
+  registerSandboxConfig(repoPath: string, config: SandboxConfig): void {
+    this.sandboxConfigByRepoPath.set(repoPath, config)
+  }
+
+  /** The sandbox of the project in a directory, else that of the project with this identifier. */
+  lookupSandboxConfig(path: string, projectId = ''): SandboxConfig | undefined {
+    const configs = this.sandboxConfigByRepoPath
+    return configs.get(path) ?? configs.get(this.#repoPaths.get(projectId) ?? '')
+  }
+
+  getAllStates(): { worktreePath: string; state: WorktreeStatus }[] {
+    return [...this.#watchers.values()].flatMap(({ watcher }) =>
+      [...watcher.getAllStates()].map(([worktreePath, state]) => ({ worktreePath, state })),
+    )
+  }
+
+  /** Replaces the worktrees that are watched for a project. */
+  updateWorktrees(projectId: string, worktreePaths: string[]): void {
+    this.#watchers.get(this.#repoPaths.get(projectId) ?? '')?.watcher.updateWorktrees(worktreePaths)
+  }
+
+  async refreshWorktree(repoPath: string, worktreePath: string): Promise<void> {
+    await this.#watchers.get(repoPath)?.watcher.refreshWorktree(worktreePath)
+  }
+
+  /** For callers who do not know the repository; a worktree without a known state is left alone. */
+  async refreshKnownWorktree(worktreePath: string): Promise<void> {
+    const known = [...this.#watchers.values()].find(({ watcher }) => watcher.getState(worktreePath))
+    await known?.watcher.refreshWorktree(worktreePath)
+  }
+
+  updateAllFetchIntervals(seconds: number): void {
+    for (const { watcher } of this.#watchers.values()) watcher.updateFetchInterval(seconds)
+  }
+
+  disposeAll(): void {
+    for (const { watcher } of this.#watchers.values()) watcher.dispose()
+    this.#watchers.clear()
+  }
+}
+
+/** In seconds; undefined leaves the choice to the watcher. */
+function fetchInterval(connection: DatabaseConnection): number | undefined {
+  const sql = 'SELECT git_fetch_interval_seconds AS seconds FROM settings WHERE git_fetch_interval_seconds > 0'
+  return connection.queryOne<{ seconds: number }>(sql)?.seconds
+}

@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { parseGitStatusPorcelain } from './read-status'
+
+it.each([
+  {
+    head: '## main...origin/main [ahead 2, behind 1]',
+    state: { branch: 'main', hasUpstream: true, ahead: 2, behind: 1 },
+  },
+  { head: '## a.b...fork/a.b [gone]', state: { branch: 'a.b', hasUpstream: true, ahead: 0, behind: 0 } },
+  { head: '## feature', state: { branch: 'feature', hasUpstream: false } },
+  { head: '## HEAD (no branch)', state: { branch: 'HEAD', hasUpstream: false } },
+  { head: '## No commits yet on main', state: { branch: 'main', hasUpstream: false } },
+  { head: '## No commits yet on main...origin/main [gone]', state: { branch: 'main', hasUpstream: true } },
+  { head: '', state: { branch: '', hasUpstream: false } },
+])('reads the branch of "$head"', ({ head, state }) => {
+  expect(parseGitStatusPorcelain(`${head}\n`)).toMatchObject(state)
+})
+
+it('counts and lists the changed files', () => {
+  const lines = ['## main', ' M a.txt', 'MM b.txt', 'R  old -> new', '?? "new file.txt"', '!! ignored', '']
+  expect(parseGitStatusPorcelain(lines.join('\n'))).toMatchObject({
+    staged: 2,
+    modified: 2,
+    untracked: 1,
+    files: [
+      { path: 'a.txt', status: ' M', staged: false },
+      { path: 'b.txt', status: 'MM', staged: true },
+      { path: 'old -> new', status: 'R ', staged: true },
+      { path: '"new file.txt"', status: '??', staged: false },
+      { path: 'ignored', status: '!!', staged: false },
+    ],
+  })
+})
+
+it('counts all of a forgotten folder, and lists the first files', () => {
+  const state = parseGitStatusPorcelain(`## main\n${'?? node_modules/a.js\n'.repeat(60_000)}`)
+  expect([state.untracked, state.files.length]).toEqual([60_000, 5000])
+})

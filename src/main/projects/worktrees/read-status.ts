@@ -1,0 +1,50 @@
+import type { WorktreeStatus } from '@shared/worktree-status'
+
+export const STATUS_COMMAND = ['status', '--porcelain=v1', '--branch', '--untracked-files=all']
+
+/**
+ * Somebody may forget to ignore a folder with a hundred thousand files. All are counted, but to list them in every
+ * window would hold everything up.
+ */
+const MOST_FILES = 5000
+
+/** Reads what `STATUS_COMMAND` prints. */
+export function parseGitStatusPorcelain(output: string): WorktreeStatus {
+  const [head = '', ...entries] = output.split('\n')
+  const status: WorktreeStatus = {
+    ...parseBranch(head),
+    staged: 0,
+    modified: 0,
+    untracked: 0,
+    files: [],
+    lastChecked: Date.now(),
+  }
+  for (const entry of entries) {
+    if (entry.length < 4) continue
+    const index = entry.charAt(0)
+    const tree = entry.charAt(1)
+    const staged = isChange(index)
+    if (staged) status.staged++
+    if (isChange(tree)) status.modified++
+    if (index === '?') status.untracked++
+    if (status.files.length < MOST_FILES) status.files.push({ path: entry.slice(3), status: index + tree, staged })
+  }
+  return status
+}
+
+/** Such as "## main...origin/main [ahead 2, behind 1]". */
+function parseBranch(line: string): Pick<WorktreeStatus, 'branch' | 'hasUpstream' | 'ahead' | 'behind'> {
+  const rest = /^## (?:No commits yet on )?(.*)/.exec(line)?.[1] ?? ''
+  const [branch = '', upstream] = rest.split(' ', 1)[0]?.split('...') ?? []
+  const distance = /\[(.*)\]$/.exec(rest)?.[1] ?? ''
+  return {
+    branch,
+    hasUpstream: upstream !== undefined,
+    ahead: Number(/ahead (\d+)/.exec(distance)?.[1] ?? 0),
+    behind: Number(/behind (\d+)/.exec(distance)?.[1] ?? 0),
+  }
+}
+
+function isChange(letter: string): boolean {
+  return !' ?!'.includes(letter)
+}

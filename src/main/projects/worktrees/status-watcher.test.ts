@@ -1,0 +1,117 @@
+import { mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { WorktreeStatus } from '@shared/worktree-status'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { fetchDelay, type WatcherOptions, WorktreeStatusWatcher } from './status-watcher'
+
+function watch(repository: TestRepository, options: Partial<WatcherOptions> = {}) {
+  const changes: { path: string; state: WorktreeStatus }[] = []
+  const watcher = new WorktreeStatusWatcher({
+    repoPath: repository.path,
+    worktreePaths: [repository.path],
+    hasRemotes: false,
+    onStateChange: (path, state) => changes.push({ path, state }),
+    ...options,
+  })
+  onTestFinished(() => watcher.dispose())
+  return { watcher, changes }
+}
+
+const untilSeen = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
+
+it('sees commits, new worktrees and removed ones by itself', async () => {
+  const repository = await createRepository()
+  addOrigin(repository)
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'real'))
+  symlinkSync(join(folder, 'real'), join(folder, 'link'))
+  const linked = join(folder, 'link', 'one')
+  repository.git('worktree', 'add', '--quiet', '-b', 'one', linked)
+  const { watcher, changes } = watch(repository, { worktreePaths: [repository.path, linked] })
+  await untilSeen(() => expect([...watcher.getAllStates().keys()]).toEqual([repository.path, linked]))
+
+  await repository.commit('main', { 'a.txt': 'a' })
+  await untilSeen(() => expect(watcher.getState(repository.path)).toMatchObject({ hasUpstream: true, ahead: 1 }))
+  repository.git('-C', linked, 'commit', '--quiet', '--allow-empty', '--message', 'Work')
+  await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ branch: 'one', hasUpstream: false, ahead: 1 }))
+
+  const found = join(folder, 'real', 'two')
+  repository.git('worktree', 'add', '--quiet', '-b', 'two', found)
+  await untilSeen(() => expect([...watcher.getAllStates().keys()]).toEqual([repository.path, linked, found]))
+
+  rmSync(linked, { recursive: true })
+  await untilSeen(() => expect([...watcher.getAllStates().keys()]).toEqual([repository.path, found]))
+  expect(changes.at(-1)).toEqual({ path: found, state: watcher.getState(found) })
+})
+
+it('reports that other files have changed, and nothing twice', async () => {
+  const repository = await createRepository({ 'a.txt': 'a', 'b.txt': 'b' })
+  const { watcher, changes } = watch(repository)
+  const write = async (name: string, text: string) => {
+    writeFileSync(join(repository.path, name), text)
+    await Promise.all([watcher.refreshWorktree(repository.path), watcher.refreshWorktree(repository.path)])
+  }
+  await write('a.txt', 'new')
+  await write('a.txt', 'newer')
+  writeFileSync(join(repository.path, 'a.txt'), 'a')
+  await write('b.txt', 'new')
+  expect(changes.map(({ state }) => state.files.map(({ path }) => path))).toEqual([['a.txt'], ['b.txt']])
+})
+
+it("leaves the index alone, which an agent's commit may need", async () => {
+  const repository = await createRepository({ 'a.txt': 'a' })
+  utimesSync(join(repository.path, 'a.txt'), 1, 1) // git would note the new time in the index.
+  const index = () => readFileSync(join(repository.path, '.git', 'index'), 'hex')
+  const before = index()
+  await watch(repository).watcher.refreshWorktree(repository.path)
+  expect(index()).toBe(before)
+  repository.git('status')
+  expect(index()).not.toBe(before)
+})
+
+it('reads the worktrees that a sandbox has in there', async () => {
+  const repository = await createRepository()
+  const asked: unknown[] = []
+  const { watcher } = watch(repository, {
+    sandboxConfig: {
+      sandboxName: 'box',
+      clonePath: repository.path,
+      worktreeMap: new Map([[repository.path, '/inside']]),
+    },
+    async runInSandbox(...command) {
+      asked.push(command)
+      return '## main...origin/main [behind 3]\n'
+    },
+  })
+  await watcher.refreshWorktree(repository.path)
+  await watcher.refreshWorktree(temporaryFolder())
+  expect(watcher.getAllStates()).toEqual(new Map([[repository.path, expect.objectContaining({ behind: 3 })]]))
+  const command = ['git', 'status', '--porcelain=v1', '--branch', '--untracked-files=all']
+  expect(asked).toEqual([['box', '/inside', command]])
+})
+
+it('forgets a worktree that is none any more, and reports nothing after its end', async () => {
+  const repository = await createRepository()
+  const { watcher, changes } = watch(repository)
+  await watcher.refreshWorktree(repository.path)
+  rmSync(join(repository.path, '.git'), { recursive: true })
+  await watcher.refreshWorktree(repository.path)
+  expect(watcher.getAllStates().size).toBe(0)
+
+  const other = await createRepository()
+  const late = watcher.refreshWorktree(other.path)
+  watcher.dispose()
+  await late
+  await watcher.refreshWorktree(other.path)
+  expect(changes.map(({ path }) => path)).toEqual([repository.path])
+})
+
+it.each([
+  { seconds: 180, random: 0, delay: 160_200 },
+  { seconds: 180, random: 1, delay: 199_800 },
+  { seconds: 20, random: 1, delay: 30_000 },
+])('fetches every $seconds seconds after $delay ms', ({ seconds, random, delay }) => {
+  expect(fetchDelay(seconds, random)).toBeCloseTo(delay)
+})

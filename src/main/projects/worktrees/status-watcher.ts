@@ -1,0 +1,251 @@
+import { existsSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { type Debounced, debounce } from '@main/core/debounce'
+import { logger } from '@main/core/logging/logger'
+import type { SandboxConfig } from '@main/core/windows/project-resources'
+import { git } from '@main/integrations'
+import { isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
+import { listWorktrees } from '../git/worktrees'
+import { fetchRemote, type LoginFor, unattended } from './fetch-remote'
+import { parseGitStatusPorcelain, STATUS_COMMAND } from './read-status'
+import type { RunInSandbox } from './run-in-sandbox'
+import { watchGitDirectory } from './watch-git-directory'
+
+const POLL_INTERVAL_MS = 2000
+const QUIET_MS = 500
+const FETCH_TIMEOUT_MS = 30_000
+
+export interface WatcherOptions {
+  repoPath: string
+  /** The repository's own directory first. */
+  worktreePaths: string[]
+  hasRemotes: boolean
+  fetchIntervalSeconds?: number
+  sandboxConfig?: SandboxConfig
+  runInSandbox?: RunInSandbox
+  loginFor?: LoginFor
+  onStateChange(worktreePath: string, state: WorktreeStatus): void
+}
+
+interface WatchedWorktree {
+  state?: WorktreeStatus
+  /** Why the last reading failed. */
+  failure?: string
+  refreshSoon: Debounced
+}
+
+/** Keeps the states of a repository's worktrees current: after changes, one by one in between, and after fetches. */
+export class WorktreeStatusWatcher {
+  readonly #options: WatcherOptions
+  readonly #worktrees = new Map<string, WatchedWorktree>()
+  readonly #discoverSoon = debounce(() => void this.#discoverWorktrees(), QUIET_MS)
+  readonly #stopWatching: () => void
+  /** Readings that have not begun, and the end of the last one. */
+  readonly #waiting = new Map<string, Promise<void>>()
+  #lastReading = Promise.resolve()
+  #mainPath = ''
+  #cursor = 0
+  #fetchInterval: number
+  #pollTimer: NodeJS.Timeout | undefined
+  #fetchTimer: NodeJS.Timeout | undefined
+  #disposed = false
+
+  constructor(options: WatcherOptions) {
+    this.#options = options
+    this.#fetchInterval = options.fetchIntervalSeconds ?? 180
+    this.updateWorktrees(options.worktreePaths)
+    this.#stopWatching = this.#watchChanges()
+    this.#schedulePoll()
+    this.#scheduleFetch()
+  }
+
+  getState(path: string): WorktreeStatus | undefined {
+    return this.#worktrees.get(path)?.state
+  }
+
+  getAllStates(): Map<string, WorktreeStatus> {
+    return new Map([...this.#worktrees].flatMap(([path, { state }]) => (state ? [[path, state]] : [])))
+  }
+
+  /** The repository's own directory comes first. */
+  updateWorktrees(given: string[]): void {
+    const paths = given.length > 0 ? given : [this.#options.repoPath]
+    for (const path of this.#worktrees.keys()) if (!paths.includes(path)) this.removeWorktree(path)
+    for (const path of paths) this.#watched(path)
+    this.#mainPath = paths[0] as string
+  }
+
+  removeWorktree(path: string): void {
+    this.#worktrees.get(path)?.refreshSoon.cancel()
+    this.#worktrees.delete(path)
+  }
+
+  updateFetchInterval(seconds: number): void {
+    this.#fetchInterval = seconds
+    this.#scheduleFetch()
+  }
+
+  /**
+   * Reads the state of a worktree; one that was not watched is from now on. Readings run one after another, because many
+   * at once take every processor.
+   */
+  refreshWorktree(path: string): Promise<void> {
+    const waiting = this.#waiting.get(path)
+    if (waiting || this.#disposed) return waiting ?? Promise.resolve()
+    this.#watched(path)
+    const reading = this.#lastReading.then(() => {
+      this.#waiting.delete(path)
+      return this.#read(path)
+    })
+    this.#waiting.set(path, reading)
+    this.#lastReading = reading
+    return reading
+  }
+
+  dispose(): void {
+    this.#disposed = true
+    this.#stopWatching()
+    this.#discoverSoon.cancel()
+    clearTimeout(this.#pollTimer)
+    clearTimeout(this.#fetchTimer)
+    for (const { refreshSoon } of this.#worktrees.values()) refreshSoon.cancel()
+  }
+
+  #watched(path: string): WatchedWorktree {
+    const known = this.#worktrees.get(path)
+    if (known) return known
+    const worktree = { refreshSoon: debounce(() => void this.refreshWorktree(path), QUIET_MS) }
+    this.#worktrees.set(path, worktree)
+    return worktree
+  }
+
+  /** Never fails, or nothing would be read after it. */
+  async #read(path: string): Promise<void> {
+    if (this.#disposed || !this.#worktrees.has(path)) return
+    try {
+      const state = await this.#readState(path)
+      const worktree = this.#worktrees.get(path)
+      if (this.#disposed || !state || !worktree) return
+      worktree.failure = undefined
+      if (worktree.state && isSameWorktreeStatus(worktree.state, state)) return
+      worktree.state = state
+      this.#options.onStateChange(path, state)
+    } catch (error) {
+      if (!this.#disposed) this.#fail(path, messageOf(error))
+    }
+  }
+
+  async #readState(path: string): Promise<WorktreeStatus | undefined> {
+    const output = await this.#readOutput(path)
+    if (output === undefined) return undefined
+    const state = parseGitStatusPorcelain(output)
+    if (!state.hasUpstream && state.branch && state.branch !== 'main') state.ahead = await countOwnCommits(path)
+    return state
+  }
+
+  /** Nothing for a worktree that the project's sandbox does not have. */
+  async #readOutput(path: string): Promise<string | undefined> {
+    const { sandboxConfig, runInSandbox } = this.#options
+    if (!sandboxConfig || !runInSandbox) {
+      const env = { ...process.env, LC_ALL: 'C' }
+      return (await git(path, ['--no-optional-locks', ...STATUS_COMMAND], { env, timeout: 10_000 })).stdout
+    }
+    const inside = sandboxConfig.worktreeMap.get(path)
+    return inside && runInSandbox(sandboxConfig.sandboxName, inside, ['git', ...STATUS_COMMAND])
+  }
+
+  #fail(path: string, message: string): void {
+    const worktree = this.#worktrees.get(path)
+    if (!worktree) return
+    // What fails once fails every few seconds, and would push everything else out of the log.
+    if (worktree.failure !== message) {
+      logger.warn('git', 'status-poll', `git status failed for ${path}: ${message}`)
+    }
+    worktree.failure = message
+    if (/ENOENT|not a git repository/.test(message) || !existsSync(path)) this.removeWorktree(path)
+  }
+
+  #watchChanges(): () => void {
+    const { repoPath } = this.#options
+    if (!existsSync(join(repoPath, '.git'))) return () => {}
+    return watchGitDirectory(repoPath, {
+      onChange: (name) => {
+        const paths = [...this.#worktrees.keys()]
+        const path = name ? paths.find((each) => each !== this.#mainPath && basename(each) === name) : this.#mainPath
+        if (path) this.#worktrees.get(path)?.refreshSoon()
+        else this.#discoverSoon()
+      },
+      onError: (error) => logger.warn('git', 'fs-watch', `fs.watch error on ${repoPath}: ${messageOf(error)}`),
+    })
+  }
+
+  /** Someone has added a worktree, or works in one that was not watched. */
+  async #discoverWorktrees(): Promise<void> {
+    try {
+      const listed = await listWorktrees(this.#options.repoPath)
+      // git lists real paths, and the user's folder for worktrees may be a link.
+      const known = await Promise.all([...this.#worktrees.keys()].map((path) => realpath(path).catch(() => path)))
+      for (const { path } of listed) if (!known.includes(path) && existsSync(path)) void this.refreshWorktree(path)
+    } catch (error) {
+      logger.warn('git', 'discover', `Failed to discover worktrees: ${messageOf(error)}`)
+    }
+  }
+
+  #schedulePoll(): void {
+    this.#pollTimer = setTimeout(async () => {
+      await this.#pollNext()
+      if (!this.#disposed) this.#schedulePoll()
+    }, POLL_INTERVAL_MS)
+  }
+
+  async #pollNext(): Promise<void> {
+    const paths = [...this.#worktrees.keys()]
+    if (this.#cursor >= paths.length) this.#cursor = 0
+    const path = paths[this.#cursor++]
+    if (path === undefined) return
+    if (existsSync(path)) await this.refreshWorktree(path)
+    else this.removeWorktree(path)
+  }
+
+  #scheduleFetch(): void {
+    clearTimeout(this.#fetchTimer)
+    if (this.#disposed || !this.#options.hasRemotes) return
+    this.#fetchTimer = setTimeout(async () => {
+      await this.#fetch('origin', 'background-fetch', 'Background fetch failed')
+      const { sandboxConfig } = this.#options
+      if (sandboxConfig) {
+        await this.#fetch(`sandbox-${sandboxConfig.sandboxName}`, 'sandbox-fetch', 'Sandbox remote fetch failed')
+      }
+      this.#scheduleFetch()
+    }, fetchDelay(this.#fetchInterval))
+  }
+
+  /** The change watch sees what it brings. */
+  async #fetch(remote: string, subcategory: string, failure: string): Promise<void> {
+    const { repoPath, loginFor } = this.#options
+    try {
+      await fetchRemote(repoPath, remote, { loginFor, env: unattended(), timeout: FETCH_TIMEOUT_MS })
+    } catch (error) {
+      logger.warn('git', subcategory, `${failure}: ${messageOf(error)}`)
+    }
+  }
+}
+
+/** Milliseconds to the next fetch: spread, so that projects opened together do not fetch together for ever. */
+export function fetchDelay(intervalSeconds: number, random = Math.random()): number {
+  const spread = 0.11 * (2 * random - 1)
+  return Math.max(30_000, intervalSeconds * 1000 * (1 + spread))
+}
+
+/** A branch without upstream is measured by what `main` lacks. */
+async function countOwnCommits(worktree: string): Promise<number> {
+  return git(worktree, ['rev-list', '--count', 'main..HEAD', '--'], { timeout: 5000 }).then(
+    ({ stdout }) => Number(stdout),
+    () => 0,
+  )
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,32 @@
+import { join, relative, sep } from 'node:path'
+import { watch } from 'chokidar'
+
+/** The folders that lead to the files below, and these. Nothing else is watched, least of all `objects`. */
+const WATCHED = /^(HEAD|index|refs(\/.*)?|worktrees(\/[^/]+(\/(HEAD|index))?)?)?$/
+const TELLING = /^(?:worktrees\/([^/]+)\/)?(?:HEAD|index|refs\/.*)$/
+const TEMPORARY = /(\.lock|\.tmp|~)$/
+
+interface GitDirectoryWatch {
+  /** Something was staged, committed, checked out or fetched; `worktree` is git's name of a linked one. */
+  onChange(worktree: string | undefined): void
+  onError(error: unknown): void
+}
+
+/** Watches a repository's `.git` directory until the returned function is called. */
+export function watchGitDirectory(repository: string, { onChange, onError }: GitDirectoryWatch): () => void {
+  const folder = join(repository, '.git')
+  const nameOf = (path: string) => relative(folder, path).replaceAll(sep, '/')
+  const watcher = watch(folder, {
+    // Watching a whole tree, as some systems can, would include the objects.
+    backend: 'native',
+    ignored: (path) => !WATCHED.test(nameOf(path)) || TEMPORARY.test(path),
+    ignoreInitial: true,
+    followSymlinks: false,
+  })
+  watcher.on('all', (_event, path) => {
+    const change = TELLING.exec(nameOf(path))
+    if (change) onChange(change[1])
+  })
+  watcher.on('error', onError)
+  return () => void watcher.close()
+}

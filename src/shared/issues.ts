@@ -123,3 +123,54 @@ export interface ConditionalStatusChangeResult {
   error?: string
   statusName?: string
 }
+
+export interface CreatedItem {
+  number: number
+  /** The host's own id, which links between issues use. */
+  node_id: string
+  /** Empty without a web page. */
+  url: string
+}
+
+export interface ChildIssueState {
+  number: number
+  state: 'OPEN' | 'CLOSED'
+  title: string
+}
+
+/** Somebody whom an issue can be assigned to, or who can review. */
+export interface Collaborator {
+  /** What the host assigns by: a login or an account's id. */
+  id: string
+  displayName: string
+}
+
+export interface TrackerProject {
+  id: string
+  /** 0 where the tracker does not number its projects. */
+  number: number
+  title: string
+  url: string
+}
+
+export interface TrackerBoard {
+  id: string
+  name: string
+  type?: string
+}
+
+export interface StatusOption {
+  id: string
+  name: string
+  color: string
+}
+
+export interface Sprint {
+  id: string
+  name: string
+  state: string
+  startDate: string
+  endDate: string
+}
+
+export type ProjectEntry = { itemId: string } | { error: string }

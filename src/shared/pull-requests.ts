@@ -34,6 +34,33 @@ export interface PrDetails {
   changesUrl?: string
 }
 
+export interface PrListItem {
+  number: number
+  title: string
+  body: string
+  head: string
+  base: string
+  state: string
+  url: string
+}
+
+/** A comment on lines of a pull request's diff. */
+export interface ReviewComment {
+  id: number
+  body: string
+  author: string
+  path: string
+  line: number | null
+  /** The first line, when the comment is on several. */
+  startLine: number | null
+  commitSha: string
+  createdAt: string
+  updatedAt: string
+  url: string
+}
+
+export type PrReviewEvent = 'APPROVE' | 'REQUEST_CHANGES' | 'COMMENT'
+
 export type MergeMethod = 'merge' | 'squash' | 'rebase'
 
 export interface MergeResult {

@@ -1,3 +1,12 @@
+export {
+  type ConditionalStatusChange,
+  IssueNotFoundError,
+  type IssueTrackerProvider,
+  type NewIssueOptions,
+  type StatusChange,
+} from './contracts/issue-tracker'
+export { findPrOfIssue, matchesBranchPattern } from './contracts/pull-request-rules'
+export type { NewReviewComment, PrFilter, SourceControlProvider } from './contracts/source-control'
 export { registerCredentialService } from './credentials/credential-service'
 export { loadCredentials, resolveStorage } from './credentials/credential-store'
 export { GitError, type GitResult, git } from './git/git'

@@ -1,0 +1,36 @@
+/**
+ * The pull request that works on an issue: the first whose branch names it, or else the first whose text closes it.
+ * Takes the open ones in the host's order and reads no further than it has to.
+ */
+export async function findPrOfIssue<P extends { head: string; body: string }>(
+  openPrs: Iterable<P> | AsyncIterable<P>,
+  issueNumber: number,
+  projectKey?: string,
+): Promise<P | undefined> {
+  const key = projectKey && `${projectKey.replace(/\W/g, '\\$&')}-${issueNumber}`
+  const inBranch = key ? new RegExp(`${key}\\b`, 'i') : undefined
+  const inBody = new RegExp(`\\b(closes|fixes|resolves)\\s+(#${issueNumber}${key ? `|${key}` : ''})\\b`, 'i')
+
+  let closing: P | undefined
+  for await (const pr of openPrs) {
+    if (inBranch?.test(pr.head)) return pr
+    if (!closing && inBody.test(pr.body)) closing = pr
+  }
+  return closing
+}
+
+/** Compares a whole branch name with a pattern in which "*" stands for any text. */
+export function matchesBranchPattern(branch: string, pattern: string): boolean {
+  const [start = '', ...middle] = pattern.split('*')
+  const end = middle.pop()
+  if (end === undefined) return branch === pattern
+  if (!branch.startsWith(start)) return false
+
+  let position = start.length
+  for (const part of middle) {
+    const found = branch.indexOf(part, position)
+    if (found < 0) return false
+    position = found + part.length
+  }
+  return branch.length - end.length >= position && branch.endsWith(end)
+}

@@ -1,0 +1,61 @@
+import type { Collaborator, CreatedItem, IssueComment, PostedComment } from '@shared/issues'
+import type {
+  ChangedFile,
+  MergeMethod,
+  MergeResult,
+  PrDetails,
+  PrListItem,
+  PrReviewEvent,
+  PullRequestRef,
+  ReviewComment,
+} from '@shared/pull-requests'
+
+export interface NewReviewComment {
+  prNumber: number
+  commitSha: string
+  path: string
+  /** On the new side of the diff. */
+  line: number
+  /** The first line, when the comment is on several. */
+  startLine?: number
+  body: string
+}
+
+export interface PrFilter {
+  state?: 'open' | 'closed' | 'all'
+  base?: string
+  /** A branch, or a pattern in which "*" stands for any text. */
+  head?: string
+}
+
+/** Where the pull requests of a project live. */
+export interface SourceControlProvider {
+  readonly providerName: 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
+  getCredentialUsername(): Promise<string>
+  /** The pull request that works on an issue; `findPrOfIssue` tells which one that is. */
+  findPrForIssue(issueNumber: number, projectKey?: string): Promise<PullRequestRef | null>
+  getPrDetails(prNumber: number): Promise<PrDetails>
+  postPrReviewComment(comment: NewReviewComment): Promise<PostedComment>
+  listPrComments(prNumber: number): Promise<{ comments: IssueComment[]; reviewComments: ReviewComment[] }>
+  createPr(title: string, head: string, base: string, body: string, draft?: boolean): Promise<CreatedItem>
+  getPrDiff(prNumber: number): Promise<string>
+  submitPrReview(prNumber: number, event: PrReviewEvent, body: string): Promise<{ id: string | number }>
+  /** A merge that the host refuses is an answer, not a failure. */
+  mergePr(prNumber: number, method?: MergeMethod, deleteBranch?: boolean): Promise<MergeResult>
+  listPrs(filter?: PrFilter): Promise<PrListItem[]>
+  editPr(prNumber: number, fields: { title?: string; body?: string }): Promise<void>
+  /** Everyone who can review, but the current user. */
+  listReviewers(): Promise<Collaborator[]>
+  /** Commits through the host, on a branch that begins at `baseBranch` when it is new. */
+  commitFiles(
+    branch: string,
+    baseBranch: string,
+    files: { path: string; content: string }[],
+    message: string,
+  ): Promise<{ sha: string; branchCreated: boolean }>
+  deleteBranch(branch: string): Promise<void>
+  markPrReady(prNumber: number): Promise<void>
+  /** Only where the repository is on this machine, like `getPrFileDiff`. */
+  getPrChangedFiles?(prNumber: number): Promise<ChangedFile[]>
+  getPrFileDiff?(prNumber: number, path: string): Promise<string>
+}

@@ -19,8 +19,8 @@ export async function fetchRemote(
   const fetch = (environment: NodeJS.ProcessEnv) =>
     retryOnGitLock(() => git(directory, ['fetch', remote], { env: { ...environment, LC_ALL: 'C' }, timeout }))
 
-  const address = await git(directory, ['remote', 'get-url', remote], { allow: [0, 2, 128] })
-  const login = await loginFor?.(address.stdout.trim())
+  const url = (await git(directory, ['remote', 'get-url', remote], { allow: [0, 2, 128] })).stdout.trim()
+  const login = /^https?:/.test(url) ? await loginFor?.(url) : undefined
   const fetched = login && (await withGitAuth(login, fetch).catch(() => undefined))
   if (!fetched) await fetch(env)
 }
@@ -29,7 +29,6 @@ export async function fetchRemote(
 export function unattended(): NodeJS.ProcessEnv {
   return {
     ...process.env,
-    GIT_TERMINAL_PROMPT: '0',
     GCM_INTERACTIVE: 'never',
     GIT_ASKPASS: '',
     // ssh finds the terminal by itself, unless it has to ask this program, which never answers.

@@ -124,6 +124,7 @@ it('checks several worktrees at once after others have pushed', async () => {
   const tabs = ['one', 'two', 'three'].map((name) => addTab(repository, name).path)
   repository.git('push', '--quiet', repository.git('remote', 'get-url', 'origin'), 'next:newer')
   repository.git('update-ref', 'refs/remotes/origin/main', 'main')
+  writeFileSync(join(tabs[0] as string, '.mcp.json'), 'written by Ivra')
   const { ask } = openPage()
   const answers = await Promise.all(tabs.map((path) => ask('checkWorktree', path)))
   expect(answers).toEqual(tabs.map(() => ({ isDirty: false })))

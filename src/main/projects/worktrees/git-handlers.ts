@@ -1,5 +1,6 @@
 import { assertHttpsUrl } from '@main/core/validation/call-arguments'
 import type { ShellWindow } from '@main/desktop/shell'
+import { holdsWork } from '../git/unsaved-work'
 import { type CloneResult, cloneRepository } from './clone-repository'
 import { fetchRemote } from './fetch-remote'
 import { placeInSandbox, placeOnHost, readDiffStats, readFileDiff } from './file-diff'
@@ -25,7 +26,7 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   endpoint.handle('git.checkWorktree', async (_window, worktree) => {
     assertAllowed(worktree)
     await fetchRemote(worktree, 'origin', { loginFor })
-    return { isDirty: (await placeOnHost(worktree).git(['status', '--porcelain'])) !== '' }
+    return { isDirty: await holdsWork(worktree) }
   })
   endpoint.handle('git.resetWorktree', (_window, worktree) => {
     assertAllowed(worktree)

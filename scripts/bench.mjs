@@ -2,7 +2,7 @@
 //   npm run bench -- [rounds]
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -66,9 +66,12 @@ async function openEmptyWindow() {
     ],
     { stdio: 'ignore' },
   )
-  const { painted } = await firstPage(profile, 'data:')
-  await end(browser)
-  return painted - start
+  try {
+    const { painted } = await firstPage(profile, 'data:')
+    return painted - start
+  } finally {
+    await end(browser)
+  }
 }
 
 async function startProgram() {
@@ -79,31 +82,34 @@ async function startProgram() {
     [
       `--import=data:text/javascript,${encodeURIComponent(probe)}`,
       at('dist/main/entry.mjs'),
-      `--data-dir=${data}`,
+      '--data-dir',
+      data,
       '--remote-debugging-port=0',
     ],
     { stdio: ['ignore', 'ignore', 'inherit', 'ipc'], env: { ...process.env, HOME: folder } },
   )
-  const { painted, page } = await firstPage(join(data, 'desktop/profile'), 'http:')
-  program.send('tell')
-  const [block] = await once(program, 'message')
-  const trips = await measureTrips(page)
-  await end(program)
-  return { program: painted - start, block, ...trips }
+  try {
+    const { painted, page } = await firstPage(join(data, 'desktop/profile'), 'http:')
+    program.send('tell')
+    const [block] = await once(program, 'message')
+    return { program: painted - start, block, ...(await measureTrips(page)) }
+  } finally {
+    await end(program)
+  }
 }
 
-/** Looks only once all is quiet, so that looking costs the start nothing. */
+/** The first window's page and when it was painted. Looks late, so that looking costs the start nothing. */
 async function firstPage(profile, protocol) {
   await sleep(2500)
-  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  const portFile = join(profile, 'DevToolsActivePort')
+  while (!existsSync(portFile)) await sleep(100)
+  const [port] = readFileSync(portFile, 'utf8').split('\n')
+  rmSync(portFile) // The next round's browser writes its own.
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  const page = browser
-    .contexts()[0]
-    .pages()
-    .find((page) => page.url().startsWith(protocol))
-  const painted = await page.evaluate(
-    () => performance.timeOrigin + performance.getEntriesByName('first-contentful-paint')[0].startTime,
-  )
+  const [page] = browser.contexts()[0].pages()
+  await page.waitForURL((url) => url.protocol === protocol)
+  const paint = await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint')[0])
+  const painted = await paint.evaluate(({ startTime }) => performance.timeOrigin + startTime)
   return { page, painted }
 }
 

@@ -126,7 +126,7 @@ async function installPackages() {
     await npm('ci', '--include=dev')
   } catch (error) {
     if (
-      /gyp ERR! (find Python|find VS|stack Error: not found: make)|(make|g\+\+|c\+\+|cc): .*not found/i.test(
+      /gyp ERR! (find Python|find VS|stack Error: not found: make)|(make|g\+\+|c\+\+|cc): (.*not found|No such file)/i.test(
         error.output,
       )
     ) {

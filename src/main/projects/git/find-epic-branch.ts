@@ -1,4 +1,4 @@
-import { gitWithRetry } from './retry-on-git-lock'
+import { gitWithRetry } from '@main/integrations'
 
 /** Finds the branch of an epic, on the remote or else here. `issue` is its key or number. */
 export async function findEpicBranch(issue: string | number, directory: string): Promise<{ branch: string | null }> {

@@ -1,6 +1,4 @@
-import { GitError } from '@main/integrations'
-import { assertBranchName } from './branch-name'
-import { gitWithRetry } from './retry-on-git-lock'
+import { assertBranchName, GitError, gitWithRetry } from '@main/integrations'
 
 export interface SyncResult {
   status: 'up_to_date' | 'merged' | 'conflict'

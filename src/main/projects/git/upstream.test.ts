@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { assertBranchName } from '@main/integrations'
 import { expect, it } from 'vitest'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { assertBranchName } from './branch-name'
 import { findEpicBranch } from './find-epic-branch'
 import { syncUpstreamNative } from './sync-upstream'
 

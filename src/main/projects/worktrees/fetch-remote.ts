@@ -1,5 +1,4 @@
-import { type GitLogin, git, withGitAuth } from '@main/integrations'
-import { retryOnGitLock } from '../git/retry-on-git-lock'
+import { type GitLogin, git, retryOnGitLock, withGitAuth } from '@main/integrations'
 
 /** The user's stored account on the server of an address, if there is one. */
 export type LoginFor = (url: string) => GitLogin | undefined | Promise<GitLogin | undefined>

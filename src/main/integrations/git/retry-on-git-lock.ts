@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises'
-import { GitError, type GitResult, git } from '@main/integrations'
+import { GitError, type GitResult, git } from './git'
 
 export interface RetryNotice {
   nextAttempt: number

@@ -1,4 +1,4 @@
-import { git } from '@main/integrations'
+import { git } from './git'
 
 /**
  * Refuses what git would take for an option or for more than one branch: "--mirror" or ":main" would delete branches

@@ -1,5 +1,5 @@
-import { GitError } from '@main/integrations'
 import { expect, it } from 'vitest'
+import { GitError } from './git'
 import { type RetryNotice, retryOnGitLock } from './retry-on-git-lock'
 
 const LOCKED = "fatal: Unable to create '/project/.git/index.lock': File exists."

@@ -1,0 +1,391 @@
+import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
+import { uuidv7 } from '@main/core/uuid'
+import type {
+  BoardItem,
+  ChildIssueState,
+  ConditionalStatusChangeResult,
+  DoneItem,
+  Issue,
+  IssueComment,
+  OpenBlocker,
+  StatusChangeResult,
+} from '@shared/issues'
+import {
+  type ConditionalStatusChange,
+  IssueNotFoundError,
+  type IssueTrackerProvider,
+  type NewIssueOptions,
+  type StatusChange,
+} from '../contracts/issue-tracker'
+import { buildIvraUri } from '../issue-registry/issue-uri'
+import { writeAttachment } from './attachment'
+
+interface LocalTrackerOptions {
+  connection: DatabaseConnection
+  repositoryWindowId: string
+  /** Where attachments are written. */
+  workingDirectory?: string
+  /** Who comments, and whom new issues are assigned to. */
+  assignee?: string
+  label?: string
+}
+
+const STATUS_COLORS: Record<string, string> = {
+  'To Do': '#969696',
+  'In Progress': '#3D7BF8',
+  'In Review': '#8b5cf6',
+  'Human Review': '#22c55e',
+  Done: '#969696',
+}
+
+const SOURCE = `local_issues AS issue
+  JOIN local_issue_statuses AS status ON status.id = issue.status_id
+  JOIN local_issue_states AS state ON state.id = status.state_id
+  LEFT JOIN local_issues AS parent ON parent.id = issue.parent_id`
+
+const ISSUES = `SELECT issue.*, status.name AS status, state.name AS state, parent.number AS parent_number,
+    (SELECT json_group_array(id) FROM (
+      SELECT id FROM local_issues AS child
+      WHERE child.repository_window_id = issue.repository_window_id AND child.parent_id = issue.id ORDER BY number
+    )) AS child_ids
+  FROM ${SOURCE} WHERE issue.repository_window_id = ?`
+
+const CARDS = `SELECT issue.number, issue.title, issue.issuetype, issue.rank, issue.labels, issue.created_at,
+    issue.updated_at, status.name AS status, parent.number AS parent_number, parent.title AS parent_title
+  FROM ${SOURCE} WHERE issue.repository_window_id = ?`
+
+const HAS_LABEL = `EXISTS (
+  SELECT 1 FROM json_each(iif(json_valid(issue.labels), issue.labels, '[]')) WHERE value = ?)`
+
+const BOARD_ORDER = 'ORDER BY coalesce(issue.rank, issue.number * 1024.0), issue.number'
+
+/** Keeps a project's issues in the application's own database. */
+export class LocalTracker implements IssueTrackerProvider {
+  readonly #connection: DatabaseConnection
+  readonly #projectId: string
+  readonly #workingDirectory: string | undefined
+  readonly #assignee: string
+  readonly #label: string | undefined
+
+  constructor({ connection, repositoryWindowId, workingDirectory, assignee = '', label }: LocalTrackerOptions) {
+    this.#connection = connection
+    this.#projectId = repositoryWindowId
+    this.#workingDirectory = workingDirectory
+    this.#assignee = assignee
+    this.#label = label
+  }
+
+  async listIssuesByStatus(status: string): Promise<Issue[]> {
+    const labelled = this.#labelled()
+    const sql = `${ISSUES} AND status.name = ? ${labelled.sql} ${BOARD_ORDER}`
+    return this.#connection.queryAll<IssueRow>(sql, this.#projectId, status, ...labelled.values).map(toIssue)
+  }
+
+  async getIssue(number: number): Promise<Issue> {
+    const row = this.#connection.queryOne<IssueRow>(`${ISSUES} AND issue.number = ?`, this.#projectId, number)
+    if (!row) throw new IssueNotFoundError(number)
+    return toIssue(row)
+  }
+
+  async getBoardItems(statuses: string[]): Promise<BoardItem[]> {
+    const sql = `${CARDS} AND status.name IN (SELECT value FROM json_each(?)) ${BOARD_ORDER}`
+    const rows = this.#connection.queryAll<CardRow>(sql, this.#projectId, JSON.stringify(statuses))
+    return rows.map((row) => this.#toCard(row))
+  }
+
+  async getDoneItems(limit: number, offset: number): Promise<DoneItem[]> {
+    const labelled = this.#labelled()
+    const rows = this.#connection.queryAll<CardRow>(
+      `${CARDS} AND status.name = 'Done' ${labelled.sql}
+       ORDER BY issue.updated_at DESC, issue.number DESC LIMIT ? OFFSET ?`,
+      ...[this.#projectId, ...labelled.values, limit, offset],
+    )
+    return rows.map((row) => ({ ...this.#toCard(row), updated_at: row.updated_at }))
+  }
+
+  async createIssue(title: string, body: string, options: NewIssueOptions = {}) {
+    const { assignees = [], labels = [], issuetype = 'Task', status = 'To Do', parentId } = options
+    const id = uuidv7()
+    const statusId = this.#statusId(status)
+    if (parentId) this.#numberOf(parentId)
+    const { number } = this.#connection.queryOne(
+      `INSERT INTO local_issues
+         (id, repository_window_id, title, body, status_id, issuetype, parent_id, assignee, labels, number, key, rank)
+       SELECT ?, ?, ?, ?, ?, ?, ?, ?, ?, next.number, 'ISSUE-' || next.number, next.rank
+       FROM (
+         SELECT coalesce(max(number), 0) + 1 AS number,
+           coalesce(max(rank) FILTER (WHERE status_id = ?), 0) + 1024 AS rank
+         FROM local_issues WHERE repository_window_id = ?
+       ) AS next
+       RETURNING number`,
+      ...[id, this.#projectId, title, body, statusId, issuetype, parentId || null],
+      ...[assignees[0] ?? this.#assignee, JSON.stringify(labels), statusId, this.#projectId],
+    ) as { number: number }
+    return { number, node_id: id, url: '' }
+  }
+
+  async editIssue(number: number, { title, body }: { title?: string; body?: string }) {
+    this.#change(number, 'title = coalesce(?, title), body = coalesce(?, body)', title ?? null, body ?? null)
+  }
+
+  async assignIssue(number: number, [assignee = '']: string[]) {
+    this.#change(number, 'assignee = ?', assignee)
+  }
+
+  async addLabel(number: number, labels: string[]) {
+    this.#change(number, 'labels = ?', JSON.stringify([...new Set([...this.#labelsOf(number), ...labels])]))
+  }
+
+  async removeLabel(number: number, labels: string[]) {
+    const kept = this.#labelsOf(number).filter((label) => !labels.includes(label))
+    this.#change(number, 'labels = ?', JSON.stringify(kept))
+  }
+
+  async closeIssue(number: number) {
+    // A renamed status leaves its old name behind, which the board no longer shows.
+    const closed = this.#connection.queryOne<{ id: string }>(
+      `SELECT status.id FROM local_issue_statuses AS status JOIN local_issue_states AS state ON state.id = state_id
+       WHERE status.repository_window_id = ? AND state.name = 'CLOSED' ORDER BY status.rowid DESC`,
+      this.#projectId,
+    )
+    if (closed) this.#change(number, 'status_id = ?', closed.id)
+  }
+
+  async reorderIssue(number: number, rankAbove: number | null, rankBelow: number | null) {
+    const above = rankAbove ?? (rankBelow === null ? 0 : rankBelow - 2048)
+    const below = rankBelow ?? above + 2048
+    this.#change(number, 'rank = ?', (above + below) / 2)
+  }
+
+  async setIssueStatus(changes: StatusChange[]) {
+    const results: Record<string, StatusChangeResult> = {}
+    for (const { issueNumber, status, comment } of changes) {
+      const found = this.#update(issueNumber, 'status_id = ?', this.#statusId(status))
+      if (found && comment) this.#addComment(issueNumber, comment)
+      results[issueNumber] = found
+        ? { success: true, statusName: status }
+        : { success: false, error: new IssueNotFoundError(issueNumber).message }
+    }
+    return results
+  }
+
+  async checkAndSetStatus(changes: ConditionalStatusChange[]) {
+    const results: Record<string, ConditionalStatusChangeResult> = {}
+    for (const { issueNumber, expectedStatus, newStatus } of changes) {
+      const [expected, next] = [this.#statusId(expectedStatus), this.#statusId(newStatus)]
+      // One statement, so that only one of two agents gets the issue.
+      const { changes: moved } = this.#connection.run(
+        `UPDATE local_issues SET status_id = ?, updated_at = datetime('now')
+         WHERE repository_window_id = ? AND number = ? AND status_id = ?`,
+        ...[next, this.#projectId, issueNumber, expected],
+      )
+      results[issueNumber] = moved
+        ? { updated: true, currentStatus: newStatus, statusName: newStatus }
+        : { updated: false, currentStatus: this.#statusOf(issueNumber) ?? 'unknown' }
+    }
+    return results
+  }
+
+  async postIssueComment(number: number, body: string) {
+    if (this.#statusOf(number) === undefined) throw new IssueNotFoundError(number)
+    return { id: this.#addComment(number, body), url: '' }
+  }
+
+  async getComment(id: string): Promise<IssueComment> {
+    const comment = this.#connection.queryOne<IssueComment>(`${COMMENTS} WHERE id = ?`, id)
+    if (!comment) throw new Error(`Comment ${id} not found`)
+    return comment
+  }
+
+  async listIssueComments(number: number): Promise<IssueComment[]> {
+    const sql = `${COMMENTS} WHERE repository_window_id = ? AND issue_number = ? ORDER BY created_at, rowid`
+    return this.#connection.queryAll(sql, this.#projectId, number)
+  }
+
+  async addSubIssue(parentId: string, childId: string) {
+    this.#numberOf(parentId)
+    this.#change(this.#numberOf(childId), 'parent_id = ?', parentId)
+  }
+
+  async linkIssues(outwardId: string, inwardId: string) {
+    this.#connection.run(
+      `INSERT OR IGNORE INTO local_issue_links (repository_window_id, outward_number, inward_number) VALUES (?, ?, ?)`,
+      ...[this.#projectId, this.#numberOf(outwardId), this.#numberOf(inwardId)],
+    )
+  }
+
+  async getBlockerNumbers(number: number): Promise<number[]> {
+    const sql = `SELECT outward_number AS number FROM local_issue_links
+      WHERE repository_window_id = ? AND inward_number = ? ORDER BY outward_number`
+    return this.#connection.queryAll<{ number: number }>(sql, this.#projectId, number).map((link) => link.number)
+  }
+
+  async getOpenBlockers(number: number): Promise<OpenBlocker[]> {
+    return this.#connection.queryAll(
+      `SELECT issue.number, status.name AS status
+       FROM ${SOURCE} JOIN local_issue_links AS link
+         ON link.repository_window_id = issue.repository_window_id AND outward_number = issue.number
+       WHERE issue.repository_window_id = ? AND inward_number = ? AND state.name <> 'CLOSED' ORDER BY issue.number`,
+      ...[this.#projectId, number],
+    )
+  }
+
+  async getChildIssueStates(number: number): Promise<ChildIssueState[]> {
+    return this.#connection.queryAll(
+      `SELECT issue.number, state.name AS state, issue.title
+       FROM ${SOURCE} WHERE parent.repository_window_id = ? AND parent.number = ? ORDER BY issue.number`,
+      ...[this.#projectId, number],
+    )
+  }
+
+  async listCollaborators() {
+    return this.#assignee ? [{ id: this.#assignee, displayName: this.#assignee }] : []
+  }
+
+  async uploadIssueAttachment(_number: number, data: string, fileName: string) {
+    if (!this.#workingDirectory) throw new Error('There is no folder that the attachment could be written to')
+    return { url: await writeAttachment(this.#workingDirectory, fileName, Buffer.from(data, 'base64')) }
+  }
+
+  async addToProject(numbers: number[]) {
+    return Object.fromEntries(numbers.map((number) => [number, { itemId: `${number}` }]))
+  }
+
+  async discoverProjects() {
+    return [{ id: this.#projectId, number: 1, title: 'Local Project', url: '' }]
+  }
+
+  async discoverBoards() {
+    return [{ id: '1', name: 'Local Board' }]
+  }
+
+  async discoverStatuses() {
+    const sql = 'SELECT id, name FROM local_issue_statuses WHERE repository_window_id = ? ORDER BY sort_order, rowid'
+    const statuses = this.#connection.queryAll<{ id: string; name: string }>(sql, this.#projectId)
+    return statuses.map(({ id, name }) => ({ id, name, color: STATUS_COLORS[name] ?? '#888' }))
+  }
+
+  async getActiveSprint() {
+    return null
+  }
+
+  async assignToSprint() {}
+
+  #toCard(row: CardRow): BoardItem {
+    const { number, status, title, issuetype, rank, created_at, parent_number, parent_title } = row
+    const key = `#${number}`
+    return {
+      number,
+      key,
+      ivraUri: buildIvraUri(this.#projectId, 'local', key),
+      status,
+      title,
+      issuetype,
+      ...(rank !== null && { rank }),
+      created_at,
+      labels: readLabels(row.labels),
+      ...(parent_number !== null && { parent_number, parent_key: `#${parent_number}`, parent_title }),
+    }
+  }
+
+  #labelled(): { sql: string; values: string[] } {
+    return this.#label ? { sql: `AND ${HAS_LABEL}`, values: [this.#label] } : { sql: '', values: [] }
+  }
+
+  #change(number: number, assignments: string, ...values: SqlValue[]): void {
+    if (!this.#update(number, assignments, ...values)) throw new IssueNotFoundError(number)
+  }
+
+  /** False when there is no such issue. */
+  #update(number: number, assignments: string, ...values: SqlValue[]): boolean {
+    const sql = `UPDATE local_issues SET ${assignments}, updated_at = datetime('now')
+      WHERE repository_window_id = ? AND number = ?`
+    return this.#connection.run(sql, ...values, this.#projectId, number).changes > 0
+  }
+
+  #addComment(number: number, body: string): string {
+    const id = uuidv7()
+    this.#connection.run(
+      'INSERT INTO local_comments (id, issue_number, repository_window_id, body, author) VALUES (?, ?, ?, ?, ?)',
+      ...[id, number, this.#projectId, body, this.#assignee],
+    )
+    return id
+  }
+
+  #statusId(name: string): string {
+    const sql = 'SELECT id FROM local_issue_statuses WHERE repository_window_id = ? AND name = ?'
+    const status = this.#connection.queryOne<{ id: string }>(sql, this.#projectId, name)
+    if (!status) throw new Error(`Unknown status: "${name}" for repository ${this.#projectId}`)
+    return status.id
+  }
+
+  /** Read and written back without waiting in between, or two agents could undo each other's labels. */
+  #labelsOf(number: number): string[] {
+    const sql = 'SELECT labels FROM local_issues WHERE repository_window_id = ? AND number = ?'
+    return readLabels(this.#connection.queryOne<{ labels: string }>(sql, this.#projectId, number)?.labels)
+  }
+
+  #statusOf(number: number): string | undefined {
+    const sql = `SELECT status.name FROM ${SOURCE} WHERE issue.repository_window_id = ? AND issue.number = ?`
+    return this.#connection.queryOne<{ name: string }>(sql, this.#projectId, number)?.name
+  }
+
+  /** Links to issues of another project would end at whichever issue has the same number here. */
+  #numberOf(id: string): number {
+    const sql = 'SELECT number FROM local_issues WHERE repository_window_id = ? AND id = ?'
+    const issue = this.#connection.queryOne<{ number: number }>(sql, this.#projectId, id)
+    if (!issue) throw new Error('Cannot link: one or both issues not found by node ID')
+    return issue.number
+  }
+}
+
+const COMMENTS = `SELECT id, body, author, created_at AS createdAt, updated_at AS updatedAt, '' AS url
+  FROM local_comments`
+
+interface CardRow {
+  number: number
+  title: string
+  issuetype: string
+  rank: number | null
+  labels: string
+  created_at: string
+  updated_at: string
+  status: string
+  parent_number: number | null
+  parent_title: string
+}
+
+interface IssueRow extends Omit<CardRow, 'parent_title'> {
+  id: string
+  key: string
+  body: string
+  state: Issue['state']
+  assignee: string
+  parent_id: string | null
+  child_ids: string
+}
+
+function toIssue(row: IssueRow): Issue {
+  const { id, number, key, title, body, state, status, assignee, parent_id, parent_number, issuetype } = row
+  return {
+    ...{ id, number, key, title, body, state, status, assignee },
+    labels: readLabels(row.labels),
+    url: '',
+    parent_id,
+    ...(parent_number !== null && { parent_number }),
+    child_ids: JSON.parse(row.child_ids),
+    created_at: row.created_at,
+    updated_at: row.updated_at,
+    provider: 'local',
+    issuetype,
+  }
+}
+
+function readLabels(text = '[]'): string[] {
+  try {
+    const labels: unknown = JSON.parse(text)
+    return Array.isArray(labels) ? labels.filter((label) => typeof label === 'string') : []
+  } catch {
+    return []
+  }
+}

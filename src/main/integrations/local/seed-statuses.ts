@@ -1,0 +1,26 @@
+import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
+import { uuidv7 } from '@main/core/uuid'
+
+interface SeededStatus {
+  name: string
+  state: 'OPEN' | 'CLOSED'
+}
+
+/** Gives a project's local tracker the statuses, in the order of the board, that it lacks. */
+export function seedLocalStatuses(connection: DatabaseConnection, projectId: string, statuses: SeededStatus[]): void {
+  inTransaction(connection, () => {
+    for (const state of ['OPEN', 'CLOSED']) {
+      connection.run(
+        'INSERT OR IGNORE INTO local_issue_states (id, repository_window_id, name) VALUES (?, ?, ?)',
+        ...[uuidv7(), projectId, state],
+      )
+    }
+    for (const [position, { name, state }] of statuses.entries()) {
+      connection.run(
+        `INSERT OR IGNORE INTO local_issue_statuses (id, repository_window_id, name, state_id, sort_order)
+         SELECT ?, ?, ?, id, ? FROM local_issue_states WHERE repository_window_id = ? AND name = ?`,
+        ...[uuidv7(), projectId, name, position, projectId, state],
+      )
+    }
+  })
+}

@@ -3,8 +3,10 @@ declare class TextEncoder {
   encode(text?: string): Uint8Array
 }
 declare class TextDecoder {
-  decode(bytes?: Uint8Array): string
+  decode(bytes?: Uint8Array, options?: { stream?: boolean }): string
 }
+/** Each character stands for one byte. */
+declare function btoa(bytes: string): string
 declare class URL {
   constructor(url: string, base?: string)
   readonly protocol: string

@@ -2,6 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type DescMessage, fromJson } from '@bufbuild/protobuf'
+import type { JsonSchema } from '@shared/agent-tools/input-schema'
+import { agentTools } from '@shared/agent-tools/tool-table'
 import { RunConfigFileSchema } from '@shared/schema/havrindel/v1/run_config_pb'
 import { CustomWorkflowSchemaSchema, TrackerConfigSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { expect, it } from 'vitest'
@@ -72,8 +74,10 @@ it.each([
 it('calls tools, arguments and statuses by names that exist', () => {
   const { statuses, queue, commands: workflowCommands } = workflow
   const known = new Set([
-    ...TOOLS,
-    ...ARGUMENTS,
+    ...agentTools.flatMap((tool) => (tool.internal ? [] : [tool.name, ...argumentsOf(tool.inputSchema)])),
+    // In what tools answer.
+    'idle_worker_count',
+    'parent_number',
     ...statuses.map(({ id }) => id),
     ...Object.keys(queue),
     ...Object.values(workflowCommands).flatMap(({ transitions }) => transitions.map(({ on }) => on)),
@@ -99,27 +103,7 @@ it.each<{ file: string; schema: DescMessage; examples: number }>([
   for (const block of blocks) fromJson(schema, JSON.parse(block))
 })
 
-/** Those that agents see listed. */
-const TOOLS = words(`
-  list_issues_by_status get_issue post_issue_comment check_blockers set_issue_status check_and_set_status add_to_project
-  find_pr_for_issue get_pr_details post_pr_review_comment get_comment list_issue_comments list_pr_comments create_issue
-  edit_issue assign_issue add_label close_issue complete_subtask_review submit_work create_pr get_pr_diff
-  submit_pr_review merge_pr list_prs edit_pr add_sub_issue list_issue_tracker_teammates list_available_pr_reviewers
-  rename_ivra_tab tell_ivra im_finished_ivra ask_structured_choice reject_issue validate_workflow
-  upload_issue_attachment get_active_sprint assign_to_sprint discover_projects discover_boards discover_statuses
-  sync_upstream find_epic_branch scan_permissions prune_permissions render_mermaid render_and_upload_diagram push_branch
-  compose_artifact reload_workflows quick_create_issue tracking_pr get_epic_build_prompt finalize_epic
-  havrindel_permission
-`)
-
-/** Of these tools, and what they answer. */
-const ARGUMENTS = words(`
-  issue_number status_message status_field_id status_options forward_to end_session parent_id pr_title pr_head pr_body
-  handoff_body epic_branch task_branch has_remotes remote_ref set_upstream commit_sha merge_method delete_branch
-  board_changed project_id sub_issues node_id blocker_links outward_node_id inward_node_id start_immediately
-  idle_worker_count parent_number
-`)
-
-function words(text: string): string[] {
-  return text.trim().split(/\s+/)
-}
+const argumentsOf = ({ properties = {}, items }: JsonSchema): string[] => [
+  ...Object.entries(properties).flatMap(([name, schema]) => [name, ...argumentsOf(schema)]),
+  ...(items ? argumentsOf(items) : []),
+]

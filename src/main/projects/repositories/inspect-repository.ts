@@ -12,26 +12,21 @@ export interface RepositoryFacts {
 
 /** What git says about a directory; undefined when it is in no repository. */
 export async function inspectRepository(directory: string): Promise<RepositoryFacts | undefined> {
-  const [place, commit] = await Promise.all([
-    ask(directory, ['rev-parse', '--is-bare-repository', '--git-dir', '--show-toplevel']),
-    ask(directory, ['rev-parse', '--verify', 'HEAD']),
-  ])
-  const [isBare, gitDirectory, ...root] = place.stdout.trimEnd().split('\n')
-  // Without a working tree git fails, after it has told the rest.
+  const questions = ['--is-bare-repository', '--git-dir', '--show-toplevel', 'HEAD']
+  const options = { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }
+  // It answers line by line, up to the first question that has no answer: a bare repository has no top level.
+  const answer = await git(directory, ['rev-parse', ...questions], options).catch(explainMissingGit)
+  const [isBare, gitDirectory, root] = answer.stdout.split('\n')
   if (!gitDirectory) {
-    if (place.stderr.includes('not a git repository')) return undefined
-    throw new GitError(place)
+    if (answer.stderr.includes('not a git repository')) return undefined
+    throw new GitError(answer)
   }
   return {
     isBare: isBare === 'true',
-    isRoot: place.code === 0 && (await realpath(root.join('\n'))) === (await realpath(directory)),
+    isRoot: !!root && (await realpath(root)) === (await realpath(directory)),
     isMainWorktree: gitDirectory === '.git',
-    hasCommit: commit.code === 0,
+    hasCommit: answer.code === 0,
   }
-}
-
-function ask(directory: string, args: string[]) {
-  return git(directory, args, { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }).catch(explainMissingGit)
 }
 
 /** For the failures of git in a directory that exists. */

@@ -39,7 +39,7 @@ export async function createTab(
       freeTabName(name, namesOf(connection, project.id)),
       sortOrder ?? nextPlace(connection, 'repository_window_tab', project.id, roleId),
       ShellType[shellType] ?? 'UNSPECIFIED',
-      place?.path ?? null,
+      place?.targetPath ?? null,
       roleId,
       place?.branch ?? '',
       Number(roleId === ADMIN_ROLE_ID),

@@ -6,16 +6,17 @@ import { logger } from '@main/core/logging/logger'
 import { git } from '@main/integrations'
 import { addWorktree, removeWorktree } from '../git/worktrees'
 import type { RepositoryRow } from '../records/repository-record'
-import { chooseWorktreePlace, findStartPoint, type WorktreePlace } from './worktree-place'
+import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 
 /** A note about a worktree whose tab is not there yet. It outlives the program, should that end in between. */
-interface Note extends WorktreePlace {
+interface Note extends Pick<WorktreePlace, 'targetPath' | 'branch'> {
   projectId: string
   since: number
 }
 
 const NOTE_KEY = 'unfinished-worktree:'
-const HOUR = 3_600_000
+/** How long git may go on by itself after the program was killed. */
+const PATIENCE_MS = 60_000
 
 export type TabWorktrees = ReturnType<typeof createTabWorktrees>
 
@@ -25,17 +26,15 @@ export function createTabWorktrees(connection: DatabaseConnection) {
 
   /** `insertTab` runs in a transaction once the worktree is there. */
   async function add<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T): Promise<T> {
-    const [place, startPoint] = await Promise.all([
-      chooseWorktreePlace(connection, project),
-      findStartPoint(project.directory_path),
-    ])
-    const key = NOTE_KEY + place.path
-    const note: Note = { ...place, projectId: project.id, since: Date.now() }
+    const place = await chooseWorktreePlace(connection, project)
+    const { targetPath, branch } = place
+    const key = NOTE_KEY + targetPath
+    const note: Note = { targetPath, branch, projectId: project.id, since: Date.now() }
     underway.add(key)
     try {
       connection.run('INSERT INTO app_state (key, value) VALUES (?, ?)', key, JSON.stringify(note))
-      await mkdir(dirname(place.path), { recursive: true })
-      await addWorktree(project.directory_path, { branch: place.branch, targetPath: place.path, startPoint })
+      await mkdir(dirname(targetPath), { recursive: true })
+      await addWorktree(project.directory_path, place)
       return inTransaction(connection, () => {
         connection.run('DELETE FROM app_state WHERE key = ?', key)
         return insertTab(place)
@@ -46,30 +45,36 @@ export function createTabWorktrees(connection: DatabaseConnection) {
   }
 
   async function removeLeftovers(project: RepositoryRow): Promise<void> {
+    if (!existsSync(project.directory_path)) return // Its disk may be back next time.
     const sql = 'SELECT key, value FROM app_state WHERE substr(key, 1, ?) = ?'
     const rows = connection.queryAll<{ key: string; value: string }>(sql, NOTE_KEY.length, NOTE_KEY)
     for (const { key, value } of rows) {
       const note: Note = JSON.parse(value)
       if (note.projectId !== project.id || underway.has(key)) continue
-      const isGone = await removeLeftover(project.directory_path, note).catch((error) => {
-        logger.warn('git', 'worktree', `${note.path} was left by an earlier run and could not be removed`, `${error}`)
-        return true
-      })
-      if (isGone) connection.run('DELETE FROM app_state WHERE key = ?', key)
+      try {
+        if (!(await removeLeftover(project.directory_path, note))) continue
+      } catch (error) {
+        if (mayGoOn(note)) continue
+        logger.warn('git', 'worktree', `${note.targetPath} was left by a crash and could not be removed`, `${error}`)
+      }
+      connection.run('DELETE FROM app_state WHERE key = ?', key)
     }
   }
 
   return { add, removeLeftovers }
 }
 
+const mayGoOn = ({ since }: Note) => Date.now() - since < PATIENCE_MS
+
 /** False while git may still be working on it. */
-async function removeLeftover(repository: string, { path, branch, since }: Note): Promise<boolean> {
-  if (existsSync(path)) {
-    // git locks a worktree until all files are there, and goes on when only the program was killed.
-    const lock = await git(path, ['rev-parse', '--git-path', 'locked'])
-    if (!existsSync(resolve(path, lock.stdout.trim()))) await removeWorktree(repository, path)
-    else if (Date.now() - since < HOUR) return false
-    else await git(repository, ['worktree', 'remove', '--force', '--force', path])
+async function removeLeftover(repository: string, note: Note): Promise<boolean> {
+  const { targetPath, branch } = note
+  if (existsSync(targetPath)) {
+    // git writes the index when all files are there, so without one nobody has worked here yet.
+    const index = await git(targetPath, ['rev-parse', '--git-path', 'index'])
+    if (existsSync(resolve(targetPath, index.stdout.trim()))) await removeWorktree(repository, targetPath)
+    else if (mayGoOn(note)) return false
+    else await git(repository, ['worktree', 'remove', '--force', '--force', targetPath])
   }
   // git refuses this for a branch with commits of its own, or one that is still checked out.
   await git(repository, ['branch', '--delete', branch], { allow: [0, 1] })

@@ -10,8 +10,10 @@ import { readGitUserName } from '../repositories/vcs-username'
 import { worktreeRoot } from '../worktrees/worktree-root'
 
 export interface WorktreePlace {
-  path: string
+  targetPath: string
   branch: string
+  /** Where the new branch begins. */
+  startPoint: string
 }
 
 /** A new place and branch for the worktree of a tab, named after the user and the time. */
@@ -19,19 +21,23 @@ export async function chooseWorktreePlace(
   connection: DatabaseConnection,
   project: RepositoryRow,
 ): Promise<WorktreePlace> {
-  const user = await userSlug(project)
+  const [name, { branches, current }] = await Promise.all([readUserName(project), readBranches(project.directory_path)])
+  let user = slugify(name) || slugify(accountName()) || 'unknown'
+  // git keeps branches like files: there is no "dev/ivra-…" beside a branch "dev".
+  while (branches.has(user)) user += '-agents'
+
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
-  const name = `ivra-${time}-${randomBytes(3).toString('hex')}`
-  const folder = join(worktreeRoot(connection), lastComponent(project.directory_path))
-  return { path: join(folder, `${user}-${name}`), branch: `${user}/${name}` }
+  const tab = `ivra-${time}-${randomBytes(3).toString('hex')}`
+  return {
+    targetPath: join(worktreeRoot(connection), lastComponent(project.directory_path), `${user}-${tab}`),
+    branch: `${user}/${tab}`,
+    // In the middle of a rebase, for example, the user is on no branch.
+    startPoint: current ?? (branches.has('main') ? 'refs/heads/main' : 'HEAD'),
+  }
 }
 
-async function userSlug({ directory_path, vcs_username }: RepositoryRow): Promise<string> {
-  let slug = slugify(vcs_username || (await readGitUserName(directory_path))) || slugify(accountName()) || 'unknown'
-  // git keeps branches like files: there is no "dev/ivra-…" beside a branch "dev".
-  while (await isBranch(directory_path, slug)) slug += '-agents'
-  return slug
-}
+const readUserName = async ({ directory_path, vcs_username }: RepositoryRow) =>
+  vcs_username || readGitUserName(directory_path)
 
 function accountName(): string {
   try {
@@ -41,17 +47,10 @@ function accountName(): string {
   }
 }
 
-/**
- * Where the branch of a new tab begins: at the branch that the user has checked out in the project. In the middle of a
- * rebase, for example, there is none.
- */
-export async function findStartPoint(repository: string): Promise<string> {
-  const { stdout } = await git(repository, ['rev-parse', '--symbolic-full-name', 'HEAD'])
-  const head = stdout.trim()
-  return head === 'HEAD' && (await isBranch(repository, 'main')) ? 'refs/heads/main' : head
-}
-
-async function isBranch(repository: string, name: string): Promise<boolean> {
-  const { code } = await git(repository, ['show-ref', '--verify', '--quiet', `refs/heads/${name}`], { allow: [0, 1] })
-  return code === 0
+/** All branches in lower case, since some file systems know no other, and the full name of the one checked out. */
+async function readBranches(repository: string): Promise<{ branches: Set<string>; current?: string }> {
+  const { stdout } = await git(repository, ['for-each-ref', '--format=%(HEAD)%(refname)', 'refs/heads'])
+  const lines = stdout.split('\n').filter(Boolean)
+  const names = lines.map((line) => line.slice(1).replace('refs/heads/', '').toLowerCase())
+  return { branches: new Set(names), current: lines.find((line) => line.startsWith('*'))?.slice(1) }
 }

@@ -1,10 +1,10 @@
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
 
-const source = (folder: string) => fileURLToPath(new URL(`./src/${folder}`, import.meta.url))
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
 export default defineConfig({
-  resolve: { alias: { '@shared': source('shared'), '@main': source('main'), '@ui': source('ui') } },
+  resolve: { alias: { '@shared': at('src/shared'), '@main': at('src/main'), '@ui': at('src/ui') } },
   test: {
     projects: [
       {
@@ -14,6 +14,8 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}'],
           // Pages' tests name their environment in a comment at the top: `// @vitest-environment happy-dom`.
           environment: 'node',
+          // The same identity and settings of git on every machine.
+          env: { GIT_CONFIG_GLOBAL: at('test/builders/gitconfig'), GIT_CONFIG_NOSYSTEM: '1' },
           testTimeout: 20_000,
         },
       },

@@ -1,2 +1,3 @@
-export type { BridgeLogHandler, BridgeRequestHandler, McpBridgeServer } from './mcp-bridge-server'
+export type { BridgeRequestHandler } from './http-bridge'
+export type { BridgeLogHandler, McpBridgeServer } from './mcp-bridge-server'
 export { type McpBridgeHandle, startMcpBridge } from './start-mcp-bridge'

@@ -1,10 +1,10 @@
+import { once } from 'node:events'
 import { chmodSync, lstatSync, unlinkSync } from 'node:fs'
+import type { Server as HttpServer } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { logger } from '@main/core/logging/logger'
-import { NdjsonDecoder } from './ndjson-decoder'
-
-/** Answers one bridge method; the result is any JSON value, or nothing. */
-export type BridgeRequestHandler = (method: string, params: Record<string, unknown>) => Promise<unknown>
+import { NdjsonDecoder } from '@shared/ndjson-decoder'
+import { type BridgeRequestHandler, createHttpBridge } from './http-bridge'
 
 /** A copy of one message between an agent and its MCP server. */
 export interface McpLogRecord {
@@ -17,6 +17,11 @@ export interface McpLogRecord {
 /** `connection` is the same object for every record of one agent: agents number their messages alike. */
 export type BridgeLogHandler = (record: McpLogRecord, connection: object) => void
 
+export interface HttpBridgeConfiguration {
+  port: number
+  token: string
+}
+
 interface BridgeOptions {
   socketPath: string
   onRequest: BridgeRequestHandler
@@ -28,6 +33,8 @@ export class McpBridgeServer {
   readonly #options: BridgeOptions
   readonly #connections = new Set<Socket>()
   #server: Server | undefined
+  #http: { server: HttpServer; configuration: HttpBridgeConfiguration } | undefined
+  #lastHttpChange: Promise<unknown> = Promise.resolve()
 
   constructor(options: BridgeOptions) {
     this.#options = options
@@ -53,6 +60,7 @@ export class McpBridgeServer {
   }
 
   async stop(): Promise<void> {
+    await this.stopHttp()
     const server = this.#server
     this.#server = undefined
     if (!server) return
@@ -62,8 +70,60 @@ export class McpBridgeServer {
     await closed
   }
 
+  get httpListening(): boolean {
+    return this.#http !== undefined
+  }
+
+  /**
+   * Lets agents in sandboxes and containers in. With the port and token that it listens with already, nothing changes:
+   * a new start would cut off the calls of those that are at work.
+   */
+  startHttp(configuration: HttpBridgeConfiguration): Promise<void> {
+    return this.#changeHttp(async () => {
+      const { port, token } = configuration
+      const running = this.#http?.configuration
+      if (running?.port === port && running.token === token) return
+      await this.#closeHttp()
+
+      logger.debug('mcp-bridge', 'startHttp', 'Starting HTTP bridge', { port, hasToken: token !== '' })
+      const server = createHttpBridge({ token, onRequest: this.#options.onRequest })
+      try {
+        await once(server.listen(port, '127.0.0.1'), 'listening')
+      } catch (error) {
+        logger.error('mcp-bridge', 'startHttp', `HTTP bridge failed to start (port=${port})`, error)
+        throw error
+      }
+      server.on('error', (error) => logger.error('mcp-bridge', 'http', 'A connection could not be accepted', error))
+      this.#http = { server, configuration }
+      logger.info('mcp-bridge', 'startHttp', 'HTTP bridge listening', { port, address: '127.0.0.1' })
+    })
+  }
+
+  stopHttp(): Promise<void> {
+    return this.#changeHttp(() => this.#closeHttp())
+  }
+
+  /** Two agents may start at the same moment, and each must find the result of the other's change. */
+  #changeHttp(change: () => Promise<void>): Promise<void> {
+    const done = this.#lastHttpChange.then(change)
+    this.#lastHttpChange = done.catch(() => {})
+    return done
+  }
+
+  async #closeHttp(): Promise<void> {
+    const server = this.#http?.server
+    this.#http = undefined
+    if (!server) return
+    const closed = new Promise((resolve) => server.close(resolve))
+    // A question to the user would keep its connection open for minutes.
+    server.closeAllConnections()
+    await closed
+  }
+
   #serve(connection: Socket): void {
-    const decoder = new NdjsonDecoder()
+    const decoder = new NdjsonDecoder({
+      onTooLong: () => logger.warn('mcp-bridge', 'socket', 'Dropped a record that is too long'),
+    })
     this.#connections.add(connection)
     connection.on('data', (bytes) => decoder.feed(bytes))
     // Without a listener an agent that dies in the middle of an answer would end the application; `close` follows.
@@ -76,7 +136,7 @@ export class McpBridgeServer {
     decoder.onMessage((record) => {
       if (!isObject(record)) return
       if (record.type === 'adapter-request') void this.#answer(record, connection)
-      if (record.type === 'mcp-log') this.#options.onLog(record as unknown as McpLogRecord, connection)
+      if (isLogRecord(record)) this.#options.onLog(record, connection)
     })
   }
 
@@ -97,6 +157,11 @@ export class McpBridgeServer {
 /** A run that was killed leaves its socket behind, and the path stays taken. Anything else there is not ours. */
 function removeStaleSocket(path: string): void {
   if (lstatSync(path, { throwIfNoEntry: false })?.isSocket()) unlinkSync(path)
+}
+
+function isLogRecord(record: Record<string, unknown>): record is Record<string, unknown> & McpLogRecord {
+  const { type, direction, timestamp } = record
+  return type === 'mcp-log' && (direction === 'in' || direction === 'out') && typeof timestamp === 'string'
 }
 
 function isObject(value: unknown): value is Record<string, unknown> {

@@ -5,7 +5,6 @@ import { basename, dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
-import { NdjsonDecoder } from './ndjson-decoder'
 import { startMcpBridge } from './start-mcp-bridge'
 
 async function startBridge(socketPath = join(temporaryFolder(), 'bridge.sock')) {
@@ -121,26 +120,5 @@ describe('the bridge', () => {
     writeFileSync(notes, 'mine')
     await expect(startMcpBridge(notes)).rejects.toThrow('EADDRINUSE')
     expect(readFileSync(notes, 'utf8')).toBe('mine')
-  })
-})
-
-describe('lines of JSON', () => {
-  function decode(pieces: (string | Uint8Array)[], maxLineBytes?: number): unknown[] {
-    const values: unknown[] = []
-    const decoder = new NdjsonDecoder(maxLineBytes)
-    decoder.onMessage((value) => values.push(value))
-    for (const piece of pieces) decoder.feed(Buffer.from(piece))
-    return values
-  }
-  const accented = Buffer.from('"é"\n')
-
-  it.each([
-    { name: 'several in one read', pieces: ['1\n2\n3'], values: [1, 2] },
-    { name: 'one over several reads', pieces: ['{"a"', ':', '1}', '\n'], values: [{ a: 1 }] },
-    { name: 'a character cut in half', pieces: [accented.subarray(0, 2), accented.subarray(2)], values: ['é'] },
-    { name: 'blank and broken ones between', pieces: ['1\n\n  \n{nonsense\n2\n'], values: [1, 2] },
-    { name: 'one that is too long', pieces: ['"12345', '678', '90', '1"\n2\n'], max: 8, values: [2] },
-  ])('are delivered whole and in order: $name', ({ pieces, values, max }) => {
-    expect(decode(pieces, max)).toEqual(values)
   })
 })

@@ -1,4 +1,5 @@
-import { type BridgeLogHandler, type BridgeRequestHandler, McpBridgeServer } from './mcp-bridge-server'
+import type { BridgeRequestHandler } from './http-bridge'
+import { type BridgeLogHandler, McpBridgeServer } from './mcp-bridge-server'
 
 export interface McpBridgeHandle {
   bridge: McpBridgeServer

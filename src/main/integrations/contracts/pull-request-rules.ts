@@ -19,6 +19,12 @@ export async function findPrOfIssue<P extends { head: string; body: string }>(
   return closing
 }
 
+/** The first issue that the text of a pull request says it closes, for trackers whose keys are numbers. */
+export function closedIssueOf(body: string): number | null {
+  const issue = /\b(?:closes|fixes|resolves)\s+#(\d+)/i.exec(body)?.[1]
+  return issue ? Number(issue) : null
+}
+
 /** Compares a whole branch name with a pattern in which "*" stands for any text. */
 export function matchesBranchPattern(branch: string, pattern: string): boolean {
   const [start = '', ...middle] = pattern.split('*')

@@ -1,0 +1,45 @@
+import type { ChangedFile } from '@shared/pull-requests'
+import { git } from '../git/git'
+
+const DIFF = ['diff', '--no-ext-diff', '--no-color', '--find-renames']
+
+export async function listChangedFiles(directory: string, range: string): Promise<ChangedFile[]> {
+  const { stdout } = await git(directory, ['diff', '--name-status', '--no-renames', '-z', range, '--'])
+  const statuses = new Map([...stdout.matchAll(/(\w)\0([^\0]+)\0/g)].map(([, status, path]) => [path, status]))
+  return (await readSizes(directory, range)).map(({ from, path, added, removed }) => {
+    const status = statuses.get(path)
+    return {
+      path,
+      status: from ? 'R' : status === 'A' || status === 'D' ? status : 'M',
+      additions: Number(added) || 0,
+      deletions: Number(removed) || 0,
+      binary: added === '-',
+    }
+  })
+}
+
+export async function readDiff(directory: string, range: string): Promise<string> {
+  return (await git(directory, [...DIFF, range, '--'])).stdout
+}
+
+export async function readFileDiff(directory: string, range: string, path: string): Promise<string> {
+  // Without its earlier name, a renamed file would seem to be new.
+  const from = (await readSizes(directory, range)).find((file) => file.path === path)?.from
+  const names = [from, path].flatMap((name) => (name ? [`:(top,literal)${name}`] : []))
+  return (await git(directory, [...DIFF, range, '--', ...names])).stdout
+}
+
+interface FileSize {
+  /** The earlier name of a renamed file. */
+  from?: string
+  path: string
+  /** "-" for a binary file. */
+  added: string
+  removed: string
+}
+
+async function readSizes(directory: string, range: string): Promise<FileSize[]> {
+  const { stdout } = await git(directory, [...DIFF, '--numstat', '-z', range, '--'])
+  const files = stdout.matchAll(/(\d+|-)\t(\d+|-)\t(?:\0([^\0]+)\0)?([^\0]+)\0/g)
+  return [...files].map(([, added = '', removed = '', from, path = '']) => ({ added, removed, from, path }))
+}

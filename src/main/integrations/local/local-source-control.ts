@@ -1,0 +1,237 @@
+import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
+import { uuidv7 } from '@main/core/uuid'
+import type { IssueComment } from '@shared/issues'
+import type {
+  ChangedFile,
+  MergeMethod,
+  MergeResult,
+  PrDetails,
+  PrListItem,
+  PrReviewEvent,
+  PullRequestRef,
+  ReviewComment,
+} from '@shared/pull-requests'
+import { closedIssueOf, matchesBranchPattern } from '../contracts/pull-request-rules'
+import type { NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
+import { assertBranchName } from '../git/branch-name'
+import { git } from '../git/git'
+import { listChangedFiles, readDiff, readFileDiff } from './branch-diff'
+import { hasStagedChanges, mergeBranches } from './merge-branches'
+
+/** Keeps a project's pull requests in the application's own database, and merges them in its local repository. */
+export class LocalSourceControl implements SourceControlProvider {
+  readonly providerName = 'local'
+  readonly #connection: DatabaseConnection
+  readonly #projectId: string
+  readonly #directory: string
+
+  constructor(connection: DatabaseConnection, repositoryWindowId: string, directory: string) {
+    this.#connection = connection
+    this.#projectId = repositoryWindowId
+    this.#directory = directory
+  }
+
+  async getCredentialUsername() {
+    return 'local'
+  }
+
+  async createPr(title: string, head: string, base: string, body: string, draft = false) {
+    for (const branch of [head, base]) await assertBranchName(branch)
+    const headCommit = await this.#commitOf(head)
+    const id = uuidv7()
+    const { number } = this.#connection.queryOne(
+      `INSERT INTO local_pull_requests
+         (id, number, repository_window_id, issue_number, title, body, head_branch, base_branch, draft, head_oid)
+       SELECT ?, coalesce(max(number), 0) + 1, ?, ?, ?, ?, ?, ?, ?, ?
+       FROM local_pull_requests WHERE repository_window_id = ?
+       RETURNING number`,
+      ...[id, this.#projectId, closedIssueOf(body), title, body, head, base, Number(draft), headCommit],
+      this.#projectId,
+    ) as { number: number }
+    return { number, node_id: id, url: '' }
+  }
+
+  async findPrForIssue(issueNumber: number): Promise<PullRequestRef | null> {
+    const pr = this.#connection.queryOne<PullRequestRef>(
+      `SELECT number AS prNumber, head_branch AS headRefName, '' AS url FROM local_pull_requests
+       WHERE repository_window_id = ? AND issue_number = ? AND status <> 'closed'
+       ORDER BY status = 'merged', number`,
+      ...[this.#projectId, issueNumber],
+    )
+    return pr ?? null
+  }
+
+  async getPrDetails(prNumber: number): Promise<PrDetails> {
+    const pr = this.#find(prNumber)
+    const files = await this.getPrChangedFiles(prNumber).catch(() => [])
+    return {
+      number: pr.number,
+      title: pr.title,
+      body: pr.body,
+      state: pr.status,
+      headRefName: pr.head_branch,
+      baseRefName: pr.base_branch,
+      headRefOid: pr.head_oid ?? (await this.#commitOf(pr.head_branch)) ?? '',
+      url: '',
+      author: await this.#userName(),
+      additions: files.reduce((sum, { additions }) => sum + additions, 0),
+      deletions: files.reduce((sum, { deletions }) => sum + deletions, 0),
+      changedFiles: files.length,
+      mergeable: true,
+      mergeableState: 'clean',
+      draft: pr.draft === 1,
+    }
+  }
+
+  async getPrChangedFiles(prNumber: number): Promise<ChangedFile[]> {
+    return listChangedFiles(this.#directory, rangeOf(this.#find(prNumber)))
+  }
+
+  async getPrFileDiff(prNumber: number, path: string): Promise<string> {
+    return readFileDiff(this.#directory, rangeOf(this.#find(prNumber)), path)
+  }
+
+  async getPrDiff(prNumber: number): Promise<string> {
+    return readDiff(this.#directory, rangeOf(this.#find(prNumber)))
+  }
+
+  async listPrs({ state = 'all', base, head }: PrFilter = {}): Promise<PrListItem[]> {
+    const prs = this.#connection.queryAll<PrListItem>(
+      `SELECT number, title, body, head_branch AS head, base_branch AS base, '' AS url,
+         iif(status = 'merged', 'closed', status) AS state
+       FROM local_pull_requests WHERE repository_window_id = ? ORDER BY number`,
+      this.#projectId,
+    )
+    return prs.filter(
+      (pr) =>
+        (state === 'all' || pr.state === state) &&
+        (!base || pr.base === base) &&
+        (!head || matchesBranchPattern(pr.head, head.includes('*') ? head : `${head}*`)),
+    )
+  }
+
+  /** What is staged but not committed is refused: it was most likely meant to be merged as well. */
+  async mergePr(prNumber: number, method?: MergeMethod, deleteBranch = false): Promise<MergeResult> {
+    const { title, head_branch: head, base_branch: base } = this.#find(prNumber)
+    if (await hasStagedChanges(this.#directory)) {
+      const message = `${this.#directory} has staged changes that are not committed. Commit or unstage them first.`
+      return { merged: false, message }
+    }
+    const squashMessage = method === 'squash' ? `Squash merge: ${title}` : undefined
+    const result = await mergeBranches(this.#directory, { head, base, squashMessage })
+    if (!result.merged) return result
+
+    this.#change(prNumber, "status = 'merged', merged_at = datetime('now')")
+    // git keeps a branch that is checked out or that it does not count as merged.
+    if (deleteBranch) await git(this.#directory, ['branch', '-d', '--', head]).catch(() => {})
+    return result
+  }
+
+  async markPrReady(prNumber: number) {
+    this.#change(prNumber, 'draft = 0')
+  }
+
+  async editPr(prNumber: number, { title, body }: { title?: string; body?: string }) {
+    this.#change(prNumber, 'title = coalesce(?, title), body = coalesce(?, body)', title ?? null, body ?? null)
+  }
+
+  async submitPrReview(prNumber: number, event: PrReviewEvent, body: string) {
+    return { id: await this.#addComment({ prNumber, body: `[${event}] ${body}` }, 'review') }
+  }
+
+  async postPrReviewComment(comment: NewReviewComment) {
+    return { id: await this.#addComment(comment, 'review_comment'), url: '' }
+  }
+
+  async listPrComments(prNumber: number) {
+    const rows = this.#connection.queryAll<CommentRow>(
+      `SELECT number AS id, body, author, comment_type, coalesce(path, '') AS path, line, start_line AS startLine,
+         coalesce(commit_sha, '') AS commitSha, created_at AS createdAt, updated_at AS updatedAt, '' AS url
+       FROM local_pr_comments WHERE repository_window_id = ? AND pr_number = ? ORDER BY number`,
+      ...[this.#projectId, prNumber],
+    )
+    const comments: IssueComment[] = []
+    const reviewComments: ReviewComment[] = []
+    for (const { comment_type, ...comment } of rows) {
+      const { id, body, author, createdAt, updatedAt, url } = comment
+      if (comment_type === 'review_comment') reviewComments.push(comment)
+      else comments.push({ id: `${id}`, body, author, createdAt, updatedAt, url })
+    }
+    return { comments, reviewComments }
+  }
+
+  async listReviewers() {
+    const name = await this.#userName()
+    return name ? [{ id: name, displayName: name }] : []
+  }
+
+  async commitFiles(): Promise<never> {
+    throw new Error('commitFiles is not used for local SCM — local path commits via git CLI')
+  }
+
+  async deleteBranch(): Promise<never> {
+    throw new Error('deleteBranch is not used for local SCM')
+  }
+
+  #find(prNumber: number): PullRequestRow {
+    const pr = this.#connection.queryOne<PullRequestRow>(
+      'SELECT * FROM local_pull_requests WHERE repository_window_id = ? AND number = ?',
+      ...[this.#projectId, prNumber],
+    )
+    if (!pr) throw new Error(`PR #${prNumber} not found`)
+    return pr
+  }
+
+  #change(prNumber: number, assignments: string, ...values: SqlValue[]): void {
+    this.#find(prNumber)
+    this.#connection.run(
+      `UPDATE local_pull_requests SET ${assignments}, updated_at = datetime('now')
+       WHERE repository_window_id = ? AND number = ?`,
+      ...[...values, this.#projectId, prNumber],
+    )
+  }
+
+  /** Gives the comment's number, which counts through all pull requests of the project. */
+  async #addComment(comment: Partial<NewReviewComment> & { prNumber: number; body: string }, type: string) {
+    const { prNumber, body, path = null, line = null, startLine = null, commitSha = null } = comment
+    const author = await this.#userName()
+    this.#find(prNumber)
+    const { number } = this.#connection.queryOne(
+      `INSERT INTO local_pr_comments (id, number, pr_number, repository_window_id, body, path, line, start_line,
+         commit_sha, comment_type, author)
+       SELECT ?, coalesce(max(number), 0) + 1, ?, ?, ?, ?, ?, ?, ?, ?, ?
+       FROM local_pr_comments WHERE repository_window_id = ?
+       RETURNING number`,
+      ...[uuidv7(), prNumber, this.#projectId, body, path, line, startLine, commitSha, type, author, this.#projectId],
+    ) as { number: number }
+    return number
+  }
+
+  async #commitOf(branch: string): Promise<string | null> {
+    const found = await git(this.#directory, ['rev-parse', '--verify', `refs/heads/${branch}`]).catch(() => null)
+    return found?.stdout.trim() ?? null
+  }
+
+  async #userName(): Promise<string> {
+    const found = await git(this.#directory, ['config', 'user.name']).catch(() => null)
+    return found?.stdout.trim() ?? ''
+  }
+}
+
+interface PullRequestRow {
+  number: number
+  title: string
+  body: string
+  head_branch: string
+  base_branch: string
+  status: 'open' | 'merged' | 'closed'
+  draft: number
+  head_oid: string | null
+}
+
+type CommentRow = ReviewComment & { comment_type: string }
+
+/** What the branch had changed when the pull request was opened. */
+function rangeOf({ base_branch, head_branch, head_oid }: PullRequestRow): string {
+  return `refs/heads/${base_branch}...${head_oid ?? `refs/heads/${head_branch}`}`
+}

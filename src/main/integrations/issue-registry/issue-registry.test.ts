@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest'
+import { openTestDatabase } from '../../../../test/builders/database'
+import { upsertIvraIssue, upsertIvraIssueAndLinkSession, upsertIvraIssues } from './issue-registry'
+import { buildIvraUri } from './issue-uri'
+
+function card(key: string, title: string, parent_key?: string) {
+  const ivraUri = buildIvraUri('p1', 'local', key)
+  return { number: 0, key, ivraUri, title, parent_key, status: 'To Do', created_at: '', labels: [] }
+}
+
+it('knows the issues of a board by their first ids and latest titles, below their parents', async () => {
+  const connection = await openTestDatabase()
+  const list = () =>
+    connection.queryAll<{ key: string; title: string; parent: string; id: string }>(
+      `SELECT issue.issue_key AS key, issue.title, parent.issue_key AS parent, issue.id
+       FROM ivra_issue AS issue JOIN ivra_issue AS parent ON parent.id = issue.parent_issue_id ORDER BY key`,
+    )
+  const read = (...cards: ReturnType<typeof card>[]) => upsertIvraIssues(connection, cards, 'p1', 'local')
+
+  read(card('#2', 'Form', '#1'), card('#3', 'Alone', '#9'), card('#1', 'Login'))
+  const first = list()
+  expect(first).toMatchObject([
+    { key: '#1', title: 'Login', parent: '#1' },
+    { key: '#2', title: 'Form', parent: '#1' },
+    { key: '#3', title: 'Alone', parent: '#3' },
+  ])
+
+  // The parents are on another page of the board now, and one of them is known at last.
+  upsertIvraIssue(connection, { issueKey: '#9', title: 'Late', uri: buildIvraUri('p1', 'local', '#9') })
+  read(card('#2', 'Login form', '#1'), card('#3', 'Alone', '#9'))
+  expect(list().slice(0, 3)).toEqual([first[0], { ...first[1], title: 'Login form' }, { ...first[2], parent: '#9' }])
+  read(card('#2', 'Login form'))
+  expect(list()[1]).toMatchObject({ key: '#2', parent: '#2' })
+})
+
+it.each([
+  { session: null, runtime: null, table: 'claude', links: [] },
+  { session: '', runtime: 'claude', table: 'claude', links: [] },
+  { session: 's1', runtime: null, table: 'claude', links: ['created'] },
+  { session: 's1', runtime: 'codex', table: 'codex', links: ['created'] },
+  { session: 's1', runtime: 'opencode', table: 'opencode', links: ['created'] },
+])('links session "$session" of $runtime to the issue it created', async ({ session, runtime, table, links }) => {
+  const connection = await openTestDatabase()
+  connection.run("INSERT INTO repositories (id, name, directory_path) VALUES ('p1', 'Project', '/project')")
+  connection.run(
+    `INSERT INTO repository_window_tab (id, repository_window_id, name, session_id, runtime) VALUES ('t', 'p1', 'Tab', ?, ?)`,
+    ...[session, runtime],
+  )
+  const issue = { issueKey: '#1', title: 'New', uri: buildIvraUri('p1', 'local', '#1') }
+  for (const _ of [1, 2]) upsertIvraIssueAndLinkSession(connection, { tabId: 't', ...issue })
+
+  expect(connection.queryAll('SELECT issue_key FROM ivra_issue')).toEqual([{ issue_key: '#1' }])
+  const stored = connection.queryAll<{ link_type: string }>(`SELECT link_type FROM ivra_issue_${table}_session`)
+  expect(stored.map(({ link_type }) => link_type)).toEqual(links)
+})

@@ -1,3 +1,6 @@
+export { GitHubCredentialForm } from './credentials/github-credential-form'
+export { baseUrlOfHost, GITHUB_HOST } from './credentials/github-host'
+export { storeTestedCredential } from './credentials/store-tested-credential'
 export { type GlobalSettings, normalizeSettings } from './global-settings'
 export { type GlobalSettingsState, globalSettingsState } from './global-settings-state'
 export { useGlobalSettingsStore } from './global-settings-store'

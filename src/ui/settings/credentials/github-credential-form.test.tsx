@@ -1,0 +1,104 @@
+// @vitest-environment happy-dom
+import { CredentialService, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { act, fireEvent, screen } from '@testing-library/react'
+import { type ComponentProps, useState } from 'react'
+import { expect, it, vi } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
+import { GitHubCredentialForm } from './github-credential-form'
+import { pollDeviceFlow } from './poll-device-flow'
+import { storeTestedCredential } from './store-tested-credential'
+
+const { getCredentials, setCredential, deleteCredential, testConnection, completeOAuthFlow } = CredentialService.method
+
+it.each([
+  { former: undefined, test: () => ({ success: true, message: '' }), kept: 'new' },
+  { former: undefined, test: () => ({ success: false, message: '401' }), kept: undefined },
+  { former: 'old', test: () => ({ success: false, message: '401' }), kept: 'old' },
+  { former: 'old', test: () => Promise.reject(new Error('closed')), kept: 'old' },
+])('keeps the account "$kept" after a test of a new one', async ({ former, test, kept }) => {
+  const stored: Record<string, Partial<ProviderCredential>> = former
+    ? { github: { token: former, username: 'ada', baseUrl: 'https://git.example' } }
+    : {}
+  const before = structuredClone(stored)
+  mainProcess.answerCall(getCredentials, () => ({ credentials: { providers: stored as never } }))
+  mainProcess.answerCall(setCredential, ({ provider, credential }) => {
+    stored[provider] = credential as ProviderCredential
+    return {}
+  })
+  mainProcess.answerCall(deleteCredential, ({ provider }) => {
+    delete stored[provider]
+    return {}
+  })
+  mainProcess.answerCall(testConnection, test)
+
+  await storeTestedCredential('github', { token: 'new' }).catch(() => {})
+  expect(stored.github?.token).toBe(kept)
+  if (kept === 'old') expect(stored).toMatchObject(before)
+})
+
+it('polls a sign-in at the pace that the service asks for', async () => {
+  const answers = ['authorization_pending', 'slow_down', 'Authorization_Pending', 'expired_token']
+  mainProcess.answerCall(completeOAuthFlow, () => ({ success: false, message: answers.shift() }))
+  const waits: number[] = []
+  const wait = async (milliseconds: number) => void waits.push(milliseconds)
+  const { signal } = new AbortController()
+
+  const result = await pollDeviceFlow({ provider: 'github', code: 'device' }, { intervalSeconds: 1, signal, wait })
+  expect(result).toMatchObject({ success: false, message: 'expired_token' })
+  expect(waits).toEqual([5000, 5000, 5000, 5000, 5000])
+})
+
+function Form(props: Partial<ComponentProps<typeof GitHubCredentialForm>>) {
+  const [token, setToken] = useState('')
+  const [host, setHost] = useState('github.com')
+  return (
+    <GitHubCredentialForm
+      {...{ token, host, isTesting: false }}
+      onTokenChange={setToken}
+      onHostChange={setHost}
+      onTestConnection={() => {}}
+      {...props}
+    />
+  )
+}
+const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
+
+it('drops whatever a cancelled sign-in still answers', async () => {
+  let confirm = (_: { success: boolean; message: string }) => {}
+  const info = { userCode: 'AB-12', verificationUri: 'https://github.com/login/device', deviceCode: 'd', interval: 5 }
+  const poll = vi.fn((..._: [object, AbortSignal]) => new Promise<never>((resolve) => (confirm = resolve as never)))
+  renderPage(<Form deviceFlow={{ start: async () => info, poll }} />)
+
+  await act(async () => fireEvent.click(button('Sign in with GitHub')))
+  screen.getByText('AB-12')
+  fireEvent.click(button('← Back'))
+  await act(async () => confirm({ success: false, message: 'expired_token' }))
+
+  expect(poll.mock.lastCall?.[1].aborted).toBe(true)
+  expect(screen.queryByText('expired_token')).toBeNull()
+  button('Use a Personal Access Token instead')
+
+  fireEvent.change(screen.getByLabelText('Host'), { target: { value: 'git.example' } })
+  expect(button('Sign in with GitHub').disabled).toBe(true)
+  fireEvent.change(screen.getByLabelText('Host'), { target: { value: ' GitHub.com ' } })
+  expect([button('Sign in with GitHub').disabled, screen.queryByLabelText('Application ID')]).toEqual([false, null])
+})
+
+it('asks for a token where no sign-in is offered, and shows why one is refused', () => {
+  renderPage(<Form testResult={{ success: false, message: 'GitHub API returned 401' }} />)
+  screen.getByText('Connection failed. Check your credentials and try again.')
+  expect(button('Test').disabled).toBe(true)
+  fireEvent.change(screen.getByLabelText('Personal access token'), { target: { value: 'ghp_1' } })
+  expect(button('Test').disabled).toBe(false)
+})
+
+it('shows the connected account, in the compact layout nothing', () => {
+  const { container, rerender } = renderPage(
+    <Form token="ghp_1" activeAuthMethod="pat" username="ada" onDisconnect={() => {}} />,
+  )
+  expect(container.textContent).toContain('Connected to github.com as ada via Personal Access Token')
+  button('Disconnect')
+  rerender(<Form token="ghp_1" activeAuthMethod="pat" section />)
+  expect(container.querySelector('form, button')).toBeNull()
+})

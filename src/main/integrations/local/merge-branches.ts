@@ -79,10 +79,9 @@ async function moveBranch(repository: string, branch: string, from: string, to: 
 
 async function worktreeOf(repository: string, branch: string): Promise<string | undefined> {
   const { stdout } = await git(repository, ['worktree', 'list', '--porcelain'])
-  const lines = stdout.split('\n\n').map((worktree) => worktree.split('\n'))
-  const path = lines
-    .find((worktree) => worktree.includes(`branch refs/heads/${branch}`))?.[0]
-    ?.slice('worktree '.length)
+  const worktrees = stdout.split('\n\n').map((text) => text.split('\n'))
+  const [first] = worktrees.find((lines) => lines.includes(`branch refs/heads/${branch}`)) ?? []
+  const path = first?.slice('worktree '.length)
   // git goes on listing worktrees whose folder was deleted by hand.
   return path && existsSync(path) ? path : undefined
 }

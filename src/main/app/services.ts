@@ -25,7 +25,7 @@ import { registerSettingsService } from '@main/core/settings/settings-service'
 import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import type { ColorSchemeState } from '@main/core/windows/color-scheme'
 import type { DesktopShell } from '@main/desktop/shell'
-import { registerCredentialService } from '@main/integrations'
+import { registerCredentialService, seedLocalStatuses } from '@main/integrations'
 import { registerCapabilityService, registerReadinessService, registerRepositoryWindowService } from '@main/projects'
 import { registerTemplateService } from '@main/projects/templates'
 import { registerIvraDirectoryService } from '@main/projects/workflow'
@@ -96,7 +96,11 @@ export function bootstrapServices({
   process.env.HAVRINDEL_SOCKET = resolveSocketPath(dataDir)
   process.env.HAVRINDEL_NODE = process.execPath
 
-  registerIvraDirectoryService(registry, { resourcesPath: build.resourcesPath, connection })
+  registerIvraDirectoryService(registry, {
+    resourcesPath: build.resourcesPath,
+    connection,
+    seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
+  })
   registerTemplateService(registry, { resourcesPath: build.resourcesPath, fetch })
 
   const notifyCapabilityRefresh = () => endpoint.broadcast('onCapabilityLevelChanged')

@@ -1,15 +1,18 @@
 import type { ShellOptions } from '.'
 import type { Browser } from './browser'
+import { createDialogs } from './dialogs'
 import type { FirstWindowMemory } from './first-window'
 import type { InstanceLock } from './instance-lock'
 import { isHeldBack, Notices } from './notices'
+import { Notifier } from './notifier'
 import { openExternal } from './open-external'
 import { PageSockets } from './page-messages'
 import { type PageServer, startPageServer } from './page-server'
 import { createQuit } from './quit'
 import { createSecretCipher } from './secrets'
-import type { DesktopShell, Rectangle, ShellNotices } from './shell'
+import type { DesktopShell, MenuItem, Rectangle, ShellNotices } from './shell'
 import { ShellTheme } from './theme'
+import { registerUrlScheme } from './url-scheme'
 import type { BrowserWindow } from './window'
 import { Windows } from './windows'
 
@@ -32,10 +35,12 @@ const IS_DARK = "matchMedia('(prefers-color-scheme: dark)').matches"
 
 export function assembleShell({ options, lock, memory, headless, firstBrowser, startBrowser }: Parts): DesktopShell {
   const notices = new Notices<ShellNotices>()
+  const notifier = new Notifier()
   let server: PageServer | undefined
   let startedBrowser: Promise<Browser> | undefined = firstBrowser
   let workAreas: Rectangle[] = []
   let focused: BrowserWindow | undefined
+  let applicationMenu: MenuItem[] = []
 
   const windowOf = (id: number) => windows.all().find((window) => window.id === id)
   const ownWindows = () => windows.all().filter(({ isDialog }) => !isDialog)
@@ -103,6 +108,14 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
     },
   })
 
+  const dialogs = createDialogs({
+    headless,
+    openWindow({ html, ...size }) {
+      const backgroundColor = theme.dark ? '#191a1c' : '#f7f8fa'
+      return windows.create({ ...size, backgroundColor, content: { kind: 'html', html } }, true)
+    },
+  })
+
   /** Everything goes out at once, and the browser does it in this order. */
   async function prepare({ devtools, firstPage }: Browser, { origin, cookie }: PageServer): Promise<void> {
     const page = devtools.page(firstPage.session)
@@ -157,13 +170,25 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
     openExternal,
     secrets: createSecretCipher(options.appName),
 
-    chooseDirectory: async () => undefined,
-    showMessage: async () => 0,
-    showErrorBox: (title, text) => console.error(`${title}: ${text}`),
-    notificationsSupported: () => false,
-    showNotification: () => {},
-    setBadge: () => {},
-    setApplicationMenu: () => {},
-    registerUrlScheme: () => {},
+    ...dialogs,
+    notificationsSupported: () => true,
+    async showNotification(notification) {
+      const browser = await windows.runningBrowser?.catch(() => undefined)
+      if (browser && server) await notifier.show(browser, server.notifierOrigin, notification).catch(() => {})
+    },
+    setBadge(text) {
+      for (const window of ownWindows()) window.setBadge(text)
+    },
+    setApplicationMenu(menu) {
+      applicationMenu = menu
+    },
+    get applicationMenu() {
+      return applicationMenu
+    },
+    registerUrlScheme(scheme) {
+      registerUrlScheme(scheme, options.appName, options.argv).catch((error: Error) =>
+        console.error(`Links of ${scheme}: will not open ${options.appName}: ${error.message}`),
+      )
+    },
   }
 }

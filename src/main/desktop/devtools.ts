@@ -12,6 +12,7 @@ export interface DevTools {
   on<E extends keyof Events>(event: E, listener: (params: Events[E][0]) => void): void
   /** The same for the page behind a session; its listeners end with the session. */
   page(session: string): DevTools
+  readonly browser: DevTools
 }
 
 interface Message {
@@ -65,7 +66,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
   fromBrowser.on('close', end).on('error', end)
   toBrowser.on('error', end)
 
-  const endpoint = (sessionId: string | undefined): DevTools => ({
+  const endpoint = (sessionId?: string): DevTools => ({
     send: (method, params) =>
       new Promise((resolve, reject) => {
         if (ended) return reject(new Error(`${method}: the browser has ended`))
@@ -79,6 +80,9 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
       listeners.set(event, [...(listeners.get(event) ?? []), listener])
     },
     page: endpoint,
+    get browser() {
+      return endpoint()
+    },
   })
-  return endpoint(undefined)
+  return endpoint()
 }

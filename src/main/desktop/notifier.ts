@@ -40,9 +40,9 @@ export class Notifier {
     })
     const loaded = new Promise<void>((resolve) => page.on('Page.loadEventFired', () => resolve()))
     await page.send('Page.enable')
-    await page.send('Runtime.addBinding', { name: CLICKED })
     await page.send('Page.navigate', { url: origin })
     await loaded
+    await page.send('Runtime.addBinding', { name: CLICKED })
     return page
   }
 }

@@ -33,8 +33,10 @@ export interface DesktopShell {
   showErrorBox(title: string, text: string): void
   notificationsSupported(): boolean
   showNotification(notification: { title: string; body: string; onClick: () => void }): void
+  /** Something short that the system shows beside the application, such as a count; empty for nothing. */
   setBadge(text: string): void
   setApplicationMenu(menu: MenuItem[]): void
+  readonly applicationMenu: MenuItem[]
   openExternal(url: string): Promise<void>
   /** Makes this application the system's handler of links of a scheme, where the system can be told. */
   registerUrlScheme(scheme: string): void

@@ -59,6 +59,7 @@ export class BrowserWindow implements ShellWindow {
   /** The context in which the shell's own script runs in the page. */
   #scriptContext: number | undefined
   #title: string | undefined
+  #badge = ''
   #backgroundColor: string
   #sizeTimer: NodeJS.Timeout | undefined
 
@@ -146,6 +147,11 @@ export class BrowserWindow implements ShellWindow {
     this.#title = title
     this.#applyTitle()
   }
+  /** A browser's window has no badge of its own, so it stands before the title, where taskbars show it. */
+  setBadge(text: string) {
+    this.#badge = text
+    this.#applyTitle()
+  }
   setBackgroundColor(color: string) {
     this.#backgroundColor = color
     this.#needs.backgroundChanged(color)
@@ -199,7 +205,13 @@ export class BrowserWindow implements ShellWindow {
   }
 
   toggleDevTools() {
-    this.#page.then(({ devtools, targetId }) => devtools.send('Target.openDevTools', { targetId })).catch(() => {})
+    this.#page
+      .then(async ({ targetId, devtools: { browser } }) => {
+        const open = await browser.send('Target.getDevToolsTarget', { targetId })
+        if (open.targetId) await browser.send('Target.closeTarget', { targetId: open.targetId })
+        else await browser.send('Target.openDevTools', { targetId })
+      })
+      .catch(() => {})
   }
 
   async evaluate(script: string): Promise<unknown> {
@@ -376,8 +388,11 @@ export class BrowserWindow implements ShellWindow {
   }
 
   #applyTitle() {
-    if (this.#title === undefined || !this.#loaded) return
-    this.#send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(this.#title)}` })
+    if (!this.#loaded) return
+    const badge = this.#badge && `(${this.#badge}) `
+    const title =
+      this.#title === undefined ? "document.title.replace(/^\\([^)]*\\) /, '')" : JSON.stringify(this.#title)
+    this.#send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(badge)} + ${title}` })
   }
 
   #applyBackground() {

@@ -61,6 +61,11 @@ export class Windows {
     return window
   }
 
+  /** The browser if it runs, which it does while there is a visible window. */
+  get runningBrowser(): Promise<Browser> | undefined {
+    return this.#browser
+  }
+
   /** Settled once the browser runs and windows can open in it. */
   async browser(): Promise<Browser> {
     await this.#browserEnding

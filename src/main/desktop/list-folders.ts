@@ -1,0 +1,41 @@
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+
+/** What the folder dialog shows at a time. */
+export interface FolderListing {
+  path: string
+  parent?: string
+  folders: { name: string; path: string }[]
+  problem?: string
+}
+
+/** Lists a folder as the user has typed it, starting from `before`, which stays when the new one cannot be read. */
+export async function listFolders(typed: string, before?: FolderListing): Promise<FolderListing> {
+  const path = resolve(before?.path ?? homedir(), typed.replace(/^~(?=$|[\\/])/, homedir))
+  try {
+    const entries = await readdir(path, { withFileTypes: true })
+    const isFolder = await Promise.all(
+      entries.map((entry) => entry.isDirectory() || (entry.isSymbolicLink() && leadsToFolder(join(path, entry.name)))),
+    )
+    const names = entries.filter(({ name }, index) => isFolder[index] && !name.startsWith('.')).map(({ name }) => name)
+    const parent = dirname(path)
+    return {
+      path,
+      parent: parent === path ? undefined : parent,
+      folders: names
+        .toSorted((one, other) => one.localeCompare(other))
+        .map((name) => ({ name, path: join(path, name) })),
+    }
+  } catch (error) {
+    const isForbidden = ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
+    const problem = isForbidden ? `You have no right to read ${path}.` : `There is no folder ${path}.`
+    return { ...(before ?? { path: homedir(), folders: [] }), problem }
+  }
+}
+
+const leadsToFolder = (path: string) =>
+  stat(path).then(
+    (target) => target.isDirectory(),
+    () => false,
+  )

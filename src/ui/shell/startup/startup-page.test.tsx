@@ -37,7 +37,7 @@ it('enables the menu once, when the agreement is accepted', async () => {
 it('offers to add a project when there is none to open', async () => {
   capabilities = { level: CapabilityLevel.REPOSITORY }
   renderPage(<StartupPage />)
-  await screen.findByText(/can't add projects yet/)
+  await screen.findByRole('button', { name: 'New project' }, { timeout: 10_000 })
   expect(sent('startup.complete')).toHaveLength(0)
 })
 

@@ -1,15 +1,19 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useIvraCapabilitiesStore } from '../capability/capability-store'
 import { TitleBar } from '../frame/title-bar'
 import { AgreementGate } from '../legal/agreement-gate'
-import { AddProjectNotice } from './add-project-notice'
 import { useBootProgress, useBootSnapshot } from './boot-progress'
 import { CodingAgentSetupCard } from './coding-agent-setup-card'
 import { GitSetupCard } from './git-setup-card'
 import { LaunchSequence } from './launch-sequence'
 import { StartupCardShell } from './setup-card'
 import { type StartupView, startupLevel, startupView } from './startup-view'
+
+/** Apart: most starts lead to a project at once. */
+const AddProjectScreen = lazy(async () => ({
+  default: (await import('../add-project/add-project-screen')).AddProjectScreen,
+}))
 
 /** Leads the user from the start of the program to a project. */
 export function StartupPage() {
@@ -61,7 +65,13 @@ function Content({ view }: { view: StartupView }) {
     case 'git':
       return <GitSetupCard />
     case 'add-project':
-      return <AddProjectNotice />
+      return (
+        <Suspense fallback={<StartupCardShell />}>
+          <AddProjectScreen
+            onRepoCreated={(repoId, trackerPreference) => WindowBridge.startup.complete({ repoId, trackerPreference })}
+          />
+        </Suspense>
+      )
     case 'nothing':
       return null
   }

@@ -1,0 +1,40 @@
+import { AuthMethod, CredentialService, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { useCallback, useEffect, useState } from 'react'
+import { callsOf } from '../structured-calls'
+
+/** The accounts that count for new projects. */
+export interface Accounts {
+  /** Whether the stored accounts have been asked for, with or without success. */
+  loaded: boolean
+  github: boolean
+  jira: boolean
+  linear: boolean
+}
+
+const calls = callsOf(CredentialService)
+
+export function useAccounts(): Accounts & { load(): Promise<void> } {
+  const [accounts, setAccounts] = useState<Accounts>({ loaded: false, github: false, jira: false, linear: false })
+
+  const load = useCallback(async () => {
+    try {
+      const { providers: { github, jira, linear } = {} } = (await calls.getCredentials({})).credentials ?? {}
+      setAccounts({ loaded: true, github: isConnected(github), jira: isConnected(jira), linear: isConnected(linear) })
+    } catch {
+      setAccounts((last) => ({ ...last, loaded: true }))
+    }
+  }, [])
+
+  useEffect(() => {
+    void load()
+    // The user may come from the settings window, where accounts are connected.
+    const reload = () => void load()
+    window.addEventListener('focus', reload)
+    return () => window.removeEventListener('focus', reload)
+  }, [load])
+  return { ...accounts, load }
+}
+
+function isConnected(credential: ProviderCredential | undefined): boolean {
+  return credential?.authMethod === AuthMethod.OAUTH || Boolean(credential?.token)
+}

@@ -1,0 +1,164 @@
+import { TemplateService } from '@shared/schema/havrindel/v1/template_pb'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useIvraCapabilitiesStore } from '../capability/capability-store'
+import { LaunchSequence } from '../startup/launch-sequence'
+import { initialLaunchPhases, launchSteps } from '../startup/launch-steps'
+import { callsOf } from '../structured-calls'
+import { useAccounts } from './accounts'
+import styles from './add-project.module.css'
+import { ChooseView } from './choose-view'
+import { CloneView } from './clone-view'
+import { useDestination } from './destination'
+import { DirectoryButton } from './directory-button'
+import { type View, viewOfDirectory } from './directory-view'
+import { FormCard, Problem } from './form-card'
+import { GitHubView } from './github-view'
+import { PlainDirectoryView } from './plain-directory-view'
+import { type OpenProject, openConfiguredProject } from './projects'
+import { RepositoryView } from './repository-view'
+import { TemplateView } from './template-view'
+import { TemplatesView } from './templates-view'
+
+interface Props {
+  /** Shows the project; the tracker is given when it shall be another than the built-in one. */
+  onRepoCreated?: (projectId: string, trackerPreference?: string) => void
+  /** Why the screen is shown, when that is a problem. */
+  errorMessage?: string
+}
+
+const templateCalls = callsOf(TemplateService)
+
+/** Leads from a directory, an address or a template to an open project. */
+export function AddProjectScreen({ onRepoCreated, errorMessage }: Props) {
+  const { view, show, isShown } = useView()
+  const accounts = useAccounts()
+  const destination = useDestination()
+  const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
+
+  const openFrom =
+    (from: View): OpenProject =>
+    (projectId, tracker = 'local') => {
+      // This window belongs to whatever the user has gone on to meanwhile.
+      if (!isShown(from)) void WindowBridge.openRepositoryWindow(projectId)
+      else if (!onRepoCreated) void refreshCapabilityLevel()
+      else if (tracker === 'local') onRepoCreated(projectId)
+      else onRepoCreated(projectId, tracker)
+    }
+
+  async function openDirectory(directory: string) {
+    const opening: View = { kind: 'opening' }
+    show(opening)
+    try {
+      const next = await viewOfDirectory(directory)
+      if (!isShown(opening)) return
+      if (next) show(next)
+      else await openConfiguredProject(directory, openFrom(opening))
+    } catch (error) {
+      if (isShown(opening)) show({ kind: 'problem', message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  async function offerTemplates() {
+    const { templates } = await templateCalls.listTemplates({}).catch(() => ({ templates: [] }))
+    show({ kind: 'templates', templates })
+  }
+
+  useEffect(() => WindowBridge.startup.onOpenDirectory((directory) => void openDirectory(directory)))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page has one such directory at most.
+  useLayoutEffect(() => {
+    const directory = takePendingDirectory()
+    if (directory) void openDirectory(directory)
+  }, [])
+
+  useEffect(() => {
+    if (accounts.github) void refreshCapabilityLevel()
+  }, [accounts.github, refreshCapabilityLevel])
+  useEffect(() => {
+    if (accounts.github && view.kind === 'github') show({ kind: 'clone' })
+  })
+
+  const start = () => show({ kind: 'choose' })
+  const confirming = {
+    accounts,
+    onOpen: openFrom(view),
+    onFailure: (message: string) => isShown(view) && show({ kind: 'problem', message }),
+    onBack: start,
+  }
+
+  function content() {
+    switch (view.kind) {
+      case 'choose':
+        return (
+          <ChooseView
+            canClone={accounts.loaded}
+            onDirectory={openDirectory}
+            onClone={() => show({ kind: accounts.github ? 'clone' : 'github' })}
+            onTemplates={offerTemplates}
+          />
+        )
+      case 'github':
+        return <GitHubView onConnected={accounts.load} onSkip={() => show({ kind: 'clone' })} onBack={start} />
+      case 'clone':
+        return <CloneView destination={destination} onCloned={openDirectory} onBack={start} />
+      case 'templates':
+        return (
+          <TemplatesView
+            {...view}
+            destination={destination}
+            onSelect={(selected) => show({ ...view, selected })}
+            onContinue={(selected) => show({ ...view, kind: 'template', selected })}
+            onBack={start}
+          />
+        )
+      case 'template':
+        return (
+          <TemplateView
+            template={view.selected}
+            destination={destination.directory}
+            onOpen={openFrom(view)}
+            onBack={() => show({ ...view, kind: 'templates' })}
+          />
+        )
+      case 'plain-directory':
+        return <PlainDirectoryView {...view} {...confirming} />
+      case 'repository':
+        return <RepositoryView {...view} {...confirming} />
+      case 'problem':
+        return (
+          <FormCard title="The project could not be added" problem={view.message} onBack={start}>
+            <DirectoryButton size="md" fullWidth onChosen={openDirectory}>
+              Choose another directory
+            </DirectoryButton>
+          </FormCard>
+        )
+    }
+  }
+
+  if (view.kind === 'opening') return <LaunchSequence steps={launchSteps(initialLaunchPhases)} />
+  return (
+    <div className={styles.screen}>
+      {errorMessage && <Problem message={errorMessage} />}
+      {content()}
+    </div>
+  )
+}
+
+/** What is shown, and whether it is still shown once an answer has come. */
+function useView() {
+  const [view, setView] = useState<View>({ kind: 'choose' })
+  const latest = useRef(view)
+  const show = (next: View) => {
+    latest.current = next
+    setView(next)
+  }
+  return { view, show, isShown: (asked: View) => latest.current === asked }
+}
+
+let pendingDirectoryTaken = false
+
+/** Chosen in the menu before there was this page, which goes on to live as the project's window. */
+function takePendingDirectory(): string | undefined {
+  if (pendingDirectoryTaken) return undefined
+  pendingDirectoryTaken = true
+  return WindowBridge.startup.pendingDirectory?.directoryPath
+}

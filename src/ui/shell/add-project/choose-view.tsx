@@ -1,0 +1,32 @@
+import { Anchor, Button } from '@mantine/core'
+import { AppIcon } from '../app-icon'
+import { SetupCard } from '../startup/setup-card'
+import styles from './add-project.module.css'
+import { DirectoryButton } from './directory-button'
+
+interface Props {
+  /** Whether it is known which accounts there are. */
+  canClone: boolean
+  onDirectory: (directory: string) => void
+  onClone: () => void
+  onTemplates: () => void
+}
+
+export function ChooseView({ canClone, onDirectory, onClone, onTemplates }: Props) {
+  return (
+    <SetupCard>
+      <AppIcon size={96} />
+      <div className={styles.choices}>
+        <DirectoryButton size="md" fullWidth onChosen={onDirectory}>
+          New project
+        </DirectoryButton>
+        <Button size="md" fullWidth variant="default" disabled={!canClone} onClick={onClone}>
+          Clone repo
+        </Button>
+        <Anchor component="button" type="button" onClick={onTemplates}>
+          Start from a template
+        </Anchor>
+      </div>
+    </SetupCard>
+  )
+}

@@ -1,0 +1,13 @@
+/** The parts of a clone that take their time, and where each begins and ends in the whole. */
+const PARTS: [name: string, from: number, to: number][] = [
+  ['Receiving objects', 0, 80],
+  ['Resolving deltas', 80, 95],
+  ['Updating files', 95, 100],
+]
+
+/** How much of a clone is done, in percent, by the line that git has printed last. */
+export function cloneProgress(line: string): number {
+  const [, name, percent] = /^(.+?):\s+(\d+)%/.exec(line) ?? []
+  const [, from, to] = PARTS.find(([part]) => part === name) ?? ['', 0, 0]
+  return from + ((to - from) * Number(percent ?? 0)) / 100
+}

@@ -1,0 +1,90 @@
+import { Progress, Text, TextInput } from '@mantine/core'
+import { useEffect, useRef, useState } from 'react'
+import styles from './add-project.module.css'
+import { cloneProgress } from './clone-progress'
+import { type Destination, DestinationField, TargetDirectory } from './destination'
+import { joinPathSegment, repositoryNameOf } from './directory-names'
+import { focusOnEntry } from './focus-on-entry'
+import { FormCard } from './form-card'
+
+interface Props {
+  destination: Destination
+  onCloned: (directory: string) => void
+  onBack: () => void
+}
+
+export function CloneView({ destination, onCloned, onBack }: Props) {
+  const [url, setUrl] = useState('')
+  const [problem, setProblem] = useState('')
+  /** What git printed last; missing while nothing is cloned. */
+  const [line, setLine] = useState<string>()
+  const running = useRef<AbortController>(undefined)
+
+  const cloning = line !== undefined
+  const isComplete = url.trim() !== '' && destination.directory !== ''
+  const target = isComplete ? joinPathSegment(destination.directory, repositoryNameOf(url)) : ''
+
+  async function clone() {
+    const controller = new AbortController()
+    running.current = controller
+    setProblem('')
+    setLine('')
+    const stop = WindowBridge.git.onCloneProgress((progress) => progress.line && setLine(progress.line))
+    const { success, error } = await WindowBridge.git
+      .clone(url.trim(), target)
+      .catch((error: Error) => ({ success: false, error: error.message }))
+    stop()
+    running.current = undefined
+    setLine(undefined)
+    if (controller.signal.aborted) return
+    if (success) onCloned(target)
+    else setProblem(error || 'Clone failed')
+  }
+
+  // Whoever goes on to something else must not be called back by a clone, nor find half of it later.
+  useEffect(() => () => cancel(running.current), [])
+
+  function stopCloning() {
+    cancel(running.current)
+    setLine('Cancelling…') // git still removes what it has written.
+  }
+
+  return (
+    <FormCard
+      title="Clone a repository"
+      problem={problem}
+      {...(cloning ? { backLabel: 'Cancel', onBack: stopCloning } : { onBack })}
+      action={{ label: 'Clone', disabled: !isComplete, busy: cloning, run: clone }}
+    >
+      <TextInput
+        label="Address"
+        size="md"
+        ref={focusOnEntry}
+        placeholder="https://github.com/owner/repository"
+        value={url}
+        onChange={(event) => setUrl(event.currentTarget.value)}
+        disabled={cloning}
+        spellCheck={false}
+      />
+      <div className={styles.field}>
+        {cloning ? (
+          <>
+            <Progress value={cloneProgress(line)} aria-label="Clone" />
+            <Text size="xs" truncate role="status">
+              {line || 'Cloning…'}
+            </Text>
+          </>
+        ) : (
+          <DestinationField destination={destination} />
+        )}
+        <TargetDirectory path={target} />
+      </div>
+    </FormCard>
+  )
+}
+
+function cancel(clone: AbortController | undefined) {
+  if (!clone || clone.signal.aborted) return
+  clone.abort()
+  WindowBridge.git.cancelClone()
+}

@@ -1,0 +1,57 @@
+import { Alert, Text, TextInput } from '@mantine/core'
+import { ApplicationService } from '@shared/schema/havrindel/v1/application_pb'
+import { useEffect, useState } from 'react'
+import { callsOf } from '../structured-calls'
+import styles from './add-project.module.css'
+import { DirectoryButton } from './directory-button'
+import { joinPathSegment, resolveTypedDirectory } from './directory-names'
+import { PathSpacesWarning } from './path-spaces-warning'
+
+/** Where new directories go. */
+export interface Destination {
+  typed: string
+  type(text: string): void
+  /** The directory that is meant; empty when nothing is typed. */
+  directory: string
+}
+
+export function useDestination(): Destination {
+  const [home, setHome] = useState('')
+  const [typed, type] = useState('')
+  useEffect(() => {
+    callsOf(ApplicationService)
+      .getAbout({})
+      .then(({ homeDirectory }) => {
+        setHome(homeDirectory)
+        type((text) => text || joinPathSegment(homeDirectory, 'dev'))
+      })
+      .catch(() => {}) // The user types the whole path then.
+  }, [])
+  return { typed, type, directory: resolveTypedDirectory(typed, home) }
+}
+
+export function DestinationField({ destination: { typed, type } }: { destination: Destination }) {
+  return (
+    <div className={styles.destination}>
+      <TextInput label="Destination" size="md" value={typed} onChange={(event) => type(event.currentTarget.value)} />
+      <DirectoryButton variant="default" size="md" onChosen={type}>
+        Browse
+      </DirectoryButton>
+    </div>
+  )
+}
+
+/** Tells which directory a project gets, and what speaks against it. */
+export function TargetDirectory({ path, conflict }: { path: string; conflict?: string }) {
+  return (
+    <>
+      <Text className={styles.path}>{path}</Text>
+      {conflict && (
+        <Alert color="yellow" p="sm">
+          {conflict}
+        </Alert>
+      )}
+      <PathSpacesWarning path={path} />
+    </>
+  )
+}

@@ -1,0 +1,45 @@
+/** "My Shop!!" becomes "my-shop". */
+export function slugifyDirectoryName(name: string): string {
+  return name
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+}
+
+/** Adds a name to a directory of whichever system. */
+export function joinPathSegment(directory: string, name: string): string {
+  return `${directory}${directory.includes('\\') ? '\\' : '/'}${name}`
+}
+
+/** Proposes a project's name: "my-cool_project" becomes "My Cool Project", "JSONParser" "Json Parser". */
+export function displayNameFromPath(path: string): string {
+  return path
+    .slice(path.search(/[^/\\]*$/))
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2')
+    .split(/[\s_-]+/)
+    .filter(Boolean)
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase())
+    .join(' ')
+}
+
+/** The directory that `git clone` makes for an address. */
+export function repositoryNameOf(url: string): string {
+  return (
+    url
+      .trim()
+      .replace(/\.git$/, '')
+      .split('/')
+      .at(-1) || 'repo'
+  )
+}
+
+/** The directory that is meant by a typed path; one that does not begin at the root begins at home. */
+export function resolveTypedDirectory(typed: string, home: string): string {
+  const path = typed.trim().replace(/(?<=[^/\\:])[/\\]+$/, '')
+  const isAbsolute = /^([/\\]|[a-z]:)/i.test(path)
+  if (isAbsolute || path === '' || home === '') return path
+  const below = path.replace(/^~([/\\]|$)/, '')
+  return below ? joinPathSegment(home, below) : home
+}

@@ -1,0 +1,42 @@
+import {
+  RepositoryWindowService,
+  type ValidateGitDirectoryResponse,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { ProjectTemplate } from '@shared/schema/havrindel/v1/template_pb'
+import { callsOf } from '../structured-calls'
+import { joinPathSegment } from './directory-names'
+
+export type View =
+  | { kind: 'choose' | 'opening' | 'github' | 'clone' }
+  | { kind: 'templates'; templates: ProjectTemplate[]; selected?: ProjectTemplate }
+  | { kind: 'template'; templates: ProjectTemplate[]; selected: ProjectTemplate }
+  | { kind: 'plain-directory'; directory: string; isEmpty: boolean }
+  | { kind: 'repository'; directory: string; needsFirstCommit: boolean }
+  | { kind: 'problem'; message: string }
+
+const calls = callsOf(RepositoryWindowService)
+
+/** Finds out what is left to ask about a directory; nothing when its repository is set up for Ivra already. */
+export async function viewOfDirectory(directory: string): Promise<View | undefined> {
+  const facts = await calls.validateGitDirectory({ directoryPath: directory })
+  // A repository's own data is there, but neither its root nor a working tree: all others have none of git's files.
+  const isGitData = facts.isGitRepository && !facts.isRepositoryRoot && (await holdsGitData(directory))
+  const problem = problemOf(facts, isGitData)
+  if (problem) return { kind: 'problem', message: problem }
+  if (!facts.isGitRepository) return { kind: 'plain-directory', directory, isEmpty: facts.isDirectoryEmpty }
+  if (facts.detectedProvider) return undefined
+  return { kind: 'repository', directory, needsFirstCommit: !facts.hasInitialCommit }
+}
+
+function problemOf(facts: ValidateGitDirectoryResponse, isGitData: boolean): string | undefined {
+  if (!facts.directoryExists) return 'Directory does not exist.'
+  if (!facts.isGitRepository) return undefined
+  if (isGitData) return "This directory holds git's own data only. Select one with the repository's files."
+  if (!facts.isRepositoryRoot) return 'Not the root of the repository. Select the top-level directory.'
+  if (!facts.isMainWorktree) return 'This is a git worktree, not the main repository. Select the main worktree.'
+  return undefined
+}
+
+function holdsGitData(directory: string): Promise<boolean> {
+  return WindowBridge.fs.exists(joinPathSegment(directory, 'HEAD'))
+}

@@ -1,0 +1,27 @@
+const SIGN_IN = "The server has no such repository, or your account can't read it."
+
+/** What git and the system say, and what it means for someone who adds a project. */
+const EXPLANATIONS: [RegExp, string][] = [
+  [
+    /protocol must be https|^Invalid URL/,
+    'Use the address that begins with https://, as the repository’s page shows it.',
+  ],
+  [
+    /already exists and is not an empty directory/,
+    'There is something at this place already. Choose another destination.',
+  ],
+  [/could not read (Username|Password)|Authentication failed|repository .*not found|error: 40[134]/i, SIGN_IN],
+  [
+    /could not resolve host|unable to access|ENOTFOUND|fetch failed/i,
+    "The server can't be reached. Check the address and your connection.",
+  ],
+  [
+    /permission denied|EACCES|EPERM|EROFS|read-only file system/i,
+    "Ivra can't write to this place. Choose a directory that is yours.",
+  ],
+  [/no space left|ENOSPC/i, 'The disk is full.'],
+]
+
+export function explainFailure(message: string): string | undefined {
+  return EXPLANATIONS.find(([pattern]) => pattern.test(message))?.[1]
+}

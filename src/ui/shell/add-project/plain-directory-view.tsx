@@ -1,0 +1,103 @@
+import { Code, SegmentedControl, Text, TextInput } from '@mantine/core'
+import { type ReactNode, useState } from 'react'
+import type { Accounts } from './accounts'
+import styles from './add-project.module.css'
+import { TargetDirectory } from './destination'
+import { displayNameFromPath, joinPathSegment, slugifyDirectoryName } from './directory-names'
+import { focusOnEntry } from './focus-on-entry'
+import { FormCard } from './form-card'
+import { PermissionsPreview } from './permissions'
+import { addProject, initializeRepository, type OpenProject } from './projects'
+import { TrackerSelect } from './tracker-select'
+import type { TrackerPreference } from './trackers'
+import { useSubmission } from './use-submission'
+import { useTakenDirectory } from './use-taken-directory'
+
+interface Props {
+  directory: string
+  isEmpty: boolean
+  accounts: Accounts
+  onOpen: OpenProject
+  onFailure: (message: string) => void
+  onBack: () => void
+}
+
+/** Makes a project of a directory that is no git repository, or of a new one in it. */
+export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFailure, onBack }: Props) {
+  const [name, setName] = useState(isEmpty ? displayNameFromPath(directory) : '')
+  const [inSubdirectory, setInSubdirectory] = useState(!isEmpty)
+  const [mergePermissions, setMergePermissions] = useState(true)
+  const [tracker, setTracker] = useState<TrackerPreference>('local')
+  const { busy, submit } = useSubmission(onFailure)
+
+  const subdirectory = inSubdirectory ? slugifyDirectoryName(name) : ''
+  const target = subdirectory ? joinPathSegment(directory, subdirectory) : directory
+  const taken = useTakenDirectory(subdirectory && !busy ? target : '')
+
+  const create = () =>
+    submit(async () => {
+      if (await taken.check()) return
+      await initializeRepository(target, 'Failed to set up project')
+      await addProject({ directory: target, name: name.trim(), tracker, mergePermissions }, onOpen)
+    })
+
+  return (
+    <FormCard
+      title="New project"
+      onBack={onBack}
+      action={{ label: 'Open', disabled: name.trim() === '' || taken.isTaken, busy, run: create }}
+    >
+      <Row label="Name">
+        <TextInput
+          aria-label="Project name"
+          placeholder="Project name"
+          size="md"
+          ref={focusOnEntry}
+          value={name}
+          onChange={(event) => setName(event.currentTarget.value)}
+        />
+        <TargetDirectory
+          path={target}
+          conflict={taken.isTaken ? 'That directory already exists. Choose a different name.' : undefined}
+        />
+      </Row>
+      {!isEmpty && (
+        <Row label="Subdirectory">
+          <YesOrNo label="Subdirectory" value={inSubdirectory} onChange={setInSubdirectory} />
+        </Row>
+      )}
+      <Row label="Permissions">
+        <PermissionsPreview>
+          <YesOrNo label="Permissions" value={mergePermissions} onChange={setMergePermissions} />
+        </PermissionsPreview>
+        <Text size="xs" c="dimmed">
+          Pre-approve common commands like <Code>git</Code> and <Code>npm</Code>.
+        </Text>
+      </Row>
+      <Row label="Tracker">
+        <TrackerSelect accounts={accounts} value={tracker} onChange={setTracker} />
+      </Row>
+    </FormCard>
+  )
+}
+
+function Row({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className={styles.row}>
+      <Text>{label}</Text>
+      <div>{children}</div>
+    </div>
+  )
+}
+
+function YesOrNo({ label, value, onChange }: { label: string; value: boolean; onChange: (value: boolean) => void }) {
+  return (
+    <SegmentedControl
+      aria-label={label}
+      style={{ alignSelf: 'start' }}
+      data={['Yes', 'No']}
+      value={value ? 'Yes' : 'No'}
+      onChange={(chosen) => onChange(chosen === 'Yes')}
+    />
+  )
+}

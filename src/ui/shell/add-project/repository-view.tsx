@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import type { Accounts } from './accounts'
+import { TargetDirectory } from './destination'
+import { displayNameFromPath } from './directory-names'
+import { FormCard } from './form-card'
+import { PermissionsCheckbox } from './permissions'
+import { addProject, initializeRepository, type OpenProject } from './projects'
+import { TrackerSelect } from './tracker-select'
+import type { TrackerPreference } from './trackers'
+import { useSubmission } from './use-submission'
+
+interface Props {
+  directory: string
+  needsFirstCommit: boolean
+  accounts: Accounts
+  onOpen: OpenProject
+  onFailure: (message: string) => void
+  onBack: () => void
+}
+
+/** Asks before Ivra writes its configuration into a repository. */
+export function RepositoryView({ directory, needsFirstCommit, accounts, onOpen, onFailure, onBack }: Props) {
+  const name = displayNameFromPath(directory)
+  const [mergePermissions, setMergePermissions] = useState(true)
+  const [tracker, setTracker] = useState<TrackerPreference>('local')
+  const { busy, submit } = useSubmission(onFailure)
+
+  const add = () =>
+    submit(async () => {
+      if (needsFirstCommit) await initializeRepository(directory, 'Failed to create initial commit')
+      await addProject({ directory, name, tracker, mergePermissions }, onOpen)
+    })
+
+  return (
+    <FormCard
+      title={name}
+      text="I'll add Ivra config and commit it to this repository."
+      onBack={onBack}
+      action={{ label: 'Add Project', busy, run: add }}
+    >
+      <TargetDirectory path={directory} />
+      <PermissionsCheckbox merge={mergePermissions} onChange={setMergePermissions} />
+      <TrackerSelect label="Tracker" accounts={accounts} value={tracker} onChange={setTracker} />
+    </FormCard>
+  )
+}

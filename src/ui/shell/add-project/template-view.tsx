@@ -1,0 +1,80 @@
+import { Checkbox, Text } from '@mantine/core'
+import { type ProjectTemplate, TemplateService } from '@shared/schema/havrindel/v1/template_pb'
+import { useState } from 'react'
+import { callsOf } from '../structured-calls'
+import styles from './add-project.module.css'
+import { TargetDirectory } from './destination'
+import { joinPathSegment, slugifyDirectoryName } from './directory-names'
+import { FormCard } from './form-card'
+import { PermissionsCheckbox } from './permissions'
+import { addProject, initializeRepository, type OpenProject } from './projects'
+import { useSubmission } from './use-submission'
+import { useTakenDirectory } from './use-taken-directory'
+
+interface Props {
+  template: ProjectTemplate
+  destination: string
+  onOpen: OpenProject
+  onBack: () => void
+}
+
+const calls = callsOf(TemplateService)
+
+export function TemplateView({ template, destination, onOpen, onBack }: Props) {
+  const [inSubdirectory, setInSubdirectory] = useState(true)
+  const [mergePermissions, setMergePermissions] = useState(true)
+  const [problem, setProblem] = useState('')
+  const [step, setStep] = useState('')
+  const { busy, submit } = useSubmission(setProblem)
+
+  const name = inSubdirectory ? directoryNameOf(template) : ''
+  const target = name ? joinPathSegment(destination, name) : destination
+  const taken = useTakenDirectory(busy ? '' : target)
+
+  const create = () =>
+    submit(async () => {
+      setProblem('')
+      setStep('')
+      // Unpacked over what is there, a template would replace its files.
+      if (await taken.check()) return
+      setStep('Downloading template…')
+      const { directoryPath } = await calls.scaffoldTemplate({ templateId: template.id, destinationPath: target })
+      setStep('Initializing repository…')
+      await initializeRepository(directoryPath, 'Failed to initialize repository')
+      setStep('Registering project…')
+      await addProject({ directory: directoryPath, mergePermissions }, onOpen)
+    })
+
+  return (
+    <FormCard
+      title={template.name}
+      text="I'll download the template, initialize a Git repository, and set up Ivra config."
+      problem={problem}
+      onBack={busy ? undefined : onBack}
+      action={{ label: 'Set Up Project', disabled: taken.isTaken, busy, run: create }}
+    >
+      <div className={styles.field}>
+        <Checkbox
+          label="Create in a new subdirectory"
+          checked={inSubdirectory}
+          disabled={busy}
+          onChange={(event) => setInSubdirectory(event.currentTarget.checked)}
+        />
+        <TargetDirectory
+          path={target}
+          conflict={taken.isTaken ? 'That directory already exists. Choose a different location.' : undefined}
+        />
+      </div>
+      <PermissionsCheckbox merge={mergePermissions} onChange={setMergePermissions} />
+      {busy && step && (
+        <Text c="dimmed" role="status">
+          {step}
+        </Text>
+      )}
+    </FormCard>
+  )
+}
+
+function directoryNameOf({ id, name, source }: ProjectTemplate): string {
+  return slugifyDirectoryName(source?.source.value?.repo || name || id)
+}

@@ -49,7 +49,7 @@ async function findProblem(directory: string): Promise<string | undefined> {
   // Every agent's worktree and branch are noted in the repository, and its settings are files beside it.
   const places = [directory, join(directory, '.git')]
   const writable = await Promise.all(places.map(isWritable))
-  if (writable.includes(false))
-    return `Ivra may not write to this directory: ${directory}. Please change its permissions.`
-  return undefined
+  return writable.includes(false)
+    ? `Ivra may not write to this directory: ${directory}. Please change its permissions.`
+    : undefined
 }

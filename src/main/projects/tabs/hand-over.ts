@@ -47,10 +47,10 @@ function handOver(connection: DatabaseConnection, tabId: string, issueNumber: nu
     throw new ForwardWorkerTabError('calling tab dispatch mismatch')
   }
   const reviewer = connection.queryOne<TabRow>(
-    `${SELECT_TABS} WHERE tab.repository_window_id = ? AND role.name = 'reviewer' AND tab.id <> ?
+    `${SELECT_TABS} WHERE tab.repository_window_id = ? AND role.name = 'reviewer'
        AND tab.session_id IS NULL AND coalesce(tab.dispatched_issue_number, '') = ''
      ORDER BY tab.sort_order`,
-    ...[worker.repository_window_id, tabId],
+    worker.repository_window_id,
   )
   if (!reviewer) throw new ForwardWorkerTabError('no idle reviewer available')
 

@@ -14,13 +14,10 @@ import {
 import { resolveTabCwd, type SubtabRow, subtabRowToMessage } from '../records/tab-record'
 import { freeTerminalName, nextTerminalName, shortName } from './names'
 import { closeGaps, nextPlace, placeInOrder } from './order'
-import type { TabResources } from './tab-resources'
+import type { TabNeeds } from './tab-resources'
 
 /** The calls about the terminals under a tab. */
-export function registerSubtabCalls(
-  registry: ServiceRegistry,
-  { connection, resources }: { connection: DatabaseConnection; resources: TabResources },
-): void {
+export function registerSubtabCalls(registry: ServiceRegistry, { connection, resources }: TabNeeds): void {
   const find = (id: string) => connection.queryOne<SubtabRow>('SELECT * FROM repository_window_subtab WHERE id = ?', id)
   const messageOf = (row: SubtabRow | undefined) =>
     row && subtabRowToMessage(row, resolveTabCwd(connection, row.repository_window_tab_id))

@@ -18,7 +18,7 @@ export interface ShellOptions {
   devServerUrl?: string
   /** Opens a port for test drivers, in unpackaged runs only; 0 takes a free one, noted in the browser's profile. */
   remoteDebuggingPort?: number
-  /** The command line that a running instance gets from this one. */
+  /** The program's own arguments, which a running instance gets from this one. */
   argv: string[]
   icon?: string
   /** By default, whether there is no display. */

@@ -25,8 +25,10 @@ export class PageSockets implements PageMessages {
     // A page that has crashed starts anew, and asks anew for what it needs.
     if (!window || window.crashed) return
     const socket = this.#sockets.get(pageId)
-    if (socket) socket.send(message)
-    else this.#waiting.set(pageId, [...(this.#waiting.get(pageId) ?? []), message])
+    if (socket) return socket.send(message)
+    const waiting = this.#waiting.get(pageId) ?? []
+    this.#waiting.set(pageId, waiting)
+    waiting.push(message)
   }
 
   onMessage(listener: (window: ShellWindow, message: Message) => void) {

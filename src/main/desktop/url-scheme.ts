@@ -11,8 +11,8 @@ const run = promisify(execFile)
  * the process on the same data directory. macOS takes this from the application's bundle only.
  */
 export async function registerUrlScheme(scheme: string, appName: string, argv: string[]): Promise<void> {
-  const command = [process.execPath, ...process.execArgv, ...argv.slice(1)].filter(
-    (argument) => !argument.startsWith(`${scheme}://`),
+  const command = [process.execPath, ...process.execArgv, process.argv[1] ?? '', ...argv].filter(
+    (argument) => argument && !argument.startsWith(`${scheme}://`),
   )
   if (process.platform === 'win32') await registerInRegistry(scheme, appName, command)
   else if (process.platform !== 'darwin') await registerWithDesktopFile(scheme, appName, command)

@@ -18,7 +18,7 @@ it('hands messages to the tab of the bridge and answers only what was asked', as
   })
   const agent = startShim({ IVRA_BRIDGE_URL: bridge })
   const notification = { jsonrpc: '2.0', method: 'notifications/initialized' }
-  const call = { jsonrpc: '2.0', id: 7, method: 'tools/call', params: { name: 'get_issue' } }
+  const call = { jsonrpc: '2.0', id: 7, method: 'tools/call', params: { name: 'a\u2028b' } }
 
   agent.send(notification)
   agent.send(call)

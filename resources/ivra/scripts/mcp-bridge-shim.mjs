@@ -1,14 +1,22 @@
 // The MCP server of agents in a sandbox or container: it hands every message to Ivra on the host.
 import { request } from 'node:http'
-import { createInterface } from 'node:readline'
 
 const { IVRA_BRIDGE_URL: bridge, IVRA_BRIDGE_TOKEN: token, IVRA_TAB_ID: tab } = process.env
-const ending = new AbortController()
 
-createInterface({ input: process.stdin })
-  .on('line', (line) => void forward(line))
+let line = ''
+process.stdin
+  .setEncoding('utf8')
+  .on('data', (text) => {
+    // Since version 24 Node's readline would also break lines at U+2028, which JSON texts may contain.
+    const [rest, ...beginnings] = text.split('\n')
+    line += rest
+    for (const beginning of beginnings) {
+      void forward(line)
+      line = beginning
+    }
+  })
   // The agent is gone, and nobody waits any longer for an answer of the user.
-  .on('close', () => ending.abort())
+  .on('end', () => process.exit())
 
 async function forward(line) {
   if (!line.trim()) return
@@ -22,7 +30,7 @@ async function forward(line) {
     const answer = await post(line)
     if (answer) reply(JSON.parse(answer))
   } catch (error) {
-    if (ending.signal.aborted || message?.method === undefined || message.id === undefined) return
+    if (message?.method === undefined || message.id === undefined) return
     reply({ jsonrpc: '2.0', id: message.id, error: { code: -32603, message: error.message } })
   }
 }
@@ -38,12 +46,7 @@ function post(body) {
       reject(new Error(`Ivra cannot be reached at ${bridge}: ${error.message || error.code}. Is it running?`))
     let sent
     try {
-      sent = request({
-        ...route(new URL(`${bridge}/mcp/${tab}`)),
-        method: 'POST',
-        agent: false,
-        signal: ending.signal,
-      })
+      sent = request({ ...route(new URL(`${bridge}/mcp/${tab}`)), method: 'POST', agent: false })
     } catch (error) {
       return unreachable(error)
     }

@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { describe, expect, it, onTestFinished } from 'vitest'
+import { freePort } from '../../../test/builders/bridge'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
 import { type BridgeRequestHandler, createHttpBridge } from './http-bridge'
 import { McpBridgeServer } from './mcp-bridge-server'
@@ -165,8 +166,7 @@ describe('starting and stopping', () => {
       },
     })
     onTestFinished(() => bridge.stop())
-    const [first, second] = await freePorts()
-    return { bridge, user, first, second }
+    return { bridge, user, first: await freePort(), second: await freePort() }
   }
   const healthAt = (port: number, token = 'a') =>
     fetch(`http://127.0.0.1:${port}/health`, { headers: { authorization: `Bearer ${token}` } }).then(
@@ -210,11 +210,3 @@ describe('starting and stopping', () => {
     expect(await healthAt(second)).toBe(200)
   })
 })
-
-async function freePorts(): Promise<[number, number]> {
-  const servers = [createServer().listen(0), createServer().listen(0)]
-  await Promise.all(servers.map((server) => once(server, 'listening')))
-  const [first, second] = servers.map((server) => (server.address() as AddressInfo).port)
-  await Promise.all(servers.map((server) => new Promise((resolve) => server.close(resolve))))
-  return [first ?? 0, second ?? 0]
-}

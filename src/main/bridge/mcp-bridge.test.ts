@@ -1,18 +1,12 @@
 import { EventEmitter, once } from 'node:events'
 import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
-import { basename, dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { describe, expect, it, onTestFinished } from 'vitest'
+import { startBridge } from '../../../test/builders/bridge'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
 import { startMcpBridge } from './start-mcp-bridge'
-
-async function startBridge(socketPath = join(temporaryFolder(), 'bridge.sock')) {
-  if (process.platform === 'win32') socketPath = `\\\\.\\pipe\\${basename(dirname(socketPath))}`
-  const handle = await startMcpBridge(socketPath)
-  onTestFinished(() => handle.bridge.stop())
-  return handle
-}
 
 /** Speaks to the bridge as the agents' MCP server does. */
 async function connectAgent(socketPath: string) {

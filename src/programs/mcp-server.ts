@@ -1,0 +1,25 @@
+// The MCP server of agents on this machine: the agent is at the standard streams, Ivra at a socket.
+import { answerMcpMessage, isJsonRpcRequest } from '@shared/agent-tools/mcp-messages'
+import { NdjsonDecoder } from '@shared/ndjson-decoder'
+import { IvraConnection } from './ivra-connection'
+
+const { HAVRINDEL_SOCKET: socketPath, TAB_ID: tabId } = process.env
+const ivra = new IvraConnection(socketPath || 'missing.sock')
+
+const messages = new NdjsonDecoder()
+messages.onMessage((message) => void answer(message))
+process.stdin.on('data', (bytes) => messages.feed(bytes))
+process.stdin.on('end', () => ivra.close())
+process.stdout.on('error', () => process.exit()) // The agent is gone.
+
+async function answer(message: unknown): Promise<void> {
+  const connected = await ivra.open()
+  ivra.log('in', message)
+  if (!isJsonRpcRequest(message)) return
+
+  const callBridge = ivra.call.bind(ivra)
+  const reply = await answerMcpMessage(message, { callBridge, connected, tabId })
+  if (!reply) return
+  ivra.log('out', reply)
+  process.stdout.write(`${JSON.stringify(reply)}\n`)
+}

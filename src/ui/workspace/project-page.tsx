@@ -1,3 +1,4 @@
+import { Text } from '@mantine/core'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { callsOf, MenuBar, TitleBar, useMenuTemplate } from '@ui/shell'
 import { useEffect, useState } from 'react'
@@ -17,9 +18,14 @@ export function ProjectPage() {
   }, [id])
 
   return (
-    <TitleBar>
-      {showMenuBar && template && <MenuBar template={template} />}
-      {name}
-    </TitleBar>
+    <>
+      <TitleBar>
+        {showMenuBar && template && <MenuBar template={template} />}
+        {name}
+      </TitleBar>
+      <Text c="dimmed" ta="center" mt="30vh">
+        The project is set up. This version of Ivra has no board yet.
+      </Text>
+    </>
   )
 }

@@ -13,6 +13,11 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 /** The full path of a file or folder of this checkout. */
 export const at = (path) => join(root, path)
 
+/** What the environment fixes in a build, beside the file `.env`. */
+const buildSettings = Object.entries(process.env).filter(([name]) =>
+  /^(VITE_.*|IVRA_PACKAGED|IVRA_BUILD_NUMBER)$/.test(name),
+)
+
 /** Each step makes a product out of its inputs, and runs again only when one of them has changed. */
 const steps = {
   packages: {
@@ -35,11 +40,13 @@ const steps = {
       'package.json',
       'package-lock.json',
       'vite.main.config.ts',
+      '.env',
       'src/main',
       'src/shared',
       'migrations',
       'resources',
     ],
+    settings: buildSettings,
     make: () => build('vite.main.config.ts', 'dist/main', false),
   },
   pages: {
@@ -87,8 +94,9 @@ function stampOf(step) {
   return at(`${step.product}/.stamp`)
 }
 
-function stateOf({ inputs }) {
-  const hash = createHash('sha256').update(`${process.platform} ${process.arch} ${process.versions.modules}`)
+function stateOf({ inputs, settings = [] }) {
+  const { platform, arch, versions } = process
+  const hash = createHash('sha256').update(JSON.stringify([platform, arch, versions.modules, settings]))
   for (const input of inputs) addFiles(hash, at(input))
   return hash.digest('hex')
 }
@@ -125,11 +133,9 @@ async function installPackages() {
   try {
     await npm('ci', '--include=dev')
   } catch (error) {
-    if (
-      /gyp ERR! (find Python|find VS|stack Error: not found: make)|(make|g\+\+|c\+\+|cc): (.*not found|No such file)/i.test(
-        error.output,
-      )
-    ) {
+    const missing =
+      /gyp ERR! (find Python|find VS|stack Error: not found: make)|(make|g\+\+|c\+\+|cc): (.*not found|No such file)/i
+    if (missing.test(error.output)) {
       error.message = `SQLite has to be compiled on this machine, and that needs ${compilers()}`
     }
     throw error

@@ -1,4 +1,13 @@
 export {
+  completeEpicIfReady,
+  finalizeEpic,
+  resolveEpicBaseBranch,
+  startEpic,
+} from './composites/epics'
+export { completeSubtaskReview, submitWork } from './composites/finish-work'
+export { quickCreateIssue } from './composites/quick-create-issue'
+export type { SprintBoard } from './composites/sprints'
+export {
   type ConditionalStatusChange,
   IssueNotFoundError,
   type IssueTrackerProvider,

@@ -1,0 +1,147 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { beforeEach, expect, it } from 'vitest'
+import { openTestDatabase } from '../../../../test/builders/database'
+import { createRepository, type TestRepository } from '../../../../test/builders/repository'
+import type { IssueTrackerProvider, StatusChange } from '../contracts/issue-tracker'
+import { LocalSourceControl } from '../local/local-source-control'
+import { LocalTracker } from '../local/local-tracker'
+import { seedLocalStatuses } from '../local/seed-statuses'
+import { completeEpicIfReady, finalizeEpic, resolveEpicBaseBranch } from './epics'
+import { completeSubtaskReview, submitWork } from './finish-work'
+import { quickCreateIssue } from './quick-create-issue'
+
+const sprints = { boardId: '7', projectKey: 'PROJ' }
+
+let connection: DatabaseConnection
+let repository: TestRepository
+let tracker: IssueTrackerProvider
+/** Why the tracker does nothing more, which those on the web say in their answer. */
+let refusal: string
+let plannedIssues: string[]
+let hasSprint: boolean
+let sourceControl: LocalSourceControl
+
+beforeEach(async () => {
+  connection = await openTestDatabase()
+  repository = await createRepository()
+  connection.run("INSERT INTO repositories (id, name, directory_path) VALUES ('p', 'p', ?)", repository.path)
+  const names = ['To Do', 'In Progress', 'In Review', 'Done']
+  seedLocalStatuses(
+    connection,
+    'p',
+    names.map((name) => ({ name, state: name === 'Done' ? 'CLOSED' : 'OPEN' })),
+  )
+  const local = new LocalTracker({ connection, repositoryWindowId: 'p' })
+  const setIssueStatus = local.setIssueStatus.bind(local)
+  tracker = Object.assign(local as IssueTrackerProvider, {
+    async setIssueStatus(changes: StatusChange[]) {
+      if (!refusal) return setIssueStatus(changes)
+      return Object.fromEntries(changes.map(({ issueNumber }) => [issueNumber, { success: false, error: refusal }]))
+    },
+    getActiveSprint: async (boardId: string) =>
+      hasSprint ? { id: `${boardId}-1`, name: 'Sprint 1', state: 'active', startDate: '', endDate: '' } : null,
+    async assignToSprint(sprint: string, keys: string[]) {
+      if (refusal) throw new Error(refusal)
+      plannedIssues.push(sprint, ...keys)
+    },
+  })
+  refusal = ''
+  plannedIssues = []
+  hasSprint = true
+  sourceControl = new LocalSourceControl(connection, 'p', repository.path)
+})
+
+const commentsOf = async (number: number) => (await tracker.listIssueComments(number)).map(({ body }) => body)
+
+it('plans new issues for the active sprint, and says when only that has failed', async () => {
+  expect(await quickCreateIssue(tracker, { title: 'A', body: '' })).not.toHaveProperty('sprint')
+  expect(await quickCreateIssue(tracker, { title: 'B', body: '' }, sprints)).toMatchObject({
+    number: 2,
+    sprint: { id: '7-1', name: 'Sprint 1' },
+  })
+  expect(plannedIssues).toEqual(['7-1', 'PROJ-2'])
+
+  refusal = 'Forbidden'
+  await expect(quickCreateIssue(tracker, { title: 'C', body: '' }, sprints)).rejects.toThrow(
+    /Issue 3 was created.*Forbidden/,
+  )
+  hasSprint = false
+  expect((await quickCreateIssue(tracker, { title: 'D', body: '' }, sprints)).sprint).toBeUndefined()
+})
+
+/** An epic with two sub-issues. */
+async function createEpic() {
+  const epic = await tracker.createIssue('Epic', '')
+  const create = (title: string) => tracker.createIssue(title, '', { parentId: epic.node_id })
+  return { epic, subIssues: [await create('First'), await create('Second')] as const }
+}
+
+it('connects an epic with its sub-issues, and starts it when there is a label to start it by', async () => {
+  const { epic, subIssues } = await createEpic()
+  const referTo = ({ number, node_id }: typeof epic) => ({ number, node_id, key: `PROJ-${number}` })
+  const [first, second] = subIssues
+  const plan = {
+    epic: referTo(epic),
+    subIssues: subIssues.map(referTo),
+    blockerLinks: [{ outward_node_id: first.node_id, inward_node_id: second.node_id }],
+  }
+  expect(await finalizeEpic(tracker, plan)).toEqual({ linked: 1, started: false })
+  expect(await tracker.getBlockerNumbers(3)).toEqual([2])
+  expect(await tracker.getIssue(1)).toMatchObject({ labels: [], status: 'To Do' })
+
+  const { started, sprint } = await finalizeEpic(tracker, { ...plan, dispatchLabel: 'bots' }, sprints)
+  expect({ started, sprint }).toEqual({ started: true, sprint: { id: '7-1', name: 'Sprint 1' } })
+  expect(plannedIssues).toEqual(['7-1', 'PROJ-1', 'PROJ-2', 'PROJ-3'])
+  expect(await tracker.getIssue(1)).toMatchObject({ labels: ['bots'], status: 'In Progress' })
+  expect(await tracker.getIssue(3)).toMatchObject({ labels: ['bots'], status: 'To Do' })
+})
+
+it('hands an epic to the user once its last sub-issue is closed', async () => {
+  await createEpic()
+  const complete = () => completeEpicIfReady(tracker, sourceControl, 1, 'In Review')
+  repository.git('branch', 'epic/ISSUE-1-login')
+  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1)).toEqual({ branch: 'main' })
+  await sourceControl.createPr('Other', 'epic/ISSUE-10-other', 'main', '')
+  await sourceControl.createPr('Login', 'epic/ISSUE-1-login', 'main', '', true)
+  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1)).toEqual({ branch: 'epic/ISSUE-1-login', prNumber: 2 })
+
+  await tracker.closeIssue(2)
+  expect(await complete()).toEqual({ completed: false })
+  await tracker.closeIssue(3)
+  expect(await complete()).toEqual({ completed: true, prNumber: 2 })
+
+  expect(await tracker.getIssue(1)).toMatchObject({ status: 'In Review' })
+  expect(await sourceControl.getPrDetails(2)).toMatchObject({ draft: false })
+  const report = 'All 2 sub-issues have been closed. PR #2 is marked ready for review. Epic transitioned to In Review.'
+  expect(await commentsOf(1)).toEqual([`## All Sub-Issues Complete\n\n${report}`])
+
+  expect(await complete()).toEqual({ completed: false })
+  expect(await completeEpicIfReady(tracker, sourceControl, 2, 'In Review')).toEqual({ completed: false })
+})
+
+it('hands in work, and names the pull request when the rest fails', async () => {
+  await tracker.createIssue('Login', '')
+  const work = {
+    issueNumber: 1,
+    ...{ prTitle: 'Login', prHead: 'login', prBaseBranch: 'main', prBody: 'Closes #1' },
+    ...{ handoffBody: 'See #{{pr_number}}, I mean {{pr_number}}', targetStatus: 'In Review' },
+  }
+  expect(await submitWork(tracker, sourceControl, work)).toEqual({ prNumber: 1, prUrl: '' })
+  expect(await commentsOf(1)).toEqual(['See #1, I mean 1'])
+  expect(await tracker.getIssue(1)).toMatchObject({ status: 'In Review' })
+
+  refusal = 'status_not_configured'
+  const refused = submitWork(tracker, sourceControl, { ...work, targetStatus: 'Done' })
+  await expect(refused).rejects.toThrow(/Pull request #2 was opened.*status_not_configured/)
+})
+
+it('takes no for an answer when an issue is to be moved, unless closing has moved it already', async () => {
+  await tracker.createIssue('Login', '')
+  refusal = 'status_not_configured'
+  const review = { issueNumber: 1, commentBody: 'Fine' }
+  await completeSubtaskReview(tracker, { ...review, targetStatus: 'Done' })
+  expect(await tracker.getIssue(1)).toMatchObject({ state: 'CLOSED' })
+  await expect(completeSubtaskReview(tracker, { ...review, targetStatus: 'Approved' })).rejects.toThrow(
+    'status_not_configured',
+  )
+})

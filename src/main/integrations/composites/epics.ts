@@ -1,0 +1,98 @@
+import { logger } from '@main/core/logging/logger'
+import type { ChildIssueState } from '@shared/issues'
+import type { IssueTrackerProvider } from '../contracts/issue-tracker'
+import type { SourceControlProvider } from '../contracts/source-control'
+import { moveIssue } from './move-issue'
+import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
+
+export interface IssueReference {
+  number: number
+  key: string
+  node_id: string
+}
+
+export interface EpicPlan {
+  epic: IssueReference
+  subIssues: IssueReference[]
+  /** Each outward issue blocks the inward one. */
+  blockerLinks?: { outward_node_id: string; inward_node_id: string }[]
+  /** Starts the epic at once: it gives its issues to agents. */
+  dispatchLabel?: string
+}
+
+/** Connects an epic with sub-issues that exist already. */
+export async function finalizeEpic(
+  tracker: IssueTrackerProvider,
+  { epic, subIssues, blockerLinks = [], dispatchLabel }: EpicPlan,
+  sprints?: SprintBoard,
+): Promise<{ linked: number; started: boolean; sprint?: PlannedSprint }> {
+  for (const link of blockerLinks) await tracker.linkIssues(link.outward_node_id, link.inward_node_id)
+  if (dispatchLabel) {
+    const numbers = subIssues.map(({ number }) => number)
+    await startEpic(tracker, epic.number, numbers, dispatchLabel, 'In Progress')
+  }
+  const keys = [epic, ...subIssues].map(({ key }) => key)
+  const sprint = sprints && (await planForActiveSprint(tracker, sprints, keys))
+  return { linked: blockerLinks.length, started: Boolean(dispatchLabel), sprint }
+}
+
+/** Gives the issues of an epic to agents. */
+export async function startEpic(
+  tracker: Pick<IssueTrackerProvider, 'addLabel' | 'setIssueStatus'>,
+  epic: number,
+  subIssues: number[],
+  dispatchLabel: string,
+  status: string,
+): Promise<void> {
+  await Promise.all([epic, ...subIssues].map((number) => tracker.addLabel(number, [dispatchLabel])))
+  await tracker.setIssueStatus([{ issueNumber: epic, status }])
+}
+
+/** The branch that work on an epic's sub-issues goes into: that of its open pull request, or else "main". */
+export async function resolveEpicBaseBranch(
+  tracker: IssueTrackerProvider,
+  sourceControl: SourceControlProvider,
+  epic: number,
+): Promise<{ branch: string; prNumber?: number }> {
+  const { key } = await tracker.getIssue(epic)
+  const [pr] = await sourceControl.listPrs({ state: 'open', head: `epic/${key}-*` })
+  const outcome = pr ? 'resolved to epic branch' : 'no tracking PR found — falling back to main'
+  logger.info('composites', 'resolveEpicBaseBranch', outcome, { epic, prNumber: pr?.number, branch: pr?.head })
+  return pr ? { branch: pr.head, prNumber: pr.number } : { branch: 'main' }
+}
+
+/** Hands an epic to the user once all its sub-issues are closed. */
+export async function completeEpicIfReady(
+  tracker: IssueTrackerProvider,
+  sourceControl: SourceControlProvider,
+  epic: number,
+  targetStatus: string,
+): Promise<{ completed: boolean; prNumber?: number }> {
+  const { complete, total } = checkEpicCompletion(await tracker.getChildIssueStates(epic))
+  if (!complete || (await tracker.getIssue(epic)).status === targetStatus) return { completed: false }
+
+  const { prNumber } = await resolveEpicBaseBranch(tracker, sourceControl, epic)
+  if (prNumber !== undefined) await markReady(sourceControl, prNumber)
+  const ready = prNumber === undefined ? '' : ` PR #${prNumber} is marked ready for review.`
+  const report = `All ${total} sub-issues have been closed.${ready} Epic transitioned to ${targetStatus}.`
+  await tracker.postIssueComment(epic, `## All Sub-Issues Complete\n\n${report}`)
+  await moveIssue(tracker, epic, targetStatus)
+  return { completed: true, prNumber }
+}
+
+async function markReady(sourceControl: SourceControlProvider, prNumber: number): Promise<void> {
+  const details = {
+    prNumber,
+    provider: sourceControl.providerName,
+    account: await sourceControl.getCredentialUsername(),
+  }
+  logger.info('composites', 'completeEpicIfReady', 'marking tracking PR ready for review', details)
+  await sourceControl.markPrReady(prNumber)
+}
+
+/** An epic without sub-issues is never complete. */
+export function checkEpicCompletion(children: ChildIssueState[]) {
+  const open = children.filter(({ state }) => state !== 'CLOSED')
+  const total = children.length
+  return { complete: total > 0 && open.length === 0, total, closed: total - open.length, open }
+}

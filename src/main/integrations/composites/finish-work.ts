@@ -1,0 +1,49 @@
+import { logger } from '@main/core/logging/logger'
+import type { IssueTrackerProvider } from '../contracts/issue-tracker'
+import type { SourceControlProvider } from '../contracts/source-control'
+import { moveIssue } from './move-issue'
+import { afterwards } from './partly-done-error'
+
+interface FinishedWork {
+  issueNumber: number
+  prTitle: string
+  prHead: string
+  prBaseBranch: string
+  prBody: string
+  /** "{{pr_number}}" stands for the number of the new pull request. */
+  handoffBody: string
+  targetStatus: string
+}
+
+/** Opens the pull request for an issue, tells the next one in a comment, and moves the issue on. */
+export async function submitWork(
+  tracker: IssueTrackerProvider,
+  sourceControl: SourceControlProvider,
+  work: FinishedWork,
+): Promise<{ prNumber: number; prUrl: string }> {
+  const { issueNumber, targetStatus } = work
+  const log = (step: string) => logger.info('composites', 'submitWork', step, { issueNumber })
+
+  log('creating PR')
+  const pr = await sourceControl.createPr(work.prTitle, work.prHead, work.prBaseBranch, work.prBody)
+  await afterwards(`Pull request #${pr.number} was opened`, async () => {
+    log('posting handoff comment')
+    await tracker.postIssueComment(issueNumber, work.handoffBody.replaceAll('{{pr_number}}', `${pr.number}`))
+    log('setting issue status')
+    await moveIssue(tracker, issueNumber, targetStatus)
+  })
+  log('submit complete')
+  return { prNumber: pr.number, prUrl: pr.url }
+}
+
+/** Ends the review of an epic's sub-issue: the comment stands there before the issue is closed and moved. */
+export async function completeSubtaskReview(
+  tracker: IssueTrackerProvider,
+  review: { issueNumber: number; commentBody: string; targetStatus: string },
+): Promise<void> {
+  const { issueNumber, commentBody, targetStatus } = review
+  logger.info('composites', 'completeSubtaskReview', 'completing review', { issueNumber, targetStatus })
+  await tracker.postIssueComment(issueNumber, commentBody)
+  await tracker.closeIssue(issueNumber, 'completed')
+  await moveIssue(tracker, issueNumber, targetStatus)
+}

@@ -1,0 +1,23 @@
+import type { CreatedItem } from '@shared/issues'
+import type { IssueTrackerProvider, NewIssueOptions } from '../contracts/issue-tracker'
+import { afterwards } from './partly-done-error'
+import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
+
+interface NewIssue extends Pick<NewIssueOptions, 'assignees' | 'issuetype' | 'status' | 'parentId'> {
+  title: string
+  body: string
+}
+
+/** Creates an issue and plans it for the active sprint of a project that has sprints. */
+export async function quickCreateIssue(
+  tracker: IssueTrackerProvider,
+  { title, body, ...options }: NewIssue,
+  sprints?: SprintBoard,
+): Promise<CreatedItem & { sprint?: PlannedSprint }> {
+  const issue = await tracker.createIssue(title, body, options)
+  if (!sprints) return issue
+  const sprint = await afterwards(`Issue ${issue.number} was created`, () =>
+    planForActiveSprint(tracker, sprints, [`${sprints.projectKey}-${issue.number}`]),
+  )
+  return { ...issue, sprint }
+}

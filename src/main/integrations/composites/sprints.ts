@@ -1,0 +1,24 @@
+import type { IssueTrackerProvider } from '../contracts/issue-tracker'
+
+/** Where a project plans its issues in sprints. */
+export interface SprintBoard {
+  boardId: string
+  projectKey: string
+}
+
+export interface PlannedSprint {
+  id: string
+  name: string
+}
+
+/** Puts issues into the active sprint; nothing happens without one. */
+export async function planForActiveSprint(
+  tracker: IssueTrackerProvider,
+  { boardId }: SprintBoard,
+  issueKeys: string[],
+): Promise<PlannedSprint | undefined> {
+  const sprint = await tracker.getActiveSprint(boardId)
+  if (!sprint) return undefined
+  await tracker.assignToSprint(sprint.id, issueKeys)
+  return { id: sprint.id, name: sprint.name }
+}

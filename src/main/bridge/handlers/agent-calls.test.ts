@@ -1,0 +1,67 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { executeMcpTool } from '@shared/agent-tools/execute-tool'
+import { expect, it, onTestFinished } from 'vitest'
+import { startBridge } from '../../../../test/builders/bridge'
+import { writeFiles } from '../../../../test/builders/files'
+import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { IvraConnection } from '../../../programs/ivra-connection'
+
+/** An agent in a worker tab, which reaches its project over the real bridge. */
+async function startAgent(project: Awaited<ReturnType<typeof createTrackedProject>>, socketPath: string) {
+  const { id, worktreePath } = await project.createTab('Agent', 'worker')
+  const ivra = new IvraConnection(socketPath)
+  onTestFinished(() => ivra.close())
+  const connected = await ivra.open()
+  return {
+    /** Gives the result of a tool, or the text of its error. */
+    async call(tool: string, args: object = {}) {
+      const context = { callBridge: ivra.call.bind(ivra), connected, tabId: id }
+      const { content, isError } = await executeMcpTool(tool, { ...args, tab_id: id }, context)
+      const text = content[0]?.type === 'text' ? content[0].text : ''
+      return isError ? text : JSON.parse(text)
+    },
+    /** Commits files on the tab's branch, and gives its name. */
+    commit(files: Record<string, string>): string {
+      const git = (...args: string[]) => execFileSync('git', args, { cwd: worktreePath, encoding: 'utf8' }).trim()
+      writeFiles(worktreePath, files)
+      git('add', '--all')
+      git('commit', '--quiet', '--message', 'Work')
+      return git('branch', '--show-current')
+    },
+  }
+}
+
+it('takes an issue from its creation to the merge of its pull request', async () => {
+  const project = await createTrackedProject()
+  const { socketPath, setRequestHandler } = await startBridge()
+  setRequestHandler(project.handleRequest)
+  const [agent, other] = [await startAgent(project, socketPath), await startAgent(project, socketPath)]
+
+  expect(await agent.call('create_issue', { title: 'Greet', body: 'Say\\nhello' })).toMatchObject({ number: 1 })
+  const claim = { items: [{ issue_number: 1, expected_status: 'To Do', new_status: 'In Progress' }] }
+  const claims = await Promise.all([agent, other].map(({ call }) => call('check_and_set_status', claim)))
+  expect(claims.map(({ 1: result }) => [result.updated, result.currentStatus]).sort()).toEqual([
+    [false, 'In Progress'],
+    [true, 'In Progress'],
+  ])
+  await agent.call('post_issue_comment', { issue_number: 1, body: 'On it' })
+
+  const head = agent.commit({ 'greeting.txt': 'hello' })
+  const pr = { title: 'ISSUE-1 - Greet', head, base: 'main', body: 'Closes #1' }
+  expect(await agent.call('create_pr', pr)).toMatchObject({ number: 1 })
+  expect(await other.call('find_pr_for_issue', { issue_number: 1 })).toMatchObject({ prNumber: 1, headRefName: head })
+  expect(await other.call('merge_pr', { pr_number: 1 })).toMatchObject({ merged: true })
+  await agent.call('set_issue_status', { items: [{ issue_number: 1, status: 'Done' }] })
+
+  expect(await other.call('get_issue', { issue_number: 1 })).toMatchObject({ body: 'Say\nhello', state: 'CLOSED' })
+  expect(await other.call('list_issue_comments', { issue_number: 1 })).toMatchObject([{ body: 'On it' }])
+  expect(project.repository.git('log', '-1', '--format=%s', 'main')).toContain(head)
+  expect(existsSync(join(project.repository.path, 'greeting.txt'))).toBe(true)
+  const moved = (newStatus: string) => ['', 'ivra.v1.issueStatusChanged', { items: [{ issueNumber: 1, newStatus }] }]
+  expect(project.events).toEqual([moved('In Progress'), moved('Done')])
+  expect(project.connection.queryAll('SELECT issue_key, title FROM ivra_issue')).toEqual([
+    { issue_key: '#1', title: 'Greet' },
+  ])
+})

@@ -1,0 +1,53 @@
+import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import type { Providers, SprintBoard } from '@main/integrations'
+import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { statusNames } from '@shared/workflow-statuses'
+
+/** Where a call comes from. An agent that was not started in a tab has no `tab_id`. */
+export interface Caller {
+  tab_id?: string
+  repository_window_id?: string
+  cwd?: string
+}
+
+export interface CallingTabNeeds {
+  providers: Pick<Providers, 'createScmProvider'>
+  broadcastIvraEvent: BroadcastIvraEvent
+  /** The workflow of the project that a tab belongs to. */
+  resolveWorkflowConfig(tabId: string): WorkflowSchema | undefined
+}
+
+export type CallingTab = ReturnType<typeof createCallingTab>
+
+/** What methods need of the project of the tab that calls them. */
+export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflowConfig }: CallingTabNeeds) {
+  const workflowOf = ({ tab_id }: Caller) => (tab_id ? resolveWorkflowConfig(tab_id) : undefined)
+
+  return {
+    /** The name on the board of a status that the workflow knows by its id. */
+    statusName(caller: Caller, id: string): string | undefined {
+      const workflow = workflowOf(caller)
+      return workflow && statusNames(workflow).get(id)
+    },
+
+    /** Marks the issues that are given to agents. */
+    dispatchLabel: (caller: Caller) => workflowOf(caller)?.tracker?.label || 'ivra',
+
+    sprints(caller: Caller): SprintBoard | undefined {
+      const { usesSprints, boardId, projectKey } = workflowOf(caller)?.tracker?.jira ?? {}
+      return usesSprints && boardId && projectKey ? { boardId: `${boardId}`, projectKey } : undefined
+    },
+
+    sourceControl: ({ tab_id, repository_window_id, cwd }: Caller) =>
+      providers.createScmProvider({ tab_id, repository_window_id, cwd }),
+
+    /** Moves the cards in the windows of the project. */
+    announceMoves({ repository_window_id }: Caller, items: { issueNumber: number; newStatus: string }[]): void {
+      if (items.length > 0) broadcastIvraEvent('', 'ivra.v1.issueStatusChanged', { items }, repository_window_id)
+    },
+
+    announceLabels({ repository_window_id }: Caller, issueNumber: number, labels: string[]): void {
+      broadcastIvraEvent('', 'ivra.v1.issueLabeled', { issueNumber, labels }, repository_window_id)
+    },
+  }
+}

@@ -1,0 +1,106 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { type Place, type Providers, placeOf } from '@main/integrations'
+import type { TrackerParams } from '@shared/issues'
+import type { BridgeRequestHandler } from '../http-bridge'
+import { type CallingTabNeeds, createCallingTab } from './calling-tab'
+import { checkArguments } from './check-arguments'
+import { normalizeBody, stripAttribution } from './clean-body'
+import { createCompositeMethods } from './composite-methods'
+import { issueMethods } from './issue-methods'
+import { missingMethods } from './missing-methods'
+import { rememberIssue } from './remember-issue'
+import { sourceControlMethods } from './source-control-methods'
+import { createStatusMethods } from './status-methods'
+
+interface RequestHandlerNeeds extends CallingTabNeeds {
+  connection: DatabaseConnection
+  providers: Pick<Providers, 'createScmProvider' | 'withTracker' | 'withSourceControl'>
+  /** The tracker that a directory's workflow names, as tracker parameters; nothing when there is none. */
+  resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined>
+}
+
+/** The methods whose texts others read as the user's own. */
+const SIGNED_METHODS = new Set(['postIssueComment', 'createIssue', 'editIssue', 'createPr'])
+
+/** The arguments of a tool, together with what selects the tracker and the source control. */
+type Params = TrackerParams & Record<string, unknown>
+
+/** Carries the calls of agents to the trackers and the source control of their projects. */
+export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeRequestHandler {
+  const { connection, providers, resolveTrackerDefaults } = needs
+  const tab = createCallingTab(needs)
+  const ofSourceControl = new Map(Object.entries(sourceControlMethods))
+  const ofTracker = new Map(
+    Object.entries({ ...issueMethods, ...createStatusMethods(tab), ...createCompositeMethods(connection, tab) }),
+  )
+
+  /** Of the first directory that has a workflow. */
+  async function readTracker(directories: string[]): Promise<Record<string, string>> {
+    for (const directory of directories) {
+      const tracker = directory && (await resolveTrackerDefaults(directory))
+      if (tracker) return tracker
+    }
+    return {}
+  }
+
+  return async (method, sent) => {
+    if (missingMethods.has(method)) throw new Error('This tool does not work in this version of Ivra yet')
+    const askSourceControl = ofSourceControl.get(method)
+    const askTracker = ofTracker.get(method)
+    if (!askSourceControl && !askTracker) throw new Error(`No adapter registered for method: ${method}`)
+    checkArguments(method, sent)
+
+    const params = readParams(connection, method, sent)
+    const { projectId, projectDirectory, directory } = placeOfCall(connection, params)
+    Object.assign(params, { repository_window_id: projectId, cwd: directory })
+    // Worktrees lack the workflow while the project keeps it out of git.
+    const directories = [directory, projectDirectory]
+
+    if (askSourceControl) {
+      if (method === 'findPrForIssue' && !params.project_key) {
+        const { project_key, team_key } = await readTracker(directories)
+        params.project_key = project_key || team_key
+      }
+      return providers.withSourceControl(params, (sourceControl) => askSourceControl(sourceControl, params as never))
+    }
+    if (askTracker) {
+      if (!params.provider) addMissing(params, await readTracker(directories))
+      const result = await providers.withTracker(params, (tracker) => askTracker(tracker, params as never))
+      if (method === 'createIssue' || method === 'quickCreateIssue') rememberIssue(connection, params, result)
+      return result
+    }
+  }
+}
+
+function readParams(connection: DatabaseConnection, method: string, sent: Record<string, unknown>): Params {
+  const params: Params = Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== null))
+  params.tab_id ||= params.tabId as string | undefined
+  if (typeof params.body === 'string') {
+    const body = normalizeBody(params.body)
+    const keepsAgent = !SIGNED_METHODS.has(method) || isAttributionEnabled(connection)
+    params.body = keepsAgent ? body : stripAttribution(body)
+  }
+  return params
+}
+
+function isAttributionEnabled(connection: DatabaseConnection): boolean {
+  const settings = connection.queryOne<{ agent_attribution: number }>('SELECT agent_attribution FROM settings')
+  return settings?.agent_attribution !== 0
+}
+
+/** The agent of a tab works for its own project, whatever else it names. */
+function placeOfCall(connection: DatabaseConnection, params: Params): Place {
+  const { tab_id, provider } = params
+  const place = placeOf(connection, tab_id ? { tab_id } : params)
+  if (place.projectId) return place
+  if (tab_id) throw new Error(`Tab not found: ${tab_id}`)
+
+  // Without a tab, it can only mean the issues of the only project.
+  const [project, another] = connection.queryAll<{ id: string }>('SELECT id FROM repositories LIMIT 2')
+  if (provider !== 'local' || !project || another) return place
+  return placeOf(connection, { ...params, repository_window_id: project.id })
+}
+
+function addMissing(params: Params, defaults: Record<string, string>): void {
+  for (const [key, value] of Object.entries(defaults)) params[key] ||= value
+}

@@ -1,0 +1,1 @@
+export { createMcpRequestHandler } from './create-request-handler'

@@ -1,0 +1,127 @@
+import { agentTools } from '@shared/agent-tools/tool-table'
+import { expect, it } from 'vitest'
+import { writeFiles } from '../../../../test/builders/files'
+import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { checkArguments } from './check-arguments'
+import { normalizeBody } from './clean-body'
+
+type Project = Awaited<ReturnType<typeof createTrackedProject>>
+
+/** Calls bridge methods for a new worker tab. */
+async function openTab(project: Project) {
+  const { id: tab_id } = await project.createTab('Agent', 'worker')
+  return (method: string, args: object = {}) => project.handleRequest(method, { tab_id, ...args }) as Promise<never>
+}
+
+it('knows the method of every tool', async () => {
+  const { handleRequest } = await createTrackedProject()
+  const methods = agentTools.flatMap(({ routing }) => ('bridgeMethod' in routing ? routing.bridgeMethod : []))
+  const failures = await Promise.all(
+    [...methods, 'constructor'].map((method) => handleRequest(method, {}).then(String, (error) => error.message)),
+  )
+  const unknown = failures.filter((message) => message.startsWith('No adapter'))
+  expect(unknown).toEqual(['No adapter registered for method: constructor'])
+})
+
+it.each([
+  { args: { title: 'A' }, mistake: 'body is missing' },
+  { args: { title: 'A', body: '', labels: 'bug' }, mistake: 'labels must be a list' },
+  { args: { title: 'A', body: '', assignees: ['me', 7] }, mistake: 'assignees[1] must be a text' },
+])('refuses $args, as $mistake', ({ args, mistake }) => {
+  expect(() => checkArguments('createIssue', args)).toThrow(mistake)
+})
+
+it('starts an epic with its first sub-issue, and completes it with its last', async () => {
+  const project = await createTrackedProject()
+  const call = await openTab(project)
+  project.connection.run("UPDATE repository_window_tab SET session_id = 's'")
+  await openTab(project)
+  const epic: { node_id: string } = await call('quickCreateIssue', { title: 'Epic', body: '' })
+  expect(epic).toMatchObject({ number: 1, idle_worker_count: 1 })
+  for (const title of ['First', 'Second']) await call('createIssue', { title, body: '', parent_id: epic.node_id })
+  const moved = (issueNumber: number, newStatus: string) => [
+    ...['', 'ivra.v1.issueStatusChanged'],
+    { items: [{ issueNumber, newStatus }] },
+  ]
+
+  const claim = { issue_number: 2, expected_status: 'To Do', new_status: 'In Progress' }
+  await call('checkAndSetStatus', { items: [claim] })
+  await call('checkAndSetStatus', { items: [{ ...claim, issue_number: 3 }] })
+  expect(project.events.splice(0)).toEqual([moved(2, 'In Progress'), moved(1, 'In Progress'), moved(3, 'In Progress')])
+
+  await call('closeIssue', { issue_number: 2 })
+  expect(project.events).toEqual([])
+  const review = { issue_number: 3, body: 'Fine', status: 'Done' }
+  expect(await call('completeSubtaskReview', { ...review, end_session: true })).toHaveProperty('__mcpToolError')
+  expect(await call('listIssueComments', { issue_number: 3 })).toEqual([])
+  await call('completeSubtaskReview', review)
+  expect(project.events).toEqual([moved(3, 'Done'), moved(1, 'In Review')])
+  expect(await call('getIssue', { issue_number: 1 })).toMatchObject({ status: 'In Review' })
+})
+
+it('queues an issue for the next agent with the label of the project', async () => {
+  const project = await createTrackedProject()
+  const call = await openTab(project)
+  await call('createIssue', { title: 'A', body: '' })
+  await call('addLabel', { issue_number: 1, labels: ['bug'] })
+  expect(project.events).toEqual([])
+  await call('addLabel', { issue_number: 1, labels: ['ignored'], dispatch: true })
+
+  expect(await call('getIssue', { issue_number: 1 })).toMatchObject({ labels: ['bug', 'ivra'] })
+  expect(project.events).toEqual([['', 'ivra.v1.issueLabeled', { issueNumber: 1, labels: ['ivra'] }]])
+})
+
+it("takes agents' names out of texts that others read, unless the user wants them there", async () => {
+  const project = await createTrackedProject()
+  const call = await openTab(project)
+  const signed = '**Agent: Claude** | **Autonomy: full**\n\nDone **well**.\n\n---\nAgent: Claude'
+  await call('createIssue', { title: 'A', body: signed })
+  project.connection.run('UPDATE settings SET agent_attribution = 0')
+  await call('createIssue', { title: 'B', body: signed })
+
+  const bodyOf = async (issue_number: number) => ((await call('getIssue', { issue_number })) as { body: string }).body
+  expect([await bodyOf(1), await bodyOf(2)]).toEqual([signed, 'Done **well**.'])
+})
+
+it.each([
+  { sent: 'First\\nSecond', read: 'First\nSecond' },
+  { sent: 'Split at \\n\nor not', read: 'Split at \\n\nor not' },
+])('reads the text $sent as $read', ({ sent, read }) => {
+  expect(normalizeBody(sent)).toBe(read)
+})
+
+it("finds the tracker in the project's workflow, and the source control at its remote", async () => {
+  const project = await createTrackedProject({
+    remote: {
+      trackers: { jira: () => ({ createIssue: async () => ({ number: 12 }) }) },
+      sourceControl: { github: () => ({ findPrForIssue: async (...asked: unknown[]) => asked }) },
+    } as never,
+  })
+  const { id, repository, connection, credentials } = project
+  const tracker = { provider: 'jira', jira: { site: 'acme.atlassian.net', projectKey: 'PROJ' } }
+  writeFiles(repository.path, { '.ivra/workflows.json': JSON.stringify({ tracker }) })
+  repository.git('remote', 'add', 'origin', 'git@github.com:acme/shop.git')
+  for (const provider of [`jira:repo:${id}`, 'github']) {
+    await credentials.setCredential({ provider, credential: { token: 'secret' } })
+  }
+
+  const call = await openTab(project)
+  await call('createIssue', { title: 'Login', body: '' })
+  expect(connection.queryOne('SELECT issue_key, uri FROM ivra_issue')).toEqual({
+    issue_key: 'PROJ-12',
+    uri: `ivra://issue/${id}/jira/PROJ-12`,
+  })
+  expect(await call('findPrForIssue', { issue_number: 12 })).toEqual([12, 'PROJ'])
+})
+
+it("works for the project of the agent's tab, or without one for the only project", async () => {
+  const project = await createTrackedProject()
+  const statuses = { provider: 'local', project_id: '1' }
+  expect(await project.handleRequest('discoverStatuses', statuses)).toHaveLength(5)
+
+  project.connection.run("INSERT INTO repositories (id, name, directory_path) VALUES ('p2', 'p2', '/p2')")
+  expect(await project.handleRequest('discoverStatuses', statuses)).toEqual([])
+  const call = await openTab(project)
+  expect(await call('discoverStatuses', { ...statuses, repository_window_id: 'p2', cwd: '/p2' })).toHaveLength(5)
+  await expect(call('discoverStatuses', { ...statuses, tab_id: 'closed' })).rejects.toThrow('Tab not found: closed')
+})

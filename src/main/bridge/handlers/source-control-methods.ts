@@ -1,0 +1,55 @@
+import type { PrFilter, SourceControlProvider } from '@main/integrations'
+import type { MergeMethod, PrReviewEvent } from '@shared/pull-requests'
+
+/** Each names the arguments it takes; they have been checked against the tool table. */
+export type SourceControlMethod = (sourceControl: SourceControlProvider, params: never) => Promise<unknown>
+
+interface OnePr {
+  pr_number: number
+}
+
+interface PrText {
+  title: string
+  body: string
+}
+
+interface LineComment extends OnePr {
+  commit_sha: string
+  path: string
+  line: number
+  start_line?: number
+  body: string
+}
+
+export const sourceControlMethods: Record<string, SourceControlMethod> = {
+  findPrForIssue: (sourceControl, { issue_number, project_key }: { issue_number: number; project_key?: string }) =>
+    sourceControl.findPrForIssue(issue_number, project_key),
+  getPrDetails: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDetails(pr_number),
+  getPrDiff: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDiff(pr_number),
+  listPrs: (sourceControl, { state, base, head }: PrFilter) => sourceControl.listPrs({ state, base, head }),
+  listPrComments: (sourceControl, { pr_number }: OnePr) => sourceControl.listPrComments(pr_number),
+  listAvailablePrReviewers: (sourceControl) => sourceControl.listReviewers(),
+
+  createPr: (
+    sourceControl,
+    { title, head, base, body, draft }: PrText & { head: string; base: string; draft?: boolean },
+  ) => sourceControl.createPr(title, head, base, body, draft),
+  editPr: (sourceControl, { pr_number, title, body }: OnePr & Partial<PrText>) =>
+    sourceControl.editPr(pr_number, { title, body }),
+  markPrReady: (sourceControl, { pr_number }: OnePr) => sourceControl.markPrReady(pr_number),
+  postPrReviewComment: (sourceControl, { pr_number, commit_sha, path, line, start_line, body }: LineComment) =>
+    sourceControl.postPrReviewComment({
+      prNumber: pr_number,
+      commitSha: commit_sha,
+      path,
+      line,
+      startLine: start_line,
+      body,
+    }),
+  submitPrReview: (sourceControl, { pr_number, event, body }: OnePr & { event: PrReviewEvent; body: string }) =>
+    sourceControl.submitPrReview(pr_number, event, body),
+  mergePr: (
+    sourceControl,
+    { pr_number, merge_method, delete_branch }: OnePr & { merge_method?: MergeMethod; delete_branch?: boolean },
+  ) => sourceControl.mergePr(pr_number, merge_method, delete_branch),
+}

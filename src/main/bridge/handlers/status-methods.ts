@@ -1,0 +1,112 @@
+import { logger } from '@main/core/logging/logger'
+import { completeEpicIfReady, completeSubtaskReview, type IssueTrackerProvider } from '@main/integrations'
+import type { Caller, CallingTab } from './calling-tab'
+import type { TrackerMethod } from './issue-methods'
+
+interface StatusChanges extends Caller {
+  items: { issue_number: number; status: string }[]
+  forward_to?: string
+  end_session?: boolean
+}
+
+interface ConditionalChanges extends Caller {
+  items: { issue_number: number; expected_status: string; new_status: string }[]
+}
+
+interface Labelling extends Caller {
+  issue_number: number
+  labels?: string[]
+  dispatch?: boolean
+}
+
+interface Review extends Caller {
+  issue_number: number
+  body: string
+  status: string
+  end_session?: boolean
+}
+
+const NO_HAND_OVER =
+  'forward_to and end_session do not work in this version of Ivra yet. Nothing was changed: repeat the call without them.'
+
+/** What changes an issue's place on the board, and so concerns the windows and the issue's epic. */
+export function createStatusMethods(tab: CallingTab): Record<string, TrackerMethod> {
+  /** Hands an epic to the user when its last sub-issue was closed. The issue itself is closed whatever happens here. */
+  async function completeEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
+    try {
+      const status = tab.statusName(caller, 'human_review')
+      if (!status) return
+      const { parent_number: epic } = await tracker.getIssue(issueNumber)
+      if (!epic) return
+      const { completed } = await completeEpicIfReady(tracker, await tab.sourceControl(caller), epic, status)
+      if (completed) tab.announceMoves(caller, [{ issueNumber: epic, newStatus: status }])
+    } catch (error) {
+      logger.error('composites', 'completeEpic', `epic completion check failed after issue ${issueNumber}`, error)
+    }
+  }
+
+  /** Work on an epic has begun once the first of its sub-issues is taken. */
+  async function startEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
+    try {
+      const status = tab.statusName(caller, 'in_progress')
+      const { parent_number: epic } = await tracker.getIssue(issueNumber)
+      if (!epic || !status || (await tracker.getIssue(epic)).status !== tab.statusName(caller, 'ready')) return
+      const { [epic]: result } = await tracker.setIssueStatus([{ issueNumber: epic, status }])
+      if (!result?.success) throw new Error(result?.error)
+      tab.announceMoves(caller, [{ issueNumber: epic, newStatus: status }])
+    } catch (error) {
+      logger.error('composites', 'epicPromotion', 'epic promotion failed', error)
+    }
+  }
+
+  return {
+    async setIssueStatus(tracker, { items, forward_to, end_session, ...caller }: StatusChanges) {
+      if (forward_to || end_session) return { __mcpToolError: NO_HAND_OVER }
+      const changes = items.map(({ issue_number, status }) => ({ issueNumber: issue_number, status }))
+      const results = await tracker.setIssueStatus(changes)
+      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.success)
+      tab.announceMoves(
+        caller,
+        moved.map(({ issueNumber, status }) => ({ issueNumber, newStatus: status })),
+      )
+      return results
+    },
+
+    async checkAndSetStatus(tracker, { items, ...caller }: ConditionalChanges) {
+      const changes = items.map(({ issue_number, expected_status, new_status }) => ({
+        issueNumber: issue_number,
+        expectedStatus: expected_status,
+        newStatus: new_status,
+      }))
+      const results = await tracker.checkAndSetStatus(changes)
+      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.updated)
+      tab.announceMoves(
+        caller,
+        moved.map(({ issueNumber, newStatus }) => ({ issueNumber, newStatus })),
+      )
+      for (const { issueNumber, newStatus } of moved) {
+        if (newStatus === tab.statusName(caller, 'in_progress')) await startEpicOf(tracker, issueNumber, caller)
+      }
+      return results
+    },
+
+    async addLabel(tracker, { issue_number, labels = [], dispatch, ...caller }: Labelling) {
+      const added = dispatch ? [tab.dispatchLabel(caller)] : labels
+      await tracker.addLabel(issue_number, added)
+      if (dispatch) tab.announceLabels(caller, issue_number, added)
+    },
+
+    async closeIssue(tracker, { issue_number, reason, ...caller }: Caller & { issue_number: number; reason?: string }) {
+      await tracker.closeIssue(issue_number, reason)
+      await completeEpicOf(tracker, issue_number, caller)
+    },
+
+    async completeSubtaskReview(tracker, { issue_number, body, status, end_session, ...caller }: Review) {
+      if (end_session) return { __mcpToolError: NO_HAND_OVER }
+      await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })
+      tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus: status }])
+      await completeEpicOf(tracker, issue_number, caller)
+      return { ok: true }
+    },
+  }
+}

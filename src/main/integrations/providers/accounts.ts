@@ -1,0 +1,75 @@
+import { create } from '@bufbuild/protobuf'
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import {
+  CredentialService,
+  GetCredentialsRequestSchema,
+  type ProviderCredential,
+  RefreshOAuthTokenRequestSchema,
+} from '@shared/schema/havrindel/v1/credential_pb'
+import { serverOf } from '../credentials/base-url'
+import { type GitLogin, gitLoginOf } from '../git/git-login'
+import { hostOf } from '../public-hosts'
+import { type RemoteMatch, resolveRemoteCredential } from '../remotes/resolve-remote-credential'
+import { LoginRenewal } from './login-renewal'
+
+export interface Account {
+  /** "github", or "github:repo:<project id>" for the account of one project. */
+  key: string
+  credential: ProviderCredential
+}
+
+/** Callers take it for a project that nobody has connected yet. */
+export class MissingAccountError extends Error {
+  override readonly name = 'MissingAccountError'
+
+  constructor(provider = '(none)') {
+    super(`No credentials configured for provider: ${provider}`)
+  }
+}
+
+export type Accounts = ReturnType<typeof createAccounts>
+
+/** Decides which stored account serves a request, and hands it out with a fresh token. */
+export function createAccounts(registry: ServiceRegistry) {
+  const service = callsOf(registry, CredentialService)
+  const renewal = new LoginRenewal(async (provider) => {
+    const renewed = await service.refreshOAuthToken(create(RefreshOAuthTokenRequestSchema, { provider }))
+    if (!renewed.success || !renewed.credential) throw new Error(renewed.message || 'Token refresh failed')
+    return renewed.credential
+  })
+  const list = async () =>
+    (await service.getCredentials(create(GetCredentialsRequestSchema))).credentials?.providers ?? {}
+
+  return {
+    /** The project's own account, or else the shared one; with a host, only an account on that very host. */
+    async find(provider: string | undefined, { projectId, host }: { projectId?: string; host?: string }) {
+      const stored = await list()
+      for (const key of [`${provider}:repo:${projectId}`, `${provider}`]) {
+        const credential = stored[key]
+        if (credential?.token && (!host || belongsTo(credential, provider, host))) {
+          return { key, credential: await renewal.ensureFresh(key, credential) }
+        }
+      }
+      throw new MissingAccountError(provider)
+    },
+
+    /** The remote that an account is stored for, with the login for git there. */
+    async match(remoteUrls: string[], projectId?: string): Promise<{ resolved?: RemoteMatch; login?: GitLogin }> {
+      const stored = await list()
+      const resolved = resolveRemoteCredential(remoteUrls, stored, projectId)
+      const credential = resolved && stored[resolved.credentialKey]
+      if (!credential) return {}
+      // A push over SSH works without a token.
+      const fresh = await renewal.ensureFresh(resolved.credentialKey, credential).catch(() => credential)
+      return { resolved, login: gitLoginOf(resolved.provider, fresh) }
+    },
+
+    renew: (key: string) => renewal.renew(key),
+  }
+}
+
+/** The other services have one host for everybody. */
+function belongsTo(credential: ProviderCredential, provider: string | undefined, host: string): boolean {
+  if (provider !== 'github' && provider !== 'gitlab') return true
+  return hostOf(serverOf(provider, credential)) === host
+}

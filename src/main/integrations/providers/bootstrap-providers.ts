@@ -1,0 +1,147 @@
+import type { ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
+import type { TrackerParams } from '@shared/issues'
+import type { IssueTrackerProvider } from '../contracts/issue-tracker'
+import type { SourceControlProvider } from '../contracts/source-control'
+import type { GitLogin } from '../git/git-login'
+import { LocalSourceControl } from '../local/local-source-control'
+import { LocalTracker } from '../local/local-tracker'
+import { readRemoteUrls } from '../remotes/remote-url'
+import type { RemoteMatch } from '../remotes/resolve-remote-credential'
+import { type Account, createAccounts, MissingAccountError } from './accounts'
+import { type Place, placeOf } from './place'
+import { remoteToScmParams, selectRemote } from './remote-params'
+import { type RemoteProviders, remoteProviders } from './remote-providers'
+import { canRetryWithNewLogin } from './unauthorized-error'
+
+interface ProvidersNeeds {
+  registry: ServiceRegistry
+  connection: DatabaseConnection
+  remote?: RemoteProviders
+}
+
+export interface Worktree {
+  worktreePath: string
+  tabId?: string
+  repoWindowId?: string
+}
+
+interface WorktreeRemotes {
+  repoWindowId: string
+  remoteUrls: string[]
+  /** The remote whose host has an account, and the login for git there. */
+  resolved?: RemoteMatch
+  login?: GitLogin
+}
+
+interface Opened<Provider> {
+  provider: Provider
+  account?: Account
+}
+
+export type Providers = ReturnType<typeof bootstrapProviders>
+
+/** The way to every issue tracker and source control. Whoever asks again gets the accounts as they are then. */
+export function bootstrapProviders({ registry, connection, remote = remoteProviders }: ProvidersNeeds) {
+  const accounts = createAccounts(registry)
+
+  async function openTracker(params: TrackerParams): Promise<Opened<IssueTrackerProvider>> {
+    const { provider: kind, label } = params
+    const { projectId, directory } = placeOf(connection, params)
+    if (kind === 'local') {
+      const place = { repositoryWindowId: projectId, workingDirectory: directory }
+      return { provider: new LocalTracker({ connection, ...place, label }) }
+    }
+    const account = await accounts.find(kind, { projectId })
+    const open = new Map(Object.entries(remote.trackers)).get(`${kind}`)
+    if (!open) throw new Error(`Unknown provider: ${kind}`)
+    return { provider: open(account.credential, { ...params, repository_window_id: projectId }), account }
+  }
+
+  async function openSourceControl(params: TrackerParams): Promise<Opened<SourceControlProvider>> {
+    const place = placeOf(connection, params)
+    const kind = params.scm_provider || params.provider
+    if (kind === 'local') {
+      return { provider: new LocalSourceControl(connection, place.projectId, place.directory) }
+    }
+    // A tracker's account opens no source control.
+    if (!kind || kind === 'jira' || kind === 'linear') return openForWorktree(place, !kind)
+
+    const account = await accounts.find(kind, { projectId: place.projectId, host: params.scm_host || params.host })
+    const open = new Map(Object.entries(remote.sourceControl)).get(kind)
+    if (!open) throw new Error(`Unknown SCM provider: ${kind}`)
+    return { provider: open(account.credential, params), account }
+  }
+
+  /**
+   * The host of the worktree's remotes, or Ivra's own pull requests when it has none. While the host has no account,
+   * agents open theirs in Ivra too, and from then on everybody has to find them there.
+   */
+  async function openForWorktree(place: Place, isForAgent: boolean): Promise<Opened<SourceControlProvider>> {
+    const { projectId, directory } = place
+    const params = { repository_window_id: projectId, cwd: directory }
+    const { remoteUrls, resolved } = await matchRemotes(place)
+    const { credentialKey, host, projectPath } = resolved ?? {}
+    const details = { ...place, remoteUrls, credentialKey, host, projectPath }
+    logger.debug('pr-flow', 'resolveWorktreeScm', 'resolution', details)
+
+    const selected = selectRemote(resolved, remoteUrls)
+    if (selected) {
+      try {
+        return await openSourceControl({ ...params, ...remoteToScmParams(selected) })
+      } catch (error) {
+        const isOwn = isForAgent || hasOwnPullRequests(connection, projectId)
+        if (!(error instanceof MissingAccountError && isOwn)) throw error
+      }
+    }
+    if (projectId) return openSourceControl({ ...params, provider: 'local' })
+    throw new Error(
+      'Could not resolve SCM provider: no matching credentials, no recognized remote, and no repository_window_id',
+    )
+  }
+
+  async function matchRemotes({ projectId, directory }: Place): Promise<WorktreeRemotes> {
+    // git would look into the directory that Ivra was started in.
+    const remoteUrls = directory ? await readRemoteUrls(directory) : []
+    return { repoWindowId: projectId, remoteUrls, ...(await accounts.match(remoteUrls, projectId)) }
+  }
+
+  const placeOfWorktree = ({ worktreePath, tabId, repoWindowId }: Worktree) =>
+    placeOf(connection, { cwd: worktreePath, tab_id: tabId, repository_window_id: repoWindowId })
+
+  /** When the host no longer accepts a sign-in, renews it and tries once more. */
+  async function use<P, T>(open: () => Promise<Opened<P>>, work: (provider: P) => Promise<T>): Promise<T> {
+    const { provider, account } = await open()
+    try {
+      return await work(provider)
+    } catch (error) {
+      if (!account || !canRetryWithNewLogin(error, account.credential)) throw error
+      await accounts.renew(account.key)
+      return work((await open()).provider)
+    }
+  }
+
+  return {
+    createProvider: async (params: TrackerParams) => (await openTracker(params)).provider,
+    /** Without a provider in `params`, it is that of the worktree. */
+    createScmProvider: async (params: TrackerParams) => (await openSourceControl(params)).provider,
+
+    withTracker: <T>(params: TrackerParams, work: (tracker: IssueTrackerProvider) => Promise<T>) =>
+      use(() => openTracker(params), work),
+    withSourceControl: <T>(params: TrackerParams, work: (sourceControl: SourceControlProvider) => Promise<T>) =>
+      use(() => openSourceControl(params), work),
+
+    resolveWorktreeScm: async (worktree: Worktree) =>
+      (await openForWorktree(placeOfWorktree(worktree), false)).provider,
+    /** Also answers where there is no account, for example for a push over SSH. */
+    matchWorktreeRemotes: (worktree: Worktree) => matchRemotes(placeOfWorktree(worktree)),
+    /** The shared account on the server of an address. */
+    loginFor: async (url: string) => (await accounts.match([url])).login,
+  }
+}
+
+function hasOwnPullRequests(connection: DatabaseConnection, projectId: string): boolean {
+  const sql = 'SELECT 1 FROM local_pull_requests WHERE repository_window_id = ? LIMIT 1'
+  return connection.queryOne(sql, projectId) !== undefined
+}

@@ -1,0 +1,30 @@
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { AuthMethod } from '@shared/schema/havrindel/v1/credential_pb'
+
+const MARGIN_MS = 5 * 60_000
+
+/** Keeps the tokens of sign-ins fresh. Requests that need the same one at the same time share its renewal. */
+export class LoginRenewal {
+  readonly #running = new Map<string, Promise<ProviderCredential>>()
+  readonly #renew: (credentialKey: string) => Promise<ProviderCredential>
+
+  constructor(renew: (credentialKey: string) => Promise<ProviderCredential>) {
+    this.#renew = renew
+  }
+
+  async ensureFresh(credentialKey: string, credential: ProviderCredential): Promise<ProviderCredential> {
+    return isExpiring(credential) ? this.renew(credentialKey) : credential
+  }
+
+  renew(credentialKey: string): Promise<ProviderCredential> {
+    const running =
+      this.#running.get(credentialKey) ?? this.#renew(credentialKey).finally(() => this.#running.delete(credentialKey))
+    this.#running.set(credentialKey, running)
+    return running
+  }
+}
+
+/** An unreadable time counts as none. */
+function isExpiring({ authMethod, refreshToken, tokenExpiry }: ProviderCredential): boolean {
+  return authMethod === AuthMethod.OAUTH && refreshToken !== '' && Date.parse(tokenExpiry) <= Date.now() + MARGIN_MS
+}

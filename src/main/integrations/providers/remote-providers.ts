@@ -1,0 +1,33 @@
+import type { TrackerParams } from '@shared/issues'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import type { IssueTrackerProvider } from '../contracts/issue-tracker'
+import type { SourceControlProvider } from '../contracts/source-control'
+import type { SourceControlHost } from '../remotes/parse-remote'
+
+type Open<Provider> = (account: ProviderCredential, params: TrackerParams) => Provider
+
+export interface RemoteProviders {
+  trackers: Record<'github' | 'jira' | 'linear', Open<IssueTrackerProvider>>
+  sourceControl: Record<SourceControlHost, Open<SourceControlProvider>>
+}
+
+/** How the trackers and source control outside this machine are reached. */
+export const remoteProviders: RemoteProviders = {
+  trackers: {
+    github: missing('issues on GitHub'),
+    jira: missing('issues in Jira'),
+    linear: missing('issues in Linear'),
+  },
+  sourceControl: {
+    github: missing('pull requests on GitHub'),
+    gitlab: missing('merge requests on GitLab'),
+    'bitbucket-cloud': missing('pull requests on Bitbucket Cloud'),
+    'azure-devops': missing('pull requests on Azure DevOps'),
+  },
+}
+
+function missing(what: string): () => never {
+  return () => {
+    throw new Error(`This version of Ivra cannot work with ${what} yet`)
+  }
+}

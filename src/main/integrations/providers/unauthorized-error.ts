@@ -1,0 +1,17 @@
+import { AuthMethod, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { PartlyDoneError } from '../composites/partly-done-error'
+
+/** Whether a call failed because its sign-in has run out, and nothing was done that would then be done twice. */
+export function canRetryWithNewLogin(error: unknown, { authMethod }: ProviderCredential): boolean {
+  return authMethod === AuthMethod.OAUTH && !(error instanceof PartlyDoneError) && isUnauthorizedError(error)
+}
+
+function isUnauthorizedError(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  // "Issue 401 not found" is none, nor is a time-out of an address that holds the number.
+  const message = error.message
+    .replace(/https?:\/\/\S+/gi, '')
+    .replace(/\bissue\s+\d+/gi, '')
+    .replace(/(#|\b[A-Z][A-Z0-9_]*-)\d+/g, '')
+  return /\b401\b|unauthorized/i.test(message)
+}

@@ -37,3 +37,4 @@ export { type ConfiguredHosts, type ParsedRemote, parseRemote, type SourceContro
 export { probeRemoteAccess } from './remotes/probe-remote-access'
 export { readRemoteUrls } from './remotes/remote-url'
 export { type RemoteMatch, resolveRemoteCredential } from './remotes/resolve-remote-credential'
+export { registerTrackerRequests } from './tracker-requests/register-tracker-requests'

@@ -1,0 +1,108 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import { logger } from '@main/core/logging/logger'
+import type { WindowBridge } from '@shared/bridge/members'
+import type { BoardItem, TrackerParams } from '@shared/issues'
+import { IssueNotFoundError, type IssueTrackerProvider } from '../contracts/issue-tracker'
+import { upsertIvraIssues } from '../issue-registry/issue-registry'
+import { MissingAccountError } from '../providers/accounts'
+import type { Providers } from '../providers/bootstrap-providers'
+import type { PullRequestRequests } from './pull-request-requests'
+
+export interface IssueRequestNeeds {
+  connection: DatabaseConnection
+  providers: Pick<Providers, 'createProvider'>
+  broadcastIvraEvent: BroadcastIvraEvent
+}
+
+export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge['tracker'], PullRequestRequests> {
+  const { connection, providers, broadcastIvraEvent } = needs
+
+  const ask =
+    <P extends TrackerParams, R>(answer: (tracker: IssueTrackerProvider, params: P) => Promise<R>) =>
+    async (params: P) =>
+      answer(await providers.createProvider(params), params)
+
+  /** The other windows of the project move their cards too. */
+  const announce = (projectId: string | undefined, items: { issueNumber: number; newStatus: string }[]) => {
+    if (items.length > 0) broadcastIvraEvent('', 'ivra.v1.issueStatusChanged', { items }, projectId)
+  }
+
+  /** The usage reports know issues from the boards. */
+  const remember = (items: BoardItem[], { repository_window_id, provider }: TrackerParams) => {
+    if (!repository_window_id || !provider) return
+    try {
+      upsertIvraIssues(connection, items, repository_window_id, provider)
+    } catch (error) {
+      logger.warn('ivra-issue', 'batch-upsert', `Failed: ${(error as Error).message}`)
+    }
+  }
+
+  return {
+    async listBoardItems(params) {
+      try {
+        const tracker = await providers.createProvider(params)
+        const items = await tracker.getBoardItems(params.board_statuses ?? [])
+        remember(items, params)
+        return items
+      } catch (error) {
+        // Nobody has signed in to the tracker so far.
+        if (error instanceof MissingAccountError) return []
+        throw error
+      }
+    },
+
+    /** With and without the tracker's label, like the rest of the board. */
+    async getDoneItems({ label: _, limit, offset, ...params }) {
+      if (params.provider !== 'local') return []
+      const tracker = await providers.createProvider(params)
+      return (await tracker.getDoneItems?.(limit, offset)) ?? []
+    },
+
+    getIssue: ask(async (tracker, { issueNumber }) => {
+      try {
+        return await tracker.getIssue(issueNumber)
+      } catch (error) {
+        if (!(error instanceof IssueNotFoundError)) throw error
+        // Of an error, pages get the text alone.
+        throw new Error(`__ISSUE_NOT_FOUND__:${error.issueNumber}:${error.message}`)
+      }
+    }),
+
+    getOpenBlockers: ask((tracker, { issueNumber }) => tracker.getOpenBlockers(issueNumber)),
+    getBlockerNumbers: ask((tracker, { issueNumber }) => tracker.getBlockerNumbers(issueNumber)),
+    reorderIssue: ask((tracker, { issueNumber, rankBefore, rankAfter }) =>
+      tracker.reorderIssue(issueNumber, rankBefore, rankAfter),
+    ),
+    listIssueComments: ask((tracker, { issueNumber }) => tracker.listIssueComments(issueNumber)),
+    postIssueComment: ask((tracker, { issue_number, body }) => tracker.postIssueComment(issue_number, body)),
+    addLabel: ask((tracker, { issue_number, labels }) => tracker.addLabel(issue_number, labels)),
+    removeLabel: ask((tracker, { issue_number, labels }) => tracker.removeLabel(issue_number, labels)),
+
+    setIssueStatus: ask(async (tracker, { items, repository_window_id }) => {
+      const changes = items.map(({ issue_number, ...change }) => ({ issueNumber: issue_number, ...change }))
+      const results = await tracker.setIssueStatus(changes)
+      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.success)
+      announce(
+        repository_window_id,
+        moved.map(({ issueNumber, status }) => ({ issueNumber, newStatus: status })),
+      )
+      return results
+    }),
+
+    checkAndSetStatus: ask(async (tracker, { items, repository_window_id }) => {
+      const changes = items.map(({ issue_number, expected_status, new_status }) => ({
+        issueNumber: issue_number,
+        expectedStatus: expected_status,
+        newStatus: new_status,
+      }))
+      const results = await tracker.checkAndSetStatus(changes)
+      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.updated)
+      announce(
+        repository_window_id,
+        moved.map(({ issueNumber, newStatus }) => ({ issueNumber, newStatus })),
+      )
+      return results
+    }),
+  }
+}

@@ -1,0 +1,39 @@
+import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import { logger } from '@main/core/logging/logger'
+import type { WindowBridge } from '@shared/bridge/members'
+import { answerIssueRequests, type IssueRequestNeeds } from './issue-requests'
+import { answerPullRequestRequests, type PullRequestRequestNeeds } from './pull-request-requests'
+
+type TrackerRequestNeeds = IssueRequestNeeds & PullRequestRequestNeeds & { endpoint: WindowEndpoint }
+
+type Params = Record<string, unknown>
+type Answer = (params: Params) => Promise<unknown>
+
+/** Answers what windows ask of a project's tracker and source control. */
+export function registerTrackerRequests(needs: TrackerRequestNeeds): void {
+  const answers: WindowBridge['tracker'] = { ...answerIssueRequests(needs), ...answerPullRequestRequests(needs) }
+  // One loop cannot have the types of every member; the table above has.
+  const endpoint = needs.endpoint as {
+    handle(member: string, answer: (window: unknown, params: Params) => unknown): void
+  }
+  for (const [name, answer] of Object.entries(answers as unknown as Record<string, Answer>)) {
+    endpoint.handle(`tracker.${name}`, async (_window, params) => {
+      try {
+        return await answer(params)
+      } catch (error) {
+        logger.error(
+          params.pr_number ? 'ipc' : 'mcp',
+          name,
+          `failed${subjectOf(params)}: ${(error as Error).message}`,
+          error,
+        )
+        throw error
+      }
+    })
+  }
+}
+
+function subjectOf({ issueNumber, pr_number, provider }: Params): string {
+  if (pr_number) return ` for PR ${pr_number}`
+  return `${issueNumber ? ` for issue ${issueNumber}` : ''}${provider ? ` (${provider})` : ''}`
+}

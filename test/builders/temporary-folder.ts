@@ -7,6 +7,6 @@ import { onTestFinished } from 'vitest'
 export function temporaryFolder(): string {
   // On macOS the temporary folder is a link, and git prints where it leads.
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ivra-test-')))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
   return folder
 }

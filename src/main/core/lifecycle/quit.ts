@@ -26,6 +26,8 @@ export interface Lifecycle {
   closeConfirmed(window: ShellWindow): Promise<void>
 }
 
+const SIGNAL_ECHO_MS = 1000
+
 /** Nothing ends while agents work without the user's word, and what ends, ends in order. */
 export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
   const { shell, endpoint, log, isQuitting } = needs
@@ -85,12 +87,16 @@ export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
     await needs.teardown.run()
   })
 
-  // A terminal's Ctrl+C and a system that shuts down have asked the user already; a second signal does not wait.
+  // A terminal's Ctrl+C and a system that shuts down have asked the user already. A second signal does not wait for the
+  // agents, unless it is the echo of the first: npm passes on what the terminal has sent to everyone.
+  let firstSignalAt = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
       log(`LIFECYCLE: ${signal} received`)
-      if (isQuitting()) shell.quit()
-      else void quitConfirmed()
+      if (!firstSignalAt) {
+        firstSignalAt = Date.now()
+        void quitConfirmed()
+      } else if (Date.now() - firstSignalAt > SIGNAL_ECHO_MS) shell.quit()
     })
   }
   return { closingConfirmed, quitConfirmed, closeConfirmed }

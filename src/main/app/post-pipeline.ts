@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import type { McpBridgeHandle } from '@main/bridge'
+import { createMcpRequestHandler } from '@main/bridge/handlers'
 import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { callsOf } from '@main/core/calls/service-registry'
 import type { Teardown } from '@main/core/lifecycle/teardown'
@@ -9,6 +10,8 @@ import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import { registerStartupRequests, type StartupProgress } from '@main/core/startup/startup-requests'
 import type { WindowFactory } from '@main/core/windows/window-factory'
 import type { DesktopShell } from '@main/desktop/shell'
+import { bootstrapProviders, registerTrackerRequests } from '@main/integrations'
+import { resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects/workflow'
 import { GetSettingsRequestSchema, SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import type { Handlers } from './handlers'
 import type { Services } from './services'
@@ -29,14 +32,26 @@ interface PostPipelineNeeds {
 /** Wires what needs the migrated database, the settings and the running bridge. From then on pages get answers. */
 export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<void> {
   const { endpoint, services, handlers, log, mcpBridge } = needs
-  const { registry, fileAppender, logBuffer } = services
+  const { registry, connection, fileAppender, logBuffer, broadcastIvraEvent } = services
   const { projectWindows, rebuildMenu, windowManager } = handlers
 
+  log('POST-LEGAL: bootstrapping providers')
+  const providers = bootstrapProviders({ registry, connection })
   if (mcpBridge) {
-    log('POST-LEGAL: wiring MCP bridge log handler')
+    log('POST-LEGAL: wiring MCP bridge request/log handlers')
+    mcpBridge.setRequestHandler(
+      createMcpRequestHandler({
+        connection,
+        providers,
+        broadcastIvraEvent,
+        resolveTrackerDefaults,
+        resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),
+      }),
+    )
     mcpBridge.setLogHandler(createMcpLogHandler(logBuffer))
     needs.teardown.set('bridge', () => mcpBridge.bridge.stop())
   }
+  registerTrackerRequests({ endpoint, connection, providers, broadcastIvraEvent })
 
   const { settings } = await callsOf(registry, SettingsService).getSettings(create(GetSettingsRequestSchema))
   log('POST-LEGAL: settings loaded, applying keybindings and log config')

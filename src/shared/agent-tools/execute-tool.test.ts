@@ -102,13 +102,18 @@ describe('questions to the user', () => {
     expect(calls).toEqual([['askStructuredChoice', { tabId: 't1', questions: [asked] }]])
   })
 
-  it.each(['input', 'tool_input'])('a permission for arguments that come as %s', async (name) => {
-    const { content, calls } = await callTool(
-      'havrindel_permission',
-      { tool_name: 'Bash', [name]: { command: 'ls' } },
-      { askPermission: { answers: { message: 'No', behavior: 'deny', extra: 1 } } },
-    )
-    expect(content).toEqual(json({ behavior: 'deny', message: 'No' }))
+  it.each([
+    {
+      name: 'input',
+      answers: { message: 'No', behavior: 'deny', extra: 1 },
+      result: { behavior: 'deny', message: 'No' },
+    },
+    { name: 'input', answers: { behavior: 'deny' }, result: { behavior: 'deny', message: 'The user has refused it.' } },
+    { name: 'tool_input', answers: { behavior: 'allow' }, result: { behavior: 'allow' } },
+  ])('a permission for what comes as $name, answered with $answers', async ({ name, answers, result }) => {
+    const args = { tool_name: 'Bash', [name]: { command: 'ls' } }
+    const { content, calls } = await callTool('havrindel_permission', args, { askPermission: { answers } })
+    expect(content).toEqual(json(result))
     expect(calls).toEqual([['askPermission', { tabId: 't1', toolName: 'Bash', input: { command: 'ls' } }]])
   })
 })

@@ -26,7 +26,9 @@ export const askPermission: LocalTool = async ({ tab_id, tool_name, input, tool_
     toolName: tool_name,
     input: input ?? tool_input ?? {},
   })) as { answers: Record<string, unknown> }
-  const { behavior, updatedInput, message } = answers
+  const { behavior, updatedInput } = answers
+  // Claude Code takes a refusal without a reason for a broken answer.
+  const message = answers.message ?? (behavior === 'deny' ? 'The user has refused it.' : undefined)
   return success({ behavior, updatedInput, message })
 }
 

@@ -2,6 +2,8 @@ import { EventEmitter, once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { initLogger } from '@main/core/logging/logger'
+import type { LogEntry } from '@shared/log-entry'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { freePort } from '../../../test/builders/bridge'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
@@ -93,6 +95,23 @@ it("runs bridge methods, always for the address's own tab", async () => {
     id: 7,
     error: { code: -32603, message: 'No such issue' },
   })
+})
+
+it('logs who calls what, but never a token', async () => {
+  const entries: LogEntry[] = []
+  initLogger({ append: (entry) => entries.push(entry) })
+  onTestFinished(() => initLogger(undefined))
+  const send = await startBridge()
+  await send('/tab/t1', { body: { ...call, method: 'fail' } })
+  await send('/mcp/t1', { authorization: 'Bearer secreted', body: call })
+
+  expect(entries.map(({ level, message }) => `${level} ${message}`)).toEqual([
+    'info POST /tab/t1',
+    'debug RPC call: fail',
+    'error RPC error: fail — No such issue',
+    'info POST /mcp/t1',
+  ])
+  expect(JSON.stringify(entries)).not.toContain('secret')
 })
 
 describe('the MCP server of a tab', () => {

@@ -17,6 +17,7 @@ import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
 import { registerCapabilityReset } from '@main/projects/capability/reset-capability'
 import { registerWorkflowRequests } from '@main/projects/workflow'
+import { registerGitHandlers } from '@main/projects/worktrees/git-handlers'
 import { isPackaged, resourcesPath } from './build-values'
 import type { Services } from './services'
 
@@ -62,7 +63,13 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     showsProject: (window) => webContentsToWindowId.has(window.id),
   })
 
-  const resources: ProjectResources = {}
+  const gitHandle = registerGitHandlers({
+    endpoint,
+    connection,
+    loginFor: services.providers.loginFor,
+    webContentsToWindowId,
+  })
+  const resources: ProjectResources = { worktrees: gitHandle }
   const projectWindows = createProjectWindows({
     ...needs,
     registry,
@@ -91,5 +98,5 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
         buttons: ['OK'],
       }),
   })
-  return { windowManager, projectWindows, attention, rebuildMenu: menu.rebuildMenu }
+  return { windowManager, projectWindows, gitHandle, attention, rebuildMenu: menu.rebuildMenu }
 }

@@ -108,7 +108,16 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
   }
 
   try {
-    const services = bootstrapServices({ shell, endpoint, colors, startupLog, dataDir, shortcuts, rebuildMenu })
+    const services = bootstrapServices({
+      shell,
+      endpoint,
+      colors,
+      startupLog,
+      dataDir,
+      shortcuts,
+      rebuildMenu,
+      updateGitFetchInterval: (seconds) => handlers?.gitHandle.updateAllFetchIntervals(seconds),
+    })
     handlers = bootstrapHandlers({
       shell,
       endpoint,

@@ -10,7 +10,7 @@ import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import { registerStartupRequests, type StartupProgress } from '@main/core/startup/startup-requests'
 import type { WindowFactory } from '@main/core/windows/window-factory'
 import type { DesktopShell } from '@main/desktop/shell'
-import { bootstrapProviders, registerTrackerRequests } from '@main/integrations'
+import { registerTrackerRequests } from '@main/integrations'
 import { resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects/workflow'
 import { GetSettingsRequestSchema, SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import type { Handlers } from './handlers'
@@ -32,11 +32,9 @@ interface PostPipelineNeeds {
 /** Wires what needs the migrated database, the settings and the running bridge. From then on pages get answers. */
 export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<void> {
   const { endpoint, services, handlers, log, mcpBridge } = needs
-  const { registry, connection, fileAppender, logBuffer, broadcastIvraEvent } = services
+  const { registry, connection, fileAppender, logBuffer, broadcastIvraEvent, providers } = services
   const { projectWindows, rebuildMenu, windowManager } = handlers
 
-  log('POST-LEGAL: bootstrapping providers')
-  const providers = bootstrapProviders({ registry, connection })
   if (mcpBridge) {
     log('POST-LEGAL: wiring MCP bridge request/log handlers')
     mcpBridge.setRequestHandler(
@@ -51,6 +49,7 @@ export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<v
     mcpBridge.setLogHandler(createMcpLogHandler(logBuffer))
     needs.teardown.set('bridge', () => mcpBridge.bridge.stop())
   }
+  needs.teardown.set('git-watchers', () => handlers.gitHandle.disposeAll())
   registerTrackerRequests({ endpoint, connection, providers, broadcastIvraEvent })
 
   const { settings } = await callsOf(registry, SettingsService).getSettings(create(GetSettingsRequestSchema))

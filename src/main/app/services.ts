@@ -25,7 +25,7 @@ import { registerSettingsService } from '@main/core/settings/settings-service'
 import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import type { ColorSchemeState } from '@main/core/windows/color-scheme'
 import type { DesktopShell } from '@main/desktop/shell'
-import { registerCredentialService, seedLocalStatuses } from '@main/integrations'
+import { bootstrapProviders, registerCredentialService, seedLocalStatuses } from '@main/integrations'
 import { registerCapabilityService, registerReadinessService, registerRepositoryWindowService } from '@main/projects'
 import { registerTemplateService } from '@main/projects/templates'
 import { registerIvraDirectoryService } from '@main/projects/workflow'
@@ -40,6 +40,7 @@ interface ServicesNeeds {
   dataDir: string
   shortcuts: Shortcuts
   rebuildMenu(): Promise<void>
+  updateGitFetchInterval(seconds: number): void
 }
 
 const MIB = 1024 * 1024
@@ -47,15 +48,8 @@ const MIB = 1024 * 1024
 export type Services = ReturnType<typeof bootstrapServices>
 
 /** Builds every service that windows and the main process call, in the order in which they need each other. */
-export function bootstrapServices({
-  shell,
-  endpoint,
-  colors,
-  startupLog,
-  dataDir,
-  shortcuts,
-  rebuildMenu,
-}: ServicesNeeds) {
+export function bootstrapServices(needs: ServicesNeeds) {
+  const { shell, endpoint, colors, startupLog, dataDir } = needs
   const registry = new ServiceRegistry()
   const logBuffer = new LogBuffer({ startupLog })
   initLogger(logBuffer)
@@ -111,8 +105,9 @@ export function bootstrapServices({
     connection,
     onUpdate: (settings) =>
       applySettings(settings, {
-        rebuildMenu,
-        updateShortcutBindings: shortcuts.updateBindings,
+        rebuildMenu: needs.rebuildMenu,
+        updateShortcutBindings: needs.shortcuts.updateBindings,
+        updateGitFetchInterval: needs.updateGitFetchInterval,
         configureLogFiles: (limits) => fileAppender.configure(limits),
         applyColorScheme(scheme) {
           colors.apply(scheme)
@@ -142,6 +137,7 @@ export function bootstrapServices({
   registerReadinessService(registry, { programs })
   registerCapabilityService(registry, { connection, programs })
   registerLegalService(registry, { connection })
+  const providers = bootstrapProviders({ registry, connection })
   setupIpcRouter(endpoint, registry)
 
   return {
@@ -152,7 +148,7 @@ export function bootstrapServices({
     webContentsToWindowId,
     broadcastIvraEvent,
     notifyCapabilityRefresh,
-    credentialPath,
+    providers,
   }
 }
 

@@ -1,0 +1,114 @@
+import { registerLifecycleHandlers } from '@main/core/lifecycle/quit'
+import { Teardown } from '@main/core/lifecycle/teardown'
+import { createShortcuts } from '@main/core/shortcuts/shortcuts'
+import { ColorSchemeState } from '@main/core/windows/color-scheme'
+import type { WindowFactory } from '@main/core/windows/window-factory'
+import type { DesktopShell } from '@main/desktop/shell'
+import { expect, it, vi } from 'vitest'
+import { createTestShell } from '../../../test/builders/desktop-shell'
+import { temporaryFolder } from '../../../test/builders/temporary-folder'
+import { bootstrapHandlers } from './handlers'
+import { bootstrapPostPipeline } from './post-pipeline'
+import { bootstrapServices } from './services'
+import { createStartupSteps } from './startup-steps'
+
+/** What pages can ask for and nothing answers so far. This list only ever gets shorter. */
+const UNANSWERED = [
+  'container.restart',
+  'container.stop',
+  'dispatch.clearPendingDirective',
+  'dispatch.reportBoardState',
+  'dispatch.reportCapacity',
+  'dispatch.requestDispatch',
+  'dispatch.requestUnqueue',
+  'openInIde',
+  'opencode.listProviders',
+  'opencode.serverStatus',
+  'pr.associatePr',
+  'pr.beginCreate',
+  'pr.beginUpdate',
+  'reingestSession',
+  'renderMermaidMarkup',
+  'sandbox.checkHealth',
+  'sandbox.getStatus',
+  'sandbox.restart',
+  'sandbox.stop',
+  'sandbox.validateDataDir',
+  'sandbox.validateName',
+  'sdk.answer',
+  'sdk.approve',
+  'sdk.ensureWorktree',
+  'sdk.getSupportedCommands',
+  'sdk.interrupt',
+  'sdk.isActive',
+  'sdk.kill',
+  'sdk.rejectQuestion',
+  'sdk.send',
+  'sdk.setPermissionMode',
+  'sdk.spawn',
+  'setSessionTail',
+  'terminal.isActive',
+  'terminal.kill',
+  'terminal.resize',
+  'terminal.resolveBinary',
+  'terminal.spawn',
+  'terminal.write',
+  'terminal.writeMessage',
+  'updateTabStatus',
+  'updates.getState',
+  'updates.showRestartDialog',
+]
+
+it('answers everything that pages can ask for', async () => {
+  vi.stubEnv('HOME', temporaryFolder())
+  const dataDir = temporaryFolder()
+  const { shell, endpoint } = createTestShell({
+    on: () => () => {},
+    onWillQuit() {},
+    theme: { dark: false, setSource() {}, onChange() {} },
+    secrets: { isEncryptionAvailable: () => false } as DesktopShell['secrets'],
+  })
+  const log = () => {}
+  const progress = {
+    initialized: false,
+    firstProjectOpened: false,
+    showProjectPicker: false,
+    pendingDirectories: new Map(),
+  }
+  const teardown = new Teardown(log)
+  const lifecycle = registerLifecycleHandlers({
+    shell,
+    endpoint,
+    log,
+    platform: 'linux',
+    isInitialized: () => false,
+    isQuitting: () => false,
+    setQuitting() {},
+    flushWindowStates() {},
+    endAllSessions: async () => {},
+    endWindowSessions: async () => {},
+    teardown,
+  })
+  const colors = new ColorSchemeState(shell.theme)
+  const shortcuts = createShortcuts(endpoint)
+  const windows = {} as WindowFactory
+  const services = bootstrapServices({
+    shell,
+    endpoint,
+    colors,
+    startupLog: { log },
+    dataDir,
+    shortcuts,
+    rebuildMenu: async () => {},
+    updateGitFetchInterval() {},
+  })
+  const shared = { shell, endpoint, services, windows, shortcuts, progress, log }
+  const handlers = bootstrapHandlers({ ...shared, lifecycle, dataDir, isQuitting: () => false })
+  const { steps, context } = createStartupSteps(services.registry, dataDir, Promise.resolve())
+  for (const { execute } of steps) expect(await execute()).toEqual({ success: true })
+  await bootstrapPostPipeline({ ...shared, handlers, teardown, mcpBridge: context.mcpBridge })
+
+  expect(endpoint.unanswered().sort()).toEqual(UNANSWERED)
+  await teardown.run()
+  services.connection.close()
+})

@@ -5,39 +5,71 @@ import { beforeAll, expect, it } from 'vitest'
 import { buildMcpServer } from './builders/agents'
 import { freePort, startBridge } from './builders/bridge'
 import { agentEnvironment, findClaudeCode, runClaudeCode } from './builders/claude-code'
-import { startModelServer } from './builders/model-server'
-import { createRepository } from './builders/repository'
+import { type ModelScript, startModelServer } from './builders/model-server'
+import { createTrackedProject } from './builders/tracked-project'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
-it("gives Claude Code Ivra's tools, on this machine and in a sandbox", async () => {
-  const { path } = await createRepository()
-  await syncIvraDirectory({ directoryPath: path, resourcesPath: join(import.meta.dirname, '../resources') })
+/** Takes an issue from its creation to the merge of its pull request. */
+const script: ModelScript = function* () {
+  const ivra = (tool: string, input: object) => ({ tool: `mcp__havrindel__${tool}`, input })
+  const { number: issue_number } = JSON.parse(yield ivra('create_issue', { title: 'Greet', body: 'Say hello' }))
+  const board = { status_field_id: '', status_options: {} }
+  const claim = { issue_number, expected_status: 'To Do', new_status: 'In Progress' }
+  yield ivra('check_and_set_status', { ...board, items: [claim] })
+  yield ivra('post_issue_comment', { issue_number, body: 'On it' })
+
+  const command = 'echo hello >> greeting.txt; git add greeting.txt; git commit -qm Greet; git branch --show-current'
+  const head = yield { tool: 'Bash', input: { command, description: 'Commit' } }
+  const pr = { title: 'ISSUE - Greet', head, base: 'main', body: `Closes #${issue_number}` }
+  const { number: pr_number } = JSON.parse(yield ivra('create_pr', pr))
+  const { merged } = JSON.parse(yield ivra('merge_pr', { pr_number }))
+  yield ivra('set_issue_status', { ...board, items: [{ issue_number, status: 'Done' }] })
+  return merged ? 'Merged' : 'Not merged'
+}
+
+it('lets Claude Code bring an issue to its end, on this machine and in a sandbox', async () => {
+  const project = await createTrackedProject()
   const { bridge, socketPath, setRequestHandler, setLogHandler } = await startBridge()
   const port = await freePort()
   await bridge.startHttp({ port, token: 'secret' })
-  setRequestHandler(async (method, params) => ({ method, params }))
+  setRequestHandler(project.handleRequest)
   const listed: string[][] = []
   setLogHandler(({ content }) => {
     const { result } = content as { result?: { tools?: { name: string }[] } }
     if (result?.tools) listed.push(result.tools.map(({ name }) => name))
   })
-  const model = await startModelServer(function* () {
-    return yield { tool: 'mcp__havrindel__get_issue', input: { issue_number: 7 } }
-  })
+  const model = await startModelServer(script)
 
-  const onThisMachine = { HAVRINDEL_MCP_SERVER: await buildMcpServer(), HAVRINDEL_SOCKET: socketPath, TAB_ID: 't1' }
-  const inSandbox = {
+  const mcpServer = await buildMcpServer()
+  const onThisMachine = (tab: string) => ({
+    HAVRINDEL_MCP_SERVER: mcpServer,
+    HAVRINDEL_SOCKET: socketPath,
+    TAB_ID: tab,
+  })
+  const inSandbox = (tab: string) => ({
     HAVRINDEL_MCP_SERVER: '.ivra/scripts/mcp-bridge-shim',
     IVRA_BRIDGE_URL: `http://127.0.0.1:${port}`,
     IVRA_BRIDGE_TOKEN: 'secret',
-    IVRA_TAB_ID: 't1',
-  }
+    IVRA_TAB_ID: tab,
+  })
   for (const place of [onThisMachine, inSandbox]) {
-    const answer = await runClaudeCode(path, { ...agentEnvironment(model.url), ...place })
-    const params = { issue_number: 7, tab_id: 't1', tabId: 't1' }
-    expect(JSON.parse(answer)).toEqual({ method: 'getIssue', params })
+    const { id, worktreePath } = await project.createTab('Agent', 'worker')
+    await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath: join(import.meta.dirname, '../resources') })
+    expect(await runClaudeCode(worktreePath, { ...agentEnvironment(model.url), ...place(id) })).toBe('Merged')
   }
+
   expect(listed).toEqual([agentTools.flatMap(({ name, internal }) => (internal ? [] : name))])
   expect(listed[0]).toHaveLength(55)
+  const { connection, repository } = project
+  expect(
+    connection.queryAll(
+      `SELECT number, title, name AS status, (SELECT group_concat(body) FROM local_comments WHERE issue_number = number) AS comments
+       FROM local_issues JOIN local_issue_statuses ON local_issue_statuses.id = status_id ORDER BY number`,
+    ),
+  ).toEqual([1, 2].map((number) => ({ number, title: 'Greet', status: 'Done', comments: 'On it' })))
+  expect(connection.queryAll('SELECT issue_number, status FROM local_pull_requests ORDER BY number')).toEqual(
+    [1, 2].map((issue_number) => ({ issue_number, status: 'merged' })),
+  )
+  expect(repository.git('show', 'main:greeting.txt')).toBe('hello\nhello')
 })

@@ -49,7 +49,7 @@ export function agentEnvironment(modelUrl: string): Record<string, string> {
 
 /** Gives Claude Code a task in a folder and waits for its last words. */
 export async function runClaudeCode(cwd: string, env: Record<string, string>): Promise<string> {
-  const args = ['--print', 'Begin', '--output-format', 'json', '--allowedTools', 'mcp__havrindel__*']
+  const args = ['--print', 'Begin', '--output-format', 'json', '--allowedTools', 'Bash', 'mcp__havrindel__*']
   const child = run(await findClaudeCode(), args, { cwd, env })
   child.child.stdin?.end()
   return JSON.parse((await child).stdout).result

@@ -20,7 +20,7 @@ import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import * as build from './build-values'
 import { bootstrapHandlers, type Handlers } from './handlers'
 import { bootstrapPostPipeline } from './post-pipeline'
-import { bootstrapServices } from './services'
+import { bootstrapServices, type Services } from './services'
 import { createStartupSteps } from './startup-steps'
 
 /** Brings the application up, from the first window to the start-up page that has its answers. */
@@ -45,6 +45,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
     pendingDirectories: new Map(),
   }
   const shortcuts = createShortcuts(endpoint)
+  let services: Services | undefined
   let handlers: Handlers | undefined
   const rebuildMenu = async () => handlers?.rebuildMenu()
   const windows = createWindowFactory({
@@ -76,8 +77,11 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
       quitting = true
     },
     flushWindowStates: () => handlers?.projectWindows.saveOpenWindows(),
-    endAllSessions: async () => {},
-    endWindowSessions: async () => {},
+    endAllSessions: async () => services?.tabs.endAll(),
+    endWindowSessions: async (window) => {
+      const projectId = services?.webContentsToWindowId.get(window.id)
+      if (projectId) await services?.tabs.endOfProject(projectId, window.id)
+    },
     teardown,
   })
   shell.on('reopen', () => {
@@ -108,7 +112,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
   }
 
   try {
-    const services = bootstrapServices({
+    services = bootstrapServices({
       shell,
       endpoint,
       colors,

@@ -73,7 +73,7 @@ export function bootstrapServices(needs: ServicesNeeds) {
   })
 
   const webContentsToWindowId = new Map<number, string>()
-  registerRepositoryWindowService(registry, { connection })
+  const tabs = registerRepositoryWindowService(registry, { connection, logBuffer })
   const broadcastIvraEvent = createBroadcastIvraEvent({
     endpoint,
     getAllWindows: () => shell.windows(),
@@ -145,6 +145,7 @@ export function bootstrapServices(needs: ServicesNeeds) {
     connection,
     logBuffer,
     fileAppender,
+    tabs,
     webContentsToWindowId,
     broadcastIvraEvent,
     notifyCapabilityRefresh,

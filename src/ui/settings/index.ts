@@ -1,5 +1,5 @@
 export { GitHubCredentialForm } from './credentials/github-credential-form'
-export { baseUrlOfHost, GITHUB_HOST } from './credentials/github-host'
+export { GITHUB_HOST, githubBaseUrl } from './credentials/github-host'
 export { storeTestedCredential } from './credentials/store-tested-credential'
 export { type GlobalSettings, normalizeSettings } from './global-settings'
 export { type GlobalSettingsState, globalSettingsState } from './global-settings-state'

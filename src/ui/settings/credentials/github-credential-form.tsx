@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { ConnectedAccount } from './connected-account'
 import styles from './credentials.module.css'
 import { BackLink, DeviceFlowSteps } from './device-flow-steps'
-import { GITHUB_HOST } from './github-host'
+import { GITHUB_HOST, githubBaseUrl } from './github-host'
 import { type DeviceFlow, useDeviceFlow } from './use-device-flow'
 
 export type GitHubFormView = 'choose' | 'pat' | 'oauth'
@@ -66,7 +66,7 @@ export function GitHubCredentialForm(props: Props) {
     )
   }
 
-  const isPublicHost = ['', GITHUB_HOST].includes(host.trim().toLowerCase())
+  const isPublicHost = githubBaseUrl(host) === undefined
   const isSignInBlocked = !isPublicHost && applicationId.trim() === ''
   const isIdle = run.kind === 'idle'
   const signInError = isIdle ? run.error : undefined

@@ -1,10 +1,11 @@
 export const GITHUB_HOST = 'github.com'
 
-/** For a credential, by the host as typed; nothing when none is. */
-export function baseUrlOfHost(host: string): string | undefined {
+/** For a credential, by the host as typed; the public GitHub needs none. */
+export function githubBaseUrl(host: string): string | undefined {
   const name = host
     .trim()
-    .replace(/^https?:\/\//i, '')
+    .toLowerCase()
+    .replace(/^https?:\/\//, '')
     .replace(/\/+$/, '')
-  return name ? `https://${name}` : undefined
+  return name === '' || name === GITHUB_HOST ? undefined : `https://${name}`
 }

@@ -39,7 +39,8 @@ export function FormCard({ title, text, problem, onBack, backLabel = '← Back',
         {children}
         <footer>
           {onBack && (
-            <Button variant="subtle" color="gray" ml={-12} onClick={onBack}>
+            // The key keeps the focus from going over from "Cancel" to "Back".
+            <Button key={backLabel} variant="subtle" color="gray" ml={-12} onClick={onBack}>
               {backLabel}
             </Button>
           )}

@@ -1,5 +1,5 @@
 import { Anchor } from '@mantine/core'
-import { baseUrlOfHost, GITHUB_HOST, GitHubCredentialForm, storeTestedCredential } from '@ui/settings'
+import { GITHUB_HOST, GitHubCredentialForm, githubBaseUrl, storeTestedCredential } from '@ui/settings'
 import { useState } from 'react'
 import { FormCard } from './form-card'
 
@@ -20,7 +20,7 @@ export function GitHubView({ onConnected, onSkip, onBack }: Props) {
     setIsTesting(true)
     setTestResult(undefined)
     try {
-      const result = await storeTestedCredential('github', { token: token.trim(), baseUrl: baseUrlOfHost(host) })
+      const result = await storeTestedCredential('github', { token: token.trim(), baseUrl: githubBaseUrl(host) })
       setTestResult(result)
       if (result.success) onConnected()
     } catch (error) {

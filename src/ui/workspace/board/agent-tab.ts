@@ -1,0 +1,47 @@
+import type { Message } from '@bufbuild/protobuf'
+import type { PrDetails } from '@shared/pull-requests'
+import type { RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository_window_pb'
+
+/** A tab as its window holds it: the stored record, and what only the window knows. */
+export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
+  /** Present while a session of the tab is live in this window. */
+  session?: TabSession
+  pullRequest?: { number: number; url: string; details?: PrDetails }
+  firstCreatedIssue?: CreatedIssue
+  lastCreatedIssue?: CreatedIssue
+  /** Progress of what starts up after the tab's command was changed. */
+  strategyState?: 'running' | 'complete' | 'failed'
+  /** Why the tab wants the user: "permission_prompt", "structured_choice", "idle_prompt". */
+  notificationState?: string
+}
+
+export interface TabSession {
+  /** A terminal process runs. */
+  pty?: boolean
+  /** An agent runtime's session runs. */
+  sdk?: boolean
+  preflight?: string
+  initialMessage?: string
+  resumeSessionId?: string
+}
+
+interface CreatedIssue {
+  number: number
+  title: string
+}
+
+export function normalizeTab({ $typeName, $unknown, ...tab }: RepositoryWindowTab): AgentTab {
+  const { prNumber, prUrl } = tab
+  const firstCreatedIssue = createdIssue(tab.firstCreatedIssueNumber, tab.firstCreatedIssueTitle)
+  const lastCreatedIssue = createdIssue(tab.lastCreatedIssueNumber, tab.lastCreatedIssueTitle)
+  return {
+    ...tab,
+    ...(prNumber && prUrl && { pullRequest: { number: prNumber, url: prUrl } }),
+    ...(firstCreatedIssue && { firstCreatedIssue }),
+    ...(lastCreatedIssue && { lastCreatedIssue }),
+  }
+}
+
+function createdIssue(number?: number, title?: string): CreatedIssue | undefined {
+  return number && title ? { number, title } : undefined
+}

@@ -1,0 +1,46 @@
+import type { BoardItem } from '@shared/issues'
+import type { AgentTab } from './agent-tab'
+import type { QueueGroupKey } from './queue-groups'
+
+/** An issue without a tab working on it. */
+export interface IssueCard {
+  kind: 'issue'
+  item: BoardItem
+  parent_number?: number
+  inflight?: true
+  /** Still to do, but labelled for an agent to take it. */
+  dispatchQueued?: true
+}
+
+/** An issue together with the tab working on it. */
+export interface CombinedCard {
+  kind: 'combined'
+  item: BoardItem
+  agent: AgentTab
+  parent_number?: number
+  inflight?: true
+}
+
+/** A worker or reviewer tab without an issue, or a command tab whose issue is not shown. */
+export interface IdleAgentCard {
+  kind: 'agent-idle'
+  agent: AgentTab
+}
+
+/** A command tab without an issue. */
+export interface EphemeralCard {
+  kind: 'ephemeral'
+  agent: AgentTab
+}
+
+export interface EpicCard {
+  kind: 'epic'
+  item: BoardItem
+  subIssueCount?: number
+  dispatchableSubIssues?: Pick<BoardItem, 'number' | 'key' | 'title'>[]
+}
+
+export type BoardCard = IssueCard | CombinedCard | IdleAgentCard | EphemeralCard | EpicCard
+
+/** The cards of each column. */
+export type GroupedCards = Partial<Record<QueueGroupKey, BoardCard[]>>

@@ -1,0 +1,151 @@
+import type { TrackerParams } from '@shared/issues'
+import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { createStore } from '@ui/shell'
+import { type BoardStatus, buildBoardStatuses } from './board-statuses'
+import { type ListChange, repeatAfterFetches } from './changes-during-fetch'
+import type { InflightEntry } from './inflight'
+import { issueUrl } from './issue-url'
+import { labelIssue } from './label-issue'
+import { type BoardLists, moveIssue } from './move-issue'
+import { buildQueueGroups, buildRoleHomeStatuses, type QueueGroup, type RoleHomeStatuses } from './queue-groups'
+import { buildTrackerParams } from './tracker-params'
+
+/** A project window's board. Issue numbers are texts wherever they are keys. */
+export interface BoardState extends BoardLists {
+  // These follow from the workflow.
+  workflow: WorkflowSchema | null
+  boardStatuses: BoardStatus[]
+  queueGroups: QueueGroup[]
+  roleHomeStatuses: RoleHomeStatuses
+  /** Null when the project has no usable tracker. */
+  trackerParams: TrackerParams | null
+
+  /** Whether `doneItems` can be continued. Only the local tracker has any. */
+  doneHasMore: boolean
+  workerInflight: ReadonlyMap<string, InflightEntry>
+  /** Whose request to be given to an agent, or no longer to be, is under way. */
+  queueingIssues: ReadonlySet<string>
+  unqueueingIssues: ReadonlySet<string>
+  loading: boolean
+  /** Why the last fetch failed. */
+  error: string | null
+
+  setWorkflow(workflow: WorkflowSchema, repositoryWindowId?: string): void
+  setGitHubHost(host: string): void
+  moveItem(issueNumber: string, status: string): void
+  addWorkerInflight(issueNumbers: string[], tab?: { id?: string; name?: string; handOver?: boolean }): void
+  removeWorkerInflight(issueNumber: string): void
+  addQueueing(issueNumber: string): void
+  removeQueueing(issueNumber: string): void
+  addUnqueueing(issueNumber: string): void
+  removeUnqueueing(issueNumber: string): void
+  addIssueLabel(issueNumber: string, labels: string[]): void
+  /** Null for the local tracker. */
+  getIssueUrl(issueNumber: number): string | null
+}
+
+export const useBoardStore = createStore<BoardState>((set, get) => ({
+  workflow: null,
+  boardStatuses: [],
+  queueGroups: [],
+  roleHomeStatuses: {},
+  trackerParams: null,
+  items: [],
+  epics: [],
+  doneItems: [],
+  doneHasMore: false,
+  workerInflight: new Map(),
+  queueingIssues: new Set(),
+  unqueueingIssues: new Set(),
+  loading: false,
+  error: null,
+
+  setWorkflow(workflow, repositoryWindowId) {
+    const before = get().trackerParams
+    const params = buildTrackerParams(workflow)
+    const projectId = repositoryWindowId || before?.repository_window_id
+    set({
+      workflow,
+      boardStatuses: buildBoardStatuses(workflow),
+      queueGroups: buildQueueGroups(workflow),
+      roleHomeStatuses: buildRoleHomeStatuses(workflow),
+      trackerParams: params && {
+        ...params,
+        ...(projectId && { repository_window_id: projectId }),
+        ...(before?.github_host && { github_host: before.github_host }),
+      },
+    })
+  },
+
+  setGitHubHost(host) {
+    const { trackerParams } = get()
+    // The board is fetched again whenever the parameters are replaced.
+    if (trackerParams && trackerParams.github_host !== host) {
+      set({ trackerParams: { ...trackerParams, github_host: host } })
+    }
+  },
+
+  moveItem(issueNumber, status) {
+    const move: ListChange = (board) => moveIssue(board, issueNumber, status)
+    repeatAfterFetches(move)
+    set((state) => {
+      const lists = move(state)
+      return lists === state ? state : { ...lists, workerInflight: withoutMark(state.workerInflight, issueNumber) }
+    })
+  },
+
+  addWorkerInflight(issueNumbers, { id: tabId, name = '', handOver } = {}) {
+    const timestamp = Date.now()
+    const { items, workerInflight } = get()
+    const marks = new Map(workerInflight)
+    for (const issue of issueNumbers) {
+      const status = items.find(({ number }) => String(number) === issue)?.status ?? ''
+      marks.set(issue, { timestamp, status, ...(tabId && { tabId }), ...(handOver && { handOver: true as const }) })
+      logInflight(`addWorkerInflight issue=${issue} tabName=${name} tabId=${tabId ?? ''}`)
+    }
+    set({ workerInflight: marks })
+  },
+
+  removeWorkerInflight(issueNumber) {
+    const { workerInflight } = get()
+    const wasPresent = workerInflight.has(issueNumber)
+    logInflight(`removeWorkerInflight issue=${issueNumber} wasPresent=${wasPresent}`)
+    if (wasPresent) set({ workerInflight: withoutMark(workerInflight, issueNumber) })
+  },
+
+  addQueueing(issue) {
+    if (!get().queueingIssues.has(issue)) set({ queueingIssues: new Set(get().queueingIssues).add(issue) })
+  },
+  removeQueueing(issue) {
+    if (get().queueingIssues.has(issue)) set({ queueingIssues: withoutMember(get().queueingIssues, issue) })
+  },
+  addUnqueueing(issue) {
+    if (!get().unqueueingIssues.has(issue)) set({ unqueueingIssues: new Set(get().unqueueingIssues).add(issue) })
+  },
+  removeUnqueueing(issue) {
+    if (get().unqueueingIssues.has(issue)) set({ unqueueingIssues: withoutMember(get().unqueueingIssues, issue) })
+  },
+
+  addIssueLabel(issueNumber, labels) {
+    const label: ListChange = (board) => labelIssue(board, issueNumber, labels)
+    repeatAfterFetches(label)
+    set(label)
+  },
+
+  getIssueUrl: (issueNumber) => issueUrl(get().trackerParams, issueNumber),
+}))
+
+function withoutMark(marks: BoardState['workerInflight'], issueNumber: string): BoardState['workerInflight'] {
+  if (!marks.has(issueNumber)) return marks
+  const others = new Map(marks)
+  others.delete(issueNumber)
+  return others
+}
+
+function withoutMember(issues: ReadonlySet<string>, issue: string): Set<string> {
+  return new Set([...issues].filter((other) => other !== issue))
+}
+
+function logInflight(message: string): void {
+  WindowBridge.emitLog({ level: 'debug', category: 'tabs', subcategory: 'inflights', message })
+}

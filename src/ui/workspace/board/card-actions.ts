@@ -1,0 +1,122 @@
+import type { BoardCard, GroupedCards } from './board-card'
+import type { QueueGroupKey } from './queue-groups'
+import type { ActionInfo } from './status-actions'
+
+export interface CardAction {
+  kind:
+    | 'start'
+    | 'launch-review'
+    | 'unqueue'
+    | 'reset-orphan'
+    | 'stop-session'
+    | 'reset-agent'
+    | 'close-admin'
+    | 'dismiss-tab'
+  /** The button's text. */
+  label: string
+  variant?: 'destructive'
+}
+
+export interface CardActionContext {
+  /** The column the card is in. */
+  groupKey: QueueGroupKey
+  /** Of the card's status, else of the column. */
+  actionInfo?: ActionInfo
+  dispatchLabel?: string
+  /** Without this tab its role would have none. */
+  isAtMinimum?: boolean
+}
+
+export function getCardActions(card: BoardCard, context: CardActionContext): CardAction[] {
+  switch (card.kind) {
+    case 'issue':
+      return issueActions(card, context)
+    case 'combined':
+      return combinedActions(card, context)
+    case 'agent-idle': {
+      const { role, name } = card.agent
+      const dismiss = (verb: string): CardAction[] => [
+        { kind: 'dismiss-tab', label: `${verb} ${name}`, variant: 'destructive' },
+      ]
+      if (role === 'admin') return context.groupKey === 'human-review' ? dismiss('Close') : []
+      return context.isAtMinimum ? [] : dismiss('Remove')
+    }
+    case 'ephemeral':
+      return [{ kind: 'dismiss-tab', label: `Close ${card.agent.name}`, variant: 'destructive' }]
+    case 'epic':
+      return epicActions(card, context)
+  }
+}
+
+function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionContext): CardAction[] {
+  const { groupKey, actionInfo, dispatchLabel } = context
+  const isOrphan = groupKey === 'in_progress' && !card.inflight && !card.dispatchQueued
+  const actions: CardAction[] = []
+  if (actionInfo?.action === 'human-review') actions.push({ kind: 'launch-review', label: actionInfo.label })
+  else if (actionInfo && card.parent_number === undefined && !isOrphan) {
+    const isQueued =
+      !card.inflight &&
+      dispatchLabel &&
+      card.item.labels.includes(dispatchLabel) &&
+      (groupKey === 'worker' || (groupKey === 'in_progress' && card.dispatchQueued))
+    actions.push(
+      isQueued
+        ? { kind: 'unqueue', label: 'Remove from queue', variant: 'destructive' }
+        : { kind: 'start', label: actionInfo.label },
+    )
+  }
+  if (isOrphan) actions.push({ kind: 'reset-orphan', label: 'Reset agent' })
+  return actions
+}
+
+function combinedActions(card: BoardCard & { kind: 'combined' }, { groupKey }: CardActionContext): CardAction[] {
+  const { name, role, session } = card.agent
+  const isReview = groupKey === 'human-review'
+  const actions: CardAction[] = []
+  if (session && !isReview) actions.push({ kind: 'stop-session', label: `Stop ${name}`, variant: 'destructive' })
+  if (!session && !card.inflight && !isReview) actions.push({ kind: 'reset-agent', label: 'Reset agent' })
+  if (role === 'admin') {
+    const close = { label: `Close ${name}`, variant: 'destructive' } as const
+    if (isReview && session) actions.push({ kind: 'close-admin', ...close })
+    actions.push({ kind: 'dismiss-tab', ...close })
+  }
+  return actions
+}
+
+function epicActions(card: BoardCard & { kind: 'epic' }, { dispatchLabel }: CardActionContext): CardAction[] {
+  if (!dispatchLabel || !card.item.labels.includes(dispatchLabel)) return [{ kind: 'start', label: 'Start' }]
+  const subIssues = card.dispatchableSubIssues ?? []
+  if (subIssues.length === 0) return []
+  const keys = subIssues.map(({ key, number }) => key || `#${number}`).join(', ')
+  return [{ kind: 'start', label: subIssues.length <= 3 ? `Start ${keys}` : `Start ${subIssues.length} sub-issues` }]
+}
+
+/** What becomes of an issue that is waiting for an agent. */
+export function queueStatusLabel(
+  card: BoardCard,
+  groupKey: QueueGroupKey,
+  dispatchLabel: string | undefined,
+  queueingIssues: ReadonlySet<string>,
+  unqueueingIssues: ReadonlySet<string>,
+): string | undefined {
+  if (card.kind !== 'issue' || card.inflight || (groupKey !== 'worker' && groupKey !== 'in_progress')) return undefined
+  const issue = String(card.item.number)
+  if (unqueueingIssues.has(issue)) return 'Removing from queue…'
+  if (queueingIssues.has(issue)) return 'Queueing…'
+  if (groupKey === 'in_progress' && !card.dispatchQueued) return undefined
+  return dispatchLabel && card.item.labels.includes(dispatchLabel) ? 'Queued' : undefined
+}
+
+/** Leaves issues and epics out of Work in Progress that are there but not for agents. */
+export function filterInProgressByDispatchLabel(
+  grouped: GroupedCards,
+  dispatchLabel: string | undefined,
+): GroupedCards {
+  const cards = grouped.in_progress
+  if (!dispatchLabel || !cards) return grouped
+  const kept = cards.filter((card) => {
+    if (card.kind === 'issue') return card.inflight || card.item.labels.includes(dispatchLabel)
+    return card.kind !== 'epic' || card.item.labels.includes(dispatchLabel)
+  })
+  return kept.length === cards.length ? grouped : { ...grouped, in_progress: kept }
+}

@@ -1,0 +1,31 @@
+import type { BoardItem } from '@shared/issues'
+
+/** After this time an issue given to a tab counts as waiting again, whatever became of it. */
+export const INFLIGHT_TTL_MS = 300_000
+
+/** An issue that was given to a tab and has not been seen to move yet. */
+export interface InflightEntry {
+  /** Milliseconds since the epoch. */
+  timestamp: number
+  /** The issue's status at that time; empty when it was not on the board. */
+  status: string
+  tabId?: string
+  /** The tab's session goes on with the issue, so closing the window must not take it away. */
+  handOver?: true
+}
+
+/** The marks that still hold for a board as just fetched. */
+export function keepInflight(
+  marks: ReadonlyMap<string, InflightEntry>,
+  items: BoardItem[],
+  now: number,
+): ReadonlyMap<string, InflightEntry> {
+  if (marks.size === 0) return marks
+  const statuses = new Map(items.map(({ number, status }) => [String(number), status]))
+  return new Map(
+    [...marks].filter(([number, { timestamp, status }]) => {
+      const found = statuses.get(number)
+      return now - timestamp <= INFLIGHT_TTL_MS && (found === undefined || found === status)
+    }),
+  )
+}

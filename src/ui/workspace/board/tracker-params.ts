@@ -1,0 +1,78 @@
+import type { TrackerParams } from '@shared/issues'
+import { type JiraConfig, OwnerType, type WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { buildBoardStatuses } from './board-statuses'
+
+const NO_REPOSITORY = { project_owner: '', project_identifier: '', repo: '' }
+
+/** What every request to the project's tracker carries; null as long as the workflow does not say enough. */
+export function buildTrackerParams(workflow: WorkflowSchema): TrackerParams | null {
+  const { tracker } = workflow
+  if (!tracker) return null
+  const common = {
+    ...(tracker.label && { label: tracker.label }),
+    board_statuses: buildBoardStatuses(workflow).map(({ name }) => name),
+  }
+
+  switch (tracker.provider) {
+    case '':
+      return null
+
+    case 'local':
+      return { provider: 'local', ...NO_REPOSITORY, label: 'ivra', ...common }
+
+    case 'jira': {
+      const { jira } = tracker
+      if (!jira?.site || !jira.projectKey) return null
+      return {
+        provider: 'jira',
+        ...NO_REPOSITORY,
+        site: jira.site,
+        project_key: jira.projectKey,
+        ...(jira.boardId && { board_id: String(jira.boardId) }),
+        ...common,
+        ...jiraBoard(jira.board),
+      }
+    }
+
+    case 'linear': {
+      const { linear } = tracker
+      if (!linear?.teamId || !linear.teamKey) return null
+      return {
+        provider: 'linear',
+        ...NO_REPOSITORY,
+        team_id: linear.teamId,
+        team_key: linear.teamKey,
+        uses_cycles: linear.usesCycles ? 'true' : 'false',
+        ...common,
+      }
+    }
+
+    default: {
+      const { owner, repo, projectNumber } = tracker
+      if (!owner?.name || !repo || !projectNumber) return null
+      return {
+        provider: tracker.provider as TrackerParams['provider'],
+        project_owner: owner.name,
+        project_identifier: String(projectNumber),
+        repo,
+        owner_type: owner.type === OwnerType.ORGANIZATION ? 'organization' : 'user',
+        ...common,
+      }
+    }
+  }
+}
+
+function jiraBoard(board: JiraConfig['board']): Partial<TrackerParams> {
+  switch (board.case) {
+    case 'scrumBoard':
+      return { board_type: 'scrum', board_url: board.value.url, board_jql: board.value.jql }
+    case 'kanbanBoard': {
+      const { url, jql, backlogUrl, backlogJql } = board.value
+      return { board_type: 'kanban', board_url: url, board_jql: jql, backlog_url: backlogUrl, backlog_jql: backlogJql }
+    }
+    case 'otherBoard':
+      return { board_type: 'other', board_url: board.value.url, board_jql: board.value.jql }
+    default:
+      return {}
+  }
+}

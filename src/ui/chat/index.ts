@@ -1,0 +1,2 @@
+export { Markdown } from './markdown/markdown'
+export { documentComponents, markdownComponents } from './markdown/markdown-components'

@@ -1,0 +1,67 @@
+import type { MarkdownToJSX } from 'markdown-to-jsx/react'
+import { type ComponentProps, lazy, type MouseEvent, Suspense } from 'react'
+import { Diagram } from './diagram'
+
+const HighlightedCode = lazy(() => import('./highlighted-code'))
+
+/** The rules for every Markdown text. */
+export const markdownComponents: MarkdownToJSX.Overrides = { a: Link, img: Image }
+
+/** For documents: code in its language's colours, and diagrams drawn. */
+export const documentComponents: MarkdownToJSX.Overrides = { ...markdownComponents, pre: CodeBlock }
+
+const isWebAddress = (address: string | undefined) => /^https?:\/\//i.test(address ?? '')
+
+function Link({ href, title, children }: ComponentProps<'a'>) {
+  return (
+    <a href={href} title={title} onClick={follow} onAuxClick={follow}>
+      {children}
+    </a>
+  )
+}
+
+/** Followed by the page itself, a link would replace the application or, as the routes lie in the hash, its page. */
+function follow(event: MouseEvent<HTMLAnchorElement>) {
+  event.preventDefault()
+  const address = event.currentTarget.getAttribute('href') ?? ''
+  if (isWebAddress(address)) return void WindowBridge.openExternal(address)
+  if (!address.startsWith('#')) return
+
+  const id = decodeHash(address.slice(1))
+  const document = event.currentTarget.closest('[data-markdown]')
+  document?.querySelector(`[id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'start' })
+}
+
+function decodeHash(hash: string): string {
+  try {
+    return decodeURIComponent(hash)
+  } catch {
+    return hash
+  }
+}
+
+/** Pages load nothing from other servers, so such a picture is a link to it. */
+function Image({ alt, src, title }: ComponentProps<'img'>) {
+  if (src?.startsWith('data:image/')) return <img src={src} alt={alt ?? ''} title={title} />
+  const name = alt || 'Image'
+  return isWebAddress(src) ? (
+    <Link href={src} title={title}>
+      {name}
+    </Link>
+  ) : (
+    name
+  )
+}
+
+function CodeBlock({ children, ...block }: ComponentProps<'pre'>) {
+  const { className, children: text } = (children as { props?: ComponentProps<'code'> } | undefined)?.props ?? {}
+  const language = className?.match(/(?:^|\s)language-(\S+)/)?.[1]
+  const plain = <pre {...block}>{children}</pre>
+  if (!language || typeof text !== 'string') return plain
+  if (language === 'mermaid') return <Diagram source={text.replace(/\n$/, '')} />
+  return (
+    <Suspense fallback={plain}>
+      <HighlightedCode language={language} text={text} />
+    </Suspense>
+  )
+}

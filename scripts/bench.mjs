@@ -8,10 +8,11 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { at, setUp } from './setup.mjs'
 
-await setUp('packages', 'schema', 'main', 'pages')
+await setUp('packages', 'schema', 'programs', 'main', 'pages')
 const { chromium } = await import('playwright-core')
 const { WebSocketServer } = await import('ws')
 const { findBrowser } = await import('../dist/main/find-browser.mjs')
+const { measureAgentCalls } = await import('./bench/agent-calls.mjs')
 
 const rounds = Number(process.argv[2] ?? 7)
 const folder = mkdtempSync(join(tmpdir(), 'ivra-bench-'))
@@ -29,21 +30,24 @@ const probe = `
   process.channel.unref()`
 
 const results = { program: [], window: [], block: [], call: [], echo: [] }
+let agentCalls
 // The first round fills the browser's profile and the disk cache, and does not count.
 for (let round = 0; round <= rounds; round++) {
   const window = await openEmptyWindow()
-  const program = await startProgram()
+  const program = await startProgram(round === rounds)
   if (round === 0) continue
   results.window.push(window)
   for (const [name, value] of Object.entries(program)) results[name].push(value)
 }
 rmSync(folder, { recursive: true, force: true })
 
+const tail = ({ median: middle, percentile99 }) => `${middle.toFixed(2)} ms, 99 % within ${percentile99.toFixed(2)} ms`
 const show = (values) => `${median(values).toFixed(median(values) < 10 ? 2 : 0)} ms`
 console.log(`Medians of ${rounds} rounds${headless ? ', without a display' : ''}:
   Start to painted boot steps   ${show(results.program)}   (the browser alone opens an empty window in ${show(results.window)})
   Longest block while starting  ${show(results.block)}
-  Structured call from a page   ${show(results.call)}   (a bare WebSocket echo in the same page: ${show(results.echo)})`)
+  Structured call from a page   ${show(results.call)}   (a bare WebSocket echo in the same page: ${show(results.echo)})
+  An agent's call of get_issue   ${tail(agentCalls.call)}   (a bare echo at a local socket: ${tail(agentCalls.echo)})`)
 
 async function openEmptyWindow() {
   const profile = join(folder, 'empty')
@@ -74,7 +78,7 @@ async function openEmptyWindow() {
   }
 }
 
-async function startProgram() {
+async function startProgram(isLast) {
   const data = join(folder, 'data')
   const start = Date.now()
   const program = spawn(
@@ -92,7 +96,9 @@ async function startProgram() {
     const { painted, page } = await firstPage(join(data, 'desktop/profile'), 'http:')
     program.send('tell')
     const [block] = await once(program, 'message')
-    return { program: painted - start, block, ...(await measureTrips(page)) }
+    const trips = await measureTrips(page)
+    if (isLast) agentCalls = await measureAgentCalls(page)
+    return { program: painted - start, block, ...trips }
   } finally {
     await end(program)
   }

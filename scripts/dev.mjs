@@ -5,7 +5,7 @@ import { once } from 'node:events'
 import { rmSync } from 'node:fs'
 import { at, setUp } from './setup.mjs'
 
-await setUp('packages', 'schema', 'main')
+await setUp('packages', 'schema', 'programs', 'main')
 const { build, createServer } = await import('vite')
 
 const outDir = at('dist/dev')

@@ -33,6 +33,14 @@ const steps = {
     inputs: ['package-lock.json', 'buf.gen.yaml', 'schema'],
     make: () => run(process.execPath, ['node_modules/@bufbuild/buf/bin/buf', 'generate', '--clean', 'schema']),
   },
+  // Before the main process, whose inputs its product is part of.
+  programs: {
+    says: "Building the agents' programs",
+    product: 'resources',
+    inputs: ['package-lock.json', 'vite.programs.config.ts', 'src/programs', 'src/shared'],
+    make: () =>
+      run(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--config', 'vite.programs.config.ts']),
+  },
   main: {
     says: 'Building the main process',
     product: 'dist/main',

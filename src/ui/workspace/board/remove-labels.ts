@@ -1,0 +1,14 @@
+import { useBoardStore } from './board-store'
+import { changeAtOnce } from './change-at-once'
+import { unlabelIssue } from './label-issue'
+
+/** Shows the card without them at once; when the tracker refuses, puts them back and rejects with the reason. */
+export async function removeIssueLabels(issueNumber: string, labels: string[]): Promise<void> {
+  const { trackerParams } = useBoardStore.getState()
+  if (!trackerParams || labels.length === 0) return
+  await changeAtOnce(
+    issueNumber,
+    (board) => unlabelIssue(board, issueNumber, labels),
+    () => WindowBridge.tracker.removeLabel({ ...trackerParams, issue_number: Number(issueNumber), labels }),
+  )
+}

@@ -1,5 +1,6 @@
+import type { BoardItem } from '@shared/issues'
 import { useBoardStore } from './board-store'
-import { reuseItems } from './reuse-items'
+import { reuseEqual } from './reuse-equal'
 
 const DONE_PAGE_SIZE = 25
 
@@ -13,7 +14,7 @@ async function loadPage(offset: number): Promise<void> {
   // One more than is shown tells whether there are more.
   const page = await WindowBridge.tracker.getDoneItems({ ...trackerParams, limit: DONE_PAGE_SIZE + 1, offset })
   const { doneItems: known } = useBoardStore.getState()
-  const shown = reuseItems(page.slice(0, DONE_PAGE_SIZE), known)
+  const shown = reuseEqual<BoardItem>(page.slice(0, DONE_PAGE_SIZE), known, ({ number }) => number)
   const isKnown = new Set(offset === 0 ? [] : known.map(({ number }) => number))
   useBoardStore.setState({
     doneItems: [...(offset === 0 ? [] : known), ...shown.filter(({ number }) => !isKnown.has(number))],

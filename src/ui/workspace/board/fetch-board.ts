@@ -6,7 +6,7 @@ import { collectChanges } from './changes-during-fetch'
 import { errorMessageOf } from './error-message'
 import { keepInflight } from './inflight'
 import { type BoardLists, listOf } from './move-issue'
-import { reuseItems } from './reuse-items'
+import { reuseEqual } from './reuse-equal'
 
 let asked = 0
 let answered = 0
@@ -39,7 +39,7 @@ export async function fetchBoardItems(source = 'manual'): Promise<void> {
     return
   }
 
-  const fetched = reuseItems(answer.items, [...board.items, ...board.epics])
+  const fetched = reuseEqual(answer.items, [...board.items, ...board.epics], ({ number }) => number)
   let lists: BoardLists = {
     items: fetched.filter((item) => listOf(item, board.workflow) === 'items'),
     epics: fetched.filter((item) => listOf(item, board.workflow) === 'epics'),

@@ -1,0 +1,175 @@
+import type { BoardItem } from '@shared/issues'
+import type { AgentTab } from './agent-tab'
+import type {
+  BoardCard,
+  CombinedCard,
+  EphemeralCard,
+  EpicCard,
+  GroupedCards,
+  IdleAgentCard,
+  IssueCard,
+} from './board-card'
+import type { InflightEntry } from './inflight'
+import { groupsByStatus, type QueueGroup, type QueueGroupKey, type RoleHomeStatuses } from './queue-groups'
+
+export interface CardSources {
+  items: BoardItem[]
+  epics: BoardItem[]
+  queueGroups: QueueGroup[]
+  tabs: AgentTab[]
+  roleHomeStatuses: RoleHomeStatuses
+  workerInflight: ReadonlyMap<string, InflightEntry>
+  showIdleAgents: boolean
+  /** Command tabs without an issue whose agents have written something. */
+  wipSessionTabIds: ReadonlySet<string>
+  dispatchLabel: string | undefined
+}
+
+export interface BoardCards {
+  /** One entry for each queue group, in their order. */
+  grouped: GroupedCards
+  /** Command tabs without an issue that no column shows. */
+  ephemeral: EphemeralCard[]
+}
+
+/** What a column shows, in this order. */
+interface Column {
+  epics: EpicCard[]
+  queued: (EpicCard | IssueCard)[]
+  inflight: IssueCard[]
+  issues: (IssueCard | CombinedCard)[]
+  agents: (CombinedCard | IdleAgentCard)[]
+}
+
+/** Arranges issues, epics and tabs into the columns of the board. */
+export function groupBoardCards(sources: CardSources): BoardCards {
+  const { items, epics, queueGroups, roleHomeStatuses, workerInflight, showIdleAgents, dispatchLabel } = sources
+  const groups = groupsByStatus(queueGroups)
+  const columns = new Map<QueueGroupKey | undefined, Column>(
+    queueGroups.map(({ key }) => [key, { epics: [], queued: [], inflight: [], issues: [], agents: [] }]),
+  )
+  const columnOf = (status = '') => columns.get(groups.get(status))
+  const workerHome = columnOf(roleHomeStatuses.worker)
+  const homes = new Set([workerHome, columnOf(roleHomeStatuses.reviewer)])
+  /** Issues that an agent is to take next wait beside the agents. */
+  const isQueued = ({ status, labels }: BoardItem) =>
+    groups.get(status) === 'worker' && !!dispatchLabel && labels.includes(dispatchLabel)
+
+  const subIssues = gatherSubIssues(sources)
+  for (const item of epics) {
+    const column = columnOf(item.status)
+    const ofEpic = subIssues.byEpic.get(item.number)
+    if (!column || (item.status === TO_DO && !ofEpic)) continue
+    const list = workerHome && isQueued(item) ? workerHome.queued : column.epics
+    list.push({ kind: 'epic', item, ...ofEpic })
+  }
+
+  const { poolTabs, tabOfIssue, wip, ephemeral } = sortTabs(sources)
+  const shownIssues = new Set<number>()
+  const busyTabs = new Set<string>()
+  const itemsByNumber = new Map(items.map((item) => [item.number, item]))
+  for (const agent of poolTabs.values()) {
+    const home = roleHomeStatuses[agent.role as keyof RoleHomeStatuses]
+    const item = itemsByNumber.get(Number(agent.dispatchedIssueNumber))
+    if (item && item.status === home) {
+      columnOf(home)?.agents.push(combine(item, agent, workerInflight.has(String(item.number))))
+      shownIssues.add(item.number)
+    } else columnOf(home)?.agents.push({ kind: 'agent-idle', agent })
+  }
+
+  for (const item of items) {
+    if (shownIssues.has(item.number) || subIssues.hidden.has(item.number)) continue
+    const { parent_number } = item
+    const column = columnOf(item.status)
+    const mark = workerInflight.get(String(item.number))
+    const agent = tabOfIssue.get(item.number)
+    if (mark && workerHome) {
+      const taker = poolTabs.get(mark.tabId ?? '')
+      if (taker?.session) {
+        workerHome.agents.push(combine(item, taker, true))
+        busyTabs.add(taker.id)
+      } else workerHome.inflight.push({ kind: 'issue', item, parent_number, inflight: true })
+    } else if (agent?.role === 'admin') {
+      if (!column || column === columns.get('done')) continue
+      const list = homes.has(column) ? column.agents : column.issues
+      list.push(combine(item, agent))
+      busyTabs.add(agent.id)
+    } else if (workerHome && isQueued(item)) {
+      workerHome.queued.push({ kind: 'issue', item, parent_number, dispatchQueued: true })
+    } else column?.issues.push({ kind: 'issue', item, parent_number })
+  }
+
+  for (const agent of tabOfIssue.values()) {
+    if (agent.role === 'admin' && !busyTabs.has(agent.id)) {
+      columns.get('human-review')?.agents.push({ kind: 'agent-idle', agent })
+    }
+  }
+
+  const grouped: GroupedCards = {}
+  for (const [key, column] of columns) {
+    const agents = homes.has(column)
+      ? column.agents
+          .filter((card) => card.kind !== 'agent-idle' || (showIdleAgents && !busyTabs.has(card.agent.id)))
+          .sort((a, b) => a.agent.sortOrder - b.agent.sortOrder)
+      : column.agents
+    const { epics, queued, inflight, issues } = column
+    const cards: BoardCard[] = [...epics, ...(column === workerHome ? wip : []), ...queued, ...inflight, ...issues]
+    grouped[key as QueueGroupKey] = cards.concat(agents)
+  }
+  return { grouped, ephemeral }
+}
+
+/** The one status in which sub-issues stand behind their epic. */
+const TO_DO = 'To Do'
+
+function gatherSubIssues({ items, epics, dispatchLabel }: CardSources) {
+  const children = new Map<number, BoardItem[]>()
+  for (const item of items) {
+    if (item.parent_number === undefined) continue
+    const siblings = children.get(item.parent_number)
+    if (siblings) siblings.push(item)
+    else children.set(item.parent_number, [item])
+  }
+
+  const hidden = new Set<number>()
+  const byEpic = new Map<number, Pick<EpicCard, 'subIssueCount' | 'dispatchableSubIssues'>>()
+  for (const epic of epics) {
+    const own = children.get(epic.number)
+    if (!own) continue
+    const unlabelled = own.filter(({ labels }) => !dispatchLabel || !labels.includes(dispatchLabel))
+    const dispatchable = unlabelled.filter(({ status }) => status === TO_DO)
+    const isUntouched = epic.status === TO_DO && own.every(({ status }) => status === TO_DO)
+    if (isUntouched) for (const { number } of unlabelled) hidden.add(number)
+    byEpic.set(epic.number, {
+      ...(isUntouched && { subIssueCount: own.length }),
+      ...(dispatchLabel && dispatchable.length > 0 && { dispatchableSubIssues: dispatchable }),
+    })
+  }
+  return { hidden, byEpic }
+}
+
+function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
+  const poolTabs = new Map<string, AgentTab>()
+  const tabOfIssue = new Map<number, AgentTab>()
+  const wip: EphemeralCard[] = []
+  const ephemeral: EphemeralCard[] = []
+  for (const agent of dedupeById(tabs)) {
+    const isPoolTab = agent.role === 'worker' || agent.role === 'reviewer'
+    if (!isPoolTab && agent.role !== 'admin') continue
+    const issue = Number(agent.dispatchedIssueNumber)
+    if (isPoolTab) poolTabs.set(agent.id, agent)
+    if (issue > 0) tabOfIssue.set(issue, agent)
+    else if (!isPoolTab) (wipSessionTabIds.has(agent.id) ? wip : ephemeral).push({ kind: 'ephemeral', agent })
+  }
+  return { poolTabs, tabOfIssue, wip, ephemeral }
+}
+
+/** The last record of each tab, where its first one stood. */
+export function dedupeById(tabs: AgentTab[]): AgentTab[] {
+  return [...new Map(tabs.map((tab) => [tab.id, tab])).values()]
+}
+
+function combine(item: BoardItem, agent: AgentTab, isInflight = false): CombinedCard {
+  const { parent_number } = item
+  return { kind: 'combined', item, agent, parent_number, ...(isInflight && { inflight: true }) }
+}

@@ -1,0 +1,111 @@
+import type { BoardItem } from '@shared/issues'
+import { useEffect, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { useSettingsStore } from '../settings-store'
+import type { AgentTab } from './agent-tab'
+import { useBoardStore } from './board-store'
+import { createCardGrouping } from './card-grouping'
+import { useFileWritersStore } from './file-writers-store'
+import { selectHasUncommittedChanges, useGitStatusStore } from './git-status-store'
+import type { BoardCards } from './group-board-cards'
+import { computeQueueGroupCounts, type QueueGroup, type QueueGroupKey } from './queue-groups'
+import { buildRoleModelLabels, type RoleModelLabels } from './role-model-labels'
+import { type ActionInfo, buildActionableStatuses } from './status-actions'
+
+export interface BoardColumns extends BoardCards {
+  /** Whether a collaboration has produced something that is not merged yet. */
+  hasWipSessions: boolean
+  /** What can be done with issues that rest in a status, by the status's name. */
+  actionableStatuses: Map<string, ActionInfo>
+  queueGroupCounts: Partial<Record<QueueGroupKey, number>>
+  roleModelLabels: RoleModelLabels
+}
+
+/** Everything that the views of the board draw. What has not changed stays the same object from call to call. */
+export function useBoardColumns(
+  items: BoardItem[],
+  queueGroups: QueueGroup[],
+  tabs: AgentTab[],
+  /** Whether the view can dispatch issues and launch human reviews. */
+  { hasDispatch, hasHumanReview }: { hasDispatch: boolean; hasHumanReview: boolean },
+): BoardColumns {
+  const [groupCards] = useState(createCardGrouping)
+  const settings = useSettingsStore(({ global }) => global)
+  const workflow = useBoardStore((board) => board.workflow)
+  const epics = useBoardStore((board) => board.epics)
+  const roleHomeStatuses = useBoardStore((board) => board.roleHomeStatuses)
+  const workerInflight = useBoardStore((board) => board.workerInflight)
+  const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
+  const queueGroupCounts = useBoardStore(useShallow(computeQueueGroupCounts))
+  const showIdleAgents = settings?.showIdleAgents ?? true
+  const wipSessionTabIds = useWipSessions(tabs)
+
+  const cards = useMemo(
+    () =>
+      groupCards({
+        items,
+        epics,
+        queueGroups,
+        tabs,
+        roleHomeStatuses,
+        workerInflight,
+        showIdleAgents,
+        wipSessionTabIds,
+        dispatchLabel,
+      }),
+    [
+      groupCards,
+      items,
+      epics,
+      queueGroups,
+      tabs,
+      roleHomeStatuses,
+      workerInflight,
+      showIdleAgents,
+      wipSessionTabIds,
+      dispatchLabel,
+    ],
+  )
+  const actionableStatuses = useMemo(() => {
+    const actions = [...buildActionableStatuses({ workflow })]
+    return new Map(actions.filter(([, { action }]) => (action === 'human-review' ? hasHumanReview : hasDispatch)))
+  }, [workflow, hasDispatch, hasHumanReview])
+  const roleModelLabels = useMemo(() => buildRoleModelLabels(settings), [settings])
+
+  return { ...cards, hasWipSessions: wipSessionTabIds.size > 0, actionableStatuses, queueGroupCounts, roleModelLabels }
+}
+
+/** Collaborations without an issue whose agents have written files or made a pull request, until it is merged. */
+function useWipSessions(tabs: AgentTab[]): ReadonlySet<string> {
+  const writers = useFileWritersStore((state) => state.writers)
+  useEffect(() => useFileWritersStore.getState().pruneTo(new Set(tabs.map(({ id }) => id))), [tabs])
+  useEffect(() => recordWritesOf(tabs), [tabs])
+  return useMemo(() => {
+    const sessions = tabs.filter(
+      (tab) =>
+        isFreeCollaboration(tab) &&
+        tab.pullRequest?.details?.state !== 'merged' &&
+        (tab.pullRequest !== undefined || writers.has(tab.id)),
+    )
+    return new Set(sessions.map(({ id }) => id))
+  }, [tabs, writers])
+}
+
+/** Watches the worktrees of running collaborations; returns what ends it. */
+function recordWritesOf(tabs: AgentTab[]): () => void {
+  const watched = tabs.filter(
+    (tab) => isFreeCollaboration(tab) && tab.session && !tab.isCompleted && !tab.pullRequest && tab.worktreePath,
+  )
+  const record = () => {
+    const git = useGitStatusStore.getState()
+    for (const { id, worktreePath } of watched) {
+      if (selectHasUncommittedChanges(worktreePath)(git)) useFileWritersStore.getState().recordWrite(id)
+    }
+  }
+  record()
+  return useGitStatusStore.subscribe(record)
+}
+
+function isFreeCollaboration({ role, command, dispatchedIssueNumber }: AgentTab): boolean {
+  return role === 'admin' && command === 'collaborate' && !(Number(dispatchedIssueNumber) > 0)
+}

@@ -1,0 +1,43 @@
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
+import { createRepository } from './builders/repository'
+
+it('adds a repository, and shows its window at the same place after the next start', async () => {
+  const place = createPlace()
+  installAgentAndIdentity(place)
+  const repository = await createRepository({ 'a.txt': 'a' })
+
+  const first = await startProgram(place)
+  const page = await first.window('/startup')
+  await page.getByText("I've read and agree to the").click()
+  await page.getByRole('button', { name: 'Accept & Continue' }).click()
+  // In a run without a display, Ivra asks for the folder in a window of its own.
+  const dialog = page.context().waitForEvent('page')
+  await page.getByRole('button', { name: 'New project' }).click()
+  await (await dialog).getByLabel('Folder', { exact: true }).fill(repository.path)
+  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await page.getByRole('button', { name: 'Add Project' }).click()
+
+  const project = await first.window('/repository/')
+  await project.getByRole('menuitem', { name: 'File' }).waitFor()
+  await moveWindow(project, { left: 60, top: 40, width: 1000, height: 700 })
+  const boundsOf = (window: Page) => () => window.evaluate(() => WindowBridge.getWindowBounds())
+  const bounds = { x: 60, y: 40, width: 1000, height: 700 }
+  await expect.poll(boundsOf(project)).toEqual(bounds)
+  await expect.poll(() => repository.git('log', '-1', '--format=%s')).toContain('configure ivra')
+  first.program.kill('SIGINT')
+  expect(await first.exited).toBe(0)
+
+  const second = await startProgram(place)
+  const again = await second.window('/repository/')
+  await expect.poll(boundsOf(again)).toEqual(bounds)
+  second.program.kill('SIGINT')
+  await second.exited
+})
+
+async function moveWindow(page: Page, bounds: { left: number; top: number; width: number; height: number }) {
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds })
+}

@@ -2,10 +2,7 @@ const SIGN_IN = "The server has no such repository, or your account can't read i
 
 /** What git and the system say, and what it means for someone who adds a project. */
 const EXPLANATIONS: [RegExp, string][] = [
-  [
-    /protocol must be https|^Invalid URL/,
-    'Use the address that begins with https://, as the repository’s page shows it.',
-  ],
+  [/protocol must be https|^Invalid URL/, 'Use the address that begins with https://.'],
   [
     /already exists and is not an empty directory/,
     'There is something at this place already. Choose another destination.',

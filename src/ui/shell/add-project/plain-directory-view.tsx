@@ -44,7 +44,7 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
   return (
     <FormCard
       title="New project"
-      onBack={onBack}
+      onBack={busy ? undefined : onBack}
       action={{ label: 'Open', disabled: name.trim() === '' || taken.isTaken, busy, run: create }}
     >
       <Row label="Name">

@@ -35,7 +35,7 @@ export function RepositoryView({ directory, needsFirstCommit, accounts, onOpen, 
     <FormCard
       title={name}
       text="I'll add Ivra config and commit it to this repository."
-      onBack={onBack}
+      onBack={busy ? undefined : onBack}
       action={{ label: 'Add Project', busy, run: add }}
     >
       <TargetDirectory path={directory} />

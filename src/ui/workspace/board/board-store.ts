@@ -61,9 +61,11 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   error: null,
 
   setWorkflow(workflow, repositoryWindowId) {
-    const before = get().trackerParams
-    const params = buildTrackerParams(workflow)
+    const { workflow: workflowBefore, trackerParams: before } = get()
     const projectId = repositoryWindowId || before?.repository_window_id
+    // Windows read the file again and again, and the board is fetched whenever the parameters are replaced.
+    if (projectId === before?.repository_window_id && isSameWorkflow(workflow, workflowBefore)) return
+    const params = buildTrackerParams(workflow)
     set({
       workflow,
       boardStatuses: buildBoardStatuses(workflow),
@@ -79,7 +81,6 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
 
   setGitHubHost(host) {
     const { trackerParams } = get()
-    // The board is fetched again whenever the parameters are replaced.
     if (trackerParams && trackerParams.github_host !== host) {
       set({ trackerParams: { ...trackerParams, github_host: host } })
     }
@@ -134,6 +135,10 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
 
   getIssueUrl: (issueNumber) => issueUrl(get().trackerParams, issueNumber),
 }))
+
+function isSameWorkflow(a: WorkflowSchema, b: WorkflowSchema | null): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}
 
 function withoutMark(marks: BoardState['workerInflight'], issueNumber: string): BoardState['workerInflight'] {
   if (!marks.has(issueNumber)) return marks

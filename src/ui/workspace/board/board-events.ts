@@ -1,0 +1,76 @@
+import type { CustomWorkflowSchema, WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import type { IvraEventType } from '@shared/tab-event-bodies'
+import { beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
+import { useSettingsStore } from '../settings-store'
+import { useBoardStore } from './board-store'
+import { useCustomWorkflowStore } from './custom-workflow-store'
+import { fetchBoardItems } from './fetch-board'
+import { clearAllInflightDispatches } from './tab-records'
+
+/** Keeps the board up with agents and other windows until the returned function is called. */
+export function followBoardEvents(nameOfTab: (tabId: string) => string | undefined = () => undefined): () => void {
+  const stopEvents = WindowBridge.onIvraEvent(({ type, body }) => handlers[type as IvraEventType]?.(body, nameOfTab))
+  const stopClosing = beforeClosing(clearAllInflightDispatches)
+  return () => {
+    stopEvents()
+    stopClosing()
+  }
+}
+
+type Handler = (body: Record<string, unknown>, nameOfTab: (tabId: string) => string | undefined) => void
+
+/** Agents can send events of their own, so nothing in a body is certain. */
+const handlers: Partial<Record<IvraEventType, Handler>> = {
+  'ivra.v1.boardChanged': () => void refetch(),
+
+  'ivra.v1.issueStatusChanged'({ items }) {
+    if (!Array.isArray(items)) return
+    for (const { issueNumber, newStatus } of items) useBoardStore.getState().moveItem(String(issueNumber), newStatus)
+  },
+
+  'ivra.v1.issueLabeled'({ issueNumber, labels }) {
+    if (typeof issueNumber !== 'number' || !Array.isArray(labels)) return
+    useBoardStore.getState().addIssueLabel(String(issueNumber), labels)
+  },
+
+  'ivra.v1.issueForwarded'({ issueNumber, tabId }, nameOfTab) {
+    if (!issueNumber || typeof tabId !== 'string' || !tabId) return
+    WindowBridge.emitLog({
+      level: 'debug',
+      category: 'tabs',
+      subcategory: 'forward',
+      message: `useTabManager received forward for ${issueNumber}`,
+    })
+    const tab = { id: tabId, name: nameOfTab(tabId), handOver: true }
+    useBoardStore.getState().addWorkerInflight([String(issueNumber)], tab)
+  },
+
+  'ivra.v1.issueRejected'({ issueNumber }) {
+    useBoardStore.getState().removeWorkerInflight(String(issueNumber))
+  },
+
+  'ivra.v1.workflowReloaded'({ workflow, customWorkflows, repositoryWindowId }) {
+    // Without a window of the project, its events go to all windows.
+    if (repositoryWindowId !== useSettingsStore.getState().repoId) return
+    if (workflow) useBoardStore.getState().setWorkflow(workflow as WorkflowSchema, repositoryWindowId as string)
+    if (customWorkflows) {
+      useCustomWorkflowStore.getState().setCustomWorkflows(customWorkflows as CustomWorkflowSchema)
+    }
+    void useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
+  },
+}
+
+let isFetching = false
+let isOutdated = false
+
+/** An agent that creates twenty issues in a row must not have the board fetched twenty times at once. */
+async function refetch(): Promise<void> {
+  isOutdated = true
+  if (isFetching) return
+  isFetching = true
+  while (isOutdated) {
+    isOutdated = false
+    await fetchBoardItems()
+  }
+  isFetching = false
+}

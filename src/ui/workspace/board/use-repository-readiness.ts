@@ -1,0 +1,194 @@
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { CredentialService, type GetCredentialsResponse } from '@shared/schema/havrindel/v1/credential_pb'
+import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
+import { type Repository, RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { IvraDirectoryService, type SyncIvraDirectoryResponse } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { callsOf, type LaunchPhases, useIvraCapabilitiesStore } from '@ui/shell'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { useSettingsStore } from '../settings-store'
+import { type AccountNeeds, accountNeeds, gitHubHostFor } from './account-needs'
+import { useBoardStore } from './board-store'
+import { useCustomWorkflowStore } from './custom-workflow-store'
+import { useVcsUsername, type VcsUsername } from './use-vcs-username'
+
+/** What still keeps the project from being worked on. */
+export interface RepositoryReadiness extends AccountNeeds {
+  needsVcsUsername: boolean
+  trackerProvider: string | null
+  /** Of the repository's remote. */
+  scmProvider: string | null
+  /** Null when the workflow is valid. */
+  workflowValidationErrors: string[] | null
+  /** The project's directory, once it has been found gone. */
+  deletedDirectoryPath: string | null
+}
+
+export interface ProjectOfWindow {
+  repo: Repository | null
+  loading: boolean
+  notFound: boolean
+  readiness: RepositoryReadiness
+  phases: Pick<LaunchPhases, 'repositoryLoaded' | 'configurationSynced'>
+  /** Loads this project again, or leads the window to another. */
+  recheck(repositoryId?: string, trackerPreference?: string): void
+  vcsUsername: VcsUsername
+}
+
+type Findings = Omit<RepositoryReadiness, 'needsVcsUsername' | 'trackerProvider'>
+
+const NO_FINDINGS: Findings = {
+  ...accountNeeds({ credentials: undefined, projectId: '', trackerProvider: null, scmProvider: null }),
+  scmProvider: null,
+  workflowValidationErrors: null,
+  deletedDirectoryPath: null,
+}
+
+const projects = callsOf(RepositoryWindowService)
+const ivraDirectory = callsOf(IvraDirectoryService)
+const accounts = callsOf(CredentialService)
+const remotes = callsOf(ReadinessService)
+
+/** Loads the project of a window, hands its workflow to the stores and finds out what is missing. */
+export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = () => {}): ProjectOfWindow {
+  const navigate = useNavigate()
+  const [repo, setRepo] = useState<Repository | null>(null)
+  const [loading, setLoading] = useState(true)
+  const [notFound, setNotFound] = useState(false)
+  const [reloads, setReloads] = useState(0)
+  const [findings, setFindings] = useState(NO_FINDINGS)
+  const trackerProvider = useBoardStore(({ workflow }) => workflow?.tracker?.provider || null)
+
+  const add = useCallback((more: Partial<Findings>) => setFindings((before) => ({ ...before, ...more })), [])
+  const keep = useCallback((project: Repository) => {
+    setRepo(project)
+    // Later changes of the settings send the project's name and user along.
+    useSettingsStore.getState().loadRepoSettings(project)
+  }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies(reloads): a recheck loads the project again.
+  useEffect(() => {
+    let isCurrent = true
+    const load = async () => {
+      const { repositories } = await projects.listRepositories({})
+      if (!isCurrent) return
+      const project = repositories.find((one) => one.id === id)
+      setNotFound(!project)
+      if (project) {
+        keep(project)
+        void useIvraCapabilitiesStore.getState().init(project.directoryPath)
+        WindowBridge.setWindowTitle(project.name)
+      }
+      if (project?.hasIvraDirectory) await examine(project)
+      if (isCurrent) setLoading(false)
+    }
+    const examine = async ({ directoryPath, isReadyToWork }: Repository) => {
+      const [synced, known] = await Promise.all([
+        ivraDirectory.syncIvraDirectory({ directoryPath }),
+        isReadyToWork ? accounts.getCredentials({}) : undefined,
+      ])
+      if (!isCurrent) return
+      add(takeWorkflow(synced, id))
+      if (!known) return
+      add(assessAccounts(known, id, null))
+      // The remote's host is asked as well, and a slow one must not keep the window from opening.
+      const detected = remotes.detectRemote({ directoryPath }).then(({ found, provider }) => {
+        if (isCurrent && found && provider) add(assessAccounts(known, id, provider))
+      })
+      detected.catch(() => {})
+    }
+
+    leaveOtherProject(id)
+    setRepo((before) => (before?.id === id ? before : null))
+    setFindings(NO_FINDINGS)
+    setLoading(true)
+    void load()
+    return () => {
+      isCurrent = false
+    }
+  }, [id, reloads, keep, add])
+
+  useEffect(() => {
+    // Until they are loaded, the pages go by the defaults.
+    useSettingsStore
+      .getState()
+      .loadSettings()
+      .catch(() => {})
+  }, [])
+
+  const vcsUsername = useVcsUsername(repo, keep)
+  const directoryPath = repo?.directoryPath
+  const level = useIvraCapabilitiesStore(({ honoredCapabilityLevel }) => honoredCapabilityLevel)
+  const onSynced = useEffectEvent(refreshTabs)
+  useEffect(() => {
+    if (!directoryPath || level < CapabilityLevel.TEAM) return
+    let isCurrent = true
+    const sync = async () => {
+      const synced = await ivraDirectory.syncIvraDirectory({ directoryPath })
+      if (!isCurrent) return
+      add(takeWorkflow(synced, id))
+      await onSynced()
+    }
+    sync().catch(() => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [id, directoryPath, level, add])
+
+  const onFocus = useEffectEvent(async () => {
+    if (level < CapabilityLevel.TEAM) void useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
+    if (!repo?.directoryExists || findings.deletedDirectoryPath) return
+    const exists = await WindowBridge.fileExists(repo.directoryPath)
+    if (!exists) add({ deletedDirectoryPath: repo.directoryPath })
+  })
+  useEffect(() => {
+    const check = () => void onFocus()
+    window.addEventListener('focus', check)
+    return () => window.removeEventListener('focus', check)
+  }, [])
+
+  const onCapabilityChange = useEffectEvent(async () => {
+    if (repo?.isReadyToWork) add(assessAccounts(await accounts.getCredentials({}), repo.id, findings.scmProvider))
+  })
+  useEffect(() => WindowBridge.onCapabilityLevelChanged(() => void onCapabilityChange()), [])
+
+  return {
+    repo,
+    loading,
+    notFound,
+    readiness: { ...findings, trackerProvider, needsVcsUsername: repo?.vcsUsername === '' },
+    phases: { repositoryLoaded: repo !== null || notFound, configurationSynced: !loading },
+    recheck(repositoryId = id, trackerPreference) {
+      const query = trackerPreference ? `?trackerPreference=${encodeURIComponent(trackerPreference)}` : ''
+      if (repositoryId === id) setReloads((count) => count + 1)
+      else void navigate(`/repository/${repositoryId}${query}`)
+    },
+    vcsUsername,
+  }
+}
+
+/** The stores of a window hold one project, and the window may have shown another before. */
+function leaveOtherProject(id: string): void {
+  const { repoId } = useSettingsStore.getState()
+  if (repoId === null || repoId === id) return
+  useBoardStore.setState(useBoardStore.getInitialState())
+  useCustomWorkflowStore.getState().setCustomWorkflows(undefined)
+}
+
+function takeWorkflow(synced: SyncIvraDirectoryResponse, projectId: string): Partial<Findings> {
+  const { valid, errors, workflow, customWorkflows } = synced
+  if (workflow) useBoardStore.getState().setWorkflow(workflow, projectId)
+  if (customWorkflows) useCustomWorkflowStore.getState().setCustomWorkflows(customWorkflows)
+  return { workflowValidationErrors: valid ? null : errors }
+}
+
+function assessAccounts(
+  { credentials }: GetCredentialsResponse,
+  projectId: string,
+  scmProvider: string | null,
+): Partial<Findings> {
+  const { workflow, setGitHubHost } = useBoardStore.getState()
+  const trackerProvider = workflow?.tracker?.provider || null
+  if (trackerProvider === 'github') setGitHubHost(gitHubHostFor(credentials, projectId))
+  return { scmProvider, ...accountNeeds({ credentials, projectId, trackerProvider, scmProvider }) }
+}

@@ -1,0 +1,18 @@
+/** What an agent last said about its work, as a tab's record keeps it in JSON. */
+export interface TabStatus {
+  message: string
+  branch?: string
+  cwd?: string
+  updatedAt?: string
+  hide_from_activity?: boolean
+}
+
+export function parseStatusUpdate(text: string | undefined): TabStatus | undefined {
+  if (!text) return undefined
+  try {
+    const status = JSON.parse(text)
+    return typeof status?.message === 'string' ? status : undefined
+  } catch {
+    return undefined
+  }
+}

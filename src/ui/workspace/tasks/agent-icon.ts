@@ -1,0 +1,63 @@
+import {
+  CircleAlert,
+  type LucideIcon,
+  Network,
+  Play,
+  RotateCcw,
+  SlidersHorizontal,
+  SquareCheck,
+  Users,
+  X,
+} from 'lucide-react'
+import type { AgentTab } from '../board/agent-tab'
+import type { BoardCard } from '../board/board-card'
+import type { CardAction } from '../board/card-actions'
+import { hasLiveSession, isAwaitingUser } from './card-texts'
+
+export const ATTENTION_COLOR = '#d29922'
+export const EPIC_COLOR = '#8b5cf6'
+export const MUTED_COLOR = 'var(--mantine-color-dimmed)'
+
+/** Without an icon, a card shows how far its column is. */
+export interface AgentIcon {
+  Icon?: LucideIcon
+  color: string
+}
+
+export const CARD_ACTION_ICONS: Record<CardAction['kind'], LucideIcon> = {
+  start: Play,
+  'launch-review': Play,
+  unqueue: X,
+  'stop-session': X,
+  'close-admin': X,
+  'dismiss-tab': X,
+  'reset-orphan': RotateCcw,
+  'reset-agent': RotateCcw,
+}
+
+const COMMAND_ICONS = new Map<string, LucideIcon>([
+  ['human-review', SquareCheck],
+  ['human_review', SquareCheck],
+  ['collaborate', Users],
+  ['build', Network],
+  ['custom-workflow', SlidersHorizontal],
+  ['claude_chat', CircleAlert],
+])
+
+export function agentCommandIcon(
+  tab: AgentTab,
+  idleColor: string,
+  activeColor = 'var(--mantine-primary-color-filled)',
+): AgentIcon {
+  if (isAwaitingUser(tab)) return { Icon: CircleAlert, color: ATTENTION_COLOR }
+  return {
+    Icon: COMMAND_ICONS.get(tab.command?.toLowerCase() ?? ''),
+    color: hasLiveSession(tab) ? activeColor : idleColor,
+  }
+}
+
+export function cardAgentIcon(card: BoardCard, color: string): AgentIcon {
+  if (card.kind === 'agent-idle') return agentCommandIcon(card.agent, MUTED_COLOR, color)
+  if (card.kind === 'combined' || card.kind === 'ephemeral') return agentCommandIcon(card.agent, color, color)
+  return { color: MUTED_COLOR }
+}

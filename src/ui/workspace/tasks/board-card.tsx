@@ -1,0 +1,65 @@
+import { Zap } from 'lucide-react'
+import { memo } from 'react'
+import type { BoardCard as Card } from '../board/board-card'
+import { COLUMN_PROGRESS, ProgressCircleIcon } from '../board/progress-circle-icon'
+import type { QueueGroupKey } from '../board/queue-groups'
+import { SubIssueCountBadge } from '../board/sub-issue-count-badge'
+import styles from './board-card.module.css'
+import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
+import { type CardFace, describeCard } from './describe-card'
+import { MovableCard } from './movable-card'
+import { useTasks } from './tasks-context'
+import { useQueueText } from './use-queue-text'
+
+interface Props {
+  card: Card
+  groupKey: QueueGroupKey
+  /** Of the column. */
+  color: string
+}
+
+export const BoardCard = memo(function BoardCard({ card, groupKey, color }: Props) {
+  const tasks = useTasks()
+  const queueText = useQueueText(card, groupKey)
+  const face = describeCard(card, groupKey, color, tasks)
+  return <BoardCardFace face={{ ...face, note: queueText ?? face.note }} groupKey={groupKey} />
+})
+
+export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
+  const { icon, heading, subject, note, item, badge, subIssueCount, buttons, kind } = face
+  const hasFooter = item || buttons.length > 0
+  return (
+    <MovableCard face={face} className={styles.card}>
+      {(main) => (
+        <>
+          <span className={styles.icon} style={{ color: icon.color }}>
+            <CardIcon face={face} groupKey={groupKey} />
+          </span>
+          <div className={styles.text}>
+            <MainButton face={face} {...main}>
+              <span className={styles.heading}>{heading}</span>
+            </MainButton>
+            {subject && <p className={styles.subject}>{subject}</p>}
+            {note && <p className={styles.note}>{note}</p>}
+          </div>
+          {hasFooter && (
+            <footer className={styles.footer}>
+              <KeyPill face={face} />
+              <SubIssueCountBadge count={subIssueCount} />
+              <EpicPill face={face} />
+              {kind !== 'epic' && badge && <StatusBadge face={face} />}
+              <span className={styles.buttons}>
+                <CardButtons buttons={buttons} isCompact />
+              </span>
+            </footer>
+          )}
+        </>
+      )}
+    </MovableCard>
+  )
+}
+
+function CardIcon({ face: { kind, icon }, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
+  if (kind === 'epic') return <Zap size={14} fill="currentColor" />
+  return icon.Icon ? <icon.Icon size={14} /> : <ProgressCircleIcon size={14} fill={COLUMN_PROGRESS[groupKey]} />
+}

@@ -1,0 +1,88 @@
+import { ExternalLink } from 'lucide-react'
+import type { ComponentProps, CSSProperties } from 'react'
+import { CARD_ACTION_ICONS } from './agent-icon'
+import styles from './card-pieces.module.css'
+import { formatIssueKey } from './card-texts'
+import type { CardButton, CardFace } from './describe-card'
+import { useTasks } from './tasks-context'
+
+/** Covers the whole card, so that a click anywhere on it counts; other controls lie above it. */
+export function MainButton({ face, children, ...main }: ComponentProps<'button'> & { face: CardFace }) {
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      data-main
+      className={styles.main}
+      aria-disabled={face.open ? undefined : true}
+      onClick={face.open}
+      {...main}
+    >
+      {children}
+    </button>
+  )
+}
+
+/** The issue's key. With the local tracker it shows the issue, else it leads to the tracker. */
+export function KeyPill({ face: { item } }: { face: CardFace }) {
+  const { trackerParams, onSelectIssue, onOpenIssueInTracker } = useTasks()
+  if (!item) return null
+  const key = formatIssueKey(item.number, trackerParams)
+  if (trackerParams?.provider === 'local') {
+    return (
+      <Control className={styles.key} aria-label={`Show ${key}`} run={() => onSelectIssue(String(item.number))}>
+        {key}
+      </Control>
+    )
+  }
+  if (!onOpenIssueInTracker) return <span className={styles.key}>{key}</span>
+  return (
+    <Control
+      className={styles.key}
+      aria-label={`Open ${key} in its tracker`}
+      run={() => onOpenIssueInTracker(item.number)}
+    >
+      {key}
+      <ExternalLink size={11} />
+    </Control>
+  )
+}
+
+/** The epic that the issue belongs to. */
+export function EpicPill({ face: { item } }: { face: CardFace }) {
+  const { onSelectIssue } = useTasks()
+  const { parent_title: title, parent_number: number } = item ?? {}
+  if (!title || number === undefined) return null
+  return (
+    <Control className={styles.epic} title={title} run={() => onSelectIssue(String(number))}>
+      {title}
+    </Control>
+  )
+}
+
+export function StatusBadge({ face: { badge } }: { face: CardFace }) {
+  return (
+    badge && (
+      <span className={styles.status} style={{ '--status': badge.color } as CSSProperties}>
+        {badge.text}
+      </span>
+    )
+  )
+}
+
+export function CardButtons({ buttons, isCompact }: { buttons: CardButton[]; isCompact?: boolean }) {
+  return buttons.map(({ kind, label, hint, run }) => {
+    const Icon = CARD_ACTION_ICONS[kind]
+    const isIconOnly = isCompact && hint
+    return (
+      <Control key={kind} className={styles.action} title={hint} aria-label={isIconOnly ? hint : undefined} run={run}>
+        <Icon size={12} />
+        {!isIconOnly && label}
+      </Control>
+    )
+  })
+}
+
+function Control({ run, ...button }: ComponentProps<'button'> & { run: () => void }) {
+  return <button type="button" tabIndex={-1} onClick={() => run()} {...button} />
+}

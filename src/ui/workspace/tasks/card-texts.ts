@@ -1,0 +1,47 @@
+import { formatTimestamp } from '@shared/format-timestamp'
+import type { TrackerParams } from '@shared/issues'
+import { parseStatusUpdate } from '@shared/tab-status'
+import type { AgentTab } from '../board/agent-tab'
+import type { QueueGroupKey } from '../board/queue-groups'
+
+/** The issue's number as its tracker writes it. */
+export function formatIssueKey(issueNumber: number, tracker: TrackerParams | null): string {
+  const { provider, project_key, team_key } = tracker ?? {}
+  if (provider === 'jira' && project_key) return `${project_key}-${issueNumber}`
+  if (provider === 'linear' && team_key) return `${team_key}-${issueNumber}`
+  return `#${issueNumber}`
+}
+
+export function displayStatusName(status: string): string {
+  return status === 'In Progress' ? 'Work in Progress' : status
+}
+
+const TRACKER_NAMES = new Map<string | undefined, string>([
+  ['jira', 'Jira'],
+  ['linear', 'Linear'],
+  ['github', 'GitHub'],
+])
+
+export function trackerDisplayName(provider: string | undefined): string {
+  return TRACKER_NAMES.get(provider) ?? 'your issue tracker'
+}
+
+export function hasLiveSession({ session, isCompleted }: AgentTab): boolean {
+  return Boolean(session) && !isCompleted
+}
+
+export function isAwaitingUser({ notificationState }: AgentTab): boolean {
+  return notificationState === 'permission_prompt' || notificationState === 'structured_choice'
+}
+
+/** What the tab's agent last said about its work, and when. */
+export function agentStatusLine({ lastStatusUpdate }: AgentTab): string {
+  const status = parseStatusUpdate(lastStatusUpdate)
+  if (!status) return ''
+  return status.updatedAt ? `${formatTimestamp(status.updatedAt)} · ${status.message}` : status.message
+}
+
+export function idleStatusText({ role }: AgentTab, groupKey: QueueGroupKey): string {
+  if (groupKey === 'human-review') return ''
+  return role === 'reviewer' ? 'Ready to review' : 'Waiting for work'
+}

@@ -1,0 +1,40 @@
+import { Plus } from 'lucide-react'
+import type { CSSProperties } from 'react'
+import { COLUMN_PROGRESS, ProgressCircleIcon } from '../board/progress-circle-icon'
+import type { QueueGroupKey } from '../board/queue-groups'
+import styles from './column-header.module.css'
+
+interface Props {
+  groupKey: QueueGroupKey
+  name: string
+  color: string
+  count?: number
+  /** The model of the column's agents. */
+  model?: string | null
+  tourMark?: string
+  onCreateTab?: (role: 'worker' | 'reviewer') => void
+}
+
+const ROLES: Partial<Record<QueueGroupKey, 'worker' | 'reviewer'>> = { in_progress: 'worker', reviewer: 'reviewer' }
+
+/** The head of a column, or of a section of the list. */
+export function ColumnHeader({ groupKey, name, color, count = 0, model, tourMark, onCreateTab }: Props) {
+  const role = ROLES[groupKey]
+  return (
+    <header className={styles.header} style={{ '--column': color } as CSSProperties} data-testid={tourMark}>
+      <ProgressCircleIcon size={15} fill={COLUMN_PROGRESS[groupKey]} color={color} />
+      <h2>{name}</h2>
+      {model && <span className={styles.model}>· {model}</span>}
+      {count > 0 && (
+        <span className={styles.count} title={`${count}`}>
+          {count > 9 ? '9+' : count}
+        </span>
+      )}
+      {role && onCreateTab && (
+        <button type="button" aria-label={`Add ${role}`} title={`Add ${role}`} onClick={() => onCreateTab(role)}>
+          <Plus size={14} />
+        </button>
+      )}
+    </header>
+  )
+}

@@ -1,0 +1,40 @@
+import type { BoardItem } from '@shared/issues'
+import type { BoardCard, GroupedCards } from '../board/board-card'
+import type { QueueGroup, QueueGroupKey } from '../board/queue-groups'
+import type { RoleModelLabels } from '../board/role-model-labels'
+import { MUTED_COLOR } from './agent-icon'
+import { hasLiveSession } from './card-texts'
+
+/** What the board and the list draw. */
+export interface TaskColumns {
+  grouped: GroupedCards
+  counts: Partial<Record<QueueGroupKey, number>>
+  roleModelLabels: RoleModelLabels
+  /** The done issues; null when the tracker keeps them to itself. */
+  done: { items: BoardItem[]; onLoadMore?: () => void } | null
+}
+
+/** Command tabs without an issue have their place among the work in progress only. */
+export function cardsOf(grouped: GroupedCards, key: QueueGroupKey): BoardCard[] {
+  const cards = grouped[key] ?? NO_CARDS
+  const isEphemeral = ({ kind }: BoardCard) => kind === 'ephemeral'
+  return key !== 'in_progress' && cards.some(isEphemeral) ? cards.filter((card) => !isEphemeral(card)) : cards
+}
+
+const NO_CARDS: BoardCard[] = []
+
+/** A column that nothing happens in is muted. */
+export function columnColor({ color }: QueueGroup, cards: BoardCard[], count: number): string {
+  const isLive = cards.some(
+    (card) => (card.kind === 'agent-idle' || card.kind === 'combined') && hasLiveSession(card.agent),
+  )
+  return (count > 0 || isLive) && color ? color : MUTED_COLOR
+}
+
+/** What the product tour looks for. */
+export function tourMark(key: QueueGroupKey): string | undefined {
+  if (key === 'in_progress') return 'dashboard-cards-worker'
+  return key === 'human-review' ? 'dashboard-role-group-human-review' : undefined
+}
+
+export const FIRST_HEADER_TOUR_MARK = 'dashboard-stepper-component'

@@ -1,0 +1,47 @@
+import { Alert, List } from '@mantine/core'
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
+import styles from './dashboard.module.css'
+import { TasksView, type TasksViewProps } from './tasks-view'
+
+interface Props extends TasksViewProps {
+  capabilityLevel?: CapabilityLevel
+  /** What leads a project to its board; shown alone until the project has one. */
+  setup?: ReactNode
+  workflowValidationErrors?: string[]
+  onDismissValidationWarning?: () => void
+}
+
+/** What a project's window shows first: its tasks, once it is set up for them. */
+export function Dashboard(props: Props) {
+  const { capabilityLevel = CapabilityLevel.TEAM, setup, workflowValidationErrors = [], ...view } = props
+  if (capabilityLevel < CapabilityLevel.TEAM && setup) return <div className={styles.setup}>{setup}</div>
+
+  const { onDismissValidationWarning, ...tasks } = view
+  return (
+    <div className={styles.dashboard}>
+      {workflowValidationErrors.length > 0 && (
+        <Alert
+          className={styles.warning}
+          color="yellow"
+          title="Workflow configuration invalid"
+          icon={<TriangleAlert size={16} />}
+          withCloseButton={Boolean(onDismissValidationWarning)}
+          closeButtonLabel="Dismiss"
+          onClose={onDismissValidationWarning}
+        >
+          The .ivra/workflows.json file has validation errors. Run the connect-tracker command to fix.
+          <List size="sm" mt={4}>
+            {workflowValidationErrors.map((error) => (
+              <List.Item key={error}>{error}</List.Item>
+            ))}
+          </List>
+        </Alert>
+      )}
+      <div className={styles.tasks}>
+        <TasksView {...tasks} />
+      </div>
+    </div>
+  )
+}

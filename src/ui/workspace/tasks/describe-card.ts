@@ -1,0 +1,206 @@
+import type { BoardItem } from '@shared/issues'
+import type { BoardCard, CombinedCard, EpicCard, IssueCard } from '../board/board-card'
+import { type CardAction, getCardActions } from '../board/card-actions'
+import type { QueueGroupKey } from '../board/queue-groups'
+import type { ActionInfo } from '../board/status-actions'
+import { type AgentIcon, cardAgentIcon, EPIC_COLOR, MUTED_COLOR } from './agent-icon'
+import { agentStatusLine, displayStatusName, hasLiveSession, idleStatusText, isAwaitingUser } from './card-texts'
+import type { TaskDragData } from './drag/decide-drop'
+import type { Tasks } from './tasks-context'
+
+/** What a card shows and does, on the board as in the list. */
+export interface CardFace {
+  id: string
+  kind: BoardCard['kind'] | 'done'
+  icon: AgentIcon
+  /** The agent's name, else the issue's title. */
+  heading: string
+  /** The title of the issue that the agent works on. */
+  subject?: string
+  note?: string
+  isIdle?: boolean
+  isAwaitingUser?: boolean
+  item?: BoardItem
+  badge?: { text: string; color: string }
+  subIssueCount?: number
+  open?: () => void
+  buttons: CardButton[]
+  drag?: TaskDragData
+  /** It also takes another place in its column. */
+  isSortable?: boolean
+  /** Its order is the tracker's affair, which is told to whoever tries to drag it. */
+  isOrderedElsewhere?: boolean
+}
+
+export interface CardButton {
+  kind: CardAction['kind']
+  label: string
+  /** Says it all where there is no room for the label. */
+  hint?: string
+  run: () => void
+}
+
+export function cardId(card: BoardCard): string {
+  switch (card.kind) {
+    case 'issue':
+    case 'epic':
+      return `${card.kind}-${card.item.number}`
+    case 'agent-idle':
+      return `idle-${card.agent.id}`
+    default:
+      return `${card.kind}-${card.agent.id}`
+  }
+}
+
+/** `color` is that of the column. */
+export function describeCard(card: BoardCard, groupKey: QueueGroupKey, color: string, tasks: Tasks): CardFace {
+  const common = { id: cardId(card), kind: card.kind, icon: cardAgentIcon(card, color) }
+  switch (card.kind) {
+    case 'issue':
+      return { ...common, ...describeIssue(card, groupKey, tasks) }
+    case 'epic':
+      return { ...common, icon: { color: EPIC_COLOR }, ...describeEpic(card, groupKey, tasks) }
+  }
+
+  const { agent } = card
+  const agentFace = {
+    ...common,
+    heading: agent.name,
+    isAwaitingUser: isAwaitingUser(agent),
+    open: tasks.onTabClick && (() => tasks.onTabClick?.(agent)),
+    buttons: [],
+  }
+  switch (card.kind) {
+    case 'agent-idle':
+      return {
+        ...agentFace,
+        note: agentStatusLine(agent) || idleStatusText(agent, groupKey),
+        isIdle: !hasLiveSession(agent),
+      }
+    case 'ephemeral':
+      return { ...agentFace, note: 'Collaborate', isIdle: true }
+    case 'combined':
+      return {
+        ...agentFace,
+        ...(groupKey === 'human-review' ? { heading: card.item.title } : { subject: card.item.title }),
+        note: agentStatusLine(agent),
+        item: card.item,
+        badge: statusBadge(card.item, displayStatusName(card.item.status), tasks),
+        buttons: agentButtons(card, groupKey, tasks),
+      }
+  }
+}
+
+export function describeDoneItem(item: BoardItem, tasks: Tasks): CardFace {
+  const isEpic = item.issuetype?.toLowerCase() === 'epic'
+  return {
+    id: `done-${item.number}`,
+    kind: isEpic ? 'epic' : 'done',
+    icon: { color: isEpic ? EPIC_COLOR : MUTED_COLOR },
+    heading: item.title,
+    item,
+    open: () => tasks.onSelectIssue(String(item.number)),
+    buttons: [],
+    drag: isEpic ? undefined : { groupKey: 'done', issueNumber: item.number, title: item.title },
+  }
+}
+
+function describeIssue(card: IssueCard, groupKey: QueueGroupKey, tasks: Tasks): Omit<CardFace, 'id' | 'kind' | 'icon'> {
+  const { item } = card
+  const { trackerParams, onLaunchHumanReview, onResetOrphan } = tasks
+  const actionInfo = actionInfoOf(item, groupKey, tasks)
+  const actions = getCardActions(card, { groupKey, actionInfo, dispatchLabel: trackerParams?.label })
+  const canReset = onResetOrphan && actions.some(({ kind }) => kind === 'reset-orphan')
+  const primary = primaryButton(item, actions, actionInfo, tasks)
+
+  const review = onLaunchHumanReview && (() => onLaunchHumanReview(item.number, item.title))
+  // Only the local tracker keeps an order of its own, so only its cards are always movable.
+  const isSortable = groupKey === 'worker' && trackerParams?.provider === 'local'
+  const canStart = groupKey === 'worker' && tasks.onDispatchIssue && actions.some(({ kind }) => kind === 'start')
+  let open = groupKey === 'human-review' ? review : undefined
+  if (isSortable) open = primary?.kind === 'launch-review' ? review : () => tasks.onSelectIssue(String(item.number))
+
+  return {
+    heading: item.title,
+    item,
+    badge: statusBadge(item, displayStatusName(item.status), tasks),
+    open,
+    buttons: canReset
+      ? [{ kind: 'reset-orphan', label: 'Reset', hint: 'Reset', run: () => onResetOrphan(item, groupKey) }]
+      : primary
+        ? [primary]
+        : [],
+    drag:
+      isSortable || canStart
+        ? { groupKey: 'worker', issueNumber: item.number, title: item.title, role: actionInfo?.role ?? 'worker' }
+        : undefined,
+    isSortable,
+    isOrderedElsewhere: groupKey === 'worker' && !isSortable && !canStart,
+  }
+}
+
+function describeEpic(card: EpicCard, groupKey: QueueGroupKey, tasks: Tasks): Omit<CardFace, 'id' | 'kind' | 'icon'> {
+  const { item, subIssueCount } = card
+  const { onDispatchIssue, trackerParams } = tasks
+  const start = getCardActions(card, { groupKey, dispatchLabel: trackerParams?.label }).find(
+    ({ kind }) => kind === 'start',
+  )
+  const canStart = start && onDispatchIssue
+  return {
+    heading: item.title,
+    item,
+    badge: statusBadge(item, item.status, tasks),
+    subIssueCount,
+    open: () => tasks.onSelectIssue(String(item.number)),
+    buttons: canStart ? [{ ...start, run: () => onDispatchIssue(item.number, item.title, 'worker') }] : [],
+    drag:
+      canStart && groupKey === 'worker'
+        ? { groupKey: 'worker', issueNumber: item.number, title: item.title, role: 'worker' }
+        : undefined,
+  }
+}
+
+/** The first action of an issue whose handler is there. */
+function primaryButton(
+  { number, title }: BoardItem,
+  actions: CardAction[],
+  actionInfo: ActionInfo | undefined,
+  { onUnqueueIssue, onLaunchHumanReview, onDispatchIssue }: Tasks,
+): CardButton | undefined {
+  const action = actions.find(({ kind }) => kind === 'start' || kind === 'launch-review' || kind === 'unqueue')
+  if (!action) return undefined
+  const { kind, label } = action
+  if (kind === 'unqueue') return onUnqueueIssue && { kind, label, run: () => onUnqueueIssue(number) }
+  if (!actionInfo) return undefined
+  if (kind === 'launch-review')
+    return onLaunchHumanReview && { kind, label, run: () => onLaunchHumanReview(number, title) }
+  return onDispatchIssue && { kind, label, run: () => onDispatchIssue(number, title, actionInfo.role) }
+}
+
+function agentButtons(card: CombinedCard, groupKey: QueueGroupKey, tasks: Tasks): CardButton[] {
+  const { onStopSession, onCloseAdminTab } = tasks
+  const { agent } = card
+  const offered = new Set(getCardActions(card, { groupKey }).map(({ kind }) => kind))
+  if (onStopSession && offered.has('stop-session')) {
+    return [{ kind: 'stop-session', label: 'Stop', hint: 'Stop session', run: () => onStopSession(agent) }]
+  }
+  if (onStopSession && offered.has('reset-agent')) {
+    return [{ kind: 'reset-agent', label: 'Reset', hint: 'Reset', run: () => onStopSession(agent) }]
+  }
+  if (onCloseAdminTab && offered.has('close-admin')) {
+    return [{ kind: 'close-admin', label: 'Close', hint: 'Close session', run: () => onCloseAdminTab(agent) }]
+  }
+  return []
+}
+
+function actionInfoOf({ status }: BoardItem, groupKey: QueueGroupKey, tasks: Tasks): ActionInfo | undefined {
+  const column = tasks.queueGroups.find(({ key }) => key === groupKey)
+  return [status, ...(column?.statusNames ?? [])].map((name) => tasks.actionableStatuses.get(name)).find(Boolean)
+}
+
+/** Nothing where the column's name says it already. */
+function statusBadge({ status }: BoardItem, text: string, { queueGroups, statusColors }: Tasks): CardFace['badge'] {
+  const isAlone = queueGroups.some(({ statusNames }) => statusNames.length === 1 && statusNames[0] === status)
+  const color = statusColors.get(status)
+  return isAlone || !color ? undefined : { text, color }
+}

@@ -1,0 +1,31 @@
+import { useBoardStore } from '../../board/board-store'
+import { moveIssueWithComment } from '../../board/change-status'
+import { reorderIssueOptimistic } from '../../board/reorder-issue'
+import { formatIssueKey } from '../card-texts'
+import type { TaskActions } from '../tasks-context'
+import { tellFailure } from '../tell-failure'
+import { type DropTarget, decideDrop, type TaskDragData } from './decide-drop'
+
+/** Ends when the tracker has answered. When it refuses, the card is back in its place, and the user is told why. */
+export async function handleTaskDrop(
+  dragged: TaskDragData,
+  target: DropTarget,
+  onDispatchIssue: TaskActions['onDispatchIssue'],
+): Promise<void> {
+  const { items, queueGroups, trackerParams } = useBoardStore.getState()
+  const { issueNumber, title } = dragged
+  const drop = decideDrop(dragged, target, Boolean(onDispatchIssue))
+  try {
+    if (drop?.kind === 'dispatch') await onDispatchIssue?.(issueNumber, title, drop.role)
+    if (drop?.kind === 'move') {
+      const status = queueGroups.find(({ key }) => key === drop.to)?.statusNames[0]
+      if (status) await moveIssueWithComment(issueNumber, status)
+    }
+    if (drop?.kind === 'reorder') {
+      const index = items.findIndex(({ number }) => number === drop.placeOf)
+      if (index >= 0) await reorderIssueOptimistic(issueNumber, index)
+    }
+  } catch (error) {
+    tellFailure(`${formatIssueKey(issueNumber, trackerParams)} could not be moved`)(error)
+  }
+}

@@ -1,0 +1,38 @@
+import { Button, Text, Title } from '@mantine/core'
+import { Plus } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useBoardStore } from '../board/board-store'
+import styles from './first-task.module.css'
+
+/** A project that has only just been opened has no issues either, until they have been fetched. */
+const MEANT_AFTER_MS = 400
+
+/** Invites to a first task. */
+export function FirstTask({ onStart }: { onStart?: () => void }) {
+  return (
+    <div className={styles.card}>
+      <Title order={2}>Let's get started</Title>
+      <Text c="dimmed">Plan or pair on tasks, Ivra routes them to agents.</Text>
+      <Button fullWidth leftSection={<Plus size={14} />} onClick={onStart} className={styles.start}>
+        New Task
+      </Button>
+    </div>
+  )
+}
+
+/** Whether the project has nothing to show yet. */
+export function useIsUnused(hasWipSessions: boolean): boolean {
+  const isEmpty = useBoardStore(
+    ({ items, doneItems, error }) => items.length === 0 && doneItems.length === 0 && error === null,
+  )
+  const isLoading = useBoardStore(({ loading }) => loading)
+  const [isUnused, setIsUnused] = useState(false)
+  const isIdle = isEmpty && !hasWipSessions
+  useEffect(() => {
+    if (!isIdle) setIsUnused(false)
+    if (!isIdle || isLoading) return
+    const timer = setTimeout(() => setIsUnused(true), MEANT_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [isIdle, isLoading])
+  return isUnused && isIdle
+}

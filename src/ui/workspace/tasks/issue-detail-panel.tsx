@@ -1,0 +1,124 @@
+import { ActionIcon, Alert, Badge, Loader, Title } from '@mantine/core'
+import type { Issue, IssueComment } from '@shared/issues'
+import { documentComponents, Markdown } from '@ui/chat'
+import { ExternalLink, X } from 'lucide-react'
+import styles from './issue-detail-panel.module.css'
+import { useTasks } from './tasks-context'
+import { type Answer, useIssue } from './use-issue'
+
+interface Props {
+  /** Null while the panel is closed. */
+  issueNumber: string | null
+  onClose: () => void
+}
+
+/** One issue with its text and comments, to be read. */
+export function IssueDetailPanel({ issueNumber, onClose }: Props) {
+  return (
+    <aside className={styles.panel} data-open={issueNumber !== null || undefined} aria-label="Issue details">
+      {issueNumber !== null && <IssueDetails key={issueNumber} issueNumber={Number(issueNumber)} onClose={onClose} />}
+    </aside>
+  )
+}
+
+function IssueDetails({ issueNumber, onClose }: { issueNumber: number; onClose: () => void }) {
+  const { issue, comments } = useIssue(issueNumber)
+  return (
+    <article className={styles.details}>
+      <header className={styles.header}>
+        {issue.kind === 'loaded' && <IssueState issue={issue.value} />}
+        <ActionIcon variant="subtle" color="gray" aria-label="Close panel" title="Close panel" onClick={onClose}>
+          <X size={16} />
+        </ActionIcon>
+      </header>
+      {issue.kind === 'loading' && (
+        <Loader type="dots" size="lg" className={styles.loader} aria-label="Loading the issue" />
+      )}
+      {issue.kind === 'failed' && (
+        <Alert color="red" title="Failed to load issue" className={styles.failure}>
+          {issue.reason}
+        </Alert>
+      )}
+      {issue.kind === 'loaded' && (
+        <>
+          <IssueTitle issue={issue.value} />
+          <div className={styles.text} key={issueNumber}>
+            {issue.value.body && <Markdown components={documentComponents}>{issue.value.body}</Markdown>}
+            <Comments comments={comments} />
+          </div>
+        </>
+      )}
+    </article>
+  )
+}
+
+function IssueState({ issue: { key, status, number } }: { issue: Issue }) {
+  const { trackerParams, statusColors, onOpenIssueInTracker } = useTasks()
+  const color = statusColors.get(status)
+  return (
+    <>
+      <span className={styles.key}>{key}</span>
+      {color && <i className={styles.dot} style={{ background: color }} />}
+      <span className={styles.status}>{status}</span>
+      {trackerParams?.provider !== 'local' && onOpenIssueInTracker && (
+        <ActionIcon
+          variant="subtle"
+          color="gray"
+          aria-label="Open in tracker"
+          title="Open in tracker"
+          onClick={() => onOpenIssueInTracker(number)}
+        >
+          <ExternalLink size={15} />
+        </ActionIcon>
+      )}
+    </>
+  )
+}
+
+function IssueTitle({ issue: { title, labels } }: { issue: Issue }) {
+  const { trackerParams } = useTasks()
+  const shown = labels.filter((label) => label !== trackerParams?.label)
+  return (
+    <div className={styles.title}>
+      <Title order={2}>{title}</Title>
+      {shown.length > 0 && (
+        <div className={styles.labels}>
+          {shown.map((label) => (
+            <Badge key={label} variant="light" color="gray" size="sm" title={label}>
+              {label}
+            </Badge>
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+function Comments({ comments }: { comments: Answer<IssueComment[]> }) {
+  return (
+    <section className={styles.comments}>
+      <Title order={3}>Comments</Title>
+      {comments.kind === 'loading' && <Loader type="dots" size="sm" aria-label="Loading the comments" />}
+      {comments.kind === 'failed' && (
+        <Alert color="red" title="Failed to load comments">
+          {comments.reason}
+        </Alert>
+      )}
+      {comments.kind === 'loaded' && comments.value.length === 0 && <p className={styles.none}>No comments yet</p>}
+      {comments.kind === 'loaded' &&
+        comments.value.map(({ id, author, createdAt, body }) => (
+          <article key={id} className={styles.comment}>
+            <header>
+              <strong>{author}</strong>
+              <time dateTime={createdAt}>{momentText(createdAt)}</time>
+            </header>
+            <Markdown>{body}</Markdown>
+          </article>
+        ))}
+    </section>
+  )
+}
+
+function momentText(time: string): string {
+  return new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+}

@@ -1,0 +1,33 @@
+export type Side = 'top' | 'right' | 'bottom' | 'left'
+
+export type Box = Record<Side, number>
+
+export const SIDE_OF_KEY: Record<string, Side | undefined> = {
+  ArrowUp: 'top',
+  ArrowRight: 'right',
+  ArrowDown: 'bottom',
+  ArrowLeft: 'left',
+}
+
+/** What an arrow key leads to: straight above or below, or on that height in the next column that has anything. */
+export function nearestBox<Item>(from: Box, side: Side, items: Iterable<Item>, boxOf: (item: Item) => Box | undefined) {
+  const isUpright = side === 'top' || side === 'bottom'
+  let best: Item | undefined
+  let shortest = Number.POSITIVE_INFINITY
+  for (const item of items) {
+    const box = boxOf(item)
+    if (!box) continue
+    const ahead = {
+      top: from.top - box.bottom,
+      bottom: box.top - from.bottom,
+      left: from.left - box.right,
+      right: box.left - from.right,
+    }[side]
+    const isInLine = box.left < from.right && box.right > from.left
+    if (ahead < -1 || (isUpright && !isInLine)) continue
+    // No column is as high as the gap between two of them counts here.
+    const distance = isUpright ? ahead : ahead * 1e4 + Math.abs(box.top - from.top)
+    if (distance < shortest) [best, shortest] = [item, distance]
+  }
+  return best
+}

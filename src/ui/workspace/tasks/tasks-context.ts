@@ -1,0 +1,36 @@
+import type { BoardItem, TrackerParams } from '@shared/issues'
+import { createContext, useContext } from 'react'
+import type { AgentTab } from '../board/agent-tab'
+import type { QueueGroup, QueueGroupKey } from '../board/queue-groups'
+import type { ActionInfo } from '../board/status-actions'
+
+/** What can be done with cards. A control is drawn only when its action is given. */
+export interface TaskActions {
+  onTabClick?(tab: AgentTab): void
+  onOpenIssueInTracker?(issueNumber: number): void
+  onDispatchIssue?(issueNumber: number, title: string, role: string): unknown
+  onUnqueueIssue?(issueNumber: number): unknown
+  onLaunchHumanReview?(issueNumber: number, title: string): unknown
+  /** For an issue in a working status that no agent works on. */
+  onResetOrphan?(item: BoardItem, groupKey: QueueGroupKey): void
+  onStopSession?(tab: AgentTab): void
+  onCloseAdminTab?(tab: AgentTab): void
+}
+
+/** What every card of the board and the list needs to know. */
+export interface Tasks extends TaskActions {
+  onSelectIssue(issueNumber: string): void
+  trackerParams: TrackerParams | null
+  queueGroups: QueueGroup[]
+  /** By status name. */
+  statusColors: ReadonlyMap<string, string>
+  actionableStatuses: ReadonlyMap<string, ActionInfo>
+}
+
+export const TasksContext = createContext<Tasks | null>(null)
+
+export function useTasks(): Tasks {
+  const tasks = useContext(TasksContext)
+  if (!tasks) throw new Error('Cards are drawn within a tasks view')
+  return tasks
+}

@@ -1,0 +1,113 @@
+import { useEffect, useMemo } from 'react'
+import type { AgentTab } from '../board/agent-tab'
+import { useBoardStore } from '../board/board-store'
+import { filterInProgressByDispatchLabel } from '../board/card-actions'
+import { loadDoneItems, loadMoreDoneItems } from '../board/done-items'
+import { useBoardColumns } from '../board/use-board-columns'
+import { useSettingsStore } from '../settings-store'
+import type { TaskColumns } from './columns'
+import { FirstTask, useIsUnused } from './first-task'
+import { IssueDetailPanel } from './issue-detail-panel'
+import { TasksBoard } from './tasks-board'
+import { type TaskActions, type Tasks, TasksContext } from './tasks-context'
+import { TasksList } from './tasks-list'
+import styles from './tasks-view.module.css'
+import { tellFailure } from './tell-failure'
+import { useStableActions } from './use-stable-actions'
+
+export interface TasksViewProps extends TaskActions {
+  tabs: AgentTab[]
+  /** The number of the issue whose details are open. */
+  selectedIssue: string | null
+  onSelectedIssueChange(issueNumber: string | null): void
+  onViewEpic?(issueNumber: string): void
+  onCreateTab?(role: 'worker' | 'reviewer'): void
+  onNewAgent?(): void
+  onBuild?(): void
+  /** Whether to invite to a first task; when not given, a project without any is invited. */
+  showEmptyCta?: boolean
+}
+
+/** The project's issues and agents as a board or a list, with the details of one issue beside them. */
+export function TasksView(props: TasksViewProps) {
+  const { tabs, selectedIssue, onSelectedIssueChange, onViewEpic, onCreateTab, onNewAgent, onBuild, showEmptyCta } =
+    props
+  const items = useBoardStore((board) => board.items)
+  const queueGroups = useBoardStore((board) => board.queueGroups)
+  const boardStatuses = useBoardStore((board) => board.boardStatuses)
+  const trackerParams = useBoardStore((board) => board.trackerParams)
+  const doneItems = useBoardStore((board) => board.doneItems)
+  const doneHasMore = useBoardStore((board) => board.doneHasMore)
+  const isList = useSettingsStore(({ global }) => global?.tasksViewMode === 'list')
+  const sortByPriority = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
+
+  const { grouped, actionableStatuses, queueGroupCounts, roleModelLabels, hasWipSessions } = useBoardColumns(
+    items,
+    queueGroups,
+    tabs,
+    { hasDispatch: Boolean(props.onDispatchIssue), hasHumanReview: Boolean(props.onLaunchHumanReview) },
+  )
+
+  const hasTracker = trackerParams !== null
+  useEffect(() => {
+    if (hasTracker) loadDoneItems().catch(tellFailure('Done issues could not be loaded'))
+  }, [hasTracker])
+
+  const actions = useStableActions({
+    onTabClick: props.onTabClick,
+    onOpenIssueInTracker: props.onOpenIssueInTracker,
+    onDispatchIssue: props.onDispatchIssue,
+    onUnqueueIssue: props.onUnqueueIssue,
+    onLaunchHumanReview: props.onLaunchHumanReview,
+    onResetOrphan: props.onResetOrphan,
+    onStopSession: props.onStopSession,
+    onCloseAdminTab: props.onCloseAdminTab,
+    onSelectIssue(issueNumber: string) {
+      const isEpic = useBoardStore.getState().epics.some(({ number }) => String(number) === issueNumber)
+      if (isEpic && onViewEpic) onViewEpic(issueNumber)
+      else onSelectedIssueChange(issueNumber === selectedIssue ? null : issueNumber)
+    },
+  })
+  const tasks = useMemo<Tasks>(
+    () => ({
+      ...actions,
+      trackerParams,
+      queueGroups,
+      actionableStatuses,
+      statusColors: new Map(boardStatuses.map(({ name, color }) => [name, color])),
+    }),
+    [actions, trackerParams, queueGroups, actionableStatuses, boardStatuses],
+  )
+
+  const columns: TaskColumns = {
+    grouped: useMemo(
+      () => filterInProgressByDispatchLabel(grouped, trackerParams?.label),
+      [grouped, trackerParams?.label],
+    ),
+    counts: queueGroupCounts,
+    roleModelLabels,
+    done:
+      trackerParams?.provider === 'local' ? { items: doneItems, onLoadMore: doneHasMore ? loadMore : undefined } : null,
+  }
+
+  const start = onNewAgent ?? onBuild
+  const isUnused = useIsUnused(hasWipSessions)
+  const isInviting = showEmptyCta ?? (start !== undefined && isUnused)
+  return (
+    <TasksContext value={tasks}>
+      <div className={styles.view}>
+        <div className={styles.tasks} data-behind={isInviting || undefined}>
+          {isList ? (
+            <TasksList {...columns} sortByPriority={sortByPriority} />
+          ) : (
+            <TasksBoard {...columns} onCreateTab={onCreateTab} />
+          )}
+        </div>
+        {isInviting && <FirstTask onStart={start} />}
+        <IssueDetailPanel issueNumber={selectedIssue} onClose={() => onSelectedIssueChange(null)} />
+      </div>
+    </TasksContext>
+  )
+}
+
+const loadMore = () => void loadMoreDoneItems().catch(tellFailure('More done issues could not be loaded'))

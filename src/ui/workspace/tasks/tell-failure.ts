@@ -1,0 +1,7 @@
+import { notifications } from '@mantine/notifications'
+import { errorMessageOf } from '../board/error-message'
+
+/** Tells the user what did not work, and why. */
+export const tellFailure = (title: string) => (error: unknown) => {
+  notifications.show({ color: 'red', title, message: errorMessageOf(error), autoClose: 10_000 })
+}

@@ -1,0 +1,54 @@
+import type { Issue, IssueComment } from '@shared/issues'
+import { useEffect, useState } from 'react'
+import { useBoardStore } from '../board/board-store'
+import { errorMessageOf } from '../board/error-message'
+import { findIssue } from '../board/move-issue'
+
+export type Answer<T> = { kind: 'loading' } | { kind: 'failed'; reason: string } | { kind: 'loaded'; value: T }
+
+/** An issue and, once it is there, its comments; both are asked for again when the board has changed. */
+export function useIssue(issueNumber: number): { issue: Answer<Issue>; comments: Answer<IssueComment[]> } {
+  const trackerParams = useBoardStore((board) => board.trackerParams)
+  const [issue, setIssue] = useState<Answer<Issue>>({ kind: 'loading' })
+  const [comments, setComments] = useState<Answer<IssueComment[]>>({ kind: 'loading' })
+
+  useEffect(() => {
+    if (!trackerParams) return
+    const request = { ...trackerParams, issueNumber }
+    let turn = 0
+    const load = async () => {
+      const own = ++turn
+      const isCurrent = () => own === turn
+      await answerOf(WindowBridge.tracker.getIssue(request), isCurrent, setIssue)
+      if (isCurrent()) await answerOf(WindowBridge.tracker.listIssueComments(request), isCurrent, setComments)
+    }
+    void load()
+
+    const cardOf = (board: Parameters<typeof findIssue>[0]) => findIssue(board, String(issueNumber))?.item
+    const stop = useBoardStore.subscribe((board, before) => {
+      const isFetched = before.loading && !board.loading
+      if (isFetched || cardOf(board) !== cardOf(before)) void load()
+    })
+    return () => {
+      stop()
+      turn++
+    }
+  }, [trackerParams, issueNumber])
+
+  return { issue, comments }
+}
+
+async function answerOf<T>(
+  request: Promise<T>,
+  isCurrent: () => boolean,
+  set: (change: (before: Answer<T>) => Answer<T>) => void,
+): Promise<void> {
+  try {
+    const value = await request
+    if (isCurrent()) set(() => ({ kind: 'loaded', value }))
+  } catch (error) {
+    const failed = { kind: 'failed', reason: errorMessageOf(error) } as const
+    // What is shown is worth more than the news that it could not be read again.
+    if (isCurrent()) set((before) => (before.kind === 'loaded' ? before : failed))
+  }
+}

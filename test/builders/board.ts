@@ -4,8 +4,10 @@ import { RepositoryWindowTabSchema } from '@shared/schema/havrindel/v1/repositor
 import { type WorkflowSchema, WorkflowSchemaSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { type AgentTab, normalizeTab } from '@ui/workspace/board/agent-tab'
 
+type WorkflowFields = Exclude<MessageInitShape<typeof WorkflowSchemaSchema>, WorkflowSchema>
+
 /** The statuses and queues of a new project, in which issues go from "To Do" to "Done". */
-export function createWorkflow(fields: MessageInitShape<typeof WorkflowSchemaSchema> = {}): WorkflowSchema {
+export function createWorkflow(fields: WorkflowFields = {}): WorkflowSchema {
   const entries = (status: string) => ({ entries: [{ status }] })
   return create(WorkflowSchemaSchema, {
     tracker: { provider: 'local', label: 'ivra' },

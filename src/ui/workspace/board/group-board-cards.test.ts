@@ -1,0 +1,122 @@
+import type { BoardItem } from '@shared/issues'
+import { expect, it } from 'vitest'
+import { createAgentTab, createBoardItem, createWorkflow } from '../../../../test/builders/board'
+import type { AgentTab } from './agent-tab'
+import type { BoardCard } from './board-card'
+import { createCardGrouping } from './card-grouping'
+import { type CardSources, groupBoardCards } from './group-board-cards'
+import { buildQueueGroups, buildRoleHomeStatuses } from './queue-groups'
+
+const workflow = createWorkflow()
+const labels = ['ivra']
+const session = { sdk: true }
+
+const sources = (board: Partial<CardSources>): CardSources => ({
+  items: [],
+  epics: [],
+  tabs: [],
+  queueGroups: buildQueueGroups(workflow),
+  roleHomeStatuses: buildRoleHomeStatuses(workflow),
+  workerInflight: new Map(),
+  showIdleAgents: true,
+  wipSessionTabIds: new Set(),
+  dispatchLabel: 'ivra',
+  ...board,
+})
+
+/** "issue 1", "combined 1 Ada inflight", "agent-idle Ada" by column, without the empty ones. */
+function columnsOf(board: Partial<CardSources>) {
+  const describe = (card: BoardCard) => {
+    const parts = [card.kind, 'item' in card && card.item.number, 'agent' in card && card.agent.id]
+    const marks = ['inflight', 'dispatchQueued', 'subIssueCount'].filter((mark) => mark in card)
+    return [...parts, ...marks].filter(Boolean).join(' ')
+  }
+  const { grouped } = groupBoardCards(sources(board))
+  const columns = Object.entries(grouped).map(([key, cards]) => [key, cards.map(describe)] as const)
+  return Object.fromEntries(columns.filter(([, cards]) => cards.length > 0))
+}
+
+const worker = (id: string, issue = '', fields: Partial<AgentTab> = {}) =>
+  createAgentTab(id, 'worker', { dispatchedIssueNumber: issue, ...fields })
+const command = (id: string, issue = '') => createAgentTab(id, 'admin', { dispatchedIssueNumber: issue })
+const epic = (number: number, fields: Partial<BoardItem> = {}) =>
+  createBoardItem(number, 'To Do', { issuetype: 'Epic', ...fields })
+const inflight = (issue: string, tabId: string) => new Map([[issue, { timestamp: 0, status: 'To Do', tabId }]])
+
+it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, string[]> }>([
+  {
+    name: 'a worker with its issue, and one whose issue still waits',
+    board: {
+      items: [createBoardItem(1, 'In Progress'), createBoardItem(2)],
+      tabs: [worker('Ada', '1'), worker('Bob', '2')],
+    },
+    columns: { worker: ['issue 2'], in_progress: ['combined 1 Ada', 'agent-idle Bob'] },
+  },
+  {
+    name: 'an issue given to a worker that runs',
+    board: {
+      items: [createBoardItem(1)],
+      tabs: [worker('Ada', '', { session })],
+      workerInflight: inflight('1', 'Ada'),
+    },
+    columns: { in_progress: ['combined 1 Ada inflight'] },
+  },
+  {
+    name: 'an issue given to a worker that has not started',
+    board: { items: [createBoardItem(1)], tabs: [worker('Ada')], workerInflight: inflight('1', 'Ada') },
+    columns: { in_progress: ['issue 1 inflight', 'agent-idle Ada'] },
+  },
+  {
+    name: 'queued issues before those that lie, and workers in their own order',
+    board: {
+      items: [createBoardItem(1, 'In Progress'), createBoardItem(2, 'To Do', { labels })],
+      tabs: [worker('Bob', '', { sortOrder: 1 }), worker('Ada')],
+    },
+    columns: { in_progress: ['issue 2 dispatchQueued', 'issue 1', 'agent-idle Ada', 'agent-idle Bob'] },
+  },
+  {
+    name: 'a queued epic in place of its sub-issues',
+    board: {
+      epics: [epic(1, { labels }), epic(9)],
+      items: [2, 3].map((number) => createBoardItem(number, 'To Do', { parent_number: 1 })),
+    },
+    columns: { in_progress: ['epic 1 subIssueCount'] },
+  },
+  {
+    name: 'the sub-issues of an epic once one of them has moved',
+    board: {
+      epics: [epic(1)],
+      items: ['To Do', 'In Review'].map((status, index) => createBoardItem(index + 2, status, { parent_number: 1 })),
+    },
+    columns: { worker: ['epic 1', 'issue 2'], 'human-review': ['issue 3'] },
+  },
+  {
+    name: 'reviews in board order, then those whose issue is gone, also without idle agents',
+    board: {
+      showIdleAgents: false,
+      items: [createBoardItem(3, 'In Review'), createBoardItem(2, 'In Review'), createBoardItem(4, 'Done')],
+      tabs: [command('Gone', '9'), command('Finished', '4'), command('Review', '2'), worker('Ada')],
+    },
+    columns: {
+      'human-review': ['issue 3', 'combined 2 Review', 'agent-idle Gone', 'agent-idle Finished'],
+    },
+  },
+  {
+    name: 'collaborations that have written something',
+    board: { tabs: [command('Draft'), command('Talk')], wipSessionTabIds: new Set(['Draft']) },
+    columns: { in_progress: ['ephemeral Draft'] },
+  },
+])('shows $name', ({ board, columns }) => {
+  expect(columnsOf(board)).toEqual(columns)
+})
+
+it('keeps the cards that have not changed', () => {
+  const group = createCardGrouping()
+  const board = { items: [createBoardItem(1), createBoardItem(2, 'In Progress')], tabs: [worker('Ada', '2')] }
+  const before = group(sources(board)).grouped
+  expect(group(sources({ ...board, tabs: [...board.tabs] })).grouped).toBe(before)
+
+  const after = group(sources({ ...board, tabs: [worker('Ada', '2', { lastStatusUpdate: 'Testing' })] })).grouped
+  expect(after.worker).toBe(before.worker)
+  expect(after.in_progress?.[0]).toMatchObject({ kind: 'combined', agent: { lastStatusUpdate: 'Testing' } })
+})

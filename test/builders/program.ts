@@ -48,6 +48,8 @@ export async function startProgram({ dataDir, home }: Place) {
   onTestFinished(async () => {
     program.kill('SIGKILL')
     await exited
+    // Its browser ends by itself, and writes into the folder until then.
+    while (processesWith(dataDir).length > 0) await new Promise((resolve) => setTimeout(resolve, 20))
   })
 
   let browser: Browser | undefined

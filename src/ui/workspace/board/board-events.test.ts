@@ -40,9 +40,18 @@ it('moves and labels the cards that agents move and label', () => {
   expect(board()).toBe(before)
 })
 
+it('shows an issue that an agent closes among the finished ones', async () => {
+  mainProcess.answer('tracker.listBoardItems', () => [createBoardItem(2)])
+  mainProcess.answer('tracker.getDoneItems', () => [createBoardItem(1, 'Done')])
+  push('boardChanged')
+  await expect.poll(() => board().doneItems).toEqual([createBoardItem(1, 'Done')])
+  expect(board().items).toEqual([createBoardItem(2)])
+})
+
 it('fetches the board once more, however many issues agents create meanwhile', async () => {
   const answers: (() => void)[] = []
   const issues: ReturnType<typeof createBoardItem>[] = []
+  mainProcess.answer('tracker.getDoneItems', () => [])
   mainProcess.answer('tracker.listBoardItems', () => {
     const known = [...issues]
     return new Promise((resolve) => answers.push(() => resolve(known)))

@@ -4,6 +4,7 @@ import { beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
 import { useSettingsStore } from '../settings-store'
 import { useBoardStore } from './board-store'
 import { useCustomWorkflowStore } from './custom-workflow-store'
+import { refreshDoneItems } from './done-items'
 import { fetchBoardItems } from './fetch-board'
 import { clearAllInflightDispatches } from './tab-records'
 
@@ -71,6 +72,8 @@ async function refetch(): Promise<void> {
   while (isOutdated) {
     isOutdated = false
     await fetchBoardItems()
+    // Also tried again with the next event.
+    await refreshDoneItems().catch(() => {})
   }
   isFetching = false
 }

@@ -75,6 +75,9 @@ export function useBoardColumns(
   return { ...cards, hasWipSessions: wipSessionTabIds.size > 0, actionableStatuses, queueGroupCounts, roleModelLabels }
 }
 
+/** What hosts call a pull request that is merged; GitHub only says that it is closed. */
+const FINISHED = new Set(['merged', 'completed', 'closed'])
+
 /** Collaborations without an issue whose agents have written files or made a pull request, until it is merged. */
 function useWipSessions(tabs: AgentTab[]): ReadonlySet<string> {
   const writers = useFileWritersStore((state) => state.writers)
@@ -84,8 +87,7 @@ function useWipSessions(tabs: AgentTab[]): ReadonlySet<string> {
     const sessions = tabs.filter(
       (tab) =>
         isFreeCollaboration(tab) &&
-        tab.pullRequest?.details?.state !== 'merged' &&
-        (tab.pullRequest !== undefined || writers.has(tab.id)),
+        (tab.pullRequest ? !FINISHED.has(tab.pullRequest.details?.state ?? '') : writers.has(tab.id)),
     )
     return new Set(sessions.map(({ id }) => id))
   }, [tabs, writers])

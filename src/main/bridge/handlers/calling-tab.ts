@@ -46,6 +46,11 @@ export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflo
       if (items.length > 0) broadcastIvraEvent('', 'ivra.v1.issueStatusChanged', { items }, repository_window_id)
     },
 
+    /** Has the windows of the project fetch their board again. */
+    announceBoard({ repository_window_id }: Caller): void {
+      broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, repository_window_id)
+    },
+
     announceLabels({ repository_window_id }: Caller, issueNumber: number, labels: string[]): void {
       broadcastIvraEvent('', 'ivra.v1.issueLabeled', { issueNumber, labels }, repository_window_id)
     },

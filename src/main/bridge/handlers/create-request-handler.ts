@@ -22,6 +22,19 @@ interface RequestHandlerNeeds extends CallingTabNeeds {
 /** The methods whose texts others read as the user's own. */
 const SIGNED_METHODS = new Set(['postIssueComment', 'createIssue', 'editIssue', 'createPr'])
 
+/** What changes which cards a board has or what they say. New statuses and labels are announced one by one. */
+const BOARD_METHODS = new Set([
+  'createIssue',
+  'quickCreateIssue',
+  'editIssue',
+  'closeIssue',
+  'removeLabel',
+  'addSubIssue',
+  'addToProject',
+  'assignToSprint',
+  'finalizeEpic',
+])
+
 /** The arguments of a tool, together with what selects the tracker and the source control. */
 type Params = TrackerParams & Record<string, unknown>
 
@@ -67,6 +80,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       if (!params.provider) addMissing(params, await readTracker(directories))
       const result = await providers.withTracker(params, (tracker) => askTracker(tracker, params as never))
       if (method === 'createIssue' || method === 'quickCreateIssue') rememberIssue(connection, params, result)
+      if (BOARD_METHODS.has(method)) tab.announceBoard(params)
       return result
     }
   }

@@ -5,6 +5,8 @@ import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { checkArguments } from './check-arguments'
 import { normalizeBody } from './clean-body'
 
+const boardChanged = ['', 'ivra.v1.boardChanged', {}]
+
 type Project = Awaited<ReturnType<typeof createTrackedProject>>
 
 /** Calls bridge methods for a new worker tab. */
@@ -44,13 +46,15 @@ it('starts an epic with its first sub-issue, and completes it with its last', as
     { items: [{ issueNumber, newStatus }] },
   ]
 
+  expect(project.events.splice(0)).toEqual([boardChanged, boardChanged, boardChanged])
+
   const claim = { issue_number: 2, expected_status: 'To Do', new_status: 'In Progress' }
   await call('checkAndSetStatus', { items: [claim] })
   await call('checkAndSetStatus', { items: [{ ...claim, issue_number: 3 }] })
   expect(project.events.splice(0)).toEqual([moved(2, 'In Progress'), moved(1, 'In Progress'), moved(3, 'In Progress')])
 
   await call('closeIssue', { issue_number: 2 })
-  expect(project.events).toEqual([])
+  expect(project.events.splice(0)).toEqual([boardChanged])
   const review = { issue_number: 3, body: 'Fine', status: 'Done' }
   expect(await call('completeSubtaskReview', { ...review, end_session: true })).toHaveProperty('__mcpToolError')
   expect(await call('listIssueComments', { issue_number: 3 })).toEqual([])
@@ -63,12 +67,15 @@ it('queues an issue for the next agent with the label of the project', async () 
   const project = await createTrackedProject()
   const call = await openTab(project)
   await call('createIssue', { title: 'A', body: '' })
+  project.events.splice(0)
   await call('addLabel', { issue_number: 1, labels: ['bug'] })
-  expect(project.events).toEqual([])
   await call('addLabel', { issue_number: 1, labels: ['ignored'], dispatch: true })
 
   expect(await call('getIssue', { issue_number: 1 })).toMatchObject({ labels: ['bug', 'ivra'] })
-  expect(project.events).toEqual([['', 'ivra.v1.issueLabeled', { issueNumber: 1, labels: ['ivra'] }]])
+  expect(project.events).toEqual([
+    ['', 'ivra.v1.issueLabeled', { issueNumber: 1, labels: ['bug'] }],
+    ['', 'ivra.v1.issueLabeled', { issueNumber: 1, labels: ['ivra'] }],
+  ])
 })
 
 it("takes agents' names out of texts that others read, unless the user wants them there", async () => {

@@ -93,7 +93,7 @@ export function createStatusMethods(tab: CallingTab): Record<string, TrackerMeth
     async addLabel(tracker, { issue_number, labels = [], dispatch, ...caller }: Labelling) {
       const added = dispatch ? [tab.dispatchLabel(caller)] : labels
       await tracker.addLabel(issue_number, added)
-      if (dispatch) tab.announceLabels(caller, issue_number, added)
+      tab.announceLabels(caller, issue_number, added)
     },
 
     async closeIssue(tracker, { issue_number, reason, ...caller }: Caller & { issue_number: number; reason?: string }) {

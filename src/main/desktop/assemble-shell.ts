@@ -1,3 +1,4 @@
+import type { Server } from 'node:http'
 import type { ShellOptions } from '.'
 import type { Browser } from './browser'
 import { createDialogs } from './dialogs'
@@ -7,7 +8,7 @@ import { isHeldBack, Notices } from './notices'
 import { Notifier } from './notifier'
 import { openExternal } from './open-external'
 import { PageSockets } from './page-messages'
-import { type PageServer, startPageServer } from './page-server'
+import { servePages } from './page-server'
 import { createQuit } from './quit'
 import { createSecretCipher } from './secrets'
 import type { DesktopShell, MenuItem, Rectangle, ShellNotices } from './shell'
@@ -21,6 +22,7 @@ interface Parts {
   lock: InstanceLock
   memory: FirstWindowMemory
   headless: boolean
+  server: Server
   firstBrowser: Promise<Browser>
   startBrowser(): Promise<Browser>
 }
@@ -33,10 +35,17 @@ const PERMISSIONS: Record<string, 'clipboardReadWrite' | 'clipboardSanitizedWrit
 
 const IS_DARK = "matchMedia('(prefers-color-scheme: dark)').matches"
 
-export function assembleShell({ options, lock, memory, headless, firstBrowser, startBrowser }: Parts): DesktopShell {
+export function assembleShell({
+  options,
+  lock,
+  memory,
+  headless,
+  server,
+  firstBrowser,
+  startBrowser,
+}: Parts): DesktopShell {
   const notices = new Notices<ShellNotices>()
   const notifier = new Notifier()
-  let server: PageServer | undefined
   let startedBrowser: Promise<Browser> | undefined = firstBrowser
   let workAreas: Rectangle[] = []
   let focused: BrowserWindow | undefined
@@ -45,25 +54,24 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
   const windowOf = (id: number) => windows.all().find((window) => window.id === id)
   const ownWindows = () => windows.all().filter(({ isDialog }) => !isDialog)
   const sockets = new PageSockets(windowOf)
-  const serverStarting = startPageServer({
+  const pages = servePages(server, {
     ...options,
     notifierHost: options.appName.toLowerCase(),
     windowOf,
     sockets,
+    emptyPage: () => `<!doctype html><title>${options.appName}</title><body bgcolor="${memory.look.backgroundColor}">`,
   })
-  serverStarting.catch(() => {})
 
   const windows: Windows = new Windows({
     isPackaged: options.isPackaged,
-    origin: () => server?.origin ?? '',
+    origin: pages.origin,
     workAreas: () => workAreas,
     colorScheme: () => theme.source,
     async startBrowser() {
       const starting = startedBrowser ?? startBrowser()
       startedBrowser = undefined
-      server = await serverStarting
       const browser = await starting
-      await prepare(browser, server)
+      await prepare(browser)
       return browser
     },
     firstWindowTaken({ bounds, options: { backgroundColor } }) {
@@ -75,7 +83,10 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
       else if (focused === window) focused = undefined
       if (window.focused && !window.isDialog) notices.emit('window-focus', window)
     },
-    systemThemeChanged: (dark) => theme.setSystemDark(dark),
+    systemThemeChanged(systemDark) {
+      memory.remember({ systemDark })
+      theme.setSystemDark(systemDark)
+    },
     closed(window) {
       sockets.forget(window.id)
       if (focused === window) focused = undefined
@@ -86,7 +97,7 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
     browserGone: (details) => notices.emit('child-gone', { type: 'browser', ...details }),
   })
 
-  const theme = new ShellTheme(async () => {
+  const theme = new ShellTheme(memory.look.systemDark, async () => {
     for (const window of windows.all()) window.applyColorScheme()
     const [window] = windows.all().filter(({ usable }) => usable)
     // What the system wants cannot be seen while something else is in force.
@@ -101,7 +112,7 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
     begun: () => lock.beginEnding(),
     async finish() {
       await windows.end()
-      server?.close()
+      pages.close()
       lock.release()
       const exit = options.exit ?? process.exit
       exit(Number(process.exitCode ?? 0))
@@ -116,19 +127,15 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
     },
   })
 
-  /** Everything goes out at once, and the browser does it in this order. */
-  async function prepare({ devtools, firstPage }: Browser, { origin, cookie }: PageServer): Promise<void> {
-    const page = devtools.page(firstPage.session)
+  /** Asks nothing of the page's process, which is still starting. */
+  async function prepare({ devtools, firstPage }: Browser): Promise<void> {
     const permissions = options.permissions.flatMap((name) => PERMISSIONS[name] ?? [])
-    const [dark, screens] = await Promise.all([
-      page.send('Runtime.evaluate', { expression: IS_DARK }),
-      page.send('Emulation.getScreenInfos'),
-      devtools.send('Storage.setCookies', {
-        cookies: [{ ...cookie, url: origin, httpOnly: true, sameSite: 'Strict' }],
-      }),
-      devtools.send('Browser.grantPermissions', { origin, permissions }),
+    const cookie = { ...pages.cookie, url: pages.origin, httpOnly: true, sameSite: 'Strict' as const }
+    const [screens] = await Promise.all([
+      devtools.page(firstPage.session).send('Emulation.getScreenInfos'),
+      devtools.send('Storage.setCookies', { cookies: [cookie] }),
+      devtools.send('Browser.grantPermissions', { origin: pages.origin, permissions }),
     ])
-    theme.setSystemDark(dark.result.value)
     workAreas = screens.screenInfos
       .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
       .map(({ availLeft, availTop, availWidth, availHeight }) => ({
@@ -174,7 +181,7 @@ export function assembleShell({ options, lock, memory, headless, firstBrowser, s
     notificationsSupported: () => true,
     async showNotification(notification) {
       const browser = await windows.runningBrowser?.catch(() => undefined)
-      if (browser && server) await notifier.show(browser, server.notifierOrigin, notification).catch(() => {})
+      if (browser) await notifier.show(browser, pages.notifierOrigin, notification).catch(() => {})
     },
     setBadge(text) {
       for (const window of ownWindows()) window.setBadge(text)

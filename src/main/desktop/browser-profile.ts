@@ -35,19 +35,23 @@ export async function freeProfile(profile: string): Promise<void> {
 export function prepareProfile(profile: string, firstAddress: string, bounds: Rectangle | undefined): void {
   const file = join(profile, 'Default', 'Preferences')
   const preferences = readPreferences(file)
-  const windowName = `_${firstAddress.slice('data:'.length)}`
-  const placement = bounds && {
+  const { hostname, pathname } = new URL(firstAddress)
+  const place = bounds && {
     left: bounds.x,
     top: bounds.y,
     right: bounds.x + bounds.width,
     bottom: bounds.y + bounds.height,
     maximized: false,
   }
+  // The browser's name for the window is its host and path, and each dot in it leads one level down.
+  const placement = `${hostname}_${pathname}`
+    .split('.')
+    .reduceRight<unknown>((inner, name) => ({ [name]: inner }), place)
   const changed = {
     ...preferences,
     credentials_enable_service: false,
     autofill: { ...preferences.autofill, profile_enabled: false, credit_card_enabled: false },
-    browser: { ...preferences.browser, app_window_placement: placement && { [windowName]: placement } },
+    browser: { ...preferences.browser, app_window_placement: placement },
   }
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
   writeFileSync(file, JSON.stringify(changed))

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { freeProfile, prepareProfile } from './browser-profile'
 import { connectDevTools, type DevTools } from './devtools'
 import { findBrowser } from './find-browser'
-import type { FirstWindowLook } from './first-window'
+import type { Rectangle } from './shell'
 
 export interface BrowserOptions {
   appName: string
@@ -13,6 +13,8 @@ export interface BrowserOptions {
   headless: boolean
   remoteDebuggingPort?: number
   crashDumps: string
+  /** What its first window shows until it gets its page: best a page of the same server, whose process is then ready. */
+  firstAddress: string
 }
 
 /** A running browser whose first window is open and empty. */
@@ -30,11 +32,11 @@ const ATTEMPTS = 20
 const RETRY_MS = 100
 const END_LIMIT_MS = 3000
 
-export async function startBrowser(options: BrowserOptions, look: FirstWindowLook): Promise<Browser> {
+export async function startBrowser(options: BrowserOptions, bounds: Rectangle | undefined): Promise<Browser> {
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserText(options.appName))
   for (let attempt = 1; ; attempt++) {
-    const browser = await tryStart(command, options, look)
+    const browser = await tryStart(command, options, bounds)
     if ('devtools' in browser) return browser
     if (attempt === ATTEMPTS || browser.code !== 0) {
       throw new Error(`${options.appName} could not start ${command}. ${browser.lastWords}`.trim())
@@ -46,12 +48,11 @@ export async function startBrowser(options: BrowserOptions, look: FirstWindowLoo
 async function tryStart(
   command: string,
   options: BrowserOptions,
-  look: FirstWindowLook,
+  bounds: Rectangle | undefined,
 ): Promise<Browser | { code: number | null; lastWords: string }> {
   await freeProfile(options.profile)
-  const firstAddress = emptyPage(options.appName, look.backgroundColor)
-  prepareProfile(options.profile, firstAddress, look.bounds)
-  const child = spawn(command, [...switches(options), `--app=${firstAddress}`], {
+  prepareProfile(options.profile, options.firstAddress, bounds)
+  const child = spawn(command, [...switches(options), `--app=${options.firstAddress}`], {
     // Its own process group: Ctrl+C in a terminal must not end the windows before the quit has been confirmed.
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -92,12 +93,6 @@ async function endBrowser(child: ChildProcess, devtools: DevTools, ended: Promis
   const timer = setTimeout(() => child.kill('SIGKILL'), END_LIMIT_MS)
   await ended
   clearTimeout(timer)
-}
-
-function emptyPage(title: string, backgroundColor: string): string {
-  const html = `<title>${title}</title><body bgcolor="${backgroundColor}">`
-  // In this form the browser's name for the window, under which it keeps its place, has no dots.
-  return `data:text/html;base64,${Buffer.from(html).toString('base64')}`
 }
 
 function switches({ appName, profile, headless, remoteDebuggingPort, crashDumps }: BrowserOptions): string[] {

@@ -5,10 +5,11 @@ import type { Rectangle } from './shell'
 
 export interface FirstWindowLook {
   backgroundColor: string
+  systemDark: boolean
   bounds?: Rectangle
 }
 
-const DEFAULT_LOOK: FirstWindowLook = { backgroundColor: '#f7f8fa' }
+const DEFAULT_LOOK: FirstWindowLook = { backgroundColor: '#f7f8fa', systemDark: false }
 
 /**
  * How the first window looked last time. The browser opens it before anyone could say how it should look now, and

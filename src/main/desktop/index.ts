@@ -1,3 +1,6 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { startBrowser } from './browser'
 import { FirstWindowMemory } from './first-window'
@@ -38,6 +41,9 @@ export async function createDesktopShell(options: ShellOptions): Promise<Desktop
 
   const memory = new FirstWindowMemory(folder)
   const headless = options.headless ?? hasNoDisplay()
+  const server = createServer()
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
   const start = () =>
     startBrowser(
       {
@@ -46,14 +52,15 @@ export async function createDesktopShell(options: ShellOptions): Promise<Desktop
         crashDumps: join(options.dataDir, 'crash-dumps'),
         headless,
         remoteDebuggingPort: options.isPackaged ? undefined : options.remoteDebuggingPort,
+        firstAddress: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
       },
-      memory.look,
+      memory.look.bounds,
     )
   const firstBrowser = start()
   firstBrowser.catch(() => {})
   // Starting takes the browser most of a second, in which the rest is loaded.
   const { assembleShell } = await import('./assemble-shell')
-  return assembleShell({ options, lock, memory, headless, firstBrowser, startBrowser: start })
+  return assembleShell({ options, lock, memory, headless, server, firstBrowser, startBrowser: start })
 }
 
 function hasNoDisplay(): boolean {

@@ -5,7 +5,10 @@ export const REPORT_BINDING = 'reportToShell'
 export const SCRIPT_WORLD = 'shell'
 
 export type PageReport =
-  | { kind: 'started' }
+  | { kind: 'started'; url: string }
+  | { kind: 'loaded' }
+  /** Within the page, which goes on. */
+  | { kind: 'url'; url: string }
   /** The user closes the window; the browser's question whether it may follows. */
   | { kind: 'closing' }
   | { kind: 'focus'; focused: boolean }
@@ -19,6 +22,7 @@ export type PageReport =
  * first. Reloading (`location.reload()`) is told apart from closing and needs no preparation by the page.
  */
 export const pageScript = (packaged: boolean) => `(() => {
+  if (window === top && !location.pathname.startsWith('/window/')) return
   const report = (value) => ${REPORT_BINDING}(JSON.stringify(value))
   const address = (url) => url.split('#')[0]
   const isMac = navigator.platform.startsWith('Mac')
@@ -100,11 +104,16 @@ export const pageScript = (packaged: boolean) => `(() => {
   // Nothing tells a page that its window was moved.
   setInterval(reportFrame, 500)
 
-  matchMedia('(prefers-color-scheme: dark)').addEventListener('change', (event) =>
-    report({ kind: 'theme', dark: event.matches }))
+  const darkScheme = matchMedia('(prefers-color-scheme: dark)')
+  const reportTheme = () => report({ kind: 'theme', dark: darkScheme.matches })
+  darkScheme.addEventListener('change', reportTheme)
 
-  report({ kind: 'started' })
+  report({ kind: 'started', url: location.href })
+  if (document.readyState === 'complete') report({ kind: 'loaded' })
+  else addEventListener('load', () => report({ kind: 'loaded' }))
+  navigation.addEventListener('currententrychange', () => report({ kind: 'url', url: location.href }))
   reportFrame()
+  reportTheme()
   // A page that starts again does not know what was reported before.
   setTimeout(() => report({ kind: 'focus', focused: focused = document.hasFocus() }), 200)
 })()`

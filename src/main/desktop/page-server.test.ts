@@ -1,11 +1,12 @@
+import { once } from 'node:events'
 import { mkdtempSync, writeFileSync } from 'node:fs'
-import { request } from 'node:http'
+import { createServer, request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { MAX_MESSAGE_BYTES, PageSockets } from './page-messages'
-import { type PageServer, startPageServer } from './page-server'
+import { type PageServer, servePages } from './page-server'
 import type { ShellWindow, WindowOptions } from './shell'
 
 type TestWindow = ShellWindow & { options: WindowOptions }
@@ -29,12 +30,15 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'secret.txt'), 'secret')
   writeFileSync(join(pagesDir, 'index.html'), '<html lang="en"><head><title>Old</title></head></html>')
   writeFileSync(join(pagesDir, 'page.js'), 'code')
-  server = await startPageServer({
+  const listening = createServer().listen(0, '127.0.0.1')
+  await once(listening, 'listening')
+  server = servePages(listening, {
     pagesDir,
     contentPolicy: "default-src 'self'",
     notifierHost: 'test',
     windowOf: (id) => windows.find((window) => window.id === id),
     sockets,
+    emptyPage: () => '',
   })
   own = { cookie: `${server.cookie.name}=${server.cookie.value}` }
 })

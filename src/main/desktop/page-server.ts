@@ -1,6 +1,6 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse, request as sendRequest } from 'node:http'
+import { type IncomingMessage, type Server, type ServerResponse, request as sendRequest } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { extname, join, resolve, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
@@ -15,6 +15,8 @@ export interface PageServerNeeds {
   notifierHost: string
   windowOf(id: number): (ShellWindow & { options: WindowOptions }) | undefined
   sockets: PageSockets
+  /** What the browser's first window looks like while it waits for its page. */
+  emptyPage(): string
 }
 
 export interface PageServer {
@@ -46,28 +48,24 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-/** Serves the windows' pages on this machine only, and only to the windows. */
-export async function startPageServer(needs: PageServerNeeds): Promise<PageServer> {
+/** Serves the windows' pages, and only to the windows. `server` listens on 127.0.0.1. */
+export function servePages(server: Server, needs: PageServerNeeds): PageServer {
   const cookie = { name: 'session', value: randomBytes(32).toString('hex') }
-  const server = createServer((request, response) => {
+  server.on('request', (request, response) => {
     response.setHeader('X-Content-Type-Options', 'nosniff')
-    const answer = isNotifier(request) ? sendNotifier(response) : answerRequest(request, response)
-    answer.catch((error: NodeJS.ErrnoException) => {
+    answerRequest(request, response).catch((error: NodeJS.ErrnoException) => {
       if (response.headersSent) response.destroy()
       else
         sendText(response, error.code === 'ENOENT' ? 404 : 500, error.code === 'ENOENT' ? 'Not found' : error.message)
     })
   })
-  await new Promise<void>((listening, failed) => {
-    server.once('error', failed)
-    server.listen(0, '127.0.0.1', listening)
-  })
   const { port } = server.address() as AddressInfo
   const host = `127.0.0.1:${port}`
   const notifier = `${needs.notifierHost}.localhost:${port}`
 
-  const isNotifier = ({ headers, url, method }: IncomingMessage) =>
-    headers.host === notifier && url === '/' && method === 'GET'
+  /** Two pages without content need no cookie: the first comes before there is one, the other has its own host. */
+  const isEmptyPage = ({ headers, url, method }: IncomingMessage) =>
+    (headers.host === host || headers.host === notifier) && url === '/' && method === 'GET'
 
   const isOurs = ({ headers }: IncomingMessage) =>
     headers.host === host &&
@@ -75,6 +73,7 @@ export async function startPageServer(needs: PageServerNeeds): Promise<PageServe
     hasCookie(headers.cookie, cookie)
 
   async function answerRequest(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (isEmptyPage(request)) return sendText(response, 200, needs.emptyPage(), TYPES['.html'])
     if (!isOurs(request)) return sendText(response, 403, 'Forbidden')
     const path = new URL(request.url ?? '/', `http://${host}`).pathname
     const [, id, action] = path.match(/^\/window\/(\d+)(\/sync)?$/) ?? []
@@ -160,11 +159,6 @@ async function sendFile(response: ServerResponse, folder: string, path: string):
   response.setHeader('Cache-Control', path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache')
   response.setHeader('Content-Type', type)
   response.end(content)
-}
-
-function sendNotifier(response: ServerResponse): Promise<void> {
-  sendText(response, 200, '<!doctype html><title>Notifications</title>', TYPES['.html'])
-  return Promise.resolve()
 }
 
 function sendText(response: ServerResponse, status: number, text: string, type = TYPES['.txt']): void {

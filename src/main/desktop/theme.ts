@@ -5,11 +5,12 @@ type Source = 'system' | 'light' | 'dark'
 export class ShellTheme implements Theme {
   readonly #applySource: () => void
   readonly #listeners = new Set<() => void>()
-  #systemDark = false
+  #systemDark: boolean
   #source: Source = 'system'
 
   /** `applySource` brings the pages the new source, and reports the system's own choice when that is in force again. */
-  constructor(applySource: () => void) {
+  constructor(systemDark: boolean, applySource: () => void) {
+    this.#systemDark = systemDark
     this.#applySource = applySource
   }
 

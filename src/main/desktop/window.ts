@@ -15,8 +15,8 @@ interface WindowNeeds {
   options: WindowOptions
   /** A question or message of the shell's own, which the application does not count among its windows. */
   isDialog: boolean
-  /** Where the pages come from; known once the browser runs. */
-  origin(): string
+  /** Where the pages come from. */
+  origin: string
   isPackaged: boolean
   workAreas(): Rectangle[]
   colorScheme(): 'system' | 'light' | 'dark'
@@ -241,15 +241,10 @@ export class BrowserWindow implements ShellWindow {
     devtools.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#answerCloseQuestion()
     })
-    devtools.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.#navigated(frame.url + (frame.urlFragment ?? ''))
-    })
-    devtools.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      // A page's main frame bears the name of its target.
-      if (frameId === page.targetId) this.#url = url
-    })
-    devtools.on('Page.loadEventFired', () => {
-      if (this.#url && isSamePage(this.#url, this.#address)) this.#finishLoading()
+    devtools.on('Page.frameNavigated', ({ frame: { parentId, url } }) => {
+      const isOwn = isSamePage(url, this.#address) || url === `${this.#needs.origin}/`
+      // Whatever led the window astray, it returns to its own page.
+      if (!parentId && !isOwn && /^(https?|file|blob):/.test(url)) this.#send('Page.navigate', { url: this.#address })
     })
     this.#setPage(page)
 
@@ -258,25 +253,27 @@ export class BrowserWindow implements ShellWindow {
     this.#send('Runtime.addBinding', { name: REPORT_BINDING, executionContextName: SCRIPT_WORLD })
     this.#applyBackground()
     if (this.#needs.colorScheme() !== 'system') this.applyColorScheme()
-    this.#send('Page.addScriptToEvaluateOnNewDocument', { source: 'window.open = () => null' })
-    const prepared = devtools.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: pageScript(this.#needs.isPackaged),
-      worldName: SCRIPT_WORLD,
-    })
+    // The page may be loading already when these arrive, or still wait for its process.
+    const runImmediately = true
+    this.#send('Page.addScriptToEvaluateOnNewDocument', { source: 'window.open = () => null', runImmediately })
+    const source = pageScript(this.#needs.isPackaged)
+    this.#send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: SCRIPT_WORLD, runImmediately })
     this.#send('Runtime.runIfWaitingForDebugger')
-    // This would start loading at once, whatever the page's process still has to do.
-    if (page.isEmpty) prepared.then(() => this.#send('Page.navigate', { url: this.#address })).catch(() => {})
+    if (page.isEmpty) this.#send('Page.navigate', { url: this.#address })
   }
 
   /** The only address that the window shows, with the hash that it starts with. */
   get #address() {
     const { content } = this.options
-    return `${this.#needs.origin()}/window/${this.id}${content.kind === 'app' ? `#${content.route}` : ''}`
+    return `${this.#needs.origin}/window/${this.id}${content.kind === 'app' ? `#${content.route}` : ''}`
   }
 
   #receive(report: PageReport, executionContextId: number) {
     switch (report.kind) {
       case 'started':
+        this.#loaded = false
+        this.#crashed = false
+        this.#url = report.url
         this.#scriptContext = executionContextId
         // Without a gesture the browser closes the window without asking.
         return this.#send('Runtime.evaluate', {
@@ -284,6 +281,11 @@ export class BrowserWindow implements ShellWindow {
           contextId: executionContextId,
           userGesture: true,
         })
+      case 'loaded':
+        return this.#finishLoading()
+      case 'url':
+        this.#url = report.url
+        return
       case 'closing':
         this.#closing = true
         return
@@ -300,15 +302,6 @@ export class BrowserWindow implements ShellWindow {
     const held = this.#closing && isHeldBack((event) => this.#notices.emit('close', event))
     this.#closing = false
     this.#send('Page.handleJavaScriptDialog', { accept: !held || this.#destroyed })
-  }
-
-  #navigated(url: string) {
-    this.#loaded = false
-    this.#crashed = false
-    this.#url = url
-    // Whatever led the window astray, it returns to its own page.
-    const isStray = !isSamePage(url, this.#address) && !/^(data|about|chrome-error):/.test(url)
-    if (isStray) this.#send('Page.navigate', { url: this.#address })
   }
 
   #finishLoading() {

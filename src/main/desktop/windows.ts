@@ -6,7 +6,7 @@ import { type BrowserPage, BrowserWindow } from './window'
 interface WindowsNeeds {
   startBrowser(): Promise<Browser>
   isPackaged: boolean
-  origin(): string
+  origin: string
   colorScheme(): 'system' | 'light' | 'dark'
   workAreas(): Rectangle[]
   /** The browser's first window, which it opened by itself, becomes this one. */

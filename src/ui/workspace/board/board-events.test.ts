@@ -40,6 +40,12 @@ it('moves and labels the cards that agents move and label', () => {
   expect(board()).toBe(before)
 })
 
+it('brings an issue in that moves onto the board', async () => {
+  mainProcess.answer('tracker.listBoardItems', () => [createBoardItem(9)])
+  push('issueStatusChanged', { items: [{ issueNumber: 9, newStatus: 'To Do' }] })
+  await expect.poll(() => board().items).toEqual([createBoardItem(9)])
+})
+
 it('shows an issue that an agent closes among the finished ones', async () => {
   mainProcess.answer('tracker.listBoardItems', () => [createBoardItem(2)])
   mainProcess.answer('tracker.getDoneItems', () => [createBoardItem(1, 'Done')])

@@ -6,6 +6,7 @@ import { useBoardStore } from './board-store'
 import { useCustomWorkflowStore } from './custom-workflow-store'
 import { refreshDoneItems } from './done-items'
 import { fetchBoardItems } from './fetch-board'
+import { findIssue } from './move-issue'
 import { clearAllInflightDispatches } from './tab-records'
 
 /** Keeps the board up with agents and other windows until the returned function is called. */
@@ -26,7 +27,12 @@ const handlers: Partial<Record<IvraEventType, Handler>> = {
 
   'ivra.v1.issueStatusChanged'({ items }) {
     if (!Array.isArray(items)) return
-    for (const { issueNumber, newStatus } of items) useBoardStore.getState().moveItem(String(issueNumber), newStatus)
+    for (const { issueNumber, newStatus } of items) {
+      const board = useBoardStore.getState()
+      board.moveItem(String(issueNumber), newStatus)
+      // It comes from a status that the board does not show.
+      if (!findIssue(board, String(issueNumber))) void refetch()
+    }
   },
 
   'ivra.v1.issueLabeled'({ issueNumber, labels }) {
@@ -72,8 +78,8 @@ async function refetch(): Promise<void> {
   while (isOutdated) {
     isOutdated = false
     await fetchBoardItems()
-    // Also tried again with the next event.
-    await refreshDoneItems().catch(() => {})
+    // The next event tries again.
+    refreshDoneItems().catch(() => {})
   }
   isFetching = false
 }

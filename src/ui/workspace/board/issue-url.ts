@@ -1,7 +1,7 @@
 import type { TrackerParams } from '@shared/issues'
 import { GITHUB_HOST } from '@ui/settings'
 
-const LINEAR_HOST = 'linear.app'
+export const LINEAR_HOST = 'linear.app'
 
 /** The issue's page in its tracker; null when it has none. */
 export function issueUrl(tracker: TrackerParams | null, issueNumber: number): string | null {

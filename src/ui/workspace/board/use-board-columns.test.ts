@@ -1,0 +1,45 @@
+// @vitest-environment happy-dom
+import { create, toBinary } from '@bufbuild/protobuf'
+import { SettingsSchema } from '@shared/schema/havrindel/v1/settings_pb'
+import type { WorktreeStatus } from '@shared/worktree-status'
+import { act, renderHook } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { createAgentTab, createWorkflow } from '../../../../test/builders/board'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { useBoardStore } from './board-store'
+import { useBoardColumns } from './use-board-columns'
+
+it('shows a collaboration as work in progress once it has written something, also when that is committed', () => {
+  useBoardStore.getState().setWorkflow(createWorkflow(), 'p1')
+  const tab = createAgentTab('Draft', 'admin', {
+    command: 'collaborate',
+    session: { sdk: true },
+    worktreePath: '/draft',
+  })
+  const { items, queueGroups } = useBoardStore.getState()
+  const tabs = [tab]
+  const { result } = renderHook(() =>
+    useBoardColumns(items, queueGroups, tabs, { hasDispatch: false, hasHumanReview: true }),
+  )
+  expect(result.current).toMatchObject({ hasWipSessions: false, ephemeral: [{ agent: tab }] })
+  expect([...result.current.actionableStatuses.keys()]).toEqual(['In Review'])
+
+  const files = [{ path: 'a.txt', status: ' M', staged: false }]
+  const push = (status: Partial<WorktreeStatus>) =>
+    act(() => mainProcess.push('git.onWorktreeStatus', { worktreePath: '/draft', state: status as WorktreeStatus }))
+  push({ files })
+  push({ files: [] })
+  expect(result.current).toMatchObject({
+    hasWipSessions: true,
+    ephemeral: [],
+    grouped: { in_progress: [{ agent: tab }] },
+  })
+})
+
+it('names the model of a column where it is another than the preferred one', () => {
+  const model = (name: string) => JSON.stringify({ provider: 'anthropic', model: name })
+  const settings = { preferredModel: model('large'), workerModel: model('small'), reviewerModel: model('large') }
+  const { result } = renderHook(() => useBoardColumns([], [], [], { hasDispatch: true, hasHumanReview: true }))
+  act(() => mainProcess.push('onSettingsUpdated', toBinary(SettingsSchema, create(SettingsSchema, settings))))
+  expect(result.current.roleModelLabels).toEqual({ in_progress: 'small', reviewer: null, 'human-review': null })
+})

@@ -66,6 +66,7 @@ const WindowBridge = createWindowBridge({
       listeners.set(member, all.add(listener))
       return () => void all.delete(listener)
     },
+    onChange: () => () => {},
   },
 })
 Object.assign(globalThis, { WindowBridge })

@@ -15,6 +15,8 @@ export interface Connection {
   /** Commands, and the notices that the page wants the pushes of a member or no longer does. */
   tell(message: Extract<BridgeMessage, { kind: 'command' | 'subscribe' | 'unsubscribe' }>): void
   listen(member: string, listener: (...args: never[]) => void): () => void
+  /** Tells when the connection is interrupted, and when it is there again. */
+  onChange(listener: (isOpen: boolean) => void): () => void
 }
 
 const RETRY_MS = 500
@@ -23,6 +25,7 @@ const RETRY_MS = 500
 export function createConnection(openLine: OpenLine): Connection {
   const pending = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>()
+  const changeListeners = new Set<(isOpen: boolean) => void>()
   const unsent: Frame[] = []
   let send: ((frame: Frame) => void) | undefined
   // After a reload, answers to the page before it may still come.
@@ -33,15 +36,18 @@ export function createConnection(openLine: OpenLine): Connection {
       opened(newSend) {
         send = newSend
         for (const frame of unsent.splice(0)) send(frame)
+        for (const listener of changeListeners) listener(true)
       },
       received(frame) {
         const message = decode(frame)
         if (message) receive(message)
       },
       closed() {
-        if (send) failPending()
-        send = undefined
         setTimeout(open, RETRY_MS)
+        if (!send) return
+        send = undefined
+        failPending()
+        for (const listener of changeListeners) listener(false)
       },
     })
 
@@ -83,6 +89,10 @@ export function createConnection(openLine: OpenLine): Connection {
       const all = listeners.get(member) ?? new Set()
       listeners.set(member, all.add(own))
       return () => void all.delete(own)
+    },
+    onChange(listener) {
+      changeListeners.add(listener)
+      return () => void changeListeners.delete(listener)
     },
   }
 }

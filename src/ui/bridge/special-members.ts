@@ -46,6 +46,7 @@ export function createSpecialMembers(needs: SpecialMemberNeeds): SpecialMembers 
   const { bootSkeleton } = start
 
   return {
+    onConnectionChange: connection.onChange,
     shell: start.defaultShell,
     platform: start.platform,
     colorScheme: start.colorScheme,

@@ -1,9 +1,13 @@
 import type { UpdateState } from '../../updates'
-import { command, registeredSubscription, request, subscription, value } from '../member'
+import type { Subscribe } from '../member'
+import { command, derived, registeredSubscription, request, subscription, value } from '../member'
 
 export const applicationMembers = {
   /** A structured call: request and response are Protocol Buffers messages. */
   'rpc.invoke': request<[typeName: string, methodName: string, requestBytes: Uint8Array], Uint8Array>(),
+
+  /** The page cannot reach the main process, or can again. */
+  onConnectionChange: derived<Subscribe<[isOpen: boolean]>>(),
 
   /** The user's default shell program. */
   shell: value<string>(),

@@ -13,6 +13,6 @@ export function TitleBar({ children }: { children?: ReactNode }) {
 }
 
 /** macOS draws its buttons into the band's left end when the window has no title bar of the system's. */
-function hasSystemButtons() {
+export function hasSystemButtons() {
   return WindowBridge.platform === 'darwin' && !WindowBridge.windowControls.systemFrame
 }

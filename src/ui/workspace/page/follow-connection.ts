@@ -1,0 +1,32 @@
+import { notifications } from '@mantine/notifications'
+import { fetchBoardItems } from '../board/fetch-board'
+
+const NOTICE = 'connection-lost'
+const NOTICED_AFTER_MS = 1000
+
+/** Tells the user while the window cannot reach the main process; returns what ends that. */
+export function followConnection(): () => void {
+  let notice: ReturnType<typeof setTimeout>
+  const stop = WindowBridge.onConnectionChange((isOpen) => {
+    clearTimeout(notice)
+    if (isOpen) {
+      notifications.hide(NOTICE)
+      // What was sent while the connection broke may be lost.
+      void fetchBoardItems()
+    } else notice = setTimeout(tell, NOTICED_AFTER_MS)
+  })
+  return () => {
+    clearTimeout(notice)
+    stop()
+  }
+}
+
+function tell(): void {
+  notifications.show({
+    id: NOTICE,
+    loading: true,
+    title: 'Connection lost',
+    message: 'This window cannot reach Ivra at the moment. It goes on trying.',
+    withCloseButton: false,
+  })
+}

@@ -1,0 +1,32 @@
+import { ActionIcon, Menu } from '@mantine/core'
+import type { MenuTemplateItem } from '@shared/application-menu'
+import { CircleQuestionMark } from 'lucide-react'
+import { useMemo } from 'react'
+import styles from './sidebar.module.css'
+
+/** The application menu's help, which stays within reach where the system draws the menu. */
+export function HelpMenu({ template }: { template: MenuTemplateItem[] }) {
+  const items = useMemo(() => template.find(({ label }) => label === 'Help')?.submenu, [template])
+  if (!items) return null
+  return (
+    <Menu position="bottom-end" width={200}>
+      <Menu.Target>
+        <ActionIcon variant="subtle" color="gray" aria-label="Help" title="Help" className={styles.help}>
+          <CircleQuestionMark size={16} />
+        </ActionIcon>
+      </Menu.Target>
+      <Menu.Dropdown>
+        {items.map(({ type, label, enabled = true, actionId }, index) =>
+          type === 'separator' ? (
+            // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart.
+            <Menu.Divider key={index} />
+          ) : (
+            <Menu.Item key={label} disabled={!enabled} onClick={() => actionId && WindowBridge.menu.execute(actionId)}>
+              {label}
+            </Menu.Item>
+          ),
+        )}
+      </Menu.Dropdown>
+    </Menu>
+  )
+}

@@ -1,0 +1,89 @@
+import { Text } from '@mantine/core'
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { AgreementGate, LaunchSequence, launchSteps, TitleBar, useIvraCapabilitiesStore } from '@ui/shell'
+import { type ComponentType, Suspense } from 'react'
+import type { ProjectOfWindow } from '../board/use-repository-readiness'
+import styles from './project-gate.module.css'
+
+export type AddProjectScreen = ComponentType<{
+  onRepoCreated(projectId: string): void
+  errorMessage?: string
+}>
+
+/** What stands between the user and the project. */
+type Gate = 'launch' | 'not-found' | 'agreement' | 'add-project'
+
+interface Opening {
+  project: ProjectOfWindow
+  level: CapabilityLevel
+  /** Whether everything is known that decides what the window shows. */
+  isReady: boolean
+  /** Whether the last launch step has been seen to end. */
+  isSettled: boolean
+}
+
+export function gateOf({ project, level, isReady, isSettled }: Opening): Gate | undefined {
+  const { repo, loading, notFound, readiness } = project
+  if (notFound && !loading) return 'not-found'
+  if (!isReady || !repo) return 'launch'
+  if (level < CapabilityLevel.LEGAL_AGREEMENT) return 'agreement'
+  if (!repo.directoryExists || !repo.isGitRepository || readiness.deletedDirectoryPath) return 'add-project'
+  return isSettled ? undefined : 'launch'
+}
+
+interface Props {
+  gate: Gate
+  project: ProjectOfWindow
+  isReady: boolean
+  AddProjectScreen: AddProjectScreen
+}
+
+export function ProjectGate(props: Props) {
+  return (
+    <div className={`startup-frame ${styles.frame}`}>
+      <TitleBar />
+      <div className="startup-body">
+        <main className="startup-pane">
+          <Content {...props} />
+        </main>
+      </div>
+    </div>
+  )
+}
+
+function Content({ gate, project, isReady, AddProjectScreen }: Props) {
+  const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
+  const { repo, phases, recheck, readiness } = project
+  const launch = <LaunchSequence steps={launchSteps({ ...phases, projectOpened: true, agentsRestored: isReady })} />
+
+  async function open(projectId: string) {
+    if (projectId === repo?.id) return recheck()
+    // The main process keeps what runs for a project with the window that it opened for it.
+    await WindowBridge.openRepositoryWindow(projectId)
+    WindowBridge.confirmCloseWindow()
+  }
+
+  switch (gate) {
+    case 'launch':
+      return launch
+    case 'not-found':
+      return (
+        <Text c="dimmed" m="auto">
+          Repository not found.
+        </Text>
+      )
+    case 'agreement':
+      return <AgreementGate onComplete={refreshCapabilityLevel} />
+    case 'add-project': {
+      const { deletedDirectoryPath: deleted } = readiness
+      return (
+        <Suspense fallback={launch}>
+          <AddProjectScreen
+            onRepoCreated={open}
+            errorMessage={deleted ? `The directory ${deleted} no longer exists.` : undefined}
+          />
+        </Suspense>
+      )
+    }
+  }
+}

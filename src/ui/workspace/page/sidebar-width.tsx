@@ -1,0 +1,75 @@
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
+import { useSettingsStore } from '../settings-store'
+import { tellFailure } from '../tasks/tell-failure'
+import styles from './sidebar.module.css'
+
+const MIN_WIDTH = 275
+const MAX_WIDTH = 400
+const KEY_STEP = 10
+
+export const clampSidebarWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width))
+
+/** The width that the user has given this project's sidebar. */
+export function useSidebarWidth() {
+  const [width, setWidth] = useState(() => clampSidebarWidth(useSettingsStore.getState().repo?.sidebarWidth ?? 0))
+  return {
+    width,
+    resize: (next: number) => setWidth(clampSidebarWidth(next)),
+    save() {
+      const saving = useSettingsStore.getState().setSidebarWidth(width)
+      saving.catch(tellFailure('The width of the sidebar could not be saved'))
+    },
+  }
+}
+
+interface Props {
+  width: number
+  onResize: (width: number) => void
+  onResized: () => void
+}
+
+/** The sidebar's right edge, by which it is made wider. */
+export function SidebarResizer({ width, onResize, onResized }: Props) {
+  const start = useRef<{ x: number; width: number }>(null)
+
+  function press(event: PointerEvent<HTMLElement>) {
+    if (event.button !== 0) return
+    // Else the drag selects text.
+    event.preventDefault()
+    event.currentTarget.setPointerCapture(event.pointerId)
+    start.current = { x: event.clientX, width }
+  }
+
+  function move({ clientX }: PointerEvent) {
+    if (start.current) onResize(start.current.width + clientX - start.current.x)
+  }
+
+  function release() {
+    start.current = null
+    onResized()
+  }
+
+  function pressKey({ key }: KeyboardEvent) {
+    if (key === 'ArrowLeft') onResize(width - KEY_STEP)
+    if (key === 'ArrowRight') onResize(width + KEY_STEP)
+  }
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be moved.
+    <div
+      role="separator"
+      aria-label="Width of the sidebar"
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      aria-valuemin={MIN_WIDTH}
+      aria-valuemax={MAX_WIDTH}
+      tabIndex={0}
+      className={styles.resizer}
+      onPointerDown={press}
+      onPointerMove={move}
+      onLostPointerCapture={release}
+      onKeyDown={pressKey}
+      onKeyUp={onResized}
+    />
+  )
+}

@@ -1,0 +1,125 @@
+import { ActionIcon, Button } from '@mantine/core'
+import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide-react'
+import { useBoardStore } from '../board/board-store'
+import { fetchBoardItems } from '../board/fetch-board'
+import { useSettingsStore } from '../settings-store'
+import { tellFailure } from '../tasks/tell-failure'
+import styles from './tasks-controls.module.css'
+import { trackerBoardUrl } from './tracker-board-url'
+
+const TRACKER_NAMES = new Map<string | undefined, string>([
+  ['jira', 'Jira'],
+  ['linear', 'Linear'],
+  ['github', 'GitHub'],
+  ['local', 'Local tracker'],
+])
+
+type Settings = Parameters<ReturnType<typeof useSettingsStore.getState>['updateGlobalSettings']>[0]
+
+/** How the board is shown, and where it comes from. */
+export function TasksControls() {
+  const isList = useSettingsStore(({ global }) => global?.tasksViewMode === 'list')
+  return (
+    <div className={styles.controls}>
+      <RefreshButton />
+      <SortButton isList={isList} />
+      <ViewModeToggle isList={isList} />
+      <TrackerLink />
+    </div>
+  )
+}
+
+function RefreshButton() {
+  const tracker = TRACKER_NAMES.get(useBoardStore(({ trackerParams }) => trackerParams?.provider))
+  const isLoading = useBoardStore(({ loading }) => loading)
+  const label = tracker ? `Refresh from ${tracker}` : 'Refresh now'
+  return (
+    <ActionIcon
+      variant="subtle"
+      color="gray"
+      aria-label={label}
+      title={label}
+      // A disabled button would lose the focus each time.
+      aria-disabled={isLoading}
+      className={`${styles.button} ${styles.refresh}`}
+      onClick={() => !isLoading && void fetchBoardItems()}
+    >
+      <RefreshCw size={15} />
+    </ActionIcon>
+  )
+}
+
+function SortButton({ isList }: { isList: boolean }) {
+  const isOn = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
+  const order = isOn ? 'Ready for Review first' : 'To Do first'
+  return (
+    <ActionIcon
+      variant="subtle"
+      color="gray"
+      className={styles.button}
+      data-on={isOn || undefined}
+      aria-label={isOn ? 'Disable sort by priority' : 'Sort by priority'}
+      title={isList ? order : "Board view can't be sorted"}
+      disabled={!isList}
+      onClick={() => change({ tasksSortByPriority: !isOn })}
+    >
+      <ArrowDownUp size={15} />
+    </ActionIcon>
+  )
+}
+
+function ViewModeToggle({ isList }: { isList: boolean }) {
+  return (
+    <fieldset className={styles.modes} aria-label="View">
+      <button
+        type="button"
+        aria-label="Board view"
+        title="Board view"
+        aria-pressed={!isList}
+        onClick={() => change({ tasksViewMode: 'board' })}
+      >
+        <SquareKanban size={15} />
+      </button>
+      <button
+        type="button"
+        aria-label="List view"
+        title="List view"
+        aria-pressed={isList}
+        onClick={() => change({ tasksViewMode: 'list' })}
+      >
+        <List size={15} />
+      </button>
+    </fieldset>
+  )
+}
+
+function TrackerLink() {
+  const params = useBoardStore(({ trackerParams }) => trackerParams)
+  const tracker = TRACKER_NAMES.get(params?.provider)
+  if (!params || !tracker) return null
+  const url = trackerBoardUrl(params)
+  if (!url) {
+    return (
+      <span className={styles.tracker} title="Use project settings to connect to GitHub, Jira, or Linear.">
+        {tracker}
+      </span>
+    )
+  }
+  return (
+    <Button
+      variant="subtle"
+      color="gray"
+      className={styles.tracker}
+      title={`Open ${tracker} board`}
+      rightSection={<ExternalLink size={13} />}
+      onClick={() => void WindowBridge.openExternal(url)}
+    >
+      {tracker}
+    </Button>
+  )
+}
+
+function change(settings: Settings): void {
+  const saving = useSettingsStore.getState().updateGlobalSettings(settings)
+  saving.catch(tellFailure('The view could not be changed'))
+}

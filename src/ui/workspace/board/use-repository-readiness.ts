@@ -139,7 +139,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
     if (level < CapabilityLevel.TEAM) void useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
     if (!repo?.directoryExists || findings.deletedDirectoryPath) return
     const exists = await WindowBridge.fileExists(repo.directoryPath)
-    if (!exists) add({ deletedDirectoryPath: repo.directoryPath })
+    if (!exists && isShown(repo)) add({ deletedDirectoryPath: repo.directoryPath })
   })
   useEffect(() => {
     const check = () => void onFocus()
@@ -148,7 +148,9 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
   }, [])
 
   const onCapabilityChange = useEffectEvent(async () => {
-    if (repo?.isReadyToWork) add(assessAccounts(await accounts.getCredentials({}), repo.id, findings.scmProvider))
+    if (!repo?.isReadyToWork) return
+    const known = await accounts.getCredentials({})
+    if (isShown(repo)) add(assessAccounts(known, repo.id, findings.scmProvider))
   })
   useEffect(() => WindowBridge.onCapabilityLevelChanged(() => void onCapabilityChange()), [])
 
@@ -174,6 +176,8 @@ function leaveOtherProject(id: string): void {
   useBoardStore.setState(useBoardStore.getInitialState())
   useCustomWorkflowStore.getState().setCustomWorkflows(undefined)
 }
+
+const isShown = ({ id }: Repository) => useSettingsStore.getState().repoId === id
 
 function takeWorkflow(synced: SyncIvraDirectoryResponse, projectId: string): Partial<Findings> {
   const { valid, errors, workflow, customWorkflows } = synced

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { runProgram } from './run-program'
 
 export interface GitResult {
   code: number
@@ -30,34 +30,23 @@ export class GitError extends Error {
 /** Runs git in a directory; it never waits for somebody to type. */
 export async function git(directory: string, args: string[], options: GitOptions = {}): Promise<GitResult> {
   const { env = process.env, allow = [0], input, timeout = 0 } = options
-  await nextStart()
-  return new Promise((resolve, reject) => {
-    const settings = {
+  const { stdout, stderr, error } = await runProgram({
+    program: 'git',
+    args,
+    options: {
       cwd: directory,
       env: { ...env, GIT_TERMINAL_PROMPT: '0' },
       maxBuffer: Infinity,
       timeout,
       windowsHide: true,
-    }
-    const child = execFile('git', args, settings, (error, stdout, stderr) => {
-      if (typeof error?.code === 'string') return reject(error) // git could not be started.
-      if (error?.killed) return reject(new Error(`git did not finish within ${timeout / 1000} seconds`))
-      const result = { code: error ? Number(error.code ?? 1) : 0, stdout, stderr }
-      if (allow.includes(result.code)) resolve(result)
-      else reject(new GitError(result))
-    })
-    child.stdin?.on('error', () => {}) // git may end before it has read everything; its exit code tells why.
-    child.stdin?.end(input)
+    },
+    input,
   })
-}
+  // git could not be started.
+  if (typeof error?.code === 'string') throw Object.assign(new Error(error.message), { code: error.code })
+  if (error?.killed) throw new Error(`git did not finish within ${timeout / 1000} seconds`)
 
-let lastStart = Promise.resolve()
-
-/**
- * Starting a program holds this thread up for milliseconds, and for tens of them in a large process. So only one starts
- * in each turn of the event loop, or a project with many worktrees would freeze the windows.
- */
-function nextStart(): Promise<void> {
-  lastStart = lastStart.then(() => new Promise((resolve) => setImmediate(resolve)))
-  return lastStart
+  const result = { code: error ? (error.code ?? 1) : 0, stdout, stderr }
+  if (!allow.includes(result.code)) throw new GitError(result)
+  return result
 }

@@ -1,0 +1,78 @@
+import { type ChildProcess, type ExecFileOptions, spawn } from 'node:child_process'
+
+interface Start {
+  program: string
+  args: string[]
+  options: ExecFileOptions
+  input?: string
+}
+
+export interface Ending {
+  stdout: string
+  stderr: string
+  /** The properties of `execFile`'s error; its code is a text when the program could not be started. */
+  error?: { message: string; code?: number | string | null; killed?: boolean }
+}
+
+/**
+ * A process waits until a program that it starts really runs. For a large one that takes tens of milliseconds, and far
+ * longer while agents keep the processors busy: all windows would stand still. So a small process of its own does the
+ * waiting. It runs this text, which nothing builds or checks.
+ */
+const STARTER = `
+  const { execFile } = require('node:child_process')
+  process.on('disconnect', () => process.exit())
+  process.on('message', ({ id, program, args, options, input }) => {
+    const answer = (error, stdout = '', stderr = '') => {
+      const { message, code, killed } = error ?? {}
+      process.send({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
+    }
+    try {
+      const child = execFile(program, args, options, answer)
+      child.stdin.on('error', () => {}) // It may end before it has read everything.
+      child.stdin.end(input)
+    } catch (error) {
+      answer(error)
+    }
+  })
+`
+
+const waiting = new Map<number, { resolve(ending: Ending): void; reject(error: Error): void }>()
+let starter: ChildProcess | undefined
+let lastId = 0
+
+/** Like `execFile`, without holding this process up. */
+export function runProgram(start: Start): Promise<Ending> {
+  return new Promise((resolve, reject) => {
+    starter ??= startStarter()
+    const id = ++lastId
+    waiting.set(id, { resolve, reject })
+    starter.channel?.ref()
+    starter.send({ id, ...start })
+  })
+}
+
+function startStarter(): ChildProcess {
+  const child = spawn(process.execPath, ['-e', STARTER], {
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    serialization: 'advanced',
+    // Ctrl+C in a terminal would end it before the program itself has ended.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  })
+  child.unref()
+  child.on('message', ({ id, ...ending }: Ending & { id: number }) => {
+    waiting.get(id)?.resolve(ending)
+    waiting.delete(id)
+    // It must not keep this process alive.
+    if (waiting.size === 0) child.channel?.unref()
+  })
+  const fail = (error: Error) => {
+    if (starter === child) starter = undefined
+    for (const { reject } of waiting.values()) reject(error)
+    waiting.clear()
+  }
+  child.on('error', fail)
+  child.on('exit', () => fail(new Error('The process that starts programs has ended')))
+  return child
+}

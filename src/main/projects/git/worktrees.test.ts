@@ -40,7 +40,7 @@ it('lists a worktree without a branch, and names "main" for it', async () => {
   const repository = await createRepository()
   repository.git('checkout', '--quiet', '--detach')
   expect(await listWorktrees(repository.path)).toEqual([
-    { path: repository.path, head: repository.git('rev-parse', 'HEAD'), branch: '' },
+    { path: repository.path, head: repository.git('rev-parse', 'HEAD'), branch: '', isLocked: false },
   ])
   expect(await currentBranch(repository.path)).toBe('main')
 })

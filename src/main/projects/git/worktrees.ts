@@ -11,6 +11,8 @@ export interface Worktree {
   head: string
   /** Empty when no branch is checked out. */
   branch: string
+  /** By its user, or by git until all its files are there. */
+  isLocked: boolean
 }
 
 export interface WorktreeWithStatus {
@@ -32,7 +34,9 @@ export function parseWorktreeOutput(output: string): Worktree[] {
     const lines = block.trim().split('\n')
     const read = (name: string) => lines.find((line) => line.startsWith(`${name} `))?.slice(name.length + 1)
     const [path, head, branch = ''] = [read('worktree'), read('HEAD'), read('branch')]
-    return path && head ? [{ path: normalize(path), head, branch: branch.replace('refs/heads/', '') }] : []
+    if (!path || !head) return []
+    const isLocked = lines.some((line) => /^locked\b/.test(line))
+    return [{ path: normalize(path), head, branch: branch.replace('refs/heads/', ''), isLocked }]
   })
 }
 

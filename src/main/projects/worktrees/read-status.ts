@@ -10,26 +10,33 @@ const MOST_FILES = 5000
 
 /** Reads what `STATUS_COMMAND` prints. */
 export function parseGitStatusPorcelain(output: string): WorktreeStatus {
-  const [head = '', ...entries] = output.split('\n')
   const status: WorktreeStatus = {
-    ...parseBranch(head),
+    ...parseBranch(lineAt(output, 0)),
     staged: 0,
     modified: 0,
     untracked: 0,
     files: [],
     lastChecked: Date.now(),
   }
-  for (const entry of entries) {
-    if (entry.length < 4) continue
-    const index = entry.charAt(0)
-    const tree = entry.charAt(1)
+  // To cut the text into a hundred thousand lines would take much longer than to count them.
+  for (let start = output.indexOf('\n') + 1; start > 0; start = output.indexOf('\n', start) + 1) {
+    if (output.charAt(start + 2) !== ' ') continue
+    const index = output.charAt(start)
+    const tree = output.charAt(start + 1)
     const staged = isChange(index)
     if (staged) status.staged++
     if (isChange(tree)) status.modified++
     if (index === '?') status.untracked++
-    if (status.files.length < MOST_FILES) status.files.push({ path: entry.slice(3), status: index + tree, staged })
+    if (status.files.length < MOST_FILES) {
+      status.files.push({ path: lineAt(output, start + 3), status: index + tree, staged })
+    }
   }
   return status
+}
+
+function lineAt(text: string, start: number): string {
+  const end = text.indexOf('\n', start)
+  return text.slice(start, end < 0 ? undefined : end)
 }
 
 /** Such as "## main...origin/main [ahead 2, behind 1]". */

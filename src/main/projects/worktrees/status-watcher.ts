@@ -186,7 +186,10 @@ export class WorktreeStatusWatcher {
       const listed = await listWorktrees(this.#options.repoPath)
       // git lists real paths, and the user's folder for worktrees may be a link.
       const known = await Promise.all([...this.#worktrees.keys()].map((path) => realpath(path).catch(() => path)))
-      for (const { path } of listed) if (!known.includes(path) && existsSync(path)) void this.refreshWorktree(path)
+      for (const { path, isLocked } of listed) {
+        // One that is still being made seems to lack all its files.
+        if (!isLocked && !known.includes(path) && existsSync(path)) void this.refreshWorktree(path)
+      }
     } catch (error) {
       logger.warn('git', 'discover', `Failed to discover worktrees: ${messageOf(error)}`)
     }

@@ -8,7 +8,7 @@ interface Props {
 
 /** A list of steps, drawn as the boot skeleton draws it; the styles are in boot.css. */
 export function LaunchSequence({ steps, error }: Props) {
-  const [continuesSkeleton] = useState(() => document.documentElement.classList.contains('ivra-boot-skeleton'))
+  const [continuesOther] = useState(isOtherShown)
   const active = steps.find(({ complete }) => !complete)
 
   const stateOf = (step: LaunchStep) => {
@@ -18,7 +18,7 @@ export function LaunchSequence({ steps, error }: Props) {
   }
 
   return (
-    <div className={continuesSkeleton ? 'launch' : 'launch launch-appearing'}>
+    <div className={continuesOther ? 'launch' : 'launch launch-appearing'}>
       <ol className="launch-steps">
         {steps.map((step) => (
           <li key={step.key} data-state={stateOf(step)} aria-current={step === active ? 'step' : undefined}>
@@ -34,6 +34,11 @@ export function LaunchSequence({ steps, error }: Props) {
       )}
     </div>
   )
+}
+
+/** The boot skeleton's list, or that of the page before. */
+function isOtherShown() {
+  return [...document.querySelectorAll<HTMLElement>('.launch')].some(({ offsetParent }) => offsetParent)
 }
 
 /** Lets the spinner go on at the angle at which the skeleton's is. */

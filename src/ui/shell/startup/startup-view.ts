@@ -33,10 +33,9 @@ export function startupView(state: StartupState): StartupView {
 
   // The snapshot ends the last stage, "Starting interface".
   const booting = state.isBootWindow && !(allBootStagesComplete(boot) && snapshot)
-  if (!isResolved(state) && (booting || snapshot?.primaryRepoId)) {
-    const steps = booting ? bootStageSteps(boot) : launchSteps({ ...initialLaunchPhases, projectOpened: true })
-    return { kind: 'launch', steps }
-  }
+  if (!isResolved(state) && booting) return { kind: 'launch', steps: bootStageSteps(boot) }
+  const opening: StartupView = { kind: 'launch', steps: launchSteps({ ...initialLaunchPhases, projectOpened: true }) }
+  if (!isResolved(state) && snapshot?.primaryRepoId) return opening
 
   const level = startupLevel(state)
   if (level === CapabilityLevel.UNSPECIFIED && state.loading) return { kind: 'loading' }
@@ -44,7 +43,7 @@ export function startupView(state: StartupState): StartupView {
   if (level < CapabilityLevel.CODE_AGENT) return { kind: 'coding-agent' }
   if (level < CapabilityLevel.GIT) return { kind: 'git' }
   if (level < CapabilityLevel.REPOSITORY || state.addProject) return { kind: 'add-project' }
-  return { kind: 'nothing' }
+  return snapshot?.primaryRepoId ? opening : { kind: 'nothing' }
 }
 
 function isResolved({ honoredLevel, loading }: Pick<StartupState, 'honoredLevel' | 'loading'>) {

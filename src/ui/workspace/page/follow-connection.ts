@@ -26,7 +26,7 @@ function tell(): void {
     id: NOTICE,
     loading: true,
     title: 'Connection lost',
-    message: 'This window cannot reach Ivra at the moment. It goes on trying.',
+    message: 'Reconnecting to Ivra…',
     withCloseButton: false,
   })
 }

@@ -1,0 +1,97 @@
+// @vitest-environment happy-dom
+import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
+import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
+import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { act, screen } from '@testing-library/react'
+import { MemoryRouter, Route, Routes } from 'react-router'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createWorkflow } from '../../../../test/builders/board'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
+import { useBoardStore } from '../board/board-store'
+import { ProjectPage } from './project-page'
+
+const shop = {
+  id: 'shop',
+  name: 'My shop',
+  directoryPath: '/code/shop',
+  directoryExists: true,
+  isGitRepository: true,
+  hasIvraDirectory: true,
+  isReadyToWork: true,
+  vcsUsername: 'ada',
+}
+const github = { provider: 'github', owner: { name: 'acme' }, repo: 'shop', projectNumber: 1 }
+
+let level: CapabilityLevel
+let project: typeof shop
+let workflow: ReturnType<typeof createWorkflow>
+let providers: Record<string, { token: string }>
+beforeEach(() => {
+  level = CapabilityLevel.TEAM
+  project = shop
+  workflow = createWorkflow()
+  providers = {}
+  mainProcess.sent = []
+  useBoardStore.setState(useBoardStore.getInitialState())
+})
+mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => ({ level }))
+mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHash: 'a' }))
+mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
+mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
+mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
+mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
+mainProcess.answer('tracker.listBoardItems', () => [])
+mainProcess.answer('tracker.getDoneItems', () => [])
+
+function AddProjectScreen({ errorMessage = '' }) {
+  return <p>Add a project. {errorMessage}</p>
+}
+
+function openWindow(id = 'shop') {
+  renderPage(
+    <MemoryRouter initialEntries={[`/repository/${id}`]}>
+      <Routes>
+        <Route path="/repository/:id" element={<ProjectPage AddProjectScreen={AddProjectScreen} />} />
+      </Routes>
+    </MemoryRouter>,
+  )
+}
+
+it.each([
+  { when: 'it is not known', id: 'gone', shown: 'Repository not found.' },
+  { when: 'its directory is missing', changes: { directoryExists: false }, shown: 'Add a project.' },
+  { when: 'it is no repository any more', changes: { isGitRepository: false }, shown: 'Add a project.' },
+  { when: 'new terms must be accepted', levelIs: CapabilityLevel.NONE, shown: /accept the updated terms/ },
+])('keeps the user from the project when $when', async ({ id, changes, levelIs = level, shown }) => {
+  project = { ...shop, ...changes }
+  level = levelIs ?? CapabilityLevel.TEAM
+  openWindow(id)
+  await screen.findByText(shown)
+  expect(screen.queryByRole('navigation')).toBeNull()
+})
+
+it('opens on the board, until the directory is deleted', async () => {
+  openWindow()
+  expect((await screen.findByRole('button', { name: 'Board' })).getAttribute('aria-current')).toBe('page')
+  screen.getByTitle('shop')
+
+  mainProcess.answer('fileExists', () => false)
+  act(() => void window.dispatchEvent(new Event('focus')))
+  await screen.findByText('Add a project. The directory /code/shop no longer exists.')
+})
+
+it('asks the tracker for the board once there is an account for it', async () => {
+  workflow = createWorkflow({ tracker: github })
+  openWindow()
+  await screen.findByRole('navigation')
+  const fetches = () => mainProcess.sent.filter(([member]) => member === 'tracker.listBoardItems').length
+  expect(fetches()).toBe(0)
+
+  providers = { github: { token: 't' } }
+  act(() => mainProcess.push('onCapabilityLevelChanged'))
+  await vi.waitFor(() => expect(fetches()).toBe(1))
+})

@@ -1,32 +1,15 @@
-import { join } from 'node:path'
-import { syncIvraDirectory } from '@main/projects/workflow'
-import Database from 'better-sqlite3'
 import { expect, it } from 'vitest'
-import { buildMcpServer, connectToMcpServer } from './builders/agents'
-import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
-import { createRepository } from './builders/repository'
+import { createPlaceWithProjects } from './builders/open-projects'
+import { startProgram } from './builders/program'
 
 it('shows at once what agents do to issues, and only in the windows of their project', async () => {
-  const place = createPlace()
-  installAgentAndIdentity(place)
-  const first = await startProgram(place)
-  const start = await first.window('/startup')
-  await start.getByText("I've read and agree to the").click()
-  await start.getByRole('button', { name: 'Accept & Continue' }).click()
-  await start.getByRole('button', { name: 'New project' }).waitFor()
-  first.program.kill('SIGINT')
-  await first.exited
-  await addOpenProjects(join(place.dataDir, 'havrindel.db'), ['shop', 'blog'])
-
+  const place = await createPlaceWithProjects(['shop', 'blog'])
   const { window } = await startProgram(place)
-  const mcpServer = await buildMcpServer()
   const open = async (project: string) => {
     const page = await window(`/repository/${project}`)
     const toReview = page.getByTestId('dashboard-role-group-human-review')
     await toReview.waitFor()
-    const env = { HAVRINDEL_SOCKET: join(place.dataDir, 'mcp-bridge.sock'), TAB_ID: `${project}-agent` }
-    const agent = await connectToMcpServer(mcpServer, env)
-    const call = (name: string, args: Record<string, unknown>) => agent.callTool({ name, arguments: args })
+    const call = await place.connectAgent(project)
     return { page, toReview, inProgress: page.getByTestId('dashboard-cards-worker'), call }
   }
   const shop = await open('shop')
@@ -53,22 +36,3 @@ it('shows at once what agents do to issues, and only in the windows of their pro
   expect(await blog.page.getByText(title).count()).toBe(0)
   expect(await blog.toReview.getByText('Write a post').count()).toBe(0)
 })
-
-/** Projects that are set up and have one agent each; their windows open with the next start. */
-async function addOpenProjects(databasePath: string, ids: string[]): Promise<void> {
-  const database = new Database(databasePath)
-  for (const id of ids) {
-    const { path } = await createRepository()
-    await syncIvraDirectory({ directoryPath: path, resourcesPath: join(import.meta.dirname, '../resources') })
-    database
-      .prepare("INSERT INTO repositories (id, name, directory_path, is_open, vcs_username) VALUES (?, ?, ?, 1, 'ada')")
-      .run(id, id, path)
-    database
-      .prepare(
-        `INSERT INTO repository_window_tab (id, repository_window_id, name, repository_window_tab_role_id)
-         SELECT ?, ?, 'Agent', id FROM repository_window_tab_role WHERE name = 'worker'`,
-      )
-      .run(`${id}-agent`, id)
-  }
-  database.close()
-}

@@ -1,0 +1,50 @@
+import { join } from 'node:path'
+import { syncIvraDirectory } from '@main/projects/workflow'
+import Database from 'better-sqlite3'
+import { buildMcpServer, connectToMcpServer } from './agents'
+import { createPlace, installAgentAndIdentity, startProgram } from './program'
+import { createRepository } from './repository'
+
+/** A place whose user has worked on these projects before; their windows open with the next start. */
+export async function createPlaceWithProjects(ids: string[]) {
+  const place = createPlace()
+  installAgentAndIdentity(place)
+  const first = await startProgram(place)
+  const start = await first.window('/startup')
+  await start.getByText("I've read and agree to the").click()
+  await start.getByRole('button', { name: 'Accept & Continue' }).click()
+  await start.getByRole('button', { name: 'New project' }).waitFor()
+  first.program.kill('SIGINT')
+  await first.exited
+  await addOpenProjects(join(place.dataDir, 'havrindel.db'), ids)
+
+  const mcpServer = await buildMcpServer()
+  return {
+    ...place,
+    /** Calls Ivra's tools as the project's agent does, while the program runs. */
+    async connectAgent(project: string) {
+      const env = { HAVRINDEL_SOCKET: join(place.dataDir, 'mcp-bridge.sock'), TAB_ID: `${project}-agent` }
+      const agent = await connectToMcpServer(mcpServer, env)
+      return (name: string, args: Record<string, unknown>) => agent.callTool({ name, arguments: args })
+    },
+  }
+}
+
+/** Each is set up and has one agent. */
+async function addOpenProjects(databasePath: string, ids: string[]): Promise<void> {
+  const database = new Database(databasePath)
+  for (const id of ids) {
+    const { path } = await createRepository()
+    await syncIvraDirectory({ directoryPath: path, resourcesPath: join(import.meta.dirname, '../../resources') })
+    database
+      .prepare("INSERT INTO repositories (id, name, directory_path, is_open, vcs_username) VALUES (?, ?, ?, 1, 'ada')")
+      .run(id, id, path)
+    database
+      .prepare(
+        `INSERT INTO repository_window_tab (id, repository_window_id, name, repository_window_tab_role_id)
+         SELECT ?, ?, 'Agent', id FROM repository_window_tab_role WHERE name = 'worker'`,
+      )
+      .run(`${id}-agent`, id)
+  }
+  database.close()
+}

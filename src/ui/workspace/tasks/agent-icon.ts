@@ -16,7 +16,7 @@ import { hasLiveSession, isAwaitingUser } from './card-texts'
 
 export const ATTENTION_COLOR = '#d29922'
 export const EPIC_COLOR = '#8b5cf6'
-export const MUTED_COLOR = 'var(--mantine-color-dimmed)'
+export const MUTED_COLOR = 'light-dark(var(--mantine-color-gray-5), var(--mantine-color-dark-3))'
 
 /** Without an icon, a card shows how far its column is. */
 export interface AgentIcon {

@@ -5,9 +5,9 @@ import { COLUMN_PROGRESS, ProgressCircleIcon } from '../board/progress-circle-ic
 import type { QueueGroupKey } from '../board/queue-groups'
 import { SubIssueCountBadge } from '../board/sub-issue-count-badge'
 import styles from './board-card.module.css'
+import { CardFrame } from './card-frame'
 import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
 import { type CardFace, describeCard } from './describe-card'
-import { MovableCard } from './movable-card'
 import { useTasks } from './tasks-context'
 import { useQueueText } from './use-queue-text'
 
@@ -29,33 +29,29 @@ export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: Qu
   const { icon, heading, subject, note, item, badge, subIssueCount, buttons, kind } = face
   const hasFooter = item || buttons.length > 0
   return (
-    <MovableCard face={face} className={styles.card}>
-      {(main) => (
-        <>
-          <span className={styles.icon} style={{ color: icon.color }}>
-            <CardIcon face={face} groupKey={groupKey} />
+    <CardFrame face={face} className={styles.card}>
+      <span className={styles.icon} style={{ color: icon.color }}>
+        <CardIcon face={face} groupKey={groupKey} />
+      </span>
+      <div className={styles.text}>
+        <MainButton face={face}>
+          <span className={styles.heading}>{heading}</span>
+        </MainButton>
+        {subject && <p className={styles.subject}>{subject}</p>}
+        {note && <p className={styles.note}>{note}</p>}
+      </div>
+      {hasFooter && (
+        <footer className={styles.footer}>
+          <KeyPill face={face} />
+          <SubIssueCountBadge count={subIssueCount} />
+          <EpicPill face={face} />
+          {kind !== 'epic' && badge && <StatusBadge face={face} />}
+          <span className={styles.buttons}>
+            <CardButtons buttons={buttons} isCompact />
           </span>
-          <div className={styles.text}>
-            <MainButton face={face} {...main}>
-              <span className={styles.heading}>{heading}</span>
-            </MainButton>
-            {subject && <p className={styles.subject}>{subject}</p>}
-            {note && <p className={styles.note}>{note}</p>}
-          </div>
-          {hasFooter && (
-            <footer className={styles.footer}>
-              <KeyPill face={face} />
-              <SubIssueCountBadge count={subIssueCount} />
-              <EpicPill face={face} />
-              {kind !== 'epic' && badge && <StatusBadge face={face} />}
-              <span className={styles.buttons}>
-                <CardButtons buttons={buttons} isCompact />
-              </span>
-            </footer>
-          )}
-        </>
+        </footer>
       )}
-    </MovableCard>
+    </CardFrame>
   )
 }
 

@@ -1,22 +1,26 @@
 import { ExternalLink } from 'lucide-react'
-import type { ComponentProps, CSSProperties } from 'react'
+import { type ComponentProps, type CSSProperties, type ReactNode, useContext } from 'react'
 import { CARD_ACTION_ICONS } from './agent-icon'
 import styles from './card-pieces.module.css'
 import { formatIssueKey } from './card-texts'
 import type { CardButton, CardFace } from './describe-card'
+import { DRAG_INSTRUCTIONS_ID, TaskAreaContext } from './task-area'
 import { useTasks } from './tasks-context'
 
 /** Covers the whole card, so that a click anywhere on it counts; other controls lie above it. */
-export function MainButton({ face, children, ...main }: ComponentProps<'button'> & { face: CardFace }) {
+export function MainButton({ face, children }: { face: CardFace; children: ReactNode }) {
+  const { cardDrag } = useContext(TaskAreaContext)
+  const { drag, open } = face
   return (
     <button
       type="button"
       tabIndex={-1}
       data-main
       className={styles.main}
-      aria-disabled={face.open ? undefined : true}
-      onClick={face.open}
-      {...main}
+      aria-disabled={open ? undefined : true}
+      aria-describedby={drag && DRAG_INSTRUCTIONS_ID}
+      onClick={open}
+      onKeyDown={drag && ((event) => cardDrag?.key(event, drag))}
     >
       {children}
     </button>

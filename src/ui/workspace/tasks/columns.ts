@@ -31,6 +31,11 @@ export function columnColor({ color }: QueueGroup, cards: BoardCard[], count: nu
   return (count > 0 || isLive) && color ? color : MUTED_COLOR
 }
 
+/** Marks a column that cards can be dropped on. */
+export function dropZone(key: QueueGroupKey): string | undefined {
+  return key === 'worker' || key === 'in_progress' ? key : undefined
+}
+
 /** What the product tour looks for. */
 export function tourMark(key: QueueGroupKey): string | undefined {
   if (key === 'in_progress') return 'dashboard-cards-worker'

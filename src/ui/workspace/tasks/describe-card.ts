@@ -170,7 +170,7 @@ function primaryButton(
   const action = actions.find(({ kind }) => kind === 'start' || kind === 'launch-review' || kind === 'unqueue')
   if (!action) return undefined
   const { kind, label } = action
-  if (kind === 'unqueue') return onUnqueueIssue && { kind, label, run: () => onUnqueueIssue(number) }
+  if (kind === 'unqueue') return onUnqueueIssue && { kind, label, hint: label, run: () => onUnqueueIssue(number) }
   if (!actionInfo) return undefined
   if (kind === 'launch-review')
     return onLaunchHumanReview && { kind, label, run: () => onLaunchHumanReview(number, title) }

@@ -17,11 +17,18 @@ interface Snapshot {
   focused?: string
 }
 
+/** A card glides from where it was let go. */
+export interface DroppedCard {
+  id: string
+  box: DOMRect
+  /** Lets go of the cards that made room for it; they are about to get these places for good. */
+  release: () => void
+}
+
 interface Props extends Omit<ComponentProps<'div'>, 'ref'> {
   /** Cards are followed when this changes; drawing again for another reason, such as scrolling, moves nothing. */
   of: unknown
-  /** Where a card was let go, by its id: it glides from there. */
-  droppedAt: { current: { id: string; box: DOMRect } | null }
+  dropped: { current: DroppedCard | null }
 }
 
 /**
@@ -35,6 +42,7 @@ export class Glide extends Component<Props> {
     if (of === this.props.of) return null
     const cards = this.cards()
     const focused = [...cards].find(([, { element }]) => element.contains(document.activeElement))
+    this.props.dropped.current?.release()
     return { cards, focused: focused?.[0] }
   }
 
@@ -46,7 +54,7 @@ export class Glide extends Component<Props> {
     }
 
     if (matchMedia('(prefers-reduced-motion: reduce)').matches) return
-    const dropped = this.props.droppedAt.current
+    const dropped = this.props.dropped.current
     for (const [id, was] of before.cards) {
       const now = after.get(id)
       if (!now) fadeOut(was)
@@ -85,7 +93,7 @@ export class Glide extends Component<Props> {
   }
 
   override render() {
-    const { of, droppedAt, ...container } = this.props
+    const { of, dropped, ...container } = this.props
     return <div ref={this.root} {...container} />
   }
 }

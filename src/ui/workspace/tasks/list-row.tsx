@@ -3,10 +3,10 @@ import { memo } from 'react'
 import type { BoardCard } from '../board/board-card'
 import type { QueueGroupKey } from '../board/queue-groups'
 import { SubIssueCountBadge } from '../board/sub-issue-count-badge'
+import { CardFrame } from './card-frame'
 import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
 import { type CardFace, describeCard } from './describe-card'
 import styles from './list-row.module.css'
-import { MovableCard } from './movable-card'
 import { useTasks } from './tasks-context'
 import { useQueueText } from './use-queue-text'
 
@@ -27,28 +27,24 @@ export const ListRow = memo(function ListRow({ card, groupKey, color }: Props) {
 export function ListRowFace({ face }: { face: CardFace; groupKey: QueueGroupKey }) {
   const { icon, heading, subject, note, item, buttons, kind } = face
   return (
-    <MovableCard face={face} className={styles.row}>
-      {(main) => (
-        <>
-          <span className={styles.mark} style={{ color: icon.color }}>
-            <Mark face={face} />
-          </span>
-          <span className={styles.key}>{item ? <KeyPill face={face} /> : '–'}</span>
-          <MainButton face={face} {...main}>
-            <span className={styles.heading}>{heading}</span>
-          </MainButton>
-          {subject && <span className={styles.subject}>{subject}</span>}
-          {note && <span className={styles.note}>{note}</span>}
-          <span className={styles.end}>
-            <SubIssueCountBadge count={face.subIssueCount} />
-            <CardButtons buttons={buttons} />
-            <EpicPill face={face} />
-            <StatusBadge face={face} />
-            {kind === 'ephemeral' && icon.Icon && <icon.Icon size={14} color={icon.color} />}
-          </span>
-        </>
-      )}
-    </MovableCard>
+    <CardFrame face={face} className={styles.row}>
+      <span className={styles.mark} style={{ color: icon.color }}>
+        <Mark face={face} />
+      </span>
+      <span className={styles.key}>{item ? <KeyPill face={face} /> : '–'}</span>
+      <MainButton face={face}>
+        <span className={styles.heading}>{heading}</span>
+      </MainButton>
+      {subject && <span className={styles.subject}>{subject}</span>}
+      {note && <span className={styles.note}>{note}</span>}
+      <span className={styles.end}>
+        <SubIssueCountBadge count={face.subIssueCount} />
+        <CardButtons buttons={buttons} />
+        <EpicPill face={face} />
+        <StatusBadge face={face} />
+        {kind === 'ephemeral' && icon.Icon && <icon.Icon size={14} color={icon.color} />}
+      </span>
+    </CardFrame>
   )
 }
 

@@ -1,34 +1,22 @@
-import {
-  DndContext,
-  type DragEndEvent,
-  DragOverlay,
-  type DragStartEvent,
-  KeyboardSensor,
-  PointerSensor,
-  useSensor,
-  useSensors,
-} from '@dnd-kit/core'
-import { createContext, type ReactNode, useMemo, useRef, useState } from 'react'
-import { ProgressCircleIcon } from '../board/progress-circle-icon'
-import { formatIssueKey } from './card-texts'
-import type { TaskDragData } from './drag/decide-drop'
+import { createContext, type ReactNode, useEffect, useMemo, useRef } from 'react'
+import { CardDrag } from './drag/card-drag'
+import { decideDrop } from './drag/decide-drop'
 import styles from './drag/drag.module.css'
-import { announceDrag, dragInstructions } from './drag/drag-announcements'
-import { boardCollisionDetection, dropTargetOf, keyboardCoordinates } from './drag/drop-target'
 import { handleTaskDrop } from './drag/handle-task-drop'
 import { useRemoteDragHint } from './drag/remote-drag-hint'
-import { Glide } from './glide'
+import { type DroppedCard, Glide } from './glide'
 import { useTasks } from './tasks-context'
 import { useCardKeys } from './use-card-keys'
 
 interface TaskAreaState {
-  /** The issue that was dropped, until the tracker has answered. */
-  droppedIssue: number | null
+  cardDrag?: CardDrag
   /** For cards whose order is the tracker's affair. */
   hintHandlers?: ReturnType<typeof useRemoteDragHint>['handlers']
 }
 
-export const TaskAreaContext = createContext<TaskAreaState>({ droppedIssue: null })
+export const TaskAreaContext = createContext<TaskAreaState>({})
+
+export const DRAG_INSTRUCTIONS_ID = 'card-drag-instructions'
 
 interface Props {
   /** The cards glide to their places when this changes. */
@@ -40,71 +28,42 @@ interface Props {
 /** What cards lie on: here they are dragged, reached by keys, and followed when they move. */
 export function TaskArea({ cards, className, children }: Props) {
   const { trackerParams, onDispatchIssue } = useTasks()
-  const [dragged, setDragged] = useState<TaskDragData | null>(null)
-  const [droppedIssue, setDroppedIssue] = useState<number | null>(null)
-  const droppedAt = useRef<{ id: string; box: DOMRect }>(null)
-  const canDispatch = useRef(false)
-  canDispatch.current = Boolean(onDispatchIssue)
-  const [coordinateGetter] = useState(() => keyboardCoordinates(() => canDispatch.current))
   const { handlers: hintHandlers, hint } = useRemoteDragHint(trackerParams)
-  const area = useMemo(() => ({ droppedIssue, hintHandlers }), [droppedIssue, hintHandlers])
   const cardKeys = useCardKeys()
-  const sensors = useSensors(
-    useSensor(PointerSensor, { activationConstraint: { distance: 5 } }),
-    useSensor(KeyboardSensor, {
-      coordinateGetter,
-      scrollBehavior: 'auto',
-      // Enter opens the card.
-      keyboardCodes: { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] },
-    }),
-  )
+  const dropped = useRef<DroppedCard>(null)
+  const news = useRef<HTMLOutputElement>(null)
 
-  const drop = async ({ active, over }: DragEndEvent) => {
-    setDragged(null)
-    const issue = active.data.current as TaskDragData
-    const box = active.rect.current.translated
-    if (!over) return
-    if (box)
-      droppedAt.current = {
-        id: `issue-${issue.issueNumber}`,
-        box: DOMRect.fromRect({ ...box, x: box.left, y: box.top }),
-      }
-    setDroppedIssue(issue.issueNumber)
-    await handleTaskDrop(issue, dropTargetOf(over), onDispatchIssue)
-    setDroppedIssue((now) => (now === issue.issueNumber ? null : now))
-    droppedAt.current = null
-  }
+  const cardDrag = useMemo(
+    () =>
+      new CardDrag({
+        canDrop: (dragged, target) => decideDrop(dragged, target, Boolean(onDispatchIssue)) !== undefined,
+        async onDrop(dragged, target, card) {
+          const own = { id: `issue-${dragged.issueNumber}`, box: card.box, release: () => card.release() }
+          dropped.current = own
+          card.drop()
+          await handleTaskDrop(dragged, target, onDispatchIssue)
+          card.release()
+          if (dropped.current === own) dropped.current = null
+        },
+        announce(text) {
+          if (news.current) news.current.textContent = text
+        },
+      }),
+    [onDispatchIssue],
+  )
+  useEffect(() => cardDrag.dispose, [cardDrag])
+  const area = useMemo(() => ({ cardDrag, hintHandlers }), [cardDrag, hintHandlers])
 
   return (
-    <DndContext
-      sensors={sensors}
-      collisionDetection={boardCollisionDetection}
-      onDragStart={({ active }: DragStartEvent) => setDragged(active.data.current as TaskDragData)}
-      onDragEnd={drop}
-      onDragCancel={() => setDragged(null)}
-      accessibility={{ announcements: announceDrag, screenReaderInstructions: dragInstructions }}
-    >
-      <TaskAreaContext value={area}>
-        <Glide
-          of={cards}
-          droppedAt={droppedAt}
-          className={className}
-          {...cardKeys}
-          onKeyDown={dragged ? undefined : cardKeys.onKeyDown}
-        >
-          {children}
-        </Glide>
-      </TaskAreaContext>
+    <TaskAreaContext value={area}>
+      <Glide of={cards} dropped={dropped} className={className} data-card-area {...cardKeys}>
+        {children}
+      </Glide>
+      <p id={DRAG_INSTRUCTIONS_ID} hidden>
+        To move the issue, press Space, then arrow keys, and Space again to drop it. Escape puts it back.
+      </p>
+      <output ref={news} className={styles.news} aria-live="assertive" />
       {hint}
-      <DragOverlay dropAnimation={null} className={styles.overlay}>
-        {dragged && (
-          <>
-            <ProgressCircleIcon size={14} fill={100} />
-            <strong>{dragged.title}</strong>
-            <span>{formatIssueKey(dragged.issueNumber, trackerParams)}</span>
-          </>
-        )}
-      </DragOverlay>
-    </DndContext>
+    </TaskAreaContext>
   )
 }

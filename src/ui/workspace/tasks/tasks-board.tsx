@@ -3,11 +3,9 @@ import type { QueueGroup } from '../board/queue-groups'
 import { MUTED_COLOR } from './agent-icon'
 import styles from './board.module.css'
 import { BoardCard, BoardCardFace } from './board-card'
-import { ColumnCards } from './column-cards'
 import { ColumnHeader } from './column-header'
-import { cardsOf, columnColor, FIRST_HEADER_TOUR_MARK, type TaskColumns, tourMark } from './columns'
-import { describeDoneItem } from './describe-card'
-import { DropZone } from './drop-zone'
+import { cardsOf, columnColor, dropZone, FIRST_HEADER_TOUR_MARK, type TaskColumns, tourMark } from './columns'
+import { cardId, describeDoneItem } from './describe-card'
 import { TaskArea } from './task-area'
 import { useTasks } from './tasks-context'
 import { WindowedList } from './windowed-list'
@@ -46,7 +44,12 @@ function Column({ group, isFirst, columns, onCreateTab }: ColumnProps) {
   const count = columns.counts[key] ?? 0
   const color = columnColor(group, cards, count)
   return (
-    <DropZone column={key} className={styles.column} aria-label={displayName} data-testid={tourMark(key)}>
+    <section
+      data-drop-zone={dropZone(key)}
+      className={styles.column}
+      aria-label={displayName}
+      data-testid={tourMark(key)}
+    >
       <ColumnHeader
         groupKey={key}
         name={displayName}
@@ -57,18 +60,18 @@ function Column({ group, isFirst, columns, onCreateTab }: ColumnProps) {
         onCreateTab={onCreateTab}
       />
       <div className={styles.cards} data-scroller>
-        <ColumnCards groupKey={key} cards={cards} usualHeight={CARD_HEIGHT}>
+        <WindowedList items={cards} idOf={cardId} usualHeight={CARD_HEIGHT}>
           {(card) => <BoardCard card={card} groupKey={key} color={color} />}
-        </ColumnCards>
+        </WindowedList>
       </div>
-    </DropZone>
+    </section>
   )
 }
 
 function DoneColumn({ items, onLoadMore }: NonNullable<TaskColumns['done']>) {
   const tasks = useTasks()
   return (
-    <DropZone column="done" className={styles.column} aria-label="Done">
+    <section data-drop-zone="done" className={styles.column} aria-label="Done">
       <ColumnHeader groupKey="done" name="Done" color={MUTED_COLOR} />
       <div className={styles.cards} data-scroller>
         <WindowedList items={items} idOf={({ number }) => `done-${number}`} usualHeight={CARD_HEIGHT}>
@@ -80,6 +83,6 @@ function DoneColumn({ items, onLoadMore }: NonNullable<TaskColumns['done']>) {
           </button>
         )}
       </div>
-    </DropZone>
+    </section>
   )
 }

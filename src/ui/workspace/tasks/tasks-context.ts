@@ -27,6 +27,9 @@ export interface Tasks extends TaskActions {
   actionableStatuses: ReadonlyMap<string, ActionInfo>
 }
 
+/** The issue whose details are open. Apart from the rest, as it changes with every click. */
+export const SelectedIssueContext = createContext<string | null>(null)
+
 export const TasksContext = createContext<Tasks | null>(null)
 
 export function useTasks(): Tasks {

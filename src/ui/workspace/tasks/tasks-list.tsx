@@ -2,11 +2,9 @@ import { useMemo } from 'react'
 import type { BoardCard } from '../board/board-card'
 import type { QueueGroup, QueueGroupKey } from '../board/queue-groups'
 import { MUTED_COLOR } from './agent-icon'
-import { ColumnCards } from './column-cards'
 import { ColumnHeader } from './column-header'
-import { cardsOf, columnColor, FIRST_HEADER_TOUR_MARK, type TaskColumns, tourMark } from './columns'
-import { describeDoneItem } from './describe-card'
-import { DropZone } from './drop-zone'
+import { cardsOf, columnColor, dropZone, FIRST_HEADER_TOUR_MARK, type TaskColumns, tourMark } from './columns'
+import { cardId, describeDoneItem } from './describe-card'
 import styles from './list.module.css'
 import { ListRow, ListRowFace } from './list-row'
 import { TaskArea } from './task-area'
@@ -59,7 +57,12 @@ function Section({ group, isFirst, columns, sortByPriority }: SectionProps) {
   const color = columnColor(group, cards, count)
   const rows = useMemo(() => (sortByPriority ? byPriority(cards, key) : cards), [cards, key, sortByPriority])
   return (
-    <DropZone column={key} className={styles.section} aria-label={displayName} data-testid={tourMark(key)}>
+    <section
+      data-drop-zone={dropZone(key)}
+      className={styles.section}
+      aria-label={displayName}
+      data-testid={tourMark(key)}
+    >
       <ColumnHeader
         groupKey={key}
         name={displayName}
@@ -68,17 +71,17 @@ function Section({ group, isFirst, columns, sortByPriority }: SectionProps) {
         model={columns.roleModelLabels[key]}
         tourMark={isFirst ? FIRST_HEADER_TOUR_MARK : undefined}
       />
-      <ColumnCards groupKey={key} cards={rows} usualHeight={ROW_HEIGHT}>
+      <WindowedList items={rows} idOf={cardId} usualHeight={ROW_HEIGHT}>
         {(card) => <ListRow card={card} groupKey={key} color={color} />}
-      </ColumnCards>
-    </DropZone>
+      </WindowedList>
+    </section>
   )
 }
 
 function DoneSection({ items, onLoadMore }: NonNullable<TaskColumns['done']>) {
   const tasks = useTasks()
   return (
-    <DropZone column="done" className={styles.section} aria-label="Done">
+    <section data-drop-zone="done" className={styles.section} aria-label="Done">
       <ColumnHeader groupKey="done" name="Done" color={MUTED_COLOR} />
       <WindowedList items={items} idOf={({ number }) => `done-${number}`} usualHeight={ROW_HEIGHT}>
         {(item) => <ListRowFace face={describeDoneItem(item, tasks)} groupKey="done" />}
@@ -88,7 +91,7 @@ function DoneSection({ items, onLoadMore }: NonNullable<TaskColumns['done']>) {
           See more
         </button>
       )}
-    </DropZone>
+    </section>
   )
 }
 

@@ -9,7 +9,7 @@ import type { TaskColumns } from './columns'
 import { FirstTask, useIsUnused } from './first-task'
 import { IssueDetailPanel } from './issue-detail-panel'
 import { TasksBoard } from './tasks-board'
-import { type TaskActions, type Tasks, TasksContext } from './tasks-context'
+import { SelectedIssueContext, type TaskActions, type Tasks, TasksContext } from './tasks-context'
 import { TasksList } from './tasks-list'
 import styles from './tasks-view.module.css'
 import { tellFailure } from './tell-failure'
@@ -97,11 +97,13 @@ export function TasksView(props: TasksViewProps) {
     <TasksContext value={tasks}>
       <div className={styles.view}>
         <div className={styles.tasks} data-behind={isInviting || undefined}>
-          {isList ? (
-            <TasksList {...columns} sortByPriority={sortByPriority} />
-          ) : (
-            <TasksBoard {...columns} onCreateTab={onCreateTab} />
-          )}
+          <SelectedIssueContext value={selectedIssue}>
+            {isList ? (
+              <TasksList {...columns} sortByPriority={sortByPriority} />
+            ) : (
+              <TasksBoard {...columns} onCreateTab={onCreateTab} />
+            )}
+          </SelectedIssueContext>
         </div>
         {isInviting && <FirstTask onStart={start} />}
         <IssueDetailPanel issueNumber={selectedIssue} onClose={() => onSelectedIssueChange(null)} />

@@ -1,8 +1,11 @@
 import { Fragment, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 
-/** Pixels above and below the visible part that are drawn too. */
-const MARGIN = 400
-const DRAWN_AT_FIRST = 24
+/** Pixels above and below the visible part that are drawn too, and how few or many there may be before it is redone. */
+const MARGIN = 360
+const LEAST_MARGIN = 120
+const MOST_MARGIN = 900
+const DRAWN_AT_FIRST = 12
 
 interface Props<Item> {
   items: Item[]
@@ -32,25 +35,24 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
     const scroller = element?.closest('[data-scroller]')
     if (!element || !scroller) return
     const elements = [...element.children] as HTMLElement[]
-    for (const { dataset, offsetHeight } of elements) if (dataset.item) heights.set(dataset.item, offsetHeight)
-
-    const visible = scroller.getBoundingClientRect()
-    const top = visible.top - element.getBoundingClientRect().top - MARGIN
-    const bottom = top + visible.height + 2 * MARGIN
-    let end = 0
-    let from = 0
-    for (; from < items.length; from++) {
-      const height = heightOf(items[from] as Item)
-      if (end + height > top) break
-      end += height
+    for (const item of elements) {
+      // Rounded heights would add up, and the list would jump.
+      if (item.dataset.item) heights.set(item.dataset.item, item.getBoundingClientRect().height)
     }
-    let to = from
-    for (; to < items.length && end < bottom; to++) end += heightOf(items[to] as Item)
 
+    const { top, height } = scroller.getBoundingClientRect()
+    const above = top - element.getBoundingClientRect().top
+    const around = (margin: number) => spanOf(items.map(heightOf), above - margin, above + height + margin)
     const focusedElement = elements.find((item) => item.contains(document.activeElement))
     const focused = focusedElement ? items.findIndex((item) => idOf(item) === focusedElement.dataset.item) : -1
-    const isSame = (before: Span) => before.from === from && before.to === to && before.focused === focused
-    setSpan((before) => (isSame(before) ? before : { from, to, focused }))
+    setSpan((before) => {
+      const least = around(LEAST_MARGIN)
+      const most = around(MOST_MARGIN)
+      const isEnough = before.from <= least.from && before.to >= least.to
+      if (isEnough && before.to - before.from <= most.to - most.from)
+        return before.focused === focused ? before : { ...before, focused }
+      return { ...around(MARGIN), focused }
+    })
   }
 
   const latestUpdate = useRef(update)
@@ -66,10 +68,12 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
     observer.observe(scroller)
     // What stands before this list in the same scroller pushes it down when it grows.
     if (scroller.firstElementChild) observer.observe(scroller.firstElementChild)
-    scroller.addEventListener('scroll', follow, { passive: true })
+    // Drawn a frame later, fast scrolling would show gaps.
+    const followNow = () => flushSync(follow)
+    scroller.addEventListener('scroll', followNow, { passive: true })
     return () => {
       observer.disconnect()
-      scroller.removeEventListener('scroll', follow)
+      scroller.removeEventListener('scroll', followNow)
     }
   }, [follow])
 
@@ -101,4 +105,14 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
       {spaceUntil(items.length)}
     </ul>
   )
+}
+
+/** The items that lie between two heights, counted from the top of the list. */
+function spanOf(heights: number[], top: number, bottom: number): { from: number; to: number } {
+  let end = 0
+  let from = 0
+  while (from < heights.length && end + (heights[from] as number) <= top) end += heights[from++] as number
+  let to = from
+  while (to < heights.length && end < bottom) end += heights[to++] as number
+  return { from, to }
 }

@@ -1,6 +1,6 @@
 import type { QueueGroupKey } from '../../board/queue-groups'
 
-/** What a card carries while it is dragged. */
+/** What is known of a card that can be dragged. */
 export interface TaskDragData {
   groupKey: QueueGroupKey
   issueNumber: number
@@ -8,19 +8,23 @@ export interface TaskDragData {
   role?: string
 }
 
-/** Where a card can be dropped: a whole column, or the place of another card. */
-export type DropTarget = { column: QueueGroupKey } | { card: TaskDragData }
+export interface DropTarget {
+  column: QueueGroupKey
+  /** The issue in that column whose place the card would take. */
+  placeOf?: number
+}
 
 export type TaskDrop =
-  { kind: 'dispatch'; role: string } | { kind: 'reorder'; placeOf: number } | { kind: 'move'; to: 'worker' | 'done' }
+  { kind: 'dispatch'; role: string } | { kind: 'move'; to: 'worker' | 'done' } | { kind: 'reorder'; placeOf: number }
 
-/** What dropping the card there does; nothing for most pairs of columns. */
-export function decideDrop(dragged: TaskDragData, target: DropTarget, canDispatch: boolean): TaskDrop | undefined {
-  const column = 'card' in target ? target.card.groupKey : target.column
-  if (dragged.groupKey === 'done') return column === 'worker' ? { kind: 'move', to: 'worker' } : undefined
-  if (column === 'in_progress')
-    return canDispatch && dragged.title ? { kind: 'dispatch', role: dragged.role ?? 'worker' } : undefined
+/** What dropping a card there does; nothing for most pairs of columns. */
+export function decideDrop(
+  { groupKey, issueNumber, title, role = 'worker' }: TaskDragData,
+  { column, placeOf = issueNumber }: DropTarget,
+  canDispatch: boolean,
+): TaskDrop | undefined {
+  if (groupKey === 'done') return column === 'worker' ? { kind: 'move', to: 'worker' } : undefined
   if (column === 'done') return { kind: 'move', to: 'done' }
-  const isOther = 'card' in target && target.card.issueNumber !== dragged.issueNumber
-  return isOther ? { kind: 'reorder', placeOf: target.card.issueNumber } : undefined
+  if (column === 'in_progress') return canDispatch && title ? { kind: 'dispatch', role } : undefined
+  return placeOf === issueNumber ? undefined : { kind: 'reorder', placeOf }
 }

@@ -1,0 +1,34 @@
+import { type ReactNode, useContext } from 'react'
+import type { CardFace } from './describe-card'
+import { TaskAreaContext } from './task-area'
+import { SelectedIssueContext } from './tasks-context'
+
+interface Props {
+  face: CardFace
+  className?: string
+  children: ReactNode
+}
+
+/** The element of a card: it can be dragged, and is known again wherever the card goes. */
+export function CardFrame({ face, className, children }: Props) {
+  const { id, item, drag, isSortable, isOrderedElsewhere, isIdle, isAwaitingUser, open } = face
+  const { cardDrag, hintHandlers } = useContext(TaskAreaContext)
+  const selectedIssue = useContext(SelectedIssueContext)
+  const mark = (is: boolean | undefined) => is || undefined
+  return (
+    <div
+      className={className}
+      // An issue stays the same card when an agent takes it, and when it is done.
+      data-card={item ? `issue-${item.number}` : id}
+      data-sortable={isSortable ? item?.number : undefined}
+      data-idle={mark(isIdle)}
+      data-awaiting-user={mark(isAwaitingUser)}
+      data-opens={mark(Boolean(open))}
+      data-selected={mark(item !== undefined && String(item.number) === selectedIssue)}
+      onPointerDown={drag && ((event) => cardDrag?.press(event, drag))}
+      {...(isOrderedElsewhere && hintHandlers)}
+    >
+      {children}
+    </div>
+  )
+}

@@ -100,3 +100,23 @@ it('keeps the commits of a removed worktree that no branch has', async () => {
   expect(await removeWorktree(repository.path, targetPath)).toBe(true)
   expect(repository.git('for-each-ref', '--format=%(refname)', '--contains', commit)).toBe(`refs/ivra/saved/${commit}`)
 })
+
+it('keeps a worktree whose submodule has a commit that was never pushed', async () => {
+  const repository = await createRepository()
+  const library = await createRepository()
+  const submodule = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
+  repository.git(...submodule, 'add', library.path, 'library')
+  repository.git('commit', '--quiet', '--message', 'Use the library')
+  const targetPath = join(temporaryFolder(), 'tab')
+  await addWorktree(repository.path, { branch: 'tab', targetPath, startPoint: 'main' })
+  repository.git('-C', targetPath, ...submodule, 'update', '--init')
+  const inLibrary = (...args: string[]) => repository.git('-C', join(targetPath, 'library'), ...args)
+  const author = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']
+  inLibrary(...author, 'commit', '--quiet', '--allow-empty', '--message', 'Work')
+  repository.git('-C', targetPath, 'commit', '--quiet', '--all', '--message', 'Use it')
+
+  expect(await removeWorktree(repository.path, targetPath)).toBe(false)
+
+  inLibrary('push', '--quiet', 'origin', 'HEAD:refs/heads/work')
+  expect(await removeWorktree(repository.path, targetPath)).toBe(true)
+})

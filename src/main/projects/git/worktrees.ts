@@ -106,16 +106,22 @@ export async function prepareWorktreePath(targetPath: string): Promise<void> {
 }
 
 /**
- * Removes a worktree; its branch stays. False when it holds uncommitted changes: then it stays on disk.
+ * Removes a worktree; its branch stays. False when it holds work that exists nowhere else: then it stays on disk.
  */
 export async function removeWorktree(repository: string, path: string): Promise<boolean> {
   if (existsSync(path)) {
-    if (await holdsWork(path)) return false
+    if ((await holdsWork(path)) || (await submodulesHoldWork(path))) return false
     await saveHead(path, ['--branches'])
   }
   // git would refuse because of the files that Ivra itself has put there.
   await git(repository, ['worktree', 'remove', '--force', path])
   return true
+}
+
+/** Each worktree has repositories of its own for its submodules, and they go with it. */
+async function submodulesHoldWork(worktree: string): Promise<boolean> {
+  const unpushed = ['submodule', 'foreach', '--quiet', '--recursive', 'git rev-list -n 1 --all --not --remotes']
+  return (await git(worktree, unpushed)).stdout !== ''
 }
 
 export async function pruneWorktrees(repository: string): Promise<void> {

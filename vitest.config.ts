@@ -26,6 +26,7 @@ export default defineConfig({
           include: ['test/**/*.e2e.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 10_000 } },
           // Each runs the program with a browser of its own: few at a time, and after the others.
           maxWorkers: 2,
           sequence: { groupOrder: 1 },

@@ -1,8 +1,9 @@
+import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { startProgram } from './builders/program'
 
-it('shows at once what agents do to issues, and only in the windows of their project', async () => {
+it('shows what agents do to issues: at once, only in the windows of their project, and after an interruption', async () => {
   const place = await createPlaceWithProjects(['shop', 'blog'])
   const { window } = await startProgram(place)
   const open = async (project: string) => {
@@ -35,4 +36,35 @@ it('shows at once what agents do to issues, and only in the windows of their pro
 
   expect(await blog.page.getByText(title).count()).toBe(0)
   expect(await blog.toReview.getByText('Write a post').count()).toBe(0)
+
+  const reconnect = await interrupt(shop.page)
+  await shop.page.getByText('Connection lost').waitFor()
+  await shop.call('create_issue', { title: 'Let customers pay later', body: '' })
+  await reconnect()
+  await shop.page.getByText('Let customers pay later').waitFor()
+  await shop.page.getByText('Connection lost').waitFor({ state: 'hidden' })
 })
+
+/** Cuts the page off from the main process until the returned function is called. */
+async function interrupt(page: Page): Promise<() => Promise<void>> {
+  const original = await page.evaluateHandle(() => {
+    const { WebSocket } = globalThis
+    globalThis.WebSocket = class extends WebSocket {
+      constructor(url: string | URL) {
+        super(`${url}/nowhere`)
+      }
+    }
+    return WebSocket
+  })
+  const debug = await page.context().newCDPSession(page)
+  const { result } = await debug.send('Runtime.evaluate', { expression: 'Object.getPrototypeOf(WebSocket.prototype)' })
+  const { objects } = await debug.send('Runtime.queryObjects', { prototypeObjectId: result.objectId ?? '' })
+  await debug.send('Runtime.callFunctionOn', {
+    objectId: objects.objectId,
+    functionDeclaration: 'function () { for (const socket of this) if (socket.readyState === 1) socket.close() }',
+  })
+  return () =>
+    page.evaluate((WebSocket) => {
+      globalThis.WebSocket = WebSocket
+    }, original)
+}

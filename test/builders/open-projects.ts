@@ -21,11 +21,14 @@ export async function createPlaceWithProjects(ids: string[]) {
   const mcpServer = await buildMcpServer()
   return {
     ...place,
-    /** Calls Ivra's tools as the project's agent does, while the program runs. */
+    /** Calls Ivra's tools as the project's agent does, while the project's window is open. */
     async connectAgent(project: string) {
       const env = { HAVRINDEL_SOCKET: join(place.dataDir, 'mcp-bridge.sock'), TAB_ID: `${project}-agent` }
       const agent = await connectToMcpServer(mcpServer, env)
-      return (name: string, args: Record<string, unknown>) => agent.callTool({ name, arguments: args })
+      return async (name: string, args: Record<string, unknown>) => {
+        const { isError, content } = await agent.callTool({ name, arguments: args })
+        if (isError) throw new Error(`${name}: ${JSON.stringify(content)}`)
+      }
     },
   }
 }

@@ -1,0 +1,73 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { createPlaceWithProjects } from './builders/open-projects'
+import { startProgram } from './builders/program'
+
+const body = `
+Customers ask for **this**.
+
+\`\`\`mermaid
+flowchart LR
+  Basket --> Order
+\`\`\``
+
+it('moves issues by mouse and by keyboard, shows their details, and comes back as it was left', async () => {
+  const place = await createPlaceWithProjects(['shop'])
+  const first = await startProgram(place)
+  const page = await first.window('/repository/shop')
+  const columns = columnsOf(page)
+  await page.getByRole('region', { name: 'To Do' }).waitFor()
+  const callTool = await place.connectAgent('shop')
+  for (const title of ['Basket', 'Invoice', 'Search']) await callTool('create_issue', { title, body })
+  await callTool('post_issue_comment', { issue_number: 1, body: 'Use the *new* prices' })
+  await expect.poll(columns).toEqual({ 'To Do': ['Basket', 'Invoice', 'Search'], Done: [] })
+
+  const card = (title: string) => page.getByRole('button', { name: title })
+  await drag(card('Search'), card('Basket'))
+  await expect.poll(columns).toEqual({ 'To Do': ['Search', 'Basket', 'Invoice'], Done: [] })
+  await drag(card('Invoice'), page.getByRole('heading', { name: 'Done' }))
+  await expect.poll(columns).toEqual({ 'To Do': ['Search', 'Basket'], Done: ['Invoice'] })
+
+  await card('Search').focus()
+  for (const key of ['Space', 'ArrowDown', 'Space']) await page.keyboard.press(key)
+  await expect.poll(columns).toEqual({ 'To Do': ['Basket', 'Search'], Done: ['Invoice'] })
+  await card('Search').focus()
+  for (const key of ['Space', 'ArrowRight', 'Space']) await page.keyboard.press(key)
+  await expect.poll(columns).toEqual({ 'To Do': ['Basket'], Done: ['Search', 'Invoice'] })
+
+  await card('Basket').press('Enter')
+  const details = page.getByRole('complementary', { name: 'Issue details' })
+  await details.locator('strong', { hasText: 'this' }).waitFor()
+  await details.getByRole('img', { name: 'Mermaid diagram' }).waitFor()
+  await details.locator('em', { hasText: 'new' }).waitFor()
+
+  await page.getByRole('button', { name: 'List view' }).click()
+  await page.getByRole('button', { name: 'Sort by priority' }).click()
+  await page.getByRole('button', { name: 'Disable sort by priority' }).waitFor()
+  first.program.kill('SIGINT')
+  await first.exited
+
+  const second = await startProgram(place)
+  const again = await second.window('/repository/shop')
+  await again.getByRole('button', { name: 'Disable sort by priority' }).waitFor()
+  await expect.poll(columnsOf(again)).toEqual({ 'To Do': ['Basket'], Done: ['Search', 'Invoice'] })
+})
+
+/** The titles in the columns between which a user moves issues. */
+function columnsOf(page: Page) {
+  return async () => {
+    const titles = (name: string) =>
+      page.getByRole('region', { name, exact: true }).locator('[data-main]').allTextContents()
+    return { 'To Do': await titles('To Do'), Done: await titles('Done') }
+  }
+}
+
+async function drag(from: Locator, to: Locator): Promise<void> {
+  const mouse = from.page().mouse
+  await from.hover()
+  await mouse.down()
+  const box = await to.boundingBox()
+  if (!box) throw new Error('There is no such place')
+  await mouse.move(box.x + box.width / 2, box.y + box.height / 2, { steps: 10 })
+  await mouse.up()
+}

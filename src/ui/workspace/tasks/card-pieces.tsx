@@ -1,5 +1,5 @@
 import { ExternalLink } from 'lucide-react'
-import { type ComponentProps, type CSSProperties, type ReactNode, useContext } from 'react'
+import { type ComponentProps, type CSSProperties, type PointerEvent, type ReactNode, useContext } from 'react'
 import { CARD_ACTION_ICONS } from './agent-icon'
 import styles from './card-pieces.module.css'
 import { formatIssueKey } from './card-texts'
@@ -20,11 +20,18 @@ export function MainButton({ face, children }: { face: CardFace; children: React
       aria-disabled={open ? undefined : true}
       aria-describedby={drag && DRAG_INSTRUCTIONS_ID}
       onClick={open}
+      onPointerEnter={showWhatIsCut}
       onKeyDown={drag && ((event) => cardDrag?.key(event, drag))}
     >
       {children}
     </button>
   )
+}
+
+function showWhatIsCut({ currentTarget: button }: PointerEvent<HTMLElement>) {
+  const text = button.firstElementChild
+  const isCut = text && (text.scrollWidth > text.clientWidth || text.scrollHeight > text.clientHeight)
+  button.title = isCut ? (text.textContent ?? '') : ''
 }
 
 /** The issue's key. With the local tracker it shows the issue, else it leads to the tracker. */
@@ -47,7 +54,7 @@ export function KeyPill({ face: { item } }: { face: CardFace }) {
       run={() => onOpenIssueInTracker(item.number)}
     >
       {key}
-      <ExternalLink size={11} />
+      <ExternalLink size={10} />
     </Control>
   )
 }
@@ -79,9 +86,15 @@ export function CardButtons({ buttons, isCompact }: { buttons: CardButton[]; isC
     const Icon = CARD_ACTION_ICONS[kind]
     const isIconOnly = isCompact && hint
     return (
-      <Control key={kind} className={styles.action} title={hint} aria-label={isIconOnly ? hint : undefined} run={run}>
+      <Control
+        key={kind}
+        className={styles.action}
+        title={hint ?? label}
+        aria-label={isIconOnly ? hint : undefined}
+        run={run}
+      >
         <Icon size={12} />
-        {!isIconOnly && label}
+        {!isIconOnly && <span>{label}</span>}
       </Control>
     )
   })

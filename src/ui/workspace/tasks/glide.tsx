@@ -1,5 +1,5 @@
 import { Component, type ComponentProps, createRef } from 'react'
-import styles from './glide.module.css'
+import { isMotionReduced } from './reduced-motion'
 
 const GLIDE = { duration: 220, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' }
 const FADE = { duration: 150, easing: 'ease-out' }
@@ -7,13 +7,14 @@ const FADE = { duration: 150, easing: 'ease-out' }
 interface Placed {
   element: HTMLElement
   box: DOMRect
-  /** The list it stands in, and what scrolls that list. */
   list: Element | null
+  /** What scrolls the list, and cuts off whatever leaves it. */
   scroller: Element | null
 }
 
 interface Snapshot {
   cards: Map<string, Placed>
+  scrollers: Map<Element | null, DOMRect | undefined>
   focused?: string
 }
 
@@ -40,83 +41,102 @@ export class Glide extends Component<Props> {
 
   override getSnapshotBeforeUpdate({ of }: Props): Snapshot | null {
     if (of === this.props.of) return null
-    const cards = this.cards()
-    const focused = [...cards].find(([, { element }]) => element.contains(document.activeElement))
+    const before = this.look()
     this.props.dropped.current?.release()
-    return { cards, focused: focused?.[0] }
+    return before
   }
 
   override componentDidUpdate(_: Props, __: unknown, before: Snapshot | null) {
     if (!before) return
-    const after = this.cards()
+    const after = this.look()
     if (before.focused && document.activeElement === document.body) {
-      after.get(before.focused)?.element.querySelector<HTMLElement>('[data-main]')?.focus({ preventScroll: true })
+      after.cards.get(before.focused)?.element.querySelector<HTMLElement>('[data-main]')?.focus({ preventScroll: true })
     }
+    if (isMotionReduced()) return
 
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return
-    const dropped = this.props.dropped.current
-    for (const [id, was] of before.cards) {
-      const now = after.get(id)
-      if (!now) fadeOut(was)
-      else this.glide(dropped?.id === id ? dropped.box : was.box, was.scroller, now)
-    }
-  }
-
-  private cards(): Map<string, Placed> {
-    const elements = this.root.current?.querySelectorAll<HTMLElement>('[data-card]') ?? []
-    return new Map(
-      Array.from(elements, (element) => [
-        element.dataset.card ?? '',
-        {
-          element,
-          box: element.getBoundingClientRect(),
-          list: element.closest('ul'),
-          scroller: element.closest('[data-scroller]'),
-        },
-      ]),
-    )
-  }
-
-  private glide(from: DOMRect, scroller: Element | null, { element, box, scroller: newScroller }: Placed) {
-    const x = from.left - box.left
-    const y = from.top - box.top
-    if (Math.abs(x) < 1 && Math.abs(y) < 1) return
-    const path = [{ transform: `translate(${x}px, ${y}px)` }, { transform: 'none' }]
-    if (scroller === newScroller && x === 0) return void element.animate(path, GLIDE)
-
-    // Between columns it would be cut off by both, so a copy flies above them.
     const root = this.root.current
-    if (!root) return
-    element.animate({ opacity: [0, 0] }, GLIDE.duration)
-    const copy = copyOf(element, box, root)
-    copy.animate(path, GLIDE).onfinish = () => copy.remove()
+    const dropped = this.props.dropped.current
+    // Everything is measured before anything is moved, or the page would be laid out once for each card.
+    const animations = [...before.cards].flatMap(([id, was]) => {
+      const now = after.cards.get(id)
+      if (!now) return was.list?.isConnected ? fadeOut(was, was.list) : []
+      const isDropped = dropped?.id === id
+      const from = isDropped ? dropped.box : was.box
+      let x = from.left - now.box.left
+      let y = from.top - now.box.top
+      if (was.scroller === now.scroller && !isDropped) {
+        // The whole column may have moved, which is no matter of its cards.
+        const [a, b] = [before.scrollers.get(was.scroller), after.scrollers.get(now.scroller)]
+        x = 0
+        y -= (a?.top ?? 0) - (b?.top ?? 0)
+      }
+      if (Math.abs(x) < 1 && Math.abs(y) < 1) return []
+      // A dropped card stays above those that make room for it.
+      const zIndex = isDropped ? 2 : 'auto'
+      const path = [
+        { transform: `translate(${x}px, ${y}px)`, zIndex },
+        { transform: 'none', zIndex },
+      ]
+      if (x === 0 || !root) return () => now.element.animate(path, GLIDE)
+      return flight(now, path, root)
+    })
+    for (const animate of animations) animate()
   }
 
   override render() {
     const { of, dropped, ...container } = this.props
     return <div ref={this.root} {...container} />
   }
+
+  private look(): Snapshot {
+    const elements = this.root.current?.querySelectorAll<HTMLElement>('[data-card]') ?? []
+    const cards = new Map<string, Placed>()
+    const scrollers = new Map<Element | null, DOMRect | undefined>()
+    let focused: string | undefined
+    for (const element of elements) {
+      const id = element.dataset.card ?? ''
+      const scroller = element.closest('[data-scroller]')
+      cards.set(id, { element, box: element.getBoundingClientRect(), list: element.closest('ul'), scroller })
+      if (!scrollers.has(scroller)) scrollers.set(scroller, scroller?.getBoundingClientRect())
+      if (element.contains(document.activeElement)) focused = id
+    }
+    return { cards, scrollers, focused }
+  }
 }
 
-function fadeOut({ element, box, list }: Placed) {
-  if (!list?.isConnected) return
-  const copy = copyOf(element, box, list)
-  copy.animate({ opacity: [1, 0] }, FADE).onfinish = () => copy.remove()
+/** Between columns a card would be cut off by both, so a copy flies above them. */
+function flight({ element, box }: Placed, path: Keyframe[], root: Element): () => void {
+  const place = placeIn(root, box)
+  return () => {
+    element.animate({ opacity: [0, 0] }, GLIDE.duration)
+    const copy = copyTo(root, element, place)
+    copy.animate(path, GLIDE).onfinish = () => copy.remove()
+  }
 }
 
-function copyOf(element: HTMLElement, box: DOMRect, parent: Element): HTMLElement {
+function fadeOut({ element, box }: Placed, list: Element): () => void {
+  const place = placeIn(list, box)
+  return () => {
+    const copy = copyTo(list, element, place)
+    copy.animate({ opacity: [1, 0] }, FADE).onfinish = () => copy.remove()
+  }
+}
+
+function placeIn(parent: Element, { left, top, width, height }: DOMRect): Partial<CSSStyleDeclaration> {
+  const origin = parent.getBoundingClientRect()
+  return {
+    left: `${left - origin.left + parent.scrollLeft}px`,
+    top: `${top - origin.top + parent.scrollTop}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+  }
+}
+
+function copyTo(parent: Element, element: HTMLElement, place: Partial<CSSStyleDeclaration>): HTMLElement {
   const copy = element.cloneNode(true) as HTMLElement
-  const { left, top } = parent.getBoundingClientRect()
   copy.removeAttribute('data-card')
-  copy.classList.add(styles.copy as string)
   copy.inert = true
-  Object.assign(copy.style, {
-    left: `${box.left - left + parent.scrollLeft}px`,
-    top: `${box.top - top + parent.scrollTop}px`,
-    width: `${box.width}px`,
-    height: `${box.height}px`,
-    transform: 'none',
-  })
+  Object.assign(copy.style, { position: 'absolute', zIndex: '3', ...place })
   parent.append(copy)
   return copy
 }

@@ -14,9 +14,12 @@ interface Props {
 
 /** One issue with its text and comments, to be read. */
 export function IssueDetailPanel({ issueNumber, onClose }: Props) {
+  if (issueNumber === null) return null
   return (
-    <aside className={styles.panel} data-open={issueNumber !== null || undefined} aria-label="Issue details">
-      {issueNumber !== null && <IssueDetails key={issueNumber} issueNumber={Number(issueNumber)} onClose={onClose} />}
+    <aside className={styles.panel} aria-label="Issue details">
+      <div className={styles.details}>
+        <IssueDetails key={issueNumber} issueNumber={Number(issueNumber)} onClose={onClose} />
+      </div>
     </aside>
   )
 }
@@ -24,7 +27,7 @@ export function IssueDetailPanel({ issueNumber, onClose }: Props) {
 function IssueDetails({ issueNumber, onClose }: { issueNumber: number; onClose: () => void }) {
   const { issue, comments } = useIssue(issueNumber)
   return (
-    <article className={styles.details}>
+    <>
       <header className={styles.header}>
         {issue.kind === 'loaded' && <IssueState issue={issue.value} />}
         <ActionIcon variant="subtle" color="gray" aria-label="Close panel" title="Close panel" onClick={onClose}>
@@ -48,7 +51,7 @@ function IssueDetails({ issueNumber, onClose }: { issueNumber: number; onClose: 
           </div>
         </>
       )}
-    </article>
+    </>
   )
 }
 
@@ -84,7 +87,7 @@ function IssueTitle({ issue: { title, labels } }: { issue: Issue }) {
       {shown.length > 0 && (
         <div className={styles.labels}>
           {shown.map((label) => (
-            <Badge key={label} variant="light" color="gray" size="sm" title={label}>
+            <Badge key={label} variant="light" color="gray" fw={500} title={label}>
               {label}
             </Badge>
           ))}

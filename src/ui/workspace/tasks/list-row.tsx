@@ -24,8 +24,10 @@ export const ListRow = memo(function ListRow({ card, groupKey, color }: Props) {
   return <ListRowFace face={{ ...face, note: queueText ?? face.note }} groupKey={groupKey} />
 })
 
-export function ListRowFace({ face }: { face: CardFace; groupKey: QueueGroupKey }) {
+export function ListRowFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
   const { icon, heading, subject, note, item, buttons, kind } = face
+  // There the title is all that tells what to review.
+  const isWhole = groupKey === 'human-review' && kind === 'combined'
   return (
     <CardFrame face={face} className={styles.row}>
       <span className={styles.mark} style={{ color: icon.color }}>
@@ -33,15 +35,17 @@ export function ListRowFace({ face }: { face: CardFace; groupKey: QueueGroupKey 
       </span>
       <span className={styles.key}>{item ? <KeyPill face={face} /> : '–'}</span>
       <MainButton face={face}>
-        <span className={styles.heading}>{heading}</span>
+        <span className={styles.heading} data-whole={isWhole || undefined}>
+          {heading}
+        </span>
       </MainButton>
       {subject && <span className={styles.subject}>{subject}</span>}
+      <SubIssueCountBadge count={face.subIssueCount} />
+      <EpicPill face={face} />
+      <StatusBadge face={face} />
       {note && <span className={styles.note}>{note}</span>}
       <span className={styles.end}>
-        <SubIssueCountBadge count={face.subIssueCount} />
         <CardButtons buttons={buttons} />
-        <EpicPill face={face} />
-        <StatusBadge face={face} />
         {kind === 'ephemeral' && icon.Icon && <icon.Icon size={14} color={icon.color} />}
       </span>
     </CardFrame>

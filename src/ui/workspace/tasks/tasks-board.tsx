@@ -59,7 +59,7 @@ function Column({ group, isFirst, columns, onCreateTab }: ColumnProps) {
         tourMark={isFirst ? FIRST_HEADER_TOUR_MARK : undefined}
         onCreateTab={onCreateTab}
       />
-      <div className={styles.cards} data-scroller>
+      <div className={styles.cards} data-scroller tabIndex={-1}>
         <WindowedList items={cards} idOf={cardId} usualHeight={CARD_HEIGHT}>
           {(card) => <BoardCard card={card} groupKey={key} color={color} />}
         </WindowedList>
@@ -73,7 +73,7 @@ function DoneColumn({ items, onLoadMore }: NonNullable<TaskColumns['done']>) {
   return (
     <section data-drop-zone="done" className={styles.column} aria-label="Done">
       <ColumnHeader groupKey="done" name="Done" color={MUTED_COLOR} />
-      <div className={styles.cards} data-scroller>
+      <div className={styles.cards} data-scroller tabIndex={-1}>
         <WindowedList items={items} idOf={({ number }) => `done-${number}`} usualHeight={CARD_HEIGHT}>
           {(item) => <BoardCardFace face={describeDoneItem(item, tasks)} groupKey="done" />}
         </WindowedList>

@@ -26,7 +26,7 @@ export function TasksList({ sortByPriority, ...columns }: Props) {
   const groups = queueGroups.filter(({ key }) => key !== 'done')
   if (sortByPriority) groups.reverse()
   return (
-    <div className={styles.scroller} data-scroller>
+    <div className={styles.scroller} data-scroller tabIndex={-1}>
       <TaskArea cards={cards} className={styles.list}>
         {groups.map((group, index) => (
           <Section

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { AgentTab } from '../board/agent-tab'
 import { useBoardStore } from '../board/board-store'
 import { filterInProgressByDispatchLabel } from '../board/card-actions'
@@ -90,13 +90,27 @@ export function TasksView(props: TasksViewProps) {
       trackerParams?.provider === 'local' ? { items: doneItems, onLoadMore: doneHasMore ? loadMore : undefined } : null,
   }
 
+  const view = useRef<HTMLElement>(null)
+  const closeDetails = () => {
+    const cards = view.current?.querySelector<HTMLElement>('[data-card-area]')
+    // The details take the focus with them when they go.
+    if (view.current?.contains(document.activeElement) && !cards?.contains(document.activeElement)) cards?.focus()
+    onSelectedIssueChange(null)
+  }
+
+  const isLoading = useIsFirstLoad()
   const start = onNewAgent ?? onBuild
   const isUnused = useIsUnused(hasWipSessions)
   const isInviting = showEmptyCta ?? (start !== undefined && isUnused)
   return (
     <TasksContext value={tasks}>
-      <div className={styles.view}>
-        <div className={styles.tasks} data-behind={isInviting || undefined}>
+      <section
+        ref={view}
+        className={styles.view}
+        aria-label="Tasks"
+        onKeyDown={({ key }) => key === 'Escape' && selectedIssue !== null && closeDetails()}
+      >
+        <div className={styles.tasks} data-behind={isInviting || undefined} data-loading={isLoading || undefined}>
           <SelectedIssueContext value={selectedIssue}>
             {isList ? (
               <TasksList {...columns} sortByPriority={sortByPriority} />
@@ -106,10 +120,18 @@ export function TasksView(props: TasksViewProps) {
           </SelectedIssueContext>
         </div>
         {isInviting && <FirstTask onStart={start} />}
-        <IssueDetailPanel issueNumber={selectedIssue} onClose={() => onSelectedIssueChange(null)} />
-      </div>
+        <IssueDetailPanel issueNumber={selectedIssue} onClose={closeDetails} />
+      </section>
     </TasksContext>
   )
 }
 
 const loadMore = () => void loadMoreDoneItems().catch(tellFailure('More done issues could not be loaded'))
+
+/** Whether the very first board is on its way. */
+function useIsFirstLoad(): boolean {
+  const isLoading = useBoardStore(({ loading, items, epics }) => loading && items.length + epics.length === 0)
+  const [isOver, setIsOver] = useState(false)
+  useEffect(() => useBoardStore.subscribe((board, before) => before.loading && !board.loading && setIsOver(true)), [])
+  return isLoading && !isOver
+}

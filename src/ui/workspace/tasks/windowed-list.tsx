@@ -33,7 +33,8 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
   const update = () => {
     const element = list.current
     const scroller = element?.closest('[data-scroller]')
-    if (!element || !scroller) return
+    // Without a height, another view is shown in place of this one.
+    if (!element || !scroller?.clientHeight) return
     const elements = [...element.children] as HTMLElement[]
     for (const item of elements) {
       // Rounded heights would add up, and the list would jump.

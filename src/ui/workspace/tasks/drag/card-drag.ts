@@ -24,7 +24,8 @@ export class CardDrag {
   /** For a card's `onPointerDown`. */
   press = (event: ReactPointerEvent<HTMLElement>, dragged: TaskDragData) => {
     const { button, currentTarget: card, pointerId, clientX, clientY } = event
-    if (button !== 0 || this.cancel) return
+    if (button !== 0) return
+    this.cancel?.()
     let lifted: LiftedCard | undefined
     let [x, y] = [clientX, clientY]
     let frame = 0
@@ -116,7 +117,7 @@ export class CardDrag {
 
   private drop(lifted: LiftedCard, dragged: TaskDragData) {
     const { place, placeName } = lifted
-    if (!place) return this.putBack(lifted, dragged)
+    if (!place || !lifted.isInItsColumn) return this.putBack(lifted, dragged)
     this.needs.announce(`Dropped ${dragged.title}: ${placeName}`)
     this.needs.onDrop(dragged, place.target, lifted)
   }

@@ -1,5 +1,6 @@
 import type { QueueGroupKey } from '../../board/queue-groups'
 import { type Box, nearestBox, type Side } from '../nearest-box'
+import { isMotionReduced } from '../reduced-motion'
 import type { DropTarget, TaskDragData } from './decide-drop'
 import styles from './drag.module.css'
 
@@ -41,9 +42,19 @@ export class LiftedCard {
     this.copy.classList.add(styles.lifted as string)
     this.copy.inert = true
     const { left, top, width, height } = this.start
-    Object.assign(this.copy.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` })
+    Object.assign(this.copy.style, {
+      left: `${Math.round(left)}px`,
+      top: `${Math.round(top)}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+    })
     document.body.append(this.copy)
     card.dataset.lifted = ''
+  }
+
+  /** Not any more when an agent has taken the issue meanwhile, or someone has moved it. */
+  get isInItsColumn(): boolean {
+    return this.card.isConnected
   }
 
   /** Where the card is on the screen. */
@@ -58,7 +69,8 @@ export class LiftedCard {
   }
 
   moveBy(x: number, y: number) {
-    this.copy.style.translate = `${x}px ${y}px`
+    // Between two pixels its text would be blurred.
+    this.copy.style.translate = `${Math.round(x)}px ${Math.round(y)}px`
   }
 
   /** Chooses the place under a point: a column, and in the card's own column one among its cards. */
@@ -68,14 +80,14 @@ export class LiftedCard {
       return x >= left && x <= right && y >= top && y <= bottom
     })
     if (!zone) return this.show(undefined)
-    const items = this.isOwn(zone) ? sortableItems(zone) : []
-    const distance = ({ top, bottom }: DOMRect) => Math.max(top - y, y - bottom, 0)
-    const nearest = items
-      .map((item) => ({ item, distance: distance(item.getBoundingClientRect()) }))
-      .reduce<{ item?: HTMLElement; distance: number }>((a, b) => (b.distance < a.distance ? b : a), {
-        distance: Number.POSITIVE_INFINITY,
-      })
-    this.show(placeIn(zone, nearest.item))
+    let nearest: HTMLElement | undefined
+    let shortest = Number.POSITIVE_INFINITY
+    for (const item of this.isOwn(zone) ? sortableItems(zone) : []) {
+      const { top, bottom } = item.getBoundingClientRect()
+      const distance = Math.max(top - y, y - bottom, 0)
+      if (distance < shortest) [nearest, shortest] = [item, distance]
+    }
+    this.show(placeIn(zone, nearest))
   }
 
   /** Leads the card to the next place on that side. */
@@ -101,21 +113,18 @@ export class LiftedCard {
 
   /** Scrolls what lies under a point near its edge; tells whether it did. */
   scrollAt(x: number, y: number): boolean {
-    const zone = this.place?.zone ?? this.area
-    const column = zone.querySelector('[data-scroller]') ?? this.area.closest('[data-scroller]')
-    const edge = (position: number, start: number, end: number) => {
-      if (position < start + SCROLL_EDGE_PX) return -SCROLL_STEP_PX
-      return position > end - SCROLL_EDGE_PX ? SCROLL_STEP_PX : 0
-    }
-    let hasScrolled = false
-    for (const scroller of new Set([column, this.area])) {
-      if (!scroller) continue
-      const { left, right, top, bottom } = scroller.getBoundingClientRect()
-      const before = scroller.scrollLeft + scroller.scrollTop
-      scroller.scrollBy(edge(x, left, right), edge(y, top, bottom))
-      hasScrolled ||= scroller.scrollLeft + scroller.scrollTop !== before
-    }
-    return hasScrolled
+    const { area } = this
+    const columns = [...area.querySelectorAll('[data-scroller]'), area.closest('[data-scroller]')]
+    const column = columns.find((element) => {
+      const { left = 0, right = 0 } = element?.getBoundingClientRect() ?? {}
+      return x >= left && x <= right
+    })
+    const board = area.getBoundingClientRect()
+    const list = column?.getBoundingClientRect() ?? board
+    const before = [area.scrollLeft, column?.scrollTop]
+    area.scrollLeft += stepAtEdge(x, board.left, board.right)
+    if (column) column.scrollTop += stepAtEdge(y, list.top, list.bottom)
+    return area.scrollLeft !== before[0] || column?.scrollTop !== before[1]
   }
 
   /** Takes the card from the pointer; the cards that made room stay until `release`. */
@@ -137,11 +146,13 @@ export class LiftedCard {
 
   /** Lets the card return to where it was. */
   goBack() {
-    const from = this.copy.style.translate
+    const finish = () => {
+      this.copy.remove()
+      this.release()
+    }
     this.show(undefined)
-    delete this.card.dataset.lifted
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) this.copy.remove()
-    else this.copy.animate({ translate: [from || '0', '0'] }, GO_BACK).onfinish = () => this.copy.remove()
+    if (isMotionReduced()) finish()
+    else this.copy.animate({ translate: [this.copy.style.translate || '0', '0'] }, GO_BACK).onfinish = finish
   }
 
   private show(place: Place | undefined) {
@@ -170,7 +181,7 @@ export class LiftedCard {
       else if (index >= to && index < from) by = ownBox.height
       const card = item.querySelector<HTMLElement>('[data-card]')
       if (!card || (by === 0 && !this.moved.has(card))) continue
-      card.style.transition = MAKE_ROOM
+      card.style.transition = isMotionReduced() ? '' : MAKE_ROOM
       card.style.translate = `0 ${by}px`
       this.moved.add(card)
     }
@@ -188,6 +199,11 @@ function placeIn(zone: HTMLElement, item?: HTMLElement): Place {
   const column = zone.dataset.dropZone as QueueGroupKey
   const placeOf = item?.querySelector<HTMLElement>('[data-sortable]')?.dataset.sortable
   return { target: { column, ...(placeOf && { placeOf: Number(placeOf) }) }, zone, item }
+}
+
+function stepAtEdge(position: number, start: number, end: number): number {
+  if (position < start + SCROLL_EDGE_PX) return -SCROLL_STEP_PX
+  return position > end - SCROLL_EDGE_PX ? SCROLL_STEP_PX : 0
 }
 
 /** Of a column only its upper end counts, where the card is shown. */

@@ -1,0 +1,87 @@
+// @vitest-environment happy-dom
+import { Notifications } from '@mantine/notifications'
+import { act, fireEvent, screen, within } from '@testing-library/react'
+import { useState } from 'react'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
+import { useBoardStore } from '../board/board-store'
+import { useSettingsStore } from '../settings-store'
+import { handleTaskDrop } from './drag/handle-task-drop'
+import { TasksView, type TasksViewProps } from './tasks-view'
+
+const epic = createBoardItem(3, 'In Progress', { title: 'Accounts', issuetype: 'Epic', labels: ['ivra'] })
+const github = { provider: 'github', owner: { name: 'acme' }, repo: 'shop', projectNumber: 1 }
+
+beforeEach(() => {
+  mainProcess.answer('tracker.getDoneItems', () => [createBoardItem(8, 'Done', { title: 'Old' })])
+  mainProcess.answer('tracker.getIssue', ({ issueNumber }) =>
+    createBoardItem(issueNumber, 'To Do', { title: 'Basket' }),
+  )
+  useSettingsStore.setState({ global: null })
+  useBoardStore.setState(useBoardStore.getInitialState())
+  useBoardStore.getState().setWorkflow(createWorkflow(), 'p1')
+  useBoardStore.setState({
+    items: [createBoardItem(1), createBoardItem(2)],
+    epics: [epic],
+  })
+})
+
+const noTabs: TasksViewProps['tabs'] = []
+function View(props: Partial<TasksViewProps>) {
+  const [selected, select] = useState<string | null>(null)
+  return <TasksView tabs={noTabs} selectedIssue={selected} onSelectedIssueChange={select} {...props} />
+}
+const columnNames = () => screen.getAllByRole('heading', { level: 2 }).map(({ textContent }) => textContent)
+
+it("opens an issue's details and closes them again; an epic has a view of its own", async () => {
+  const onViewEpic = vi.fn()
+  renderPage(<View onViewEpic={onViewEpic} />)
+  const card = screen.getByRole('button', { name: 'Issue 1' })
+  fireEvent.click(card)
+  await within(screen.getByRole('complementary')).findByText('Basket')
+  fireEvent.click(screen.getByRole('button', { name: 'Accounts' }))
+  expect(onViewEpic).toHaveBeenCalledWith('3')
+  expect(screen.getByRole('complementary')).toBeTruthy()
+  fireEvent.click(card)
+  expect(screen.queryByRole('complementary')).toBeNull()
+})
+
+it('shows the done issues of the local tracker, and the list in either order', async () => {
+  renderPage(<View />)
+  const names = ['To Do', 'Work in Progress', 'AI Review', 'Ready for Review']
+  await screen.findByText('Old')
+  expect(columnNames()).toEqual([...names, 'Done'])
+
+  act(() => useSettingsStore.setState({ global: { tasksViewMode: 'list', tasksSortByPriority: true } as never }))
+  expect(columnNames()).toEqual([...names.toReversed(), 'Done'])
+  const toDo = within(screen.getByRole('region', { name: 'To Do' }))
+  expect(toDo.getAllByText(/^Issue/).map(({ textContent }) => textContent)).toEqual(['Issue 2', 'Issue 1'])
+
+  act(() => useBoardStore.getState().setWorkflow(createWorkflow({ tracker: github }), 'p1'))
+  expect(columnNames()).toEqual(names.toReversed())
+})
+
+it('invites to a first task once it is known that there are none', async () => {
+  mainProcess.answer('tracker.getDoneItems', () => [])
+  useBoardStore.setState({ items: [], epics: [], loading: true })
+  const onNewAgent = vi.fn()
+  renderPage(<View onNewAgent={onNewAgent} />)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(screen.queryByText("Let's get started")).toBeNull()
+
+  act(() => useBoardStore.setState({ loading: false }))
+  fireEvent.click(await screen.findByRole('button', { name: 'New Task' }))
+  expect(onNewAgent).toHaveBeenCalledOnce()
+})
+
+it('says why an issue could not be moved', async () => {
+  renderPage(<Notifications />)
+  mainProcess.answer('tracker.setIssueStatus', () => ({ 1: { success: false, error: 'You may only read here.' } }))
+  await act(() =>
+    handleTaskDrop({ groupKey: 'worker', issueNumber: 1, title: 'Issue 1' }, { column: 'done' }, undefined),
+  )
+  await screen.findByText('You may only read here.')
+  expect(useBoardStore.getState().items[0]?.status).toBe('To Do')
+})

@@ -112,7 +112,7 @@ function Comments({ comments }: { comments: Answer<IssueComment[]> }) {
         comments.value.map(({ id, author, createdAt, body }) => (
           <article key={id} className={styles.comment}>
             <header>
-              <strong>{author}</strong>
+              {author && <strong>{author}</strong>}
               <time dateTime={createdAt}>{momentText(createdAt)}</time>
             </header>
             <Markdown>{body}</Markdown>

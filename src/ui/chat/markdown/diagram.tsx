@@ -56,11 +56,23 @@ export function Diagram({ source }: { source: string }) {
   )
 }
 
+/** As quiet as the light theme's greys. */
+const DARK = {
+  background: '#191a1c',
+  mainBkg: '#2b2d31',
+  nodeBorder: '#6b6e75',
+  lineColor: '#9b9da1',
+  clusterBkg: '#1f2022',
+  clusterBorder: '#44464c',
+  strokeWidth: 1,
+  dropShadow: 'none',
+}
+
 /** As a picture of its own, whatever a diagram contains can neither run nor style the page. */
 async function draw(source: string, scheme: 'light' | 'dark'): Promise<Picture> {
   const { render } = await import('mermaid')
   const { svg, width, height } = await render('diagram', source, {
-    config: { theme: scheme === 'dark' ? 'dark' : 'neutral' },
+    config: scheme === 'dark' ? { theme: 'dark', themeVariables: DARK } : { theme: 'neutral' },
   })
   return { address: `data:image/svg+xml,${encodeURIComponent(svg)}`, width, height }
 }

@@ -7,16 +7,17 @@ const MIN_WIDTH = 275
 const MAX_WIDTH = 400
 const KEY_STEP = 10
 
-export const clampSidebarWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width))
+const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width))
 
 /** The width that the user has given this project's sidebar. */
 export function useSidebarWidth() {
-  const [width, setWidth] = useState(() => clampSidebarWidth(useSettingsStore.getState().repo?.sidebarWidth ?? 0))
+  const [width, setWidth] = useState(() => clampWidth(useSettingsStore.getState().repo?.sidebarWidth ?? 0))
   return {
     width,
-    resize: (next: number) => setWidth(clampSidebarWidth(next)),
-    save() {
-      const saving = useSettingsStore.getState().setSidebarWidth(width)
+    resize: (next: number) => setWidth(clampWidth(next)),
+    save(next: number) {
+      setWidth(clampWidth(next))
+      const saving = useSettingsStore.getState().setSidebarWidth(clampWidth(next))
       saving.catch(tellFailure('The width of the sidebar could not be saved'))
     },
   }
@@ -25,7 +26,7 @@ export function useSidebarWidth() {
 interface Props {
   width: number
   onResize: (width: number) => void
-  onResized: () => void
+  onResized: (width: number) => void
 }
 
 /** The sidebar's right edge, by which it is made wider. */
@@ -40,19 +41,16 @@ export function SidebarResizer({ width, onResize, onResized }: Props) {
     start.current = { x: event.clientX, width }
   }
 
-  function move({ clientX }: PointerEvent) {
-    if (start.current) onResize(start.current.width + clientX - start.current.x)
+  function drag({ clientX }: PointerEvent, tell: (width: number) => void) {
+    if (start.current) tell(start.current.width + clientX - start.current.x)
   }
 
-  function release() {
+  function release(event: PointerEvent) {
+    drag(event, onResized)
     start.current = null
-    onResized()
   }
 
-  function pressKey({ key }: KeyboardEvent) {
-    if (key === 'ArrowLeft') onResize(width - KEY_STEP)
-    if (key === 'ArrowRight') onResize(width + KEY_STEP)
-  }
+  const stepOf = ({ key }: KeyboardEvent) => ({ ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP })[key] ?? 0
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule cannot be moved.
@@ -66,10 +64,11 @@ export function SidebarResizer({ width, onResize, onResized }: Props) {
       tabIndex={0}
       className={styles.resizer}
       onPointerDown={press}
-      onPointerMove={move}
-      onLostPointerCapture={release}
-      onKeyDown={pressKey}
-      onKeyUp={onResized}
+      onPointerMove={(event) => drag(event, onResize)}
+      onPointerUp={release}
+      onPointerCancel={release}
+      onKeyDown={(event) => onResize(width + stepOf(event))}
+      onKeyUp={(event) => stepOf(event) && onResized(width)}
     />
   )
 }

@@ -13,7 +13,7 @@ export function FirstTask({ onStart }: { onStart?: () => void }) {
     <div className={styles.card}>
       <Title order={2}>Let's get started</Title>
       <Text c="dimmed">Plan or pair on tasks, Ivra routes them to agents.</Text>
-      <Button fullWidth leftSection={<Plus size={14} />} onClick={onStart} className={styles.start}>
+      <Button fullWidth leftSection={<Plus size={14} />} onClick={() => onStart?.()} className={styles.start}>
         New Task
       </Button>
     </div>

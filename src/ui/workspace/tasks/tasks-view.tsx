@@ -48,10 +48,10 @@ export function TasksView(props: TasksViewProps) {
     { hasDispatch: Boolean(props.onDispatchIssue), hasHumanReview: Boolean(props.onLaunchHumanReview) },
   )
 
-  const hasTracker = trackerParams !== null
+  const isLocal = trackerParams?.provider === 'local'
   useEffect(() => {
-    if (hasTracker) loadDoneItems().catch(tellFailure('Done issues could not be loaded'))
-  }, [hasTracker])
+    if (isLocal) loadDoneItems().catch(tellFailure('Done issues could not be loaded'))
+  }, [isLocal])
 
   const actions = useStableActions({
     onTabClick: props.onTabClick,
@@ -86,8 +86,7 @@ export function TasksView(props: TasksViewProps) {
     ),
     counts: queueGroupCounts,
     roleModelLabels,
-    done:
-      trackerParams?.provider === 'local' ? { items: doneItems, onLoadMore: doneHasMore ? loadMore : undefined } : null,
+    done: isLocal ? { items: doneItems, onLoadMore: doneHasMore ? loadMore : undefined } : null,
   }
 
   const view = useRef<HTMLElement>(null)

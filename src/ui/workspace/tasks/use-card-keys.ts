@@ -19,7 +19,8 @@ export function useCardKeys() {
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       if (target === currentTarget) {
         const card = current.current?.isConnected ? current.current : currentTarget.querySelector('[data-card]')
-        mainOf(card)?.focus()
+        // A click beside the cards comes here too, and must not scroll them.
+        mainOf(card)?.focus({ preventScroll: !currentTarget.matches(':focus-visible') })
         return
       }
       // Else going back with Shift+Tab would end here, and go forward again.

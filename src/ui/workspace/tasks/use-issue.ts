@@ -19,8 +19,8 @@ export function useIssue(issueNumber: number): { issue: Answer<Issue>; comments:
     const load = async () => {
       const own = ++turn
       const isCurrent = () => own === turn
-      await answerOf(WindowBridge.tracker.getIssue(request), isCurrent, setIssue)
-      if (isCurrent()) await answerOf(WindowBridge.tracker.listIssueComments(request), isCurrent, setComments)
+      const isRead = await keepAnswer(WindowBridge.tracker.getIssue(request), isCurrent, setIssue)
+      if (isRead) await keepAnswer(WindowBridge.tracker.listIssueComments(request), isCurrent, setComments)
     }
     void load()
 
@@ -38,17 +38,21 @@ export function useIssue(issueNumber: number): { issue: Answer<Issue>; comments:
   return { issue, comments }
 }
 
-async function answerOf<T>(
+/** Tells whether there is a new answer to be shown. */
+async function keepAnswer<T>(
   request: Promise<T>,
   isCurrent: () => boolean,
   set: (change: (before: Answer<T>) => Answer<T>) => void,
-): Promise<void> {
+): Promise<boolean> {
   try {
     const value = await request
-    if (isCurrent()) set(() => ({ kind: 'loaded', value }))
+    if (!isCurrent()) return false
+    set(() => ({ kind: 'loaded', value }))
+    return true
   } catch (error) {
     const failed = { kind: 'failed', reason: errorMessageOf(error) } as const
     // What is shown is worth more than the news that it could not be read again.
     if (isCurrent()) set((before) => (before.kind === 'loaded' ? before : failed))
+    return false
   }
 }

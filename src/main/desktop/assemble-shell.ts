@@ -47,6 +47,7 @@ export function assembleShell({
   const notices = new Notices<ShellNotices>()
   const notifier = new Notifier()
   let startedBrowser: Promise<Browser> | undefined = firstBrowser
+  let cookieStored: Promise<unknown> = Promise.resolve()
   let workAreas: Rectangle[] = []
   let focused: BrowserWindow | undefined
   let applicationMenu: MenuItem[] = []
@@ -77,6 +78,7 @@ export function assembleShell({
     firstWindowTaken({ bounds, options: { backgroundColor } }) {
       memory.remember({ bounds, backgroundColor })
     },
+    cookieStored: () => cookieStored,
     backgroundChanged: (backgroundColor) => memory.remember({ backgroundColor }),
     focusChanged(window) {
       if (window.focused) focused = window
@@ -127,15 +129,14 @@ export function assembleShell({
     },
   })
 
-  /** Asks nothing of the page's process, which is still starting. */
+  /** Waits for what is known at once only: the first window's way to its page begins afterwards. */
   async function prepare({ devtools, firstPage }: Browser): Promise<void> {
     const permissions = options.permissions.flatMap((name) => PERMISSIONS[name] ?? [])
     const cookie = { ...pages.cookie, url: pages.origin, httpOnly: true, sameSite: 'Strict' as const }
-    const [screens] = await Promise.all([
-      devtools.page(firstPage.session).send('Emulation.getScreenInfos'),
-      devtools.send('Storage.setCookies', { cookies: [cookie] }),
-      devtools.send('Browser.grantPermissions', { origin: pages.origin, permissions }),
-    ])
+    cookieStored = devtools.send('Storage.setCookies', { cookies: [cookie] })
+    cookieStored.catch(() => {})
+    devtools.send('Browser.grantPermissions', { origin: pages.origin, permissions }).catch(() => {})
+    const screens = await devtools.page(firstPage.session).send('Emulation.getScreenInfos')
     workAreas = screens.screenInfos
       .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
       .map(({ availLeft, availTop, availWidth, availHeight }) => ({

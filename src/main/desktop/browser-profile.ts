@@ -43,10 +43,8 @@ export function prepareProfile(profile: string, firstAddress: string, bounds: Re
     bottom: bounds.y + bounds.height,
     maximized: false,
   }
-  // The browser's name for the window is its host and path, and each dot in it leads one level down.
-  const placement = `${hostname}_${pathname}`
-    .split('.')
-    .reduceRight<unknown>((inner, name) => ({ [name]: inner }), place)
+  // The browser looks the window up by its host and path.
+  const placement = place && { [`${hostname}_${pathname}`]: place }
   const changed = {
     ...preferences,
     credentials_enable_service: false,

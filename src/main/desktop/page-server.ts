@@ -50,6 +50,9 @@ const TYPES: Record<string, string> = {
 
 /** Serves the windows' pages, and only to the windows. `server` listens on 127.0.0.1. */
 export function servePages(server: Server, needs: PageServerNeeds): PageServer {
+  // Read before it is asked for: by then the starting application keeps this thread busy.
+  const builtIndex = needs.devServerUrl ? undefined : readFile(join(needs.pagesDir, 'index.html'), 'utf8')
+  builtIndex?.catch(() => {})
   const cookie = { name: 'session', value: randomBytes(32).toString('hex') }
   server.on('request', (request, response) => {
     response.setHeader('X-Content-Type-Options', 'nosniff')
@@ -97,7 +100,8 @@ export function servePages(server: Server, needs: PageServerNeeds): PageServer {
     // An origin of its own keeps a self-contained page from everything here, the window bridge included.
     const policy = content.kind === 'app' ? needs.contentPolicy : SEPARATE_ORIGIN
     response.setHeader('Content-Security-Policy', policy)
-    const html = content.kind === 'html' ? content.html : appPage(await readIndex(needs), content)
+    const html =
+      content.kind === 'html' ? content.html : appPage(await (builtIndex ?? fetchIndex(needs.devServerUrl)), content)
     sendText(response, 200, withTitle(html, title), TYPES['.html'])
   }
 
@@ -143,8 +147,7 @@ function withTitle(html: string, title: string | undefined): string {
   return html.replace(/<title>[^<]*<\/title>/i, () => `<title>${escaped}</title>`)
 }
 
-async function readIndex({ devServerUrl, pagesDir }: PageServerNeeds): Promise<string> {
-  if (!devServerUrl) return readFile(join(pagesDir, 'index.html'), 'utf8')
+async function fetchIndex(devServerUrl: string | undefined): Promise<string> {
   const response = await fetch(new URL('/index.html', devServerUrl))
   if (!response.ok) throw new Error(`The development server answered ${response.status}.`)
   return response.text()

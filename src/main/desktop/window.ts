@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Command, DevTools, ParamsOf } from './devtools'
 import { isHeldBack, Notices } from './notices'
 import { type PageReport, pageScript, REPORT_BINDING, SCRIPT_WORLD } from './page-script'
@@ -125,6 +126,16 @@ export class BrowserWindow implements ShellWindow {
       this.#boundsOnceNormal = { x, y, width, height }
       this.restore()
     }
+  }
+  /** For a window that the browser has placed by itself, mostly right: moving it needlessly costs time. */
+  correctBounds() {
+    const wanted = this.bounds
+    this.#page
+      .then(async ({ devtools }) => {
+        const { left, top, width, height } = (await devtools.send('Browser.getWindowForTarget')).bounds
+        if (!isDeepStrictEqual({ x: left, y: top, width, height }, wanted)) this.setBounds(wanted)
+      })
+      .catch(() => {})
   }
   center() {
     this.setBounds(this.#centered(this.#bounds))

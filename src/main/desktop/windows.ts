@@ -11,6 +11,8 @@ interface WindowsNeeds {
   workAreas(): Rectangle[]
   /** The browser's first window, which it opened by itself, becomes this one. */
   firstWindowTaken(window: BrowserWindow): void
+  /** Only then does the server give the browser any page. */
+  cookieStored(): Promise<unknown>
   focusChanged(window: BrowserWindow): void
   backgroundChanged(color: string): void
   systemThemeChanged(dark: boolean): void
@@ -94,12 +96,16 @@ export class Windows {
 
   async #pageFor(window: BrowserWindow): Promise<BrowserPage> {
     const { devtools } = await this.browser()
-    if (window.options.hidden) return openHidden(devtools)
+    if (window.options.hidden) {
+      await this.#needs.cookieStored()
+      return openHidden(devtools)
+    }
     const spare = this.#spare
     if (spare) {
       this.#spare = undefined
       this.#needs.firstWindowTaken(window)
-      window.setBounds({})
+      window.correctBounds()
+      await this.#needs.cookieStored()
       return spare
     }
     // Other pages do not bring the cookie along, without which the new one would be refused.

@@ -17,6 +17,10 @@ export interface Place {
 export function createPlace(): Place {
   const folder = temporaryFolder()
   const place = { dataDir: join(folder, 'data'), home: join(folder, 'home') }
+  onTestFinished(async () => {
+    // The browser of a killed program ends by itself, and writes into the folder until then.
+    while (processesWith(folder).length > 0) await new Promise((resolve) => setTimeout(resolve, 20))
+  })
   mkdirSync(place.home)
   return place
 }
@@ -48,8 +52,6 @@ export async function startProgram({ dataDir, home }: Place) {
   onTestFinished(async () => {
     program.kill('SIGKILL')
     await exited
-    // Its browser ends by itself, and writes into the folder until then.
-    while (processesWith(dataDir).length > 0) await new Promise((resolve) => setTimeout(resolve, 20))
   })
 
   let browser: Browser | undefined

@@ -34,7 +34,10 @@ beforeAll(async () => {
   shell = created
   await shell.ready
 })
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+afterAll(() => {
+  for (const program of programs) program.kill('SIGKILL')
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
 
 const happens = (window: ShellWindow, notice: 'loaded' | 'closed' | 'close') =>
   new Promise<void>((resolve) => window.on(notice, () => resolve()))
@@ -157,6 +160,7 @@ it('has one process for a data directory, and starts again at once after that wa
   expect(processesOf(directory)).toEqual([])
 })
 
+const programs: ChildProcess[] = []
 const output = new WeakMap<ChildProcess, string>()
 
 function startProgram(directory: string, name: string): ChildProcess {
@@ -165,6 +169,7 @@ function startProgram(directory: string, name: string): ChildProcess {
   const child = spawn(process.execPath, ['--input-type=module', '-e', run, program, directory, pagesDir, name], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  programs.push(child)
   child.stdout.on('data', (text) => output.set(child, (output.get(child) ?? '') + text))
   return child
 }

@@ -24,15 +24,31 @@ interface Message {
   sessionId?: string
 }
 
+interface PendingCommand {
+  method: string
+  sessionId: string | undefined
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
+
 type Listeners = Map<string, ((params: never) => void)[]>
 
 /** Speaks over the two pipes of a browser that was started with `--remote-debugging-pipe`. */
 export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): DevTools {
-  const pending = new Map<number, { resolve(result: unknown): void; reject(error: Error): void; method: string }>()
+  const pending = new Map<number, PendingCommand>()
   const listenersOf = new Map<string, Listeners>()
   let lastId = 0
   let ended = false
   let parts: Buffer[] = []
+
+  /** The browser leaves commands to a page unanswered when the page goes. */
+  const fail = (reason: string, sessionId?: string) => {
+    for (const [id, command] of pending) {
+      if (sessionId !== undefined && command.sessionId !== sessionId) continue
+      pending.delete(id)
+      command.reject(new Error(`${command.method}: ${reason}`))
+    }
+  }
 
   const receive = ({ id, method, params, result, error, sessionId = '' }: Message) => {
     if (id !== undefined) {
@@ -42,7 +58,12 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
       else command?.resolve(result)
     } else if (method) {
       for (const listener of listenersOf.get(sessionId)?.get(method) ?? []) listener(params as never)
-      if (method === 'Target.detachedFromTarget') listenersOf.delete((params as { sessionId: string }).sessionId)
+      if (method === 'Inspector.targetCrashed') fail('the page has crashed', sessionId)
+      if (method === 'Target.detachedFromTarget') {
+        const { sessionId: ended } = params as { sessionId: string }
+        listenersOf.delete(ended)
+        fail('the page has been closed', ended)
+      }
     }
   }
 
@@ -60,8 +81,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
   })
   const end = () => {
     ended = true
-    for (const { reject, method } of pending.values()) reject(new Error(`${method}: the browser has ended`))
-    pending.clear()
+    fail('the browser has ended')
   }
   fromBrowser.on('close', end).on('error', end)
   toBrowser.on('error', end)
@@ -71,7 +91,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
       new Promise((resolve, reject) => {
         if (ended) return reject(new Error(`${method}: the browser has ended`))
         const id = ++lastId
-        pending.set(id, { resolve: resolve as (result: unknown) => void, reject, method })
+        pending.set(id, { method, sessionId, resolve: resolve as (result: unknown) => void, reject })
         toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
       }),
     on(event, listener) {

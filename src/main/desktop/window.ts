@@ -228,7 +228,7 @@ export class BrowserWindow implements ShellWindow {
   async evaluate(script: string): Promise<unknown> {
     await this.#loadedOnce
     const { devtools } = await this.#page
-    if (this.#destroyed) throw new Error('The window has been closed.')
+    if (this.#destroyed || this.#crashed) throw new Error('The page has gone.')
     const { result, exceptionDetails } = await devtools.send('Runtime.evaluate', {
       expression: script,
       awaitPromise: true,

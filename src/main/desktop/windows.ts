@@ -149,6 +149,8 @@ export class Windows {
       if (!window) return
       window.reportCrashed()
       this.#needs.pageGone(window, { reason: status, exitCode: errorCode })
+      // Nobody could see that it has crashed, or close it.
+      if (window.options.hidden) window.destroy()
     })
     devtools.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
     ended.then(({ code, signal }) => this.#browserEnded(browser, code, signal))

@@ -90,6 +90,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     windowManager,
     platform,
     showStartupWindow,
+    missingPages: ['/settings', '/help'],
     openProjectWindow: (projectId) => projectWindows.open(projectId),
     checkForUpdates: () =>
       void shell.showMessage({

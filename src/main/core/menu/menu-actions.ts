@@ -6,7 +6,14 @@ import type { MenuActions } from './menu-template'
 
 type MenuActionNeeds = Pick<
   ApplicationMenuNeeds,
-  'shell' | 'endpoint' | 'windowManager' | 'progress' | 'showStartupWindow' | 'openProjectWindow' | 'checkForUpdates'
+  | 'shell'
+  | 'endpoint'
+  | 'windowManager'
+  | 'progress'
+  | 'showStartupWindow'
+  | 'openProjectWindow'
+  | 'checkForUpdates'
+  | 'missingPages'
 > &
   Pick<MenuActions, 'toggleDevMenuBarOverride' | 'toggleDebugPanel'>
 
@@ -16,6 +23,9 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
 
   const open = (route: string, width: number, height: number, title?: string) =>
     void windowManager.open(route, width, height, undefined, undefined, title)
+
+  const pageOf = (...[route, ...place]: Parameters<typeof open>) =>
+    needs.missingPages.includes(route) ? undefined : () => open(route, ...place)
 
   function showProjectPicker(): void {
     progress.showProjectPicker = true
@@ -38,13 +48,13 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
 
   return {
     openAbout: () => open('/about', 628, 388),
-    openSettings: () => open('/settings', 800, 500),
+    openSettings: pageOf('/settings', 800, 500),
     newWindow: showProjectPicker,
     openProject: () => logFailure(openProject()),
     openRepository: needs.openProjectWindow,
     focusRepository: needs.openProjectWindow,
     openConsole: () => open('/console', 900, 500),
-    openHelp: () => open('/help', 900, 600, 'Ivra Help'),
+    openHelp: pageOf('/help', 900, 600, 'Ivra Help'),
     openPrivacyPolicy: () => openLegalDocument(windowManager, 'privacy'),
     openLicenseAgreement: () => openLegalDocument(windowManager, 'terms'),
     openProductDemo: () => open('/product-demo', 800, 495, 'Product Demo'),

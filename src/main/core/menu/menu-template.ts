@@ -7,13 +7,14 @@ export interface TemplateItem extends MenuItem {
 
 export interface MenuActions {
   openAbout(): void
-  openSettings(): void
+  /** Disabled while missing. */
+  openSettings?(): void
   newWindow(): void
   openProject(): void
   openRepository(id: string): void
   focusRepository(id: string): void
   openConsole(): void
-  openHelp(): void
+  openHelp?(): void
   openPrivacyPolicy(): void
   openLicenseAgreement(): void
   openProductDemo(): void
@@ -55,6 +56,7 @@ export function buildApplicationMenuTemplate(
   const isMac = platform === 'darwin'
   const { isDev, hasCloseableWindow } = options
   const whenInitialized = { enabled: options.isInitialized }
+  const when = (action: unknown) => ({ enabled: options.isInitialized && Boolean(action) })
 
   const about = { label: 'About Ivra', click: actions.openAbout }
   const checkForUpdates = { label: 'Check for Updates…', click: actions.checkForUpdates }
@@ -94,7 +96,7 @@ export function buildApplicationMenuTemplate(
   }))
   const openProjects = projects.length > 0 ? [separator, ...projects] : []
   const minimize = { label: 'Minimize', role: 'minimize' }
-  const ask = { label: 'Ask Ivra', click: actions.openHelp, ...whenInitialized }
+  const ask = { label: 'Ask Ivra', click: actions.openHelp, ...when(actions.openHelp) }
   const development = isDev ? [{ label: 'Development Build', submenu: developmentItems(actions, options) }] : []
 
   if (isMac) {
@@ -102,7 +104,14 @@ export function buildApplicationMenuTemplate(
     return [
       {
         role: 'appMenu',
-        submenu: [about, checkForUpdates, separator, { ...settings, ...whenInitialized }, separator, { role: 'quit' }],
+        submenu: [
+          about,
+          checkForUpdates,
+          separator,
+          { ...settings, ...when(actions.openSettings) },
+          separator,
+          { role: 'quit' },
+        ],
       },
       { label: 'File', submenu: file },
       { role: 'editMenu' },
@@ -116,7 +125,7 @@ export function buildApplicationMenuTemplate(
     ]
   }
 
-  const settings = { label: 'Settings', click: actions.openSettings, ...whenInitialized }
+  const settings = { label: 'Settings', click: actions.openSettings, ...when(actions.openSettings) }
   return [
     { kind: 'brand' },
     {

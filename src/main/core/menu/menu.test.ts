@@ -133,6 +133,7 @@ describe('the running menu', () => {
       showStartupWindow: () => void windowManager.open('/startup'),
       openProjectWindow() {},
       checkForUpdates() {},
+      missingPages: [],
     })
     const drawn = () => test.told('menu.onTemplateChanged').map(([, , template]) => template as MenuTemplateItem[])
     return { ...test, windowManager, progress, lists, rebuildMenu, installed, drawn }

@@ -1,4 +1,4 @@
-import { Anchor, Select, Text } from '@mantine/core'
+import { Select, Text } from '@mantine/core'
 import type { Accounts } from './accounts'
 import styles from './add-project.module.css'
 import { type TrackerPreference, trackerChoices } from './trackers'
@@ -28,19 +28,7 @@ export function TrackerSelect({ accounts, value, onChange, label }: Props) {
         return (
           <div>
             {option.label}
-            <Text size="xs">
-              {missing.hint}{' '}
-              <Anchor
-                component="button"
-                type="button"
-                onClick={(event) => {
-                  event.stopPropagation()
-                  void WindowBridge.openSettings('integrations', undefined, missing.account)
-                }}
-              >
-                Open Accounts →
-              </Anchor>
-            </Text>
+            <Text size="xs">{missing.hint}</Text>
           </div>
         )
       }}

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -26,23 +27,28 @@ let own: Record<string, string>
 beforeAll(async () => {
   const folder = mkdtempSync(join(tmpdir(), 'pages-'))
   const pagesDir = join(folder, 'pages')
-  await import('node:fs/promises').then(({ mkdir }) => mkdir(pagesDir))
+  mkdirSync(pagesDir)
   writeFileSync(join(folder, 'secret.txt'), 'secret')
   writeFileSync(join(pagesDir, 'index.html'), '<html lang="en"><head><title>Old</title></head></html>')
   writeFileSync(join(pagesDir, 'page.js'), 'code')
+  server = await serve({ pagesDir })
+  own = { cookie: `${server.cookie.name}=${server.cookie.value}` }
+})
+afterAll(() => server.close())
+
+async function serve(source: { pagesDir?: string; devServerUrl?: string }): Promise<PageServer> {
   const listening = createServer().listen(0, '127.0.0.1')
   await once(listening, 'listening')
-  server = servePages(listening, {
-    pagesDir,
+  return servePages(listening, {
+    pagesDir: '',
+    ...source,
     contentPolicy: "default-src 'self'",
     notifierHost: 'test',
     windowOf: (id) => windows.find((window) => window.id === id),
     sockets,
     emptyPage: () => '',
   })
-  own = { cookie: `${server.cookie.name}=${server.cookie.value}` }
-})
-afterAll(() => server.close())
+}
 
 /** `fetch` would neither send a foreign host name nor leave a path as it is. */
 function get(
@@ -122,6 +128,29 @@ it('ends a connection that breaks the rules, and goes on', async () => {
   const oversized = await closing((socket) => socket.send(Buffer.alloc(MAX_MESSAGE_BYTES + 1)))
   expect([malformed, oversized]).toEqual([1002, 1009])
   expect((await get('/page.js', own)).status).toBe(200)
+})
+
+it('takes pages from a development server, which learns nothing of the session', async () => {
+  const asked: unknown[] = []
+  const vite = createServer(({ url, headers }, response) => {
+    asked.push([url, headers.host === viteHost, headers.cookie])
+    response.end('<html><head></head></html>')
+  }).listen(0, '127.0.0.1')
+  await once(vite, 'listening')
+  const viteHost = `127.0.0.1:${(vite.address() as AddressInfo).port}`
+  const developing = await serve({ devServerUrl: `http://${viteHost}/` })
+  const headers = { cookie: `session=${developing.cookie.value}` }
+
+  const page = await fetch(`${developing.origin}/window/1`, { headers })
+  const script = await fetch(`${developing.origin}/entry.ts?x`, { headers })
+  expect([await page.text(), script.status]).toEqual([expect.stringContaining('id="page-start"'), 200])
+  expect(asked).toEqual([
+    ['/index.html', true, undefined],
+    ['/entry.ts?x', true, undefined],
+  ])
+  developing.close()
+  vite.close()
+  vite.closeAllConnections()
 })
 
 function connect(id: number, headers: Record<string, string> = {}): WebSocket {

@@ -194,7 +194,8 @@ function refuse(connection: Duplex): void {
 
 /** The development server knows nothing of our host name and cookie. */
 function headersFor(devServer: URL, { headers }: IncomingMessage) {
-  return { ...headers, host: devServer.host, origin: headers.origin && devServer.origin, cookie: '' }
+  const { cookie: _cookie, origin, ...others } = headers
+  return { ...others, host: devServer.host, ...(origin && { origin: devServer.origin }) }
 }
 
 function passOn(request: IncomingMessage, response: ServerResponse, devServerUrl: string): Promise<void> {
@@ -214,7 +215,7 @@ function passOn(request: IncomingMessage, response: ServerResponse, devServerUrl
 function passOnUpgrade(request: IncomingMessage, connection: Duplex, head: Buffer, devServerUrl: string): void {
   const target = new URL(devServerUrl)
   const upstream = connect(Number(target.port || 80), target.hostname, () => {
-    const headers = Object.entries(headersFor(target, request)).filter(([, value]) => value)
+    const headers = Object.entries(headersFor(target, request))
     upstream.write(
       `GET ${request.url} HTTP/1.1\r\n${headers.map(([name, value]) => `${name}: ${value}\r\n`).join('')}\r\n`,
     )

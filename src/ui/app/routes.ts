@@ -13,4 +13,6 @@ export const routes: PageRoute[] = [
   { path: '/repository/:id', load: async () => (await import('./project-route')).ProjectRoute },
   { path: '/legal', load: async () => (await import('@ui/shell/legal/legal-agreement-page')).LegalAgreementPage },
   { path: '/legal/:doc', load: async () => (await import('@ui/shell/legal/legal-document-page')).LegalDocumentPage },
+  { path: '/console', load: async () => (await import('@ui/shell/console/console-page')).ConsolePage },
+  { path: '/about', plain: true, load: async () => (await import('@ui/settings/about/about-page')).AboutPage },
 ]

@@ -1,0 +1,117 @@
+import { Button } from '@mantine/core'
+import type { LogEntry } from '@shared/log-entry'
+import { ArrowDown } from 'lucide-react'
+import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import styles from './log.module.css'
+import { type LogBlocks, useLogBlocks } from './log-blocks'
+import { LogEntryRow } from './log-entry-row'
+
+/** Closer to the end than this, the list shows each new entry. */
+const FOLLOW_WITHIN = 30
+
+export function LogList() {
+  const blocks = useLogBlocks()
+  if (!blocks) return null
+  if (blocks.length === 0) return <p className={styles.empty}>No log entries yet. Service calls will appear here.</p>
+  return <FollowedLog blocks={blocks} />
+}
+
+function FollowedLog({ blocks }: { blocks: LogBlocks }) {
+  const [isFollowing, setIsFollowing] = useState(true)
+  const scroller = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+
+  useLayoutEffect(() => {
+    if (isFollowing && blocks.length > 0) scrollToEnd(scroller.current)
+  }, [isFollowing, blocks])
+
+  useEffect(() => {
+    const view = scroller.current
+    if (!view || !content.current) return
+    const observer = new ResizeObserver((changes) => {
+      const isWindow = changes.some(({ target }) => target === view)
+      // An entry that was opened is about to be read, and must not be pushed away by the next one.
+      if (isFollowing && isWindow) scrollToEnd(view)
+      else setIsFollowing(isAtEnd(view))
+    })
+    observer.observe(view)
+    observer.observe(content.current)
+    return () => observer.disconnect()
+  }, [isFollowing])
+
+  return (
+    <div className={styles.log}>
+      <div
+        ref={scroller}
+        className={styles.scroller}
+        role="log"
+        aria-label="Log"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keyboard.
+        tabIndex={0}
+        onScroll={({ currentTarget }) => setIsFollowing(isAtEnd(currentTarget))}
+        onKeyDown={moveToDetails}
+      >
+        <div ref={content}>
+          {blocks.map((entries, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added.
+            <Block key={index} entries={entries} />
+          ))}
+        </div>
+      </div>
+      {!isFollowing && (
+        <Button
+          className={styles.toEnd}
+          variant="default"
+          radius="xl"
+          leftSection={<ArrowDown size={14} />}
+          onClick={() => {
+            setIsFollowing(true)
+            // This button goes, and would take the focus with it.
+            scroller.current?.focus()
+          }}
+        >
+          Scroll to bottom
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const Block = memo(function Block({ entries }: { entries: readonly LogEntry[] }) {
+  return (
+    <div className={styles.block}>
+      {entries.map((entry, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: entries have no name, and are only ever added.
+        <LogEntryRow key={index} entry={entry} />
+      ))}
+    </div>
+  )
+})
+
+function scrollToEnd(view: HTMLElement | null) {
+  if (view) view.scrollTop = view.scrollHeight
+}
+
+function isAtEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean {
+  return scrollHeight - scrollTop - clientHeight < FOLLOW_WITHIN
+}
+
+/** Tab leads from the log to an entry in view that can be opened, and the arrow keys from there to the others. */
+function moveToDetails(event: KeyboardEvent<HTMLElement>) {
+  const { key, shiftKey, target, currentTarget: view } = event
+  const buttons = [...view.querySelectorAll('button')]
+  const index = buttons.indexOf(target as HTMLButtonElement)
+  let next: HTMLElement | undefined
+  if (target === view && key === 'Tab' && !shiftKey) next = buttons.findLast((button) => isInView(button, view))
+  if (index >= 0 && key === 'ArrowDown') next = buttons[index + 1]
+  if (index >= 0 && key === 'ArrowUp') next = buttons[index - 1]
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}
+
+function isInView(element: HTMLElement, view: HTMLElement): boolean {
+  const { top, bottom } = element.getBoundingClientRect()
+  const visible = view.getBoundingClientRect()
+  return top >= visible.top && bottom <= visible.bottom
+}

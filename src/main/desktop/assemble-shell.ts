@@ -12,7 +12,7 @@ import { servePages } from './page-server'
 import { createQuit } from './quit'
 import { createSecretCipher } from './secrets'
 import type { DesktopShell, MenuItem, Rectangle, ShellNotices } from './shell'
-import { ShellTheme } from './theme'
+import { readDesktopDark, ShellTheme } from './theme'
 import { registerUrlScheme } from './url-scheme'
 import type { BrowserWindow } from './window'
 import { Windows } from './windows'
@@ -48,6 +48,7 @@ export function assembleShell({
   const notifier = new Notifier()
   let startedBrowser: Promise<Browser> | undefined = firstBrowser
   let cookieStored: Promise<unknown> = Promise.resolve()
+  let browserIsDark = false
   let workAreas: Rectangle[] = []
   let focused: BrowserWindow | undefined
   let applicationMenu: MenuItem[] = []
@@ -67,11 +68,12 @@ export function assembleShell({
     isPackaged: options.isPackaged,
     origin: pages.origin,
     workAreas: () => workAreas,
-    colorScheme: () => theme.source,
+    colorScheme: () => (theme.source === 'system' && !browserIsDark ? undefined : theme.dark ? 'dark' : 'light'),
     async startBrowser() {
       const starting = startedBrowser ?? startBrowser()
       startedBrowser = undefined
       const browser = await starting
+      browserIsDark = browser.isDark
       await prepare(browser)
       return browser
     },
@@ -99,13 +101,18 @@ export function assembleShell({
     browserGone: (details) => notices.emit('child-gone', { type: 'browser', ...details }),
   })
 
-  const theme = new ShellTheme(memory.look.systemDark, async () => {
+  const tellPagesTheme = () => {
     for (const window of windows.all()) window.applyColorScheme()
+  }
+  const theme = new ShellTheme(memory.look.systemDark, async () => {
+    tellPagesTheme()
+    if (theme.source !== 'system') return
+    // What the system wants could not be seen while something else was in force.
     const [window] = windows.all().filter(({ usable }) => usable)
-    // What the system wants cannot be seen while something else is in force.
-    if (theme.source !== 'system' || !window) return
-    const dark = await window.evaluate(IS_DARK).catch(() => undefined)
-    if (theme.source === 'system' && typeof dark === 'boolean') theme.setSystemDark(dark)
+    const dark = browserIsDark ? await readDesktopDark() : await window?.evaluate(IS_DARK).catch(() => undefined)
+    if (theme.source !== 'system' || typeof dark !== 'boolean') return
+    theme.setSystemDark(dark)
+    if (browserIsDark) tellPagesTheme()
   })
 
   const quit = createQuit({

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { freeProfile, prepareProfile } from './browser-profile'
 import { connectDevTools, type DevTools } from './devtools'
 import { findBrowser } from './find-browser'
-import type { Rectangle } from './shell'
+import { type FirstWindowLook, isDarkOnLight } from './first-window'
 
 export interface BrowserOptions {
   appName: string
@@ -22,6 +22,8 @@ export interface BrowserOptions {
 export interface Browser {
   devtools: DevTools
   firstPage: { targetId: string; session: string }
+  /** It takes the desktop for dark, and so do its pages unless they are told otherwise. */
+  isDark: boolean
   /** Settled when its process has ended. */
   ended: Promise<{ code: number | null; signal: string | null }>
   /** Closes what is open without asking, and settles once the process has ended. */
@@ -33,11 +35,11 @@ const ATTEMPTS = 20
 const RETRY_MS = 100
 const END_LIMIT_MS = 3000
 
-export async function startBrowser(options: BrowserOptions, bounds: Rectangle | undefined): Promise<Browser> {
+export async function startBrowser(options: BrowserOptions, look: FirstWindowLook): Promise<Browser> {
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserText(options.appName))
   for (let attempt = 1; ; attempt++) {
-    const browser = await tryStart(command, options, bounds)
+    const browser = await tryStart(command, options, look)
     if ('devtools' in browser) return browser
     if (attempt === ATTEMPTS || browser.code !== 0) {
       throw new Error(`${options.appName} could not start ${command}. ${browser.lastWords}`.trim())
@@ -49,17 +51,23 @@ export async function startBrowser(options: BrowserOptions, bounds: Rectangle | 
 async function tryStart(
   command: string,
   options: BrowserOptions,
-  bounds: Rectangle | undefined,
+  look: FirstWindowLook,
 ): Promise<Browser | { code: number | null; lastWords: string }> {
   await freeProfile(options.profile)
-  prepareProfile(options.profile, options.firstAddress, bounds)
+  prepareProfile(options.profile, options.firstAddress, look.bounds)
   mkdirSync(options.crashDumps, { recursive: true, mode: 0o700 })
+  const isDark = process.platform === 'linux' && isDarkOnLight(look)
   const child = spawn(command, [...switches(options), `--app=${options.firstAddress}`], {
     // Its own process group: Ctrl+C in a terminal must not end the windows before the quit has been confirmed.
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // Here the browser leaves its crash reports; it sends none.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumps },
+    env: {
+      ...process.env,
+      // Here the browser leaves its crash reports; it sends none.
+      BREAKPAD_DUMP_LOCATION: options.crashDumps,
+      // A window has the desktop's colour until its page is painted.
+      ...(isDark && { GTK_THEME: 'Adwaita:dark' }),
+    },
   })
   let lastWords = ''
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
@@ -89,7 +97,7 @@ async function tryStart(
     .catch(() => {})
   const first = await Promise.race([firstPage, ended])
   if ('code' in first) return { code: first.code, lastWords }
-  return { devtools, firstPage: first, ended, end: () => endBrowser(child, devtools, ended) }
+  return { devtools, firstPage: first, isDark, ended, end: () => endBrowser(child, devtools, ended) }
 }
 
 async function endBrowser(child: ChildProcess, devtools: DevTools, ended: Promise<unknown>): Promise<void> {

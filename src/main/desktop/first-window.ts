@@ -11,6 +11,15 @@ export interface FirstWindowLook {
 
 const DEFAULT_LOOK: FirstWindowLook = { backgroundColor: '#f7f8fa', systemDark: false }
 
+/** Whether windows are to be dark on a desktop that is not. */
+export const isDarkOnLight = ({ backgroundColor, systemDark }: FirstWindowLook): boolean => {
+  const brightness = (backgroundColor.match(/[\da-f]{2}/gi) ?? []).reduce(
+    (sum, hex) => sum + Number.parseInt(hex, 16),
+    0,
+  )
+  return !systemDark && brightness < 384
+}
+
 /**
  * How the first window looked last time. The browser opens it before anyone could say how it should look now, and
  * what changes after that is seen as a flash.

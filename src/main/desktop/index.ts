@@ -54,7 +54,7 @@ export async function createDesktopShell(options: ShellOptions): Promise<Desktop
         remoteDebuggingPort: options.isPackaged ? undefined : options.remoteDebuggingPort,
         firstAddress: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
       },
-      memory.look.bounds,
+      memory.look,
     )
   const firstBrowser = start()
   firstBrowser.catch(() => {})

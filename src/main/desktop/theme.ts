@@ -1,3 +1,5 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
 import type { Theme } from './shell'
 
 type Source = 'system' | 'light' | 'dark'
@@ -44,5 +46,15 @@ export class ShellTheme implements Theme {
     const before = this.dark
     change()
     if (this.dark !== before) for (const listener of this.#listeners) listener()
+  }
+}
+
+/** Asks the desktop itself, for when the browser cannot tell. Undefined where nobody knows. */
+export async function readDesktopDark(): Promise<boolean | undefined> {
+  try {
+    const { stdout } = await promisify(execFile)('gsettings', ['get', 'org.gnome.desktop.interface', 'color-scheme'])
+    return stdout.includes('dark')
+  } catch {
+    return undefined
   }
 }

@@ -20,7 +20,8 @@ interface WindowNeeds {
   origin: string
   isPackaged: boolean
   workAreas(): Rectangle[]
-  colorScheme(): 'system' | 'light' | 'dark'
+  /** What the pages are told; undefined when they follow the system. */
+  colorScheme(): 'light' | 'dark' | undefined
   focusChanged(window: BrowserWindow): void
   backgroundChanged(color: string): void
   systemThemeChanged(dark: boolean): void
@@ -169,9 +170,8 @@ export class BrowserWindow implements ShellWindow {
     this.#applyBackground()
   }
   applyColorScheme() {
-    const source = this.#needs.colorScheme()
     this.#send('Emulation.setEmulatedMedia', {
-      features: [{ name: 'prefers-color-scheme', value: source === 'system' ? '' : source }],
+      features: [{ name: 'prefers-color-scheme', value: this.#needs.colorScheme() ?? '' }],
     })
   }
 
@@ -263,7 +263,7 @@ export class BrowserWindow implements ShellWindow {
     this.#send('Runtime.enable')
     this.#send('Runtime.addBinding', { name: REPORT_BINDING, executionContextName: SCRIPT_WORLD })
     this.#applyBackground()
-    if (this.#needs.colorScheme() !== 'system') this.applyColorScheme()
+    if (this.#needs.colorScheme()) this.applyColorScheme()
     // The page may be loading already when these arrive, or still wait for its process.
     const runImmediately = true
     this.#send('Page.addScriptToEvaluateOnNewDocument', { source: 'window.open = () => null', runImmediately })
@@ -305,7 +305,8 @@ export class BrowserWindow implements ShellWindow {
       case 'frame':
         return void this.#readFrame()
       case 'theme':
-        return this.#needs.colorScheme() === 'system' && this.#needs.systemThemeChanged(report.dark)
+        if (!this.#needs.colorScheme()) this.#needs.systemThemeChanged(report.dark)
+        return
     }
   }
 

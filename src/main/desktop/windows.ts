@@ -7,7 +7,7 @@ interface WindowsNeeds {
   startBrowser(): Promise<Browser>
   isPackaged: boolean
   origin: string
-  colorScheme(): 'system' | 'light' | 'dark'
+  colorScheme(): 'light' | 'dark' | undefined
   workAreas(): Rectangle[]
   /** The browser's first window, which it opened by itself, becomes this one. */
   firstWindowTaken(window: BrowserWindow): void

@@ -66,6 +66,7 @@ export function assembleShell({
 
   const windows: Windows = new Windows({
     isPackaged: options.isPackaged,
+    headless,
     origin: pages.origin,
     workAreas: () => workAreas,
     colorScheme: () => (theme.source === 'system' && !browserIsDark ? undefined : theme.dark ? 'dark' : 'light'),
@@ -83,9 +84,14 @@ export function assembleShell({
     cookieStored: () => cookieStored,
     backgroundChanged: (backgroundColor) => memory.remember({ backgroundColor }),
     focusChanged(window) {
-      if (window.focused) focused = window
-      else if (focused === window) focused = undefined
-      if (window.focused && !window.isDialog) notices.emit('window-focus', window)
+      if (!window.focused) {
+        if (focused === window) focused = undefined
+        return
+      }
+      const before = focused
+      focused = window
+      before?.loseFocus()
+      if (!window.isDialog) notices.emit('window-focus', window)
     },
     systemThemeChanged(systemDark) {
       memory.remember({ systemDark })

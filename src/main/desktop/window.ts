@@ -19,6 +19,7 @@ interface WindowNeeds {
   /** Where the pages come from. */
   origin: string
   isPackaged: boolean
+  headless: boolean
   workAreas(): Rectangle[]
   /** What the pages are told; undefined when they follow the system. */
   colorScheme(): 'light' | 'dark' | undefined
@@ -153,6 +154,12 @@ export class BrowserWindow implements ShellWindow {
   focus() {
     if (this.minimized) this.restore()
     this.#send('Page.bringToFront')
+    // There, pages are not told.
+    if (this.#needs.headless) this.#page.then(() => this.#reportFocus(true)).catch(() => {})
+  }
+  /** Another window has the focus now. */
+  loseFocus() {
+    this.#reportFocus(false)
   }
 
   setTitle(title: string) {
@@ -326,7 +333,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   #reportFocus(focused: boolean) {
-    if (focused === this.#focused) return
+    if (focused === this.#focused || this.#destroyed) return
     this.#focused = focused
     this.#needs.focusChanged(this)
     this.#notices.emit(focused ? 'focus' : 'blur')

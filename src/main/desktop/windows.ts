@@ -6,6 +6,7 @@ import { type BrowserPage, BrowserWindow } from './window'
 interface WindowsNeeds {
   startBrowser(): Promise<Browser>
   isPackaged: boolean
+  headless: boolean
   origin: string
   colorScheme(): 'light' | 'dark' | undefined
   workAreas(): Rectangle[]

@@ -1,5 +1,4 @@
-import { readFileSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Rectangle } from './shell'
 
@@ -41,14 +40,20 @@ export class FirstWindowMemory {
     const before = JSON.stringify(this.#look)
     this.#look = { ...this.#look, ...change }
     const now = JSON.stringify(this.#look)
-    if (now !== before) writeFile(this.#file, now).catch(() => {})
+    if (now === before) return
+    try {
+      writeFileSync(this.#file, now)
+    } catch {
+      // The next start shows a flash, no more.
+    }
   }
 }
 
 function readLook(file: string): Partial<FirstWindowLook> {
   try {
-    const { backgroundColor, bounds } = JSON.parse(readFileSync(file, 'utf8'))
+    const { backgroundColor, systemDark, bounds } = JSON.parse(readFileSync(file, 'utf8'))
     return {
+      systemDark: systemDark === true,
       ...(/^#[\da-f]{6}$/i.test(backgroundColor) && { backgroundColor }),
       ...(isRectangle(bounds) && { bounds }),
     }

@@ -145,7 +145,12 @@ export interface ShellWindow {
 }
 
 export interface WindowNotices {
+  /**
+   * The window is about to close. It does not come when the window is destroyed, or when its page process has gone.
+   * A page that reloads, with `location.reload()`, closes nothing and needs no preparation.
+   */
   close: [event: Holdable]
+  /** Always the last notice, whatever ended the window. */
   closed: []
   focus: []
   blur: []

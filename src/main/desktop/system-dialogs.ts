@@ -139,7 +139,14 @@ function run({ command, args, env }: Program): Promise<{ code: number; output: s
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
       output += text
     })
-    child.on('error', () => resolve(undefined))
-    child.on('close', (code) => resolve({ code: code ?? 1, output }))
+    const end = () => child.kill()
+    // No question outlives the application that asks it.
+    process.once('exit', end)
+    const answer = (result: { code: number; output: string } | undefined) => {
+      process.off('exit', end)
+      resolve(result)
+    }
+    child.on('error', () => answer(undefined))
+    child.on('close', (code) => answer({ code: code ?? 1, output }))
   })
 }

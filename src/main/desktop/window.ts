@@ -168,8 +168,9 @@ export class BrowserWindow implements ShellWindow {
   }
   /** A browser's window has no badge of its own, so it stands before the title, where taskbars show it. */
   setBadge(text: string) {
-    this.#badge = text
-    this.#applyTitle()
+    const before = this.#badge
+    this.#badge = text && `(${text}) `
+    this.#applyTitle(before)
   }
   setBackgroundColor(color: string) {
     this.#backgroundColor = color
@@ -399,12 +400,14 @@ export class BrowserWindow implements ShellWindow {
       .catch(() => {})
   }
 
-  #applyTitle() {
-    if (!this.#loaded) return
-    const badge = this.#badge && `(${this.#badge}) `
+  #applyTitle(badgeBefore = '') {
+    if (!this.#loaded || (this.#title === undefined && this.#badge === badgeBefore)) return
+    // Without a title of the shell's, the page's own stays.
     const title =
-      this.#title === undefined ? "document.title.replace(/^\\([^)]*\\) /, '')" : JSON.stringify(this.#title)
-    this.#send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(badge)} + ${title}` })
+      this.#title === undefined
+        ? `document.title.replace(${JSON.stringify(badgeBefore)}, '')`
+        : JSON.stringify(this.#title)
+    this.#send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(this.#badge)} + ${title}` })
   }
 
   #applyBackground() {

@@ -144,7 +144,10 @@ export class Windows {
       // Links and scripts open a browser's windows, which have no place here.
       devtools.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {})
     })
-    devtools.on('Target.targetDestroyed', ({ targetId }) => this.#byTarget(targetId)?.reportGone())
+    devtools.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === this.#spare?.targetId) this.#spare = undefined
+      this.#byTarget(targetId)?.reportGone()
+    })
     devtools.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       const window = this.#byTarget(targetId)
       if (!window) return

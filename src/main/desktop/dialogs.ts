@@ -61,7 +61,8 @@ function showErrorWithBrowser(title: string, text: string): void {
   const browser = findBrowser()
   if (!browser) return
   const question = JSON.stringify({ message: title, detail: text, buttons: ['OK'] }).replaceAll('<', '\\u003c')
-  const page = html.replace('</body>', () => `<script>askMessage(${question}).then(() => close())</script></body>`)
+  const ask = `<script>document.title = 'Error'; askMessage(${question}).then(() => close())</script>`
+  const page = html.replace('</body>', () => `${ask}</body>`)
   const profile = mkdtempSync(join(tmpdir(), 'message-'))
   const address = `data:text/html;base64,${Buffer.from(page).toString('base64')}`
   const sandbox = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []

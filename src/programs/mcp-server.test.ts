@@ -1,5 +1,5 @@
 import { EventEmitter, once } from 'node:events'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { buildMcpServer, connectToMcpServer } from '../../test/builders/agents'
 import { startBridge } from '../../test/builders/bridge'
 
@@ -18,6 +18,8 @@ it('offers the tools to its agent, runs them for its tab, and reports the traffi
     { type: 'text', text: JSON.stringify({ method: 'uploadIssueAttachment', params }, null, 2) },
   ])
 
+  // The agent may have its answer before the log has its copy.
+  await vi.waitUntil(() => traffic.length === 7)
   const shortened = expect.stringMatching(/^A{40}… \(5000 /)
   expect(traffic).toMatchObject([
     { direction: 'in', content: { method: 'initialize' } },

@@ -1,4 +1,4 @@
-import { runProgram } from './run-program'
+import { runProgram } from '@main/core/environment/run-program'
 
 export interface GitResult {
   code: number

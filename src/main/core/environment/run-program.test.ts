@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { runProgram } from './run-program'
 
 const shell = (script: string, timeout = 0, input?: string) =>
@@ -10,6 +10,13 @@ it('tells how a program has ended', async () => {
   expect(await shell('sleep 5', 50)).toMatchObject({ error: { killed: true } })
   const missing = runProgram({ program: 'no-such-program', args: [], options: {} })
   expect(await missing).toMatchObject({ error: { code: 'ENOENT', message: 'spawn no-such-program ENOENT' } })
+})
+
+it('gives programs the environment of the moment', async () => {
+  await shell('')
+  vi.stubEnv('LEARNT', 'since')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await shell('echo $LEARNT')).toMatchObject({ stdout: 'since\n' })
 })
 
 it('goes on after the process that starts programs was killed', async () => {

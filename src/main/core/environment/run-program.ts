@@ -48,7 +48,9 @@ export function runProgram(start: Start): Promise<Ending> {
     const id = ++lastId
     waiting.set(id, { resolve, reject })
     starter.channel?.ref()
-    starter.send({ id, ...start })
+    // Its own environment is that of the moment it was started.
+    const options = { ...start.options, env: { ...(start.options.env ?? process.env) } }
+    starter.send({ id, ...start, options })
   })
 }
 

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process'
+import { runProgram } from '@main/core/environment/run-program'
 import { assertAllowedCommand, IpcValidationError } from '@main/core/validation/call-arguments'
 import type { StartupExecResult } from '@shared/startup'
 
@@ -19,10 +19,8 @@ export async function execStartupCommand(cwd: string, program: string, args: str
   }
   // Pages match git's English messages, and nobody is there to type a password.
   const env = { ...process.env, LC_ALL: 'C', GIT_TERMINAL_PROMPT: '0' }
-  return new Promise((resolve) => {
-    execFile(program, args, { cwd, env, timeout: TIME_LIMIT_MS, maxBuffer: Infinity }, (error, stdout, stderr) => {
-      const exitCode = !error ? 0 : typeof error.code === 'number' ? error.code : 1
-      resolve({ stdout, stderr, exitCode })
-    })
-  })
+  const options = { cwd, env, timeout: TIME_LIMIT_MS, maxBuffer: Infinity }
+  const { stdout, stderr, error } = await runProgram({ program, args, options })
+  const exitCode = !error ? 0 : typeof error.code === 'number' ? error.code : 1
+  return { stdout, stderr, exitCode }
 }

@@ -1,6 +1,5 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { runProgram } from '@main/core/environment/run-program'
 import { logger } from '@main/core/logging/logger'
 import type { ShellWindow } from '@main/desktop/shell'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -142,10 +141,6 @@ function endSessions(projectId: string, { connection, resources: { agents } }: N
 
 /** A folder that git cannot read counts as one without. */
 async function hasRemotes(directory: string): Promise<boolean> {
-  try {
-    const { stdout } = await promisify(execFile)('git', ['remote', '-v'], { cwd: directory })
-    return stdout.includes('(fetch)')
-  } catch {
-    return false
-  }
+  const { stdout } = await runProgram({ program: 'git', args: ['remote', '-v'], options: { cwd: directory } })
+  return stdout.includes('(fetch)')
 }

@@ -1,13 +1,14 @@
+import { displayNameOf } from '@shared/display-name'
 import { expect, it } from 'vitest'
-import { displayNameFromPath, repositoryNameOf, resolveTypedDirectory, slugifyDirectoryName } from './directory-names'
+import { repositoryNameOf, resolveTypedDirectory, slugifyDirectoryName } from './directory-names'
 
 it.each([
   [slugifyDirectoryName, '  My Shop!! ', 'my-shop'],
   [slugifyDirectoryName, 'Café 24', 'caf-24'],
   [slugifyDirectoryName, '---', ''],
-  [displayNameFromPath, '/home/ada/my-cool_project', 'My Cool Project'],
-  [displayNameFromPath, 'C:\\code\\JSONParser', 'Json Parser'],
-  [displayNameFromPath, '/home/ada/', ''],
+  [displayNameOf, '/home/ada/my-cool_project', 'My Cool Project'],
+  [displayNameOf, 'C:\\code\\JSONParser', 'Json Parser'],
+  [displayNameOf, '/home/ada/', 'Ada'],
   [repositoryNameOf, ' https://github.com/ada/shop.git ', 'shop'],
   [repositoryNameOf, 'https://github.com/ada/shop/', 'repo'],
 ])('%o makes of "%s" "%s"', (name, text, expected) => expect(name(text)).toBe(expected))

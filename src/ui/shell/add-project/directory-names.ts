@@ -12,18 +12,6 @@ export function joinPathSegment(directory: string, name: string): string {
   return `${directory}${directory.includes('\\') ? '\\' : '/'}${name}`
 }
 
-/** Proposes a project's name: "my-cool_project" becomes "My Cool Project", "JSONParser" "Json Parser". */
-export function displayNameFromPath(path: string): string {
-  return path
-    .slice(path.search(/[^/\\]*$/))
-    .replace(/([a-z])([A-Z])/g, '$1 $2')
-    .replace(/([A-Z]+)([A-Z][a-z])/g, '$1 $2')
-    .split(/[\s_-]+/)
-    .filter(Boolean)
-    .map((word) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase())
-    .join(' ')
-}
-
 /** The directory that `git clone` makes for an address. */
 export function repositoryNameOf(url: string): string {
   return (

@@ -1,9 +1,10 @@
 import { Code, SegmentedControl, Text, TextInput } from '@mantine/core'
+import { displayNameOf } from '@shared/display-name'
 import { type ReactNode, useState } from 'react'
 import type { Accounts } from './accounts'
 import styles from './add-project.module.css'
 import { TargetDirectory } from './destination'
-import { displayNameFromPath, joinPathSegment, slugifyDirectoryName } from './directory-names'
+import { joinPathSegment, slugifyDirectoryName } from './directory-names'
 import { focusOnEntry } from './focus-on-entry'
 import { FormCard } from './form-card'
 import { PermissionsPreview } from './permissions'
@@ -24,7 +25,7 @@ interface Props {
 
 /** Makes a project of a directory that is no git repository, or of a new one in it. */
 export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFailure, onBack }: Props) {
-  const [name, setName] = useState(isEmpty ? displayNameFromPath(directory) : '')
+  const [name, setName] = useState(isEmpty ? displayNameOf(directory) : '')
   const [inSubdirectory, setInSubdirectory] = useState(!isEmpty)
   const [mergePermissions, setMergePermissions] = useState(true)
   const [tracker, setTracker] = useState<TrackerPreference>('local')

@@ -1,7 +1,7 @@
+import { displayNameOf } from '@shared/display-name'
 import { useState } from 'react'
 import type { Accounts } from './accounts'
 import { TargetDirectory } from './destination'
-import { displayNameFromPath } from './directory-names'
 import { FormCard } from './form-card'
 import { PermissionsCheckbox } from './permissions'
 import { addProject, initializeRepository, type OpenProject } from './projects'
@@ -20,7 +20,7 @@ interface Props {
 
 /** Asks before Ivra writes its configuration into a repository. */
 export function RepositoryView({ directory, needsFirstCommit, accounts, onOpen, onFailure, onBack }: Props) {
-  const name = displayNameFromPath(directory)
+  const name = displayNameOf(directory)
   const [mergePermissions, setMergePermissions] = useState(true)
   const [tracker, setTracker] = useState<TrackerPreference>('local')
   const { busy, submit } = useSubmission(onFailure)

@@ -12,7 +12,7 @@ export function writeFiles(folder: string, files: Record<string, string>): void 
 /** Every text in a folder and below it by its relative path, without those of git. */
 export function readFiles(folder: string): Record<string, string> {
   const entries = readdirSync(folder, { recursive: true, withFileTypes: true })
-  const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.path, entry.name))
+  const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name))
   const texts = paths.map((path) => [relative(folder, path).replaceAll('\\', '/'), readFileSync(path, 'utf8')] as const)
   return Object.fromEntries(texts.filter(([path]) => !path.startsWith('.git/')).sort())
 }

@@ -145,7 +145,7 @@ const rows: ToolRow[] = [
     name: 'find_pr_for_issue',
     hints: reads,
     description:
-      'Finds the open pull request that closes an issue: its number, branch and URL, or null when there is none.',
+      'Finds the pull request that closes an issue: its number, branch and URL, or null when there is none. When no open one does, it may be a merged one: get_pr_details tells its `state`.',
     required: { issue_number },
   },
   {

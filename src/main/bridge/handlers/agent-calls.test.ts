@@ -40,6 +40,7 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   const [agent, other] = [await startAgent(project, socketPath), await startAgent(project, socketPath)]
 
   expect(await agent.call('create_issue', { title: 'Greet', body: 'Say\\nhello' })).toMatchObject({ number: 1 })
+  expect(await other.call('list_issues_by_status', { status: 'To Do' })).toMatchObject([{ title: 'Greet' }])
   const claim = { items: [{ issue_number: 1, expected_status: 'To Do', new_status: 'In Progress' }] }
   const claims = await Promise.all([agent, other].map(({ call }) => call('check_and_set_status', claim)))
   expect(claims.map(({ 1: result }) => [result.updated, result.currentStatus]).sort()).toEqual([
@@ -52,7 +53,9 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   const pr = { title: 'ISSUE-1 - Greet', head, base: 'main', body: 'Closes #1' }
   expect(await agent.call('create_pr', pr)).toMatchObject({ number: 1 })
   expect(await other.call('find_pr_for_issue', { issue_number: 1 })).toMatchObject({ prNumber: 1, headRefName: head })
+  expect(await other.call('list_prs')).toMatchObject([{ number: 1 }])
   expect(await other.call('merge_pr', { pr_number: 1 })).toMatchObject({ merged: true })
+  expect(await other.call('list_prs')).toEqual([])
   await agent.call('set_issue_status', { items: [{ issue_number: 1, status: 'Done' }] })
 
   expect(await other.call('get_issue', { issue_number: 1 })).toMatchObject({ body: 'Say\nhello', state: 'CLOSED' })

@@ -77,7 +77,11 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       return providers.withSourceControl(params, (sourceControl) => askSourceControl(sourceControl, params as never))
     }
     if (askTracker) {
-      if (!params.provider) addMissing(params, await readTracker(directories))
+      if (!params.provider) {
+        const { label, ...tracker } = await readTracker(directories)
+        // Ivra's own board also shows issues without the label, and agents are to see what the user sees.
+        addMissing(params, tracker.provider === 'local' ? tracker : { ...tracker, label })
+      }
       const result = await providers.withTracker(params, (tracker) => askTracker(tracker, params as never))
       if (method === 'createIssue' || method === 'quickCreateIssue') rememberIssue(connection, params, result)
       if (BOARD_METHODS.has(method)) tab.announceBoard(params)
@@ -115,6 +119,6 @@ function placeOfCall(connection: DatabaseConnection, params: Params): Place {
   return placeOf(connection, { ...params, repository_window_id: project.id })
 }
 
-function addMissing(params: Params, defaults: Record<string, string>): void {
+function addMissing(params: Params, defaults: Record<string, string | undefined>): void {
   for (const [key, value] of Object.entries(defaults)) params[key] ||= value
 }

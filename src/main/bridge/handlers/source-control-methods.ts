@@ -26,7 +26,7 @@ export const sourceControlMethods: Record<string, SourceControlMethod> = {
     sourceControl.findPrForIssue(issue_number, project_key),
   getPrDetails: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDetails(pr_number),
   getPrDiff: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDiff(pr_number),
-  listPrs: (sourceControl, { state, base, head }: PrFilter) => sourceControl.listPrs({ state, base, head }),
+  listPrs: (sourceControl, { state = 'open', base, head }: PrFilter) => sourceControl.listPrs({ state, base, head }),
   listPrComments: (sourceControl, { pr_number }: OnePr) => sourceControl.listPrComments(pr_number),
   listAvailablePrReviewers: (sourceControl) => sourceControl.listReviewers(),
 

@@ -106,13 +106,20 @@ it('moves issues one by one, and says which are missing', async () => {
   expect(comment).toMatchObject({ body: 'Finished', author: 'jane' })
   expect(await tracker.getComment(`${comment?.id}`)).toEqual(comment)
   expect([...others, ...(await tracker.listIssueComments(9))]).toEqual([])
+})
 
-  const unknown = tracker.setIssueStatus([
-    { issueNumber: 1, status: 'To Do' },
-    { issueNumber: 1, status: 'Nowhere' },
-  ])
-  await expect(unknown).rejects.toThrow('Unknown status: "Nowhere" for repository p1')
-  expect(await order('To Do')).toEqual([1])
+it('moves nothing when one of the statuses does not exist', async () => {
+  for (const title of ['One', 'Two']) await tracker.createIssue(title, '')
+  const move = { expectedStatus: 'To Do', newStatus: 'Done', status: 'Done' }
+  const unknown = { expectedStatus: 'Nowhere', newStatus: 'Done', status: 'Nowhere' }
+  const changes = [
+    { issueNumber: 1, ...move },
+    { issueNumber: 2, ...unknown },
+  ]
+  const message = 'Unknown status: "Nowhere" for repository p1'
+  await expect(tracker.setIssueStatus(changes)).rejects.toThrow(message)
+  await expect(tracker.checkAndSetStatus(changes)).rejects.toThrow(message)
+  expect(await order('To Do')).toEqual([1, 2])
 })
 
 it('knows which issues block another one until they are closed', async () => {

@@ -159,8 +159,9 @@ export class LocalTracker implements IssueTrackerProvider {
 
   async setIssueStatus(changes: StatusChange[]) {
     const results: Record<string, StatusChangeResult> = {}
-    for (const { issueNumber, status, comment } of changes) {
-      const found = this.#update(issueNumber, 'status_id = ?', this.#statusId(status))
+    const moves = changes.map((change) => ({ ...change, statusId: this.#statusId(change.status) }))
+    for (const { issueNumber, status, statusId, comment } of moves) {
+      const found = this.#update(issueNumber, 'status_id = ?', statusId)
       if (found && comment) this.#addComment(issueNumber, comment)
       results[issueNumber] = found
         ? { success: true, statusName: status }
@@ -171,8 +172,13 @@ export class LocalTracker implements IssueTrackerProvider {
 
   async checkAndSetStatus(changes: ConditionalStatusChange[]) {
     const results: Record<string, ConditionalStatusChangeResult> = {}
-    for (const { issueNumber, expectedStatus, newStatus } of changes) {
-      const [expected, next] = [this.#statusId(expectedStatus), this.#statusId(newStatus)]
+    // Before the first change: an agent that got an error would find the issues it has taken already taken.
+    const moves = changes.map((change) => ({
+      ...change,
+      expected: this.#statusId(change.expectedStatus),
+      next: this.#statusId(change.newStatus),
+    }))
+    for (const { issueNumber, newStatus, expected, next } of moves) {
       // One statement, so that only one of two agents gets the issue.
       const { changes: moved } = this.#connection.run(
         `UPDATE local_issues SET status_id = ?, updated_at = datetime('now')

@@ -43,7 +43,11 @@ export function ListRowFace({ face, groupKey }: { face: CardFace; groupKey: Queu
       <SubIssueCountBadge count={face.subIssueCount} />
       <EpicPill face={face} />
       <StatusBadge face={face} />
-      {note && <span className={styles.note}>{note}</span>}
+      {note && (
+        <span className={styles.note} data-whole={kind === 'issue' || undefined}>
+          {note}
+        </span>
+      )}
       <span className={styles.end}>
         <CardButtons buttons={buttons} />
         {kind === 'ephemeral' && icon.Icon && <icon.Icon size={14} color={icon.color} />}

@@ -82,6 +82,25 @@ it('resets a worktree so that its commits, changes and untracked files can be fo
   expect(readFileSync(join(path, 'mine.txt'), 'utf8')).toBe('untracked')
 })
 
+it('leaves uncommitted work in a submodule alone', async () => {
+  const repository = await createRepository()
+  const library = await createRepository({ 'a.txt': 'base' })
+  const submodule = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
+  repository.git(...submodule, 'add', library.path, 'library')
+  repository.git('commit', '--quiet', '--message', 'Use the library')
+  addOrigin(repository)
+  repository.git('config', 'submodule.recurse', 'true')
+  const { path, git } = addTab(repository, 'tab')
+  git(...submodule, 'update', '--init')
+  writeFileSync(join(path, 'library', 'a.txt'), 'work')
+
+  const { ask } = openPage()
+  for (const answer of [await ask('resetWorktree', path), await ask('stashAndReset', path, 'work')]) {
+    expect(answer).toBeUndefined()
+  }
+  expect(readFileSync(join(path, 'library', 'a.txt'), 'utf8')).toBe('work')
+})
+
 it('stashes the changes of a worktree, and saves an untracked file that main replaces', async () => {
   const repository = await createProject({ 'new.txt': 'theirs' })
   const { path, git } = addTab(repository, 'tab')

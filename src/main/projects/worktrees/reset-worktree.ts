@@ -31,5 +31,6 @@ async function resetToMain(worktree: string): Promise<void> {
   await gitWithRetry(worktree, ['show-ref', '--verify', TARGET])
   // A stash leaves untracked files, and the reset replaces those that main has as well.
   await saveWork(worktree)
-  await gitWithRetry(worktree, ['reset', '--hard', TARGET])
+  // What is uncommitted in a submodule is not saved, and must stay also where git is set up to reset submodules as well.
+  await gitWithRetry(worktree, ['reset', '--hard', '--no-recurse-submodules', TARGET])
 }

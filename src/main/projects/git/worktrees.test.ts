@@ -16,6 +16,17 @@ import {
 
 const branchesOf = async (repository: string) => (await listWorktrees(repository)).map(({ branch }) => branch)
 
+it("keeps an agent's branch apart from the one that it begins at", async () => {
+  const repository = await createRepository()
+  repository.git('config', 'branch.autoSetupMerge', 'always')
+  await addWorktree(repository.path, {
+    branch: 'tab',
+    targetPath: join(temporaryFolder(), 'tab'),
+    startPoint: 'refs/heads/main',
+  })
+  expect(repository.git('for-each-ref', '--format=%(upstream)', 'refs/heads/tab')).toBe('')
+})
+
 it('tells the state of every worktree, also of a deleted and a broken one', async () => {
   const repository = await createRepository()
   const folder = temporaryFolder()

@@ -83,7 +83,8 @@ interface NewWorktree {
 }
 
 export async function addWorktree(repository: string, { branch, targetPath, startPoint }: NewWorktree): Promise<void> {
-  await git(repository, ['worktree', 'add', '-b', branch, targetPath, startPoint])
+  // Where git is set up to let new branches follow the one they begin at, the agent's `git push` would go to that one.
+  await git(repository, ['worktree', 'add', '--no-track', '-b', branch, targetPath, startPoint])
 }
 
 /** Makes a worktree for a branch that exists. */

@@ -44,9 +44,31 @@ it.each([
   expect(project.git('rev-list', '--count', `${before}~..main`)).toBe(`${expected.commits}`)
   expect(project.git('-C', worktree, 'status', '--porcelain', '--branch')).toBe('## feature\n M a.txt')
   expect(await scm.getPrDetails(1)).toMatchObject({ state: 'merged' })
-  expect(await scm.mergePr(1, expected.method)).toEqual(merged)
-  expect(project.git('log', '-1', '--format=%s')).toBe(expected.subject)
 })
+
+it.each(['merge', 'squash'] as const)(
+  'shows and merges (%s) what the branch has by then, and nothing later',
+  async (method) => {
+    const { project, worktree, scm } = await createTab({ 'a.txt': 'first try' })
+    await scm.createPr('New text', 'feature', 'main', '')
+    const commit = (text: string) => {
+      writeFiles(worktree, { 'a.txt': text })
+      project.git('-C', worktree, 'commit', '--quiet', '--all', '--message', text)
+      return project.git('rev-parse', 'feature')
+    }
+    const shown = async () => [(await scm.getPrDetails(1)).headRefOid, (await scm.getPrDiff(1)).match(/^\+\w.*/gm)]
+
+    const reviewed = [commit('after review'), ['+after review']]
+    expect(await shown()).toEqual(reviewed)
+    for (const _again of [1, 2]) expect(await scm.mergePr(1, method)).toMatchObject({ merged: true })
+    await project.commit('main', { 'main.txt': 'newest' })
+    commit('next issue')
+    expect(await shown()).toEqual(reviewed)
+    const message = 'PR #1 was merged before. The later commits on feature need a new one.'
+    expect(await scm.mergePr(1, method)).toEqual({ merged: false, message })
+    expect(project.git('show', 'main:a.txt')).toBe('after review')
+  },
+)
 
 it.each(['merge', 'squash'] as const)(
   'a conflicting %s says which files conflict, and changes nothing',

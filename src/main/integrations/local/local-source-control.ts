@@ -71,7 +71,7 @@ export class LocalSourceControl implements SourceControlProvider {
       state: pr.status,
       headRefName: pr.head_branch,
       baseRefName: pr.base_branch,
-      headRefOid: pr.head_oid ?? (await this.#commitOf(pr.head_branch)) ?? '',
+      headRefOid: (await this.#headOf(pr)) ?? '',
       url: '',
       author: await this.#userName(),
       additions: files.reduce((sum, { additions }) => sum + additions, 0),
@@ -84,15 +84,15 @@ export class LocalSourceControl implements SourceControlProvider {
   }
 
   async getPrChangedFiles(prNumber: number): Promise<ChangedFile[]> {
-    return listChangedFiles(this.#directory, rangeOf(this.#find(prNumber)))
+    return listChangedFiles(this.#directory, await this.#rangeOf(prNumber))
   }
 
   async getPrFileDiff(prNumber: number, path: string): Promise<string> {
-    return readFileDiff(this.#directory, rangeOf(this.#find(prNumber)), path)
+    return readFileDiff(this.#directory, await this.#rangeOf(prNumber), path)
   }
 
   async getPrDiff(prNumber: number): Promise<string> {
-    return readDiff(this.#directory, rangeOf(this.#find(prNumber)))
+    return readDiff(this.#directory, await this.#rangeOf(prNumber))
   }
 
   async listPrs({ state = 'all', base, head }: PrFilter = {}): Promise<PrListItem[]> {
@@ -112,7 +112,14 @@ export class LocalSourceControl implements SourceControlProvider {
 
   /** What is staged but not committed is refused: it was most likely meant to be merged as well. */
   async mergePr(prNumber: number, method?: MergeMethod, deleteBranch = false): Promise<MergeResult> {
-    const { title, head_branch: head, base_branch: base } = this.#find(prNumber)
+    const { title, head_branch: head, base_branch: base, status, head_oid } = this.#find(prNumber)
+    const headCommit = await this.#commitOf(head)
+    if (status === 'merged') {
+      // By now the branch may hold work that nobody has reviewed.
+      const isSame = headCommit === null || headCommit === head_oid
+      const message = `PR #${prNumber} was merged before.`
+      return { merged: isSame, message: isSame ? message : `${message} The later commits on ${head} need a new one.` }
+    }
     if (await hasStagedChanges(this.#directory)) {
       const message = `${this.#directory} has staged changes that are not committed. Commit or unstage them first.`
       return { merged: false, message }
@@ -121,7 +128,7 @@ export class LocalSourceControl implements SourceControlProvider {
     const result = await mergeBranches(this.#directory, { head, base, squashMessage })
     if (!result.merged) return result
 
-    this.#change(prNumber, "status = 'merged', merged_at = datetime('now')")
+    this.#change(prNumber, "status = 'merged', merged_at = datetime('now'), head_oid = ?", headCommit)
     // git keeps a branch that is checked out or that it does not count as merged.
     if (deleteBranch) await git(this.#directory, ['branch', '-d', '--', head]).catch(() => {})
     return result
@@ -207,6 +214,23 @@ export class LocalSourceControl implements SourceControlProvider {
     return number
   }
 
+  /** The commits whose difference a pull request shows. */
+  async #rangeOf(prNumber: number): Promise<string> {
+    const pr = this.#find(prNumber)
+    const base = `refs/heads/${pr.base_branch}`
+    const head = (await this.#headOf(pr)) ?? `refs/heads/${pr.head_branch}`
+    if (pr.status !== 'merged') return `${base}...${head}`
+    // The base has everything since the merge, so the comparison is with what came before it.
+    const { stdout } = await git(this.#directory, ['rev-list', '--first-parent', '--ancestry-path', `${head}..${base}`])
+    const merge = stdout.trim().split('\n').at(-1)
+    return `${merge ? `${merge}^` : base}...${head}`
+  }
+
+  /** An open pull request grows with its branch; a merged one stays as it was merged. */
+  async #headOf({ status, head_branch, head_oid }: PullRequestRow): Promise<string | null> {
+    return (status === 'open' ? await this.#commitOf(head_branch) : null) ?? head_oid
+  }
+
   async #commitOf(branch: string): Promise<string | null> {
     const found = await git(this.#directory, ['rev-parse', '--verify', `refs/heads/${branch}`]).catch(() => null)
     return found?.stdout.trim() ?? null
@@ -230,8 +254,3 @@ interface PullRequestRow {
 }
 
 type CommentRow = ReviewComment & { comment_type: string }
-
-/** What the branch had changed when the pull request was opened. */
-function rangeOf({ base_branch, head_branch, head_oid }: PullRequestRow): string {
-  return `refs/heads/${base_branch}...${head_oid ?? `refs/heads/${head_branch}`}`
-}

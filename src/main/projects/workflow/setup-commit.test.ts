@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
-import { createRepository } from '../../../../test/builders/repository'
+import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { commitSetupChanges } from './setup-commit'
 
 const SETUP = {
@@ -25,6 +25,24 @@ it('commits the setup and pushes it, without what else the user has staged', asy
   expect(origin.git('show', '--name-only', '--format=', 'main')).toBe(committed)
   expect(git('diff', '--cached', '--name-only')).toBe('.claude/settings.local.json\nhalf-done.ts')
   await expect(commitSetupChanges(path)).rejects.toThrow('The setup files have no changes to commit')
+})
+
+it('publishes nothing that the user has kept back', async () => {
+  const repository = await createRepository({ '.mcp.json': '{ "mcpServers": { "shop": {} } }' })
+  const { path, git, commit } = repository
+  addOrigin(repository)
+  const published = git('rev-parse', 'origin/main')
+  await commit('main', { 'half-done.ts': 'const' })
+  writeFiles(path, {
+    ...SETUP,
+    '.claude/agents/mine.md': 'Mine',
+    '.claude/settings.json': '{ "env": { "TOKEN": "secret" }, "permissions": {} }',
+    '.mcp.json': '{ "mcpServers": { "shop": {}, "havrindel": {} } }',
+  })
+
+  expect(await commitSetupChanges(path)).toEqual({ hasOrigin: true, pushed: false })
+  expect(git('show', '--name-only', '--format=')).toBe('.ivra/workflows.json\n.mcp.json')
+  expect(git('ls-remote', 'origin', 'main')).toContain(published)
 })
 
 it.each([

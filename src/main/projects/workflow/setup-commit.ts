@@ -1,35 +1,61 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { git } from '@main/integrations'
 
-const SETUP_FILES = ['.ivra', '.claude', '.mcp.json']
-/** The user's alone; it may hold tokens. */
-const LOCAL_SETTINGS = '.claude/settings.local.json'
+/** Ivra's own, and those that it has added to. All else in `.claude` is the user's, who may keep tokens there. */
+const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.mcp.json']
+const SHARED_FILES = ['.claude/settings.json', '.mcp.json']
 
 /** Commits the files that Ivra and the agents need, and nothing else that is staged. Whether it was pushed too. */
 export async function commitSetupChanges(directory: string): Promise<{ hasOrigin: boolean; pushed: boolean }> {
   const existing = SETUP_FILES.filter((file) => existsSync(join(directory, file)))
   if (existing.length === 0) throw new Error('No setup files found to commit')
 
-  // git adds nothing at all when it is given an ignored path, even one to leave out.
-  const ignored = await git(directory, ['check-ignore', '--', ...existing, LOCAL_SETTINGS], { allow: [0, 1] })
-  const isKept = (file: string) => !ignored.stdout.split('\n').includes(file)
-  const files = existing.filter(isKept)
-  if (files.length === 0) throw new Error('The repository ignores all setup files')
-  const others = isKept(LOCAL_SETTINGS) ? [`:(exclude)${LOCAL_SETTINGS}`] : []
+  // git adds nothing at all when it is given an ignored path.
+  const ignored = await git(directory, ['check-ignore', '--', ...existing], { allow: [0, 1] })
+  const kept = existing.filter((file) => !ignored.stdout.split('\n').includes(file))
+  if (kept.length === 0) throw new Error('The repository ignores all setup files')
+  const unfinished = await Promise.all(kept.map((file) => holdsOtherChanges(directory, file)))
+  const files = kept.filter((_, index) => !unfinished[index])
 
-  await git(directory, ['add', '--', ...files, ...others])
-  const list = ['diff', '--cached', '--name-only', '--relative', '-z', '--', ...files, ...others]
+  await git(directory, ['add', '--', ...files])
+  const list = ['diff', '--cached', '--name-only', '--relative', '-z', '--', ...files]
   const staged = (await git(directory, list)).stdout.split('\0')
   const changed = files.filter((file) => staged.some((path) => `${path}/`.startsWith(`${file}/`)))
   if (changed.length === 0) throw new Error('The setup files have no changes to commit')
-  await git(directory, ['commit', '-m', 'chore: configure ivra agent directory', '--', ...changed, ...others])
+  await git(directory, ['commit', '-m', 'chore: configure ivra agent directory', '--', ...changed])
 
-  const succeeds = (args: string[]) =>
-    git(directory, args).then(
-      () => true,
-      () => false,
-    )
-  const hasOrigin = await succeeds(['remote', 'get-url', 'origin'])
-  return { hasOrigin, pushed: hasOrigin && (await succeeds(['push', 'origin', 'HEAD'])) }
+  const hasOrigin = await succeeds(directory, ['remote', 'get-url', 'origin'])
+  const pushed =
+    hasOrigin && !(await holdsUnpushedWork(directory)) && (await succeeds(directory, ['push', 'origin', 'HEAD']))
+  return { hasOrigin, pushed }
+}
+
+/** Whether the user has changed more in a file than Ivra has. Often that is a token, and not meant for others. */
+async function holdsOtherChanges(directory: string, file: string): Promise<boolean> {
+  if (!SHARED_FILES.includes(file)) return false
+  const committed = await git(directory, ['show', `HEAD:./${file}`], { allow: [0, 128] })
+  return !isDeepStrictEqual(othersIn(committed.stdout), othersIn(readFileSync(join(directory, file), 'utf8')))
+}
+
+/** The settings in which Ivra has no part. */
+function othersIn(text: string) {
+  const { enabledMcpjsonServers, permissions, hooks, mcpServers, ...others } = JSON.parse(text || '{}')
+  const { havrindel, ...servers } = mcpServers ?? {}
+  return { ...others, servers }
+}
+
+/** Whether a push would also publish commits that the user has kept back. To a new origin everything goes. */
+async function holdsUnpushedWork(directory: string): Promise<boolean> {
+  const { stdout: known } = await git(directory, ['for-each-ref', '--count=1', 'refs/remotes/origin'])
+  const { stdout: unpushed } = await git(directory, ['rev-list', '-n', '1', 'HEAD^@', '--not', '--remotes=origin'])
+  return known !== '' && unpushed !== ''
+}
+
+function succeeds(directory: string, args: string[]): Promise<boolean> {
+  return git(directory, args).then(
+    () => true,
+    () => false,
+  )
 }

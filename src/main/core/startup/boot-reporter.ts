@@ -7,16 +7,16 @@ export interface BootReporter {
   markRendererReady(): void
 }
 
-/** Tells the launch window how the start goes on. Events wait until its page can receive them. */
+/** Tells the launch window how the start goes on. Each page that it loads first gets all that happened before. */
 export function createBootReporter(send: (event: BootProgressEvent) => void): BootReporter {
-  const waiting: BootProgressEvent[] = []
+  const events: BootProgressEvent[] = []
   let ready = false
   let stageKey = 'database'
   let failed = false
 
   const deliver = (event: BootProgressEvent) => {
+    events.push(event)
     if (ready) send(event)
-    else waiting.push(event)
   }
   return {
     report(event) {
@@ -31,7 +31,7 @@ export function createBootReporter(send: (event: BootProgressEvent) => void): Bo
     },
     markRendererReady() {
       ready = true
-      for (const event of waiting.splice(0)) send(event)
+      for (const event of events) send(event)
     },
   }
 }

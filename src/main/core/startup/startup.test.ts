@@ -43,7 +43,7 @@ it('stops at the first failing step and tells everyone', async () => {
   ])
 })
 
-it('holds boot events back until the page is ready, and shows each failure once', () => {
+it('holds boot events back until a page is ready, and shows each failure once in every page', () => {
   const sent: BootProgressEvent[] = []
   const reporter = createBootReporter((event) => sent.push(event))
   reporter.report({ type: 'stage-start', stageKey: 'migrations' })
@@ -52,9 +52,11 @@ it('holds boot events back until the page is ready, and shows each failure once'
   expect(sent).toEqual([])
 
   reporter.markRendererReady()
-  reporter.markRendererReady()
-  expect(sent).toEqual([
+  const all = [
     { type: 'stage-start', stageKey: 'migrations' },
     { type: 'stage-error', stageKey: 'migrations', message: 'Fatal: out of luck' },
-  ])
+  ]
+  expect(sent).toEqual(all)
+  reporter.markRendererReady()
+  expect(sent).toEqual([...all, ...all])
 })

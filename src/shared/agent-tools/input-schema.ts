@@ -5,6 +5,7 @@ export interface JsonSchema {
   items?: JsonSchema
   properties?: Arguments
   required?: string[]
+  enum?: string[]
   minItems?: number
   minLength?: number
 }
@@ -12,6 +13,11 @@ export interface JsonSchema {
 export type Arguments = Record<string, JsonSchema>
 
 export const text = (description: string): JsonSchema => ({ type: 'string', description })
+export const choice = (values: string[], description: string): JsonSchema => ({
+  type: 'string',
+  description,
+  enum: values,
+})
 export const number = (description: string): JsonSchema => ({ type: 'number', description })
 export const flag = (description: string): JsonSchema => ({ type: 'boolean', description })
 export const record = (description: string): JsonSchema => ({ type: 'object', description })

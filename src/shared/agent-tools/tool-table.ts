@@ -1,4 +1,4 @@
-import { type Arguments, fields, flag, type JsonSchema, list, number, record, text } from './input-schema'
+import { type Arguments, choice, fields, flag, type JsonSchema, list, number, record, text } from './input-schema'
 import {
   askPermission,
   askStructuredChoice,
@@ -242,7 +242,10 @@ const rows: ToolRow[] = [
       'Closes an issue. To finish the review of a sub-issue with its hand-off comment, use complete_subtask_review.',
     required: { issue_number },
     optional: {
-      reason: text('"completed" when its work is done, "not_planned" when nobody will do it.'),
+      reason: choice(
+        ['completed', 'not_planned'],
+        '"completed" when its work is done, "not_planned" when nobody will do it.',
+      ),
       status_message: statusMessage,
     },
   },
@@ -305,8 +308,9 @@ const rows: ToolRow[] = [
       'Submits the summary of your review of a pull request. Put findings on single lines there first, with post_pr_review_comment.',
     required: {
       pr_number,
-      event: text(
-        '"COMMENT", "REQUEST_CHANGES" or "APPROVE". Hosts refuse the last two on pull requests of the same account.',
+      event: choice(
+        ['COMMENT', 'REQUEST_CHANGES', 'APPROVE'],
+        'Hosts refuse the last two on pull requests of the same account.',
       ),
       body: text('The summary, in Markdown.'),
     },
@@ -319,7 +323,7 @@ const rows: ToolRow[] = [
       'Merges a pull request. The answer tells in `merged` whether it happened, and otherwise in `message` why not.',
     required: { pr_number },
     optional: {
-      merge_method: text('"merge" (default), "squash" or "rebase".'),
+      merge_method: choice(['merge', 'squash', 'rebase'], 'Default: "merge".'),
       delete_branch: flag('Deletes the branch after the merge. Default: false.'),
     },
   },
@@ -329,7 +333,7 @@ const rows: ToolRow[] = [
     description: 'Lists pull requests, with their branches. For that of one issue, use find_pr_for_issue.',
     required: {},
     optional: {
-      state: text('"open" (default), "closed" or "all".'),
+      state: choice(['open', 'closed', 'all'], 'Merged ones are "closed". Default: "open".'),
       base: text('Only those that go into this branch.'),
       head: text('Only those from this branch. "*" stands for any text, as in "epic/PROJ-7-*".'),
     },

@@ -3,7 +3,7 @@ import { type Place, type Providers, placeOf } from '@main/integrations'
 import type { TrackerParams } from '@shared/issues'
 import type { BridgeRequestHandler } from '../http-bridge'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
-import { checkArguments } from './check-arguments'
+import { checkArguments, withoutBlanks } from './check-arguments'
 import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
 import { issueMethods } from './issue-methods'
@@ -56,11 +56,12 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     return {}
   }
 
-  return async (method, sent) => {
+  return async (method, args) => {
     if (missingMethods.has(method)) throw new Error('This tool does not work in this version of Ivra yet')
     const askSourceControl = ofSourceControl.get(method)
     const askTracker = ofTracker.get(method)
     if (!askSourceControl && !askTracker) throw new Error(`No adapter registered for method: ${method}`)
+    const sent = withoutBlanks(method, args)
     checkArguments(method, sent)
 
     const params = readParams(connection, method, sent)
@@ -91,7 +92,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
 }
 
 function readParams(connection: DatabaseConnection, method: string, sent: Record<string, unknown>): Params {
-  const params: Params = Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== null))
+  const params: Params = { ...sent }
   params.tab_id ||= params.tabId as string | undefined
   if (typeof params.body === 'string') {
     const body = normalizeBody(params.body)

@@ -26,11 +26,26 @@ it('knows the method of every tool', async () => {
 })
 
 it.each([
-  { args: { title: 'A' }, mistake: 'body is missing' },
-  { args: { title: 'A', body: '', labels: 'bug' }, mistake: 'labels must be a list' },
-  { args: { title: 'A', body: '', assignees: ['me', 7] }, mistake: 'assignees[1] must be a text' },
-])('refuses $args, as $mistake', ({ args, mistake }) => {
-  expect(() => checkArguments('createIssue', args)).toThrow(mistake)
+  { method: 'createIssue', args: { title: 'A' }, mistake: 'body is missing' },
+  { method: 'createIssue', args: { title: 'A', body: '', labels: 'bug' }, mistake: 'labels must be a list' },
+  {
+    method: 'createIssue',
+    args: { title: 'A', body: '', assignees: ['me', 7] },
+    mistake: 'assignees[1] must be a text',
+  },
+  { method: 'editIssue', args: { issue_number: 1, text: 'New' }, mistake: 'title or body is missing' },
+  { method: 'listPrs', args: { state: 'merged' }, mistake: 'state must be one of open, closed, all' },
+])('refuses $args for $method, as $mistake', ({ method, args, mistake }) => {
+  expect(() => checkArguments(method, args)).toThrow(mistake)
+})
+
+it('takes an empty text for an argument that was left out', async () => {
+  const call = await openTab(await createTrackedProject())
+  await call('createIssue', { title: 'Login', body: 'A form', status: '', issuetype: '', parent_id: '' })
+  await call('editIssue', { issue_number: 1, title: 'Sign-in', body: '' })
+  expect(await call('getIssue', { issue_number: 1 })).toMatchObject({
+    ...{ title: 'Sign-in', body: 'A form', status: 'To Do', issuetype: 'Task' },
+  })
 })
 
 it('starts an epic with its first sub-issue, and completes it with its last', async () => {

@@ -54,6 +54,14 @@ it.skipIf(process.getuid?.() === 0)('refuses a directory without the right to wr
   await expect(calls.createRepository({ directoryPath: path })).rejects.toThrow('Ivra may not write to this directory')
 })
 
+it('says why git refuses a repository, and does not take it for a plain folder', async () => {
+  const { calls } = await startService()
+  const { path } = await createRepository()
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await expect(calls.validateGitDirectory({ directoryPath: path })).rejects.toThrow('dubious ownership')
+})
+
 it('adds a repository under any name, but only once', async () => {
   const { calls } = await startService()
   const { path } = await createRepository()

@@ -10,13 +10,16 @@ import { exists } from '../records/path-access'
 import { inspectRepository } from './inspect-repository'
 import { readGitUserName } from './vcs-username'
 
-/** Tells the add-project screens what a directory is. What cannot be read counts as missing. */
+/**
+ * Tells the add-project screens what a directory is. It fails for one that git refuses to look into: a repository of
+ * another user's would seem to be a plain folder, ready to be made a new one.
+ */
 export async function validateDirectory(directory: string): Promise<ValidateGitDirectoryResponse> {
   if (!(await exists(directory))) return create(ValidateGitDirectoryResponseSchema)
   const [entries, detectedProvider, repository] = await Promise.all([
     readdir(directory).catch(() => undefined),
     detectProvider(directory),
-    inspectRepository(directory).catch(() => undefined),
+    inspectRepository(directory),
   ])
   const [gitUserName, remoteUrls] = repository
     ? await Promise.all([readGitUserName(directory), readRemoteUrls(directory)])

@@ -74,7 +74,7 @@ export function EpicPill({ face: { item } }: { face: CardFace }) {
 export function StatusBadge({ face: { badge } }: { face: CardFace }) {
   return (
     badge && (
-      <span className={styles.status} style={{ '--status': badge.color } as CSSProperties}>
+      <span className={styles.status} style={{ '--status': badge.color } as CSSProperties} title={badge.text}>
         {badge.text}
       </span>
     )

@@ -142,6 +142,6 @@ it('takes no for an answer when an issue is to be moved, unless closing has move
   await completeSubtaskReview(tracker, { ...review, targetStatus: 'Done' })
   expect(await tracker.getIssue(1)).toMatchObject({ state: 'CLOSED' })
   await expect(completeSubtaskReview(tracker, { ...review, targetStatus: 'Approved' })).rejects.toThrow(
-    'status_not_configured',
+    /The comment on issue 1 was posted.*status_not_configured/,
   )
 })

@@ -44,6 +44,8 @@ export async function completeSubtaskReview(
   const { issueNumber, commentBody, targetStatus } = review
   logger.info('composites', 'completeSubtaskReview', 'completing review', { issueNumber, targetStatus })
   await tracker.postIssueComment(issueNumber, commentBody)
-  await tracker.closeIssue(issueNumber, 'completed')
-  await moveIssue(tracker, issueNumber, targetStatus)
+  await afterwards(`The comment on issue ${issueNumber} was posted`, async () => {
+    await tracker.closeIssue(issueNumber, 'completed')
+    await moveIssue(tracker, issueNumber, targetStatus)
+  })
 }

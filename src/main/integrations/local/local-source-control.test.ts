@@ -168,7 +168,8 @@ it('shows what a pull request changes', async () => {
 })
 
 it('finds pull requests by issue, state and branches', async () => {
-  const { scm, connection } = await createTab({ 'a.txt': 'feature' })
+  const { project, scm, connection } = await createTab({ 'a.txt': 'feature' })
+  project.git('branch', 'epic/ISSUE-7-a')
   await scm.createPr('First', 'epic/ISSUE-7-a', 'main', 'Fixes #12 and closes #13', true)
   await scm.createPr('Second', 'epic/ISSUE-70-b', 'main', 'closes #12')
   await scm.createPr('Third', 'feature', 'epic/ISSUE-7-a', 'see #12')
@@ -208,8 +209,9 @@ it('keeps reviews and comments on lines apart', async () => {
   await expect(scm.submitPrReview(3, 'COMMENT', 'Hello')).rejects.toThrow('PR #3 not found')
 })
 
-it('takes no option of git for a branch', async () => {
+it('opens no pull request into a branch that does not exist, or is an option of git', async () => {
   const { scm, worktree } = await createTab({ 'a.txt': 'feature' })
+  await expect(scm.createPr('New text', 'feature', 'master', '')).rejects.toThrow('There is no branch "master"')
   const attempt = scm.createPr('New text', 'feature', '--output=stolen', '')
   await expect(attempt).rejects.toThrow('Not a branch name: "--output=stolen"')
   expect([await scm.listPrs(), existsSync(join(worktree, 'stolen'))]).toEqual([[], false])

@@ -37,6 +37,8 @@ export class LocalSourceControl implements SourceControlProvider {
 
   async createPr(title: string, head: string, base: string, body: string, draft = false) {
     for (const branch of [head, base]) await assertBranchName(branch)
+    // Nobody could merge it, nor give it another base.
+    if (!(await this.#commitOf(base))) throw new Error(`There is no branch "${base}" that it could go into`)
     const headCommit = await this.#commitOf(head)
     const id = uuidv7()
     const { number } = this.#connection.queryOne(

@@ -127,6 +127,7 @@ it('takes links from the system and from a second start, which brings a window f
 
 function setup({ isPackaged, windows = [] }: { isPackaged: boolean; windows?: ShellWindow[] }) {
   const shell = {
+    ready: Promise.resolve(),
     on: notices.on.bind(notices),
     onWillQuit: (listener: () => void) => {
       stop = listener

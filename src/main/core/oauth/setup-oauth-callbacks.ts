@@ -5,7 +5,7 @@ import { OAuthCallbackServer } from './callback-server'
 import { OAUTH_URL_SCHEME, OAuthProtocolHandler } from './protocol-handler'
 
 interface OAuthCallbacksNeeds {
-  shell: Pick<DesktopShell, 'on' | 'onWillQuit' | 'registerUrlScheme' | 'windows'>
+  shell: Pick<DesktopShell, 'ready' | 'on' | 'onWillQuit' | 'registerUrlScheme' | 'windows'>
   endpoint: Pick<WindowEndpoint, 'broadcast'>
   isPackaged: boolean
   showStartupWindow(): void
@@ -35,8 +35,9 @@ export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds) {
         `${OAUTH_URL_SCHEME}://auth/${provider}/callback?${new URLSearchParams({ code, state })}`,
       ),
     )
-    oauthCallbackServer
-      .start()
+    // Before that the log takes no entries, and nobody would learn of a port that is taken.
+    shell.ready
+      .then(() => oauthCallbackServer.start())
       .catch((error: unknown) => logger.error('oauth', 'serverStart', 'failed to start', error))
     shell.onWillQuit(() => oauthCallbackServer.stop())
   }

@@ -54,9 +54,11 @@ export function startCrashReporter({ startupLog, shell, folder }: CrashReporterN
   shell.on('page-gone', (_window, { reason, exitCode }) =>
     startupLog.log(`Render process gone: reason=${reason}, exitCode=${exitCode}`),
   )
-  shell.on('child-gone', ({ type, reason, exitCode, name }) =>
+  shell.on('child-gone', ({ type, reason, exitCode, name }) => {
     startupLog.log(
       `Child process gone: type=${type}, reason=${reason}, exitCode=${exitCode}${name ? `, name=${name}` : ''}`,
-    ),
-  )
+    )
+    // No window is left to say why all of them are gone.
+    if (type === 'browser') console.error('The browser behind the windows has crashed. The next start reopens them.')
+  })
 }

@@ -16,7 +16,8 @@ interface Props {
 export function IssueDetailPanel({ issueNumber, onClose }: Props) {
   if (issueNumber === null) return null
   return (
-    <aside className={styles.panel} aria-label="Issue details">
+    // A click on the text takes the focus here, so that Escape still closes the panel.
+    <aside className={styles.panel} aria-label="Issue details" tabIndex={-1}>
       <div className={styles.details}>
         <IssueDetails key={issueNumber} issueNumber={Number(issueNumber)} onClose={onClose} />
       </div>
@@ -101,7 +102,9 @@ function Comments({ comments }: { comments: Answer<IssueComment[]> }) {
   return (
     <section className={styles.comments}>
       <Title order={3}>Comments</Title>
-      {comments.kind === 'loading' && <Loader type="dots" size="sm" aria-label="Loading the comments" />}
+      {comments.kind === 'loading' && (
+        <Loader type="dots" size="sm" className={styles.loading} aria-label="Loading the comments" />
+      )}
       {comments.kind === 'failed' && (
         <Alert color="red" title="Failed to load comments">
           {comments.reason}

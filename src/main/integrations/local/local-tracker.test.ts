@@ -133,6 +133,7 @@ it('knows which issues block another one until they are closed', async () => {
 
   const foreign = await trackerOf('p2').createIssue('Elsewhere', '')
   await expect(tracker.linkIssues(foreign.node_id, three)).rejects.toThrow('Cannot link: one or both issues not found')
+  await expect(tracker.linkIssues(three, three)).rejects.toThrow('Cannot link an issue to itself')
 })
 
 it('lists the newest finished issues first, and only those with the label', async () => {

@@ -209,11 +209,13 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async addSubIssue(parentId: string, childId: string) {
+    assertDifferent(parentId, childId)
     this.#numberOf(parentId)
     this.#change(this.#numberOf(childId), 'parent_id = ?', parentId)
   }
 
   async linkIssues(outwardId: string, inwardId: string) {
+    assertDifferent(outwardId, inwardId)
     this.#connection.run(
       `INSERT OR IGNORE INTO local_issue_links (repository_window_id, outward_number, inward_number) VALUES (?, ?, ?)`,
       ...[this.#projectId, this.#numberOf(outwardId), this.#numberOf(inwardId)],
@@ -343,6 +345,11 @@ export class LocalTracker implements IssueTrackerProvider {
     if (!issue) throw new Error('Cannot link: one or both issues not found by node ID')
     return issue.number
   }
+}
+
+/** An issue that waits for itself would never be given to an agent. */
+function assertDifferent(id: string, otherId: string): void {
+  if (id === otherId) throw new Error('Cannot link an issue to itself')
 }
 
 const COMMENTS = `SELECT id, body, author, created_at AS createdAt, updated_at AS updatedAt, '' AS url

@@ -5,6 +5,7 @@ export {
   startEpic,
 } from './composites/epics'
 export { completeSubtaskReview, submitWork } from './composites/finish-work'
+export { PartlyDoneError } from './composites/partly-done-error'
 export { quickCreateIssue } from './composites/quick-create-issue'
 export type { SprintBoard } from './composites/sprints'
 export {

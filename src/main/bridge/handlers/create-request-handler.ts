@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { type Place, type Providers, placeOf } from '@main/integrations'
+import { PartlyDoneError, type Place, type Providers, placeOf } from '@main/integrations'
 import type { TrackerParams } from '@shared/issues'
 import type { BridgeRequestHandler } from '../http-bridge'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
@@ -83,7 +83,11 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         // Ivra's own board also shows issues without the label, and agents are to see what the user sees.
         addMissing(params, tracker.provider === 'local' ? tracker : { ...tracker, label })
       }
-      const result = await providers.withTracker(params, (tracker) => askTracker(tracker, params as never))
+      const work = providers.withTracker(params, (tracker) => askTracker(tracker, params as never))
+      const result = await work.catch((error) => {
+        if (error instanceof PartlyDoneError) tab.announceBoard(params)
+        throw error
+      })
       if (method === 'createIssue' || method === 'quickCreateIssue') rememberIssue(connection, params, result)
       if (BOARD_METHODS.has(method)) tab.announceBoard(params)
       return result

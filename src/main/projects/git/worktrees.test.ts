@@ -27,6 +27,15 @@ it("keeps an agent's branch apart from the one that it begins at", async () => {
   expect(repository.git('for-each-ref', '--format=%(upstream)', 'refs/heads/tab')).toBe('')
 })
 
+it('takes a worktree as it is when only a hook has failed', async () => {
+  const repository = await createRepository()
+  writeFileSync(join(repository.path, '.git', 'hooks', 'post-checkout'), '#!/bin/sh\nexit 2\n', { mode: 0o755 })
+  const tab = { branch: 'tab', targetPath: join(temporaryFolder(), 'tab'), startPoint: 'main' }
+  await addWorktree(repository.path, tab)
+  expect(await branchesOf(repository.path)).toEqual(['main', 'tab'])
+  await expect(addWorktree(repository.path, { ...tab, branch: 'other' })).rejects.toThrow('already exists')
+})
+
 it('tells the state of every worktree, also of a deleted and a broken one', async () => {
   const repository = await createRepository()
   const folder = temporaryFolder()

@@ -84,7 +84,8 @@ interface NewWorktree {
 
 export async function addWorktree(repository: string, { branch, targetPath, startPoint }: NewWorktree): Promise<void> {
   // Where git is set up to let new branches follow the one they begin at, the agent's `git push` would go to that one.
-  await git(repository, ['worktree', 'add', '--no-track', '-b', branch, targetPath, startPoint])
+  const options = ['--no-track', '-b', branch, targetPath, startPoint]
+  await git(repository, ['worktree', 'add', ...options]).catch(unlessMade(targetPath, branch))
 }
 
 /** Makes a worktree for a branch that exists. */
@@ -92,7 +93,16 @@ export async function reattachWorktree(
   repository: string,
   { targetPath, branch }: Omit<NewWorktree, 'startPoint'>,
 ): Promise<void> {
-  await git(repository, ['worktree', 'add', targetPath, branch])
+  await git(repository, ['worktree', 'add', targetPath, branch]).catch(unlessMade(targetPath, branch))
+}
+
+/** git also fails when a hook of the user's does, but a worktree that it could not make itself it takes back. */
+function unlessMade(path: string, branch: string) {
+  return async (error: Error) => {
+    const head = await git(path, ['symbolic-ref', 'HEAD']).catch(() => undefined)
+    if (head?.stdout.trim() !== `refs/heads/${branch}`) throw error
+    logger.warn('git', 'worktree', `A hook failed in the new worktree ${path}`, `${error}`)
+  }
 }
 
 /** Makes room for a worktree. Whatever is there may exist nowhere else, so it is moved aside. */

@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { addOrigin, createRepository } from '../../../../test/builders/repository'
@@ -54,6 +56,15 @@ it.each([
 
   expect(await commitSetupChanges(path)).toEqual({ hasOrigin: false, pushed: false })
   expect(git('show', '--name-only', '--format=').split('\n')).toEqual(committed)
+})
+
+it('leaves nothing staged when a hook refuses the commit', async () => {
+  const { path, git } = await createRepository()
+  writeFiles(path, { ...SETUP, 'half-done.ts': 'const' })
+  git('add', 'half-done.ts')
+  writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\necho No >&2\nexit 1\n', { mode: 0o755 })
+  await expect(commitSetupChanges(path)).rejects.toThrow('No')
+  expect(git('diff', '--cached', '--name-only')).toBe('half-done.ts')
 })
 
 it('says why there is nothing to commit', async () => {

@@ -24,7 +24,13 @@ export async function commitSetupChanges(directory: string): Promise<{ hasOrigin
   const staged = (await git(directory, list)).stdout.split('\0')
   const changed = files.filter((file) => staged.some((path) => `${path}/`.startsWith(`${file}/`)))
   if (changed.length === 0) throw new Error('The setup files have no changes to commit')
-  await git(directory, ['commit', '-m', 'chore: configure ivra agent directory', '--', ...changed])
+  await git(directory, ['commit', '-m', 'chore: configure ivra agent directory', '--', ...changed]).catch(
+    async (error) => {
+      // Left staged, they would go into the user's next commit.
+      await git(directory, ['reset', '--quiet', '--', ...changed])
+      throw error
+    },
+  )
 
   const hasOrigin = await succeeds(directory, ['remote', 'get-url', 'origin'])
   const pushed =

@@ -23,7 +23,7 @@ beforeEach(() => {
   useBoardStore.setState({
     items: [createBoardItem(1), createBoardItem(2, 'In Progress'), createBoardItem(3)],
     epics: [epic(4, 'To Do')],
-    doneItems: [createBoardItem(5, 'Done')],
+    doneItems: [createBoardItem(5, 'Done', { rank: 1500 })],
   })
 })
 
@@ -45,7 +45,7 @@ it.each([
   { issue: '1', status: 'Canceled', after: { items: ['2 In Progress', '3 To Do'], epics, doneItems } },
   { issue: '4', status: 'In Review', after: { items: [...items, '4 In Review'], epics: [], doneItems } },
   { issue: '4', status: 'In Progress', after: { items, epics: ['4 In Progress'], doneItems } },
-  { issue: '5', status: 'To Do', after: { items: [...items, '5 To Do'], epics, doneItems: [] } },
+  { issue: '5', status: 'To Do', after: { items: items.toSpliced(1, 0, '5 To Do'), epics, doneItems: [] } },
   { issue: '9', status: 'To Do', after: { items, epics, doneItems } },
 ])('moves issue $issue to $status', ({ issue, status, after }) => {
   board().addWorkerInflight([issue])

@@ -1,6 +1,7 @@
 import type { BoardItem } from '@shared/issues'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import type { BoardStatus } from './board-statuses'
+import { rankOf } from './rank'
 
 /** Where issues can be; each is in one of them at most. */
 export interface BoardLists {
@@ -33,7 +34,9 @@ export function moveIssue(board: BoardLists & StatusContext, issueNumber: string
   const place = board[target].findIndex(({ number }) => number === moved.number)
   if (isDone) lists.doneItems = lists.doneItems.toSpliced(Math.max(place, 0), 0, moved)
   else if (board.boardStatuses.some(({ name }) => name === status)) {
-    lists[target] = lists[target].toSpliced(place === -1 ? lists[target].length : place, 0, moved)
+    // Only the local tracker has done issues here, and it gives them back their old places.
+    const next = found.list === 'doneItems' ? lists[target].findIndex((item) => rankOf(item) > rankOf(moved)) : place
+    lists[target] = lists[target].toSpliced(next === -1 ? lists[target].length : next, 0, moved)
   }
   return lists
 }

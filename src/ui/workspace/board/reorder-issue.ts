@@ -3,9 +3,7 @@ import { useBoardStore } from './board-store'
 import { changeAtOnce } from './change-at-once'
 import type { BoardLists } from './move-issue'
 import { groupsByStatus } from './queue-groups'
-
-/** The tracker leaves this much room between the cards of a column. */
-const RANK_STEP = 1024
+import { RANK_STEP, rankOf } from './rank'
 
 /**
  * Moves a card to another place in the store's `items` at once; when the tracker refuses, puts it back and rejects with
@@ -23,8 +21,8 @@ export async function reorderIssueOptimistic(issueNumber: number, index: number)
   const others = items.toSpliced(from, 1)
   const above = others.slice(0, index).findLast(isNeighbour)
   const below = others.slice(index).find(isNeighbour)
-  const rankBefore = rankOf(above)
-  const rankAfter = rankOf(below)
+  const rankBefore = above ? rankOf(above) : null
+  const rankAfter = below ? rankOf(below) : null
 
   const rank = rankBetween(rankBefore, rankAfter)
   await changeAtOnce(
@@ -32,11 +30,6 @@ export async function reorderIssueOptimistic(issueNumber: number, index: number)
     (board) => placeBetween(board, issueNumber, rank, above, below),
     () => WindowBridge.tracker.reorderIssue({ ...trackerParams, issueNumber, rankBefore, rankAfter }),
   )
-}
-
-/** As the tracker orders cards that were never moved. */
-function rankOf(item: BoardItem | undefined): number | null {
-  return item ? (item.rank ?? item.number * RANK_STEP) : null
 }
 
 /** What the tracker makes of the same two ranks. */

@@ -8,6 +8,9 @@ import('./application').catch((error: Error) => {
     subcategory: 'load',
     message: `the page's code could not be loaded: ${error.message}`,
   })
+  // Questions that nobody shows here would keep the window, or the whole application, open for ever.
+  WindowBridge.onCloseWindowConfirm(() => WindowBridge.confirmCloseWindow())
+  WindowBridge.onQuitConfirm(() => WindowBridge.confirmQuit())
   document.documentElement.classList.remove('ivra-boot-skeleton')
   document.body.textContent = `This window could not be loaded. Close it and open it again. (${error.message})`
 })

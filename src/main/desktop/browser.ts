@@ -35,6 +35,9 @@ const ATTEMPTS = 20
 const RETRY_MS = 100
 const END_LIMIT_MS = 3000
 
+const MISSING_DISPLAY =
+  'The display named by DISPLAY or WAYLAND_DISPLAY cannot be reached. Correct the two, or unset them to run without one.'
+
 export async function startBrowser(options: BrowserOptions, look: FirstWindowLook): Promise<Browser> {
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserText(options.appName))
@@ -42,7 +45,8 @@ export async function startBrowser(options: BrowserOptions, look: FirstWindowLoo
     const browser = await tryStart(command, options, look)
     if ('devtools' in browser) return browser
     if (attempt === ATTEMPTS || browser.code !== 0) {
-      throw new Error(`${options.appName} could not start ${command}. ${browser.lastWords}`.trim())
+      const reason = /Missing X server|connect to Wayland/.test(browser.lastWords) ? MISSING_DISPLAY : browser.lastWords
+      throw new Error(`${options.appName} could not start ${command}. ${reason}`.trim())
     }
     await sleep(RETRY_MS)
   }

@@ -26,6 +26,8 @@ it('adds a repository, and shows its window at the same place after the next sta
   const bounds = { x: 60, y: 40, width: 1000, height: 700 }
   await expect.poll(boundsOf(project)).toEqual(bounds)
   await expect.poll(() => repository.git('log', '-1', '--format=%s')).toContain('configure ivra')
+  // The repository itself, two workers and a reviewer.
+  await expect.poll(() => repository.git('worktree', 'list').split('\n')).toHaveLength(4)
   first.program.kill('SIGINT')
   expect(await first.exited).toBe(0)
 

@@ -42,6 +42,7 @@ mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => ({ lev
 mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHash: 'a' }))
 mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
+mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => ({ tabs: [] }))
 mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
 mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
 mainProcess.answer('tracker.listBoardItems', () => [])

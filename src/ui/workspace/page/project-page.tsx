@@ -1,5 +1,6 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { useIvraCapabilitiesStore } from '@ui/shell'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { callsOf, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import { useParams } from 'react-router'
 import { followBoardEvents } from '../board/board-events'
@@ -12,11 +13,13 @@ import { useViewStore } from './view-store'
 import { Workspace } from './workspace'
 
 const LAUNCH_FADE_MS = 150
+const projects = callsOf(RepositoryWindowService)
 
 /** A project's window, from the first step of opening the project on. */
 export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProjectScreen }) {
   const { id = '' } = useParams()
-  const project = useRepositoryReadiness(id)
+  // Asking for the tabs of a project's agents makes those that are missing, each with a worktree of its own.
+  const project = useRepositoryReadiness(id, () => projects.listTabs({ repositoryWindowId: id }))
   const level = useIvraCapabilitiesStore(({ honoredCapabilityLevel }) => honoredCapabilityLevel)
   const isReady = !project.loading && level !== CapabilityLevel.UNSPECIFIED
   const isSettled = useDelayedLatch(isReady, LAUNCH_FADE_MS)

@@ -15,6 +15,7 @@ it('asks for the agreement at the first start only, and then for what the machin
   first.program.kill('SIGINT')
   expect(await first.exited).toBe(0)
   expect(processesWith(place.dataDir)).toEqual([])
+  expect(existsSync(join(place.dataDir, 'havrindel.db-wal'))).toBe(false)
 
   installAgentAndIdentity(place)
   const second = await startProgram(place)

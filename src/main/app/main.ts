@@ -32,7 +32,11 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
 
   installCrashHandlers({ startupLog, shell, isQuitting })
   startCrashReporter({ startupLog, shell, folder: join(dataDir, 'crash-dumps') })
-  process.on('exit', (code) => log(`PROCESS-EXIT: code=${code}`))
+  process.on('exit', (code) => {
+    log(`PROCESS-EXIT: code=${code}`)
+    // Moves what still stands in SQLite's log into the database file, which may be all that a backup takes.
+    services?.connection.close()
+  })
   // Child processes need the user's own PATH, but the first window does not wait for it.
   const environment = Promise.all([repairLoginPath(), rebuildWindowsPath()])
 

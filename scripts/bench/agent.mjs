@@ -1,0 +1,39 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { at } from '../setup.mjs'
+import { end, methodsOf } from './program.mjs'
+
+/** Adds a small project, and does something with an agent of it that calls Ivra's tools through its MCP server. */
+export async function withAgent({ start, call }, folder, use) {
+  const directoryPath = join(folder, 'project')
+  const git = (...args) => execFileSync('git', ['-C', directoryPath, ...args])
+  execFileSync('git', ['init', '--quiet', '--initial-branch=main', directoryPath])
+  git('-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--allow-empty', '-m', 'Begin')
+
+  const { createRepository, createTab } = await methodsOf('v1/repository_window', 'RepositoryWindowService')
+  const { syncIvraDirectory } = await methodsOf('v2/ivra_directory', 'IvraDirectoryService')
+  const { repository } = await call(createRepository, { directoryPath, vcsUsername: 'Test' })
+  await call(syncIvraDirectory, { directoryPath })
+  const { tab } = await call(createTab, { repositoryWindowId: repository.id, name: 'Agent', role: 'worker' })
+
+  const agent = spawn(process.execPath, [at('resources/mcp-server.mjs')], {
+    env: { HAVRINDEL_SOCKET: await start.evaluate(() => WindowBridge.getMcpSocketPath()), TAB_ID: tab.id },
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  const answers = createInterface(agent.stdout)[Symbol.asyncIterator]()
+  /** The answer, and how many bytes came for it. */
+  async function callTool(name, args) {
+    const request = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }
+    agent.stdin.write(`${JSON.stringify(request)}\n`)
+    const { value: line } = await answers.next()
+    const { content, isError } = JSON.parse(line).result
+    if (isError) throw new Error(content[0].text)
+    return { answer: JSON.parse(content[0].text), bytes: line.length }
+  }
+  try {
+    return await use({ projectId: repository.id, callTool })
+  } finally {
+    await end(agent)
+  }
+}

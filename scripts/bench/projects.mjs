@@ -1,0 +1,101 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { median } from './median.mjs'
+import { methodsOf, withProgram } from './program.mjs'
+
+const FILES = 50_000
+const WORKTREES = 20
+const ROUNDS = 3
+
+/** Adding and opening a large repository, and what its agents' worktrees cost. Other programs only add to the times. */
+export async function measure(folder) {
+  const repository = join(folder, 'repository')
+  createRepository(repository)
+  // Each round adds six.
+  for (let n = 1; n <= WORKTREES - 6; n++) addWorktree(repository, join(folder, 'worktrees', `${n}`), `agent-${n}`)
+
+  const rounds = []
+  for (let round = 0; round < ROUNDS; round++) {
+    const place = join(folder, `round-${round}`)
+    rounds.push(
+      await withProgram(join(place, 'home'), (program) => measureProject(program, { repository, place, round })),
+    )
+    rmSync(place, { recursive: true, maxRetries: 10 })
+    git(repository, 'worktree', 'prune')
+    git(repository, 'reset', '--quiet', '--hard', 'begin')
+  }
+  const block = (name) => [`${Math.min(...rounds.map((figures) => figures[name])).toFixed(0)} ms`, '50 ms']
+  const ratio = median(rounds.map(({ tabs, plain }) => tabs / plain))
+  return [
+    [`Longest block of the main process: adding ${FILES} files`, ...block('adding')],
+    ['… opening the window of that project', ...block('opening')],
+    [`… reading the states of its ${WORKTREES} worktrees`, ...block('reading')],
+    ['Creating three worktrees, beside plain git', `${ratio.toFixed(2)} ×`, '1.3 ×'],
+  ]
+}
+
+async function measureProject({ call, longestBlock, openProject }, { repository, place, round }) {
+  const projects = await methodsOf('v1/repository_window', 'RepositoryWindowService')
+  const ivraDirectory = await methodsOf('v2/ivra_directory', 'IvraDirectoryService')
+
+  const addPlainWorktrees = () => {
+    for (const n of [1, 2, 3]) addWorktree(repository, join(place, `${n}`), `plain-${round}-${n}`)
+  }
+  // In turn, since the machine may grow slower or faster meanwhile.
+  let plain = round % 2 === 0 ? await time(addPlainWorktrees) : 0
+  await longestBlock()
+  const added = await call(projects.createRepository, { directoryPath: repository, vcsUsername: 'bench' })
+  const { id } = added.repository
+  const adding = await longestBlock()
+  const tabs = await time(() => call(projects.listTabs, { repositoryWindowId: id }))
+  plain ||= await time(addPlainWorktrees)
+
+  await longestBlock()
+  const setUpDirectory = async () => {
+    await call(ivraDirectory.syncIvraDirectory, { directoryPath: repository })
+    await call(ivraDirectory.commitSetupChanges, { directoryPath: repository })
+  }
+  const [page] = await Promise.all([openProject(id), setUpDirectory()])
+  const opening = await longestBlock()
+
+  // Someone works in a worktree that is not watched yet, so all are looked for.
+  writeFileSync(join(place, '1', 'new.ts'), '')
+  git(join(place, '1'), 'add', 'new.ts')
+  await page.waitForFunction(
+    async (count) => (await WindowBridge.git.getAllWorktreeStatus()).length === count,
+    WORKTREES + 1,
+    { polling: 100, timeout: 120_000 },
+  )
+  return { plain, tabs, adding, opening, reading: await longestBlock() }
+}
+
+function createRepository(path) {
+  for (let part = 0; part < FILES / 100; part++) {
+    const folder = join(path, 'src', `part-${part}`)
+    mkdirSync(folder, { recursive: true })
+    for (let n = 0; n < 100; n++) {
+      const lines = '// A line as source files have them\n'.repeat(5 + ((part + n) % 60))
+      writeFileSync(join(folder, `file-${n}.ts`), `export const name = '${part}-${n}'\n${lines}`)
+    }
+  }
+  git(path, 'init', '--quiet', '--initial-branch=main')
+  // Files above that size go straight into one pack, as in a repository that was cloned.
+  git(path, '-c', 'core.bigFileThreshold=1', 'add', '.')
+  git(path, '-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '-m', 'Begin')
+  git(path, 'tag', 'begin')
+}
+
+function addWorktree(repository, path, branch) {
+  git(repository, 'worktree', 'add', '-b', branch, path, 'main')
+}
+
+function git(directory, ...args) {
+  execFileSync('git', args, { cwd: directory, stdio: 'pipe' })
+}
+
+async function time(work) {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}

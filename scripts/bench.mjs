@@ -1,6 +1,7 @@
 // Measures what users feel, with real sizes:
 //   npm run bench                    everything, in a few minutes
 //   npm run bench -- board start     only these parts
+import { spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { cpus, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -23,9 +24,7 @@ if (unknown.length > 0) {
 
 await setUp('packages', 'schema', 'programs', 'main', 'pages')
 const folder = mkdtempSync(join(tmpdir(), 'ivra-bench-'))
-process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
-// It holds several gigabytes, which nobody would look for.
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1))
+removeAtTheEnd(folder)
 
 const rows = [['', 'measured', 'aim']]
 for (const name of chosen) {
@@ -35,6 +34,7 @@ for (const name of chosen) {
   try {
     const { measure } = await parts[name]()
     rows.push(...(await measure(place)))
+    rmSync(place, { recursive: true, maxRetries: 10 })
   } catch (error) {
     console.error(error)
     process.exitCode = 1
@@ -45,4 +45,13 @@ const widths = [0, 1].map((column) => Math.max(...rows.map((row) => row[column].
 console.log()
 for (const [what, value, aim = ''] of rows) {
   console.log(`${what.padEnd(widths[0])}   ${value.padEnd(widths[1])}   ${aim}`.trimEnd())
+}
+
+/** Also when this process is interrupted: the folder holds gigabytes, and what runs in it ends a little later. */
+function removeAtTheEnd(path) {
+  const remove = `process.stdin.resume().on('end', () =>
+    require('node:fs').rm(process.argv[1], { recursive: true, force: true, maxRetries: 50 }, () => {}))`
+  const remover = spawn(process.execPath, ['-e', remove, path], { stdio: ['pipe', 'ignore', 'ignore'], detached: true })
+  remover.unref()
+  remover.stdin.unref()
 }

@@ -110,6 +110,7 @@ async function dragCard(page) {
     }
     from = to
   }
+  await page.locator('[data-lifted]').waitFor({ state: 'attached', timeout: 1000 })
   await page.mouse.up()
   await sleep(500)
   return page.evaluate(() => globalThis.longestFrame)

@@ -93,6 +93,7 @@ async function measureTrips(page) {
   await session.send('Page.setBypassCSP', { enabled: true })
   await page.reload()
   await page.waitForFunction(() => globalThis.WindowBridge)
+  await sleep(1000) // The page is still busy with itself.
   const trips = await page.evaluate(async (port) => {
     const time = async (trip) => {
       const start = performance.now()

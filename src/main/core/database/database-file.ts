@@ -7,6 +7,8 @@ import type { Migration } from './migrations'
 export function openDatabaseFile(connection: DatabaseConnection, path: string, migrations: Migration[]): void {
   try {
     if (existsSync(path)) checkFile(path, migrations)
+    // It will hold a token, and SQLite would let everyone on the machine read it.
+    else closeSync(openSync(path, 'a', 0o600))
     connection.open(path)
   } catch (cause) {
     const { code = '', message } = cause as NodeJS.ErrnoException

@@ -1,4 +1,4 @@
-import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import {
@@ -33,6 +33,7 @@ it('creates the database, and changes nothing at the next start', async () => {
   expect(() => first.connection.queryAll('SELECT 1')).toThrow('Database not initialized. Call open() first.')
 
   await first.initialize()
+  expect(statSync(file(folder)).mode & 0o777).toBe(0o600)
   expect(await first.runMigrations()).toMatchObject({ appliedCount: 123, currentVersion: 127 })
   first.connection.close()
 

@@ -5,6 +5,7 @@ export {
   startEpic,
 } from './composites/epics'
 export { completeSubtaskReview, submitWork } from './composites/finish-work'
+export { claimIssues, moveIssues } from './composites/move-issues'
 export { PartlyDoneError } from './composites/partly-done-error'
 export { quickCreateIssue } from './composites/quick-create-issue'
 export type { SprintBoard } from './composites/sprints'

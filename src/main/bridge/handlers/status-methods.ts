@@ -1,5 +1,11 @@
 import { logger } from '@main/core/logging/logger'
-import { completeEpicIfReady, completeSubtaskReview, type IssueTrackerProvider } from '@main/integrations'
+import {
+  claimIssues,
+  completeEpicIfReady,
+  completeSubtaskReview,
+  type IssueTrackerProvider,
+  moveIssues,
+} from '@main/integrations'
 import type { Caller, CallingTab } from './calling-tab'
 import type { TrackerMethod } from './issue-methods'
 
@@ -63,27 +69,14 @@ export function createStatusMethods(tab: CallingTab): Record<string, TrackerMeth
     async setIssueStatus(tracker, { items, forward_to, end_session, ...caller }: StatusChanges) {
       if (forward_to || end_session) return { __mcpToolError: NO_HAND_OVER }
       const changes = items.map(({ issue_number, status }) => ({ issueNumber: issue_number, status }))
-      const results = await tracker.setIssueStatus(changes)
-      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.success)
-      tab.announceMoves(
-        caller,
-        moved.map(({ issueNumber, status }) => ({ issueNumber, newStatus: status })),
-      )
+      const { results, moved } = await moveIssues(tracker, changes)
+      tab.announceMoves(caller, moved)
       return results
     },
 
     async checkAndSetStatus(tracker, { items, ...caller }: ConditionalChanges) {
-      const changes = items.map(({ issue_number, expected_status, new_status }) => ({
-        issueNumber: issue_number,
-        expectedStatus: expected_status,
-        newStatus: new_status,
-      }))
-      const results = await tracker.checkAndSetStatus(changes)
-      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.updated)
-      tab.announceMoves(
-        caller,
-        moved.map(({ issueNumber, newStatus }) => ({ issueNumber, newStatus })),
-      )
+      const { results, moved } = await claimIssues(tracker, items)
+      tab.announceMoves(caller, moved)
       for (const { issueNumber, newStatus } of moved) {
         if (newStatus === tab.statusName(caller, 'in_progress')) await startEpicOf(tracker, issueNumber, caller)
       }

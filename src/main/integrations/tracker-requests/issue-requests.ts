@@ -3,6 +3,7 @@ import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import { logger } from '@main/core/logging/logger'
 import type { WindowBridge } from '@shared/bridge/members'
 import type { BoardItem, TrackerParams } from '@shared/issues'
+import { claimIssues, moveIssues } from '../composites/move-issues'
 import { IssueNotFoundError, type IssueTrackerProvider } from '../contracts/issue-tracker'
 import { upsertIvraIssues } from '../issue-registry/issue-registry'
 import { MissingAccountError } from '../providers/accounts'
@@ -81,27 +82,14 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
 
     setIssueStatus: ask(async (tracker, { items, repository_window_id }) => {
       const changes = items.map(({ issue_number, ...change }) => ({ issueNumber: issue_number, ...change }))
-      const results = await tracker.setIssueStatus(changes)
-      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.success)
-      announce(
-        repository_window_id,
-        moved.map(({ issueNumber, status }) => ({ issueNumber, newStatus: status })),
-      )
+      const { results, moved } = await moveIssues(tracker, changes)
+      announce(repository_window_id, moved)
       return results
     }),
 
     checkAndSetStatus: ask(async (tracker, { items, repository_window_id }) => {
-      const changes = items.map(({ issue_number, expected_status, new_status }) => ({
-        issueNumber: issue_number,
-        expectedStatus: expected_status,
-        newStatus: new_status,
-      }))
-      const results = await tracker.checkAndSetStatus(changes)
-      const moved = changes.filter(({ issueNumber }) => results[issueNumber]?.updated)
-      announce(
-        repository_window_id,
-        moved.map(({ issueNumber, newStatus }) => ({ issueNumber, newStatus })),
-      )
+      const { results, moved } = await claimIssues(tracker, items)
+      announce(repository_window_id, moved)
       return results
     }),
   }

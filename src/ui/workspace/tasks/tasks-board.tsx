@@ -1,10 +1,10 @@
 import { useMemo } from 'react'
-import type { QueueGroup } from '../board/queue-groups'
 import { MUTED_COLOR } from './agent-icon'
 import styles from './board.module.css'
 import { BoardCard, BoardCardFace } from './board-card'
 import { ColumnHeader } from './column-header'
-import { cardsOf, columnColor, dropZone, FIRST_HEADER_TOUR_MARK, type TaskColumns, tourMark } from './columns'
+import { ColumnSection } from './column-section'
+import type { TaskColumns } from './columns'
 import { cardId, describeDoneItem } from './describe-card'
 import { TaskArea } from './task-area'
 import { useTasks } from './tasks-context'
@@ -25,46 +25,25 @@ export function TasksBoard({ onCreateTab, ...columns }: Props) {
       {queueGroups
         .filter(({ key }) => key !== 'done')
         .map((group, index) => (
-          <Column key={group.key} group={group} isFirst={index === 0} columns={columns} onCreateTab={onCreateTab} />
+          <ColumnSection
+            key={group.key}
+            group={group}
+            isFirst={index === 0}
+            columns={columns}
+            className={styles.column}
+            onCreateTab={onCreateTab}
+          >
+            {(queued, color) => (
+              <div className={styles.cards} data-scroller tabIndex={-1}>
+                <WindowedList items={queued} idOf={cardId} usualHeight={CARD_HEIGHT}>
+                  {(card) => <BoardCard card={card} groupKey={group.key} color={color} />}
+                </WindowedList>
+              </div>
+            )}
+          </ColumnSection>
         ))}
       {columns.done && <DoneColumn {...columns.done} />}
     </TaskArea>
-  )
-}
-
-interface ColumnProps extends Pick<Props, 'onCreateTab'> {
-  group: QueueGroup
-  isFirst: boolean
-  columns: TaskColumns
-}
-
-function Column({ group, isFirst, columns, onCreateTab }: ColumnProps) {
-  const { key, displayName } = group
-  const cards = cardsOf(columns.grouped, key)
-  const count = columns.counts[key] ?? 0
-  const color = columnColor(group, cards, count)
-  return (
-    <section
-      data-drop-zone={dropZone(key)}
-      className={styles.column}
-      aria-label={displayName}
-      data-testid={tourMark(key)}
-    >
-      <ColumnHeader
-        groupKey={key}
-        name={displayName}
-        color={color}
-        count={count}
-        model={columns.roleModelLabels[key]}
-        tourMark={isFirst ? FIRST_HEADER_TOUR_MARK : undefined}
-        onCreateTab={onCreateTab}
-      />
-      <div className={styles.cards} data-scroller tabIndex={-1}>
-        <WindowedList items={cards} idOf={cardId} usualHeight={CARD_HEIGHT}>
-          {(card) => <BoardCard card={card} groupKey={key} color={color} />}
-        </WindowedList>
-      </div>
-    </section>
   )
 }
 

@@ -1,9 +1,10 @@
 import { useMemo } from 'react'
 import type { BoardCard } from '../board/board-card'
-import type { QueueGroup, QueueGroupKey } from '../board/queue-groups'
+import type { QueueGroupKey } from '../board/queue-groups'
 import { MUTED_COLOR } from './agent-icon'
 import { ColumnHeader } from './column-header'
-import { cardsOf, columnColor, dropZone, FIRST_HEADER_TOUR_MARK, type TaskColumns, tourMark } from './columns'
+import { ColumnSection } from './column-section'
+import type { TaskColumns } from './columns'
 import { cardId, describeDoneItem } from './describe-card'
 import styles from './list.module.css'
 import { ListRow, ListRowFace } from './list-row'
@@ -29,13 +30,17 @@ export function TasksList({ sortByPriority, ...columns }: Props) {
     <div className={styles.scroller} data-scroller tabIndex={-1}>
       <TaskArea cards={cards} className={styles.list}>
         {groups.map((group, index) => (
-          <Section
+          <ColumnSection
             key={group.key}
             group={group}
             isFirst={index === 0}
             columns={columns}
-            sortByPriority={sortByPriority}
-          />
+            className={styles.section}
+          >
+            {(queued, color) => (
+              <Rows cards={queued} groupKey={group.key} color={color} sortByPriority={sortByPriority} />
+            )}
+          </ColumnSection>
         ))}
         {done && <DoneSection {...done} />}
       </TaskArea>
@@ -43,38 +48,19 @@ export function TasksList({ sortByPriority, ...columns }: Props) {
   )
 }
 
-interface SectionProps {
-  group: QueueGroup
-  isFirst: boolean
-  columns: TaskColumns
+interface RowsProps {
+  cards: BoardCard[]
+  groupKey: QueueGroupKey
+  color: string
   sortByPriority: boolean
 }
 
-function Section({ group, isFirst, columns, sortByPriority }: SectionProps) {
-  const { key, displayName } = group
-  const cards = cardsOf(columns.grouped, key)
-  const count = columns.counts[key] ?? 0
-  const color = columnColor(group, cards, count)
-  const rows = useMemo(() => (sortByPriority ? byPriority(cards, key) : cards), [cards, key, sortByPriority])
+function Rows({ cards, groupKey, color, sortByPriority }: RowsProps) {
+  const rows = useMemo(() => (sortByPriority ? byPriority(cards, groupKey) : cards), [cards, groupKey, sortByPriority])
   return (
-    <section
-      data-drop-zone={dropZone(key)}
-      className={styles.section}
-      aria-label={displayName}
-      data-testid={tourMark(key)}
-    >
-      <ColumnHeader
-        groupKey={key}
-        name={displayName}
-        color={color}
-        count={count}
-        model={columns.roleModelLabels[key]}
-        tourMark={isFirst ? FIRST_HEADER_TOUR_MARK : undefined}
-      />
-      <WindowedList items={rows} idOf={cardId} usualHeight={ROW_HEIGHT}>
-        {(card) => <ListRow card={card} groupKey={key} color={color} />}
-      </WindowedList>
-    </section>
+    <WindowedList items={rows} idOf={cardId} usualHeight={ROW_HEIGHT}>
+      {(card) => <ListRow card={card} groupKey={groupKey} color={color} />}
+    </WindowedList>
   )
 }
 

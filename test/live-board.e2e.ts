@@ -47,6 +47,10 @@ it('shows what agents do to issues: at once, only in the windows of their projec
 
 /** Cuts the page off from the main process until the returned function is called. */
 async function interrupt(page: Page): Promise<() => Promise<void>> {
+  const debug = await page.context().newCDPSession(page)
+  const { result } = await debug.send('Runtime.evaluate', { expression: 'WebSocket.prototype' })
+  // The prototype of the class below would be found too, and is no socket.
+  const { objects } = await debug.send('Runtime.queryObjects', { prototypeObjectId: result.objectId ?? '' })
   const original = await page.evaluateHandle(() => {
     const { WebSocket } = globalThis
     globalThis.WebSocket = class extends WebSocket {
@@ -56,13 +60,13 @@ async function interrupt(page: Page): Promise<() => Promise<void>> {
     }
     return WebSocket
   })
-  const debug = await page.context().newCDPSession(page)
-  const { result } = await debug.send('Runtime.evaluate', { expression: 'Object.getPrototypeOf(WebSocket.prototype)' })
-  const { objects } = await debug.send('Runtime.queryObjects', { prototypeObjectId: result.objectId ?? '' })
-  await debug.send('Runtime.callFunctionOn', {
+  const closing = await debug.send('Runtime.callFunctionOn', {
     objectId: objects.objectId,
-    functionDeclaration: 'function () { for (const socket of this) if (socket.readyState === 1) socket.close() }',
+    functionDeclaration:
+      'function () { const open = this.filter((socket) => socket.readyState === 1); for (const socket of open) socket.close(); return open.length }',
+    returnByValue: true,
   })
+  expect(closing.result.value).toBe(1)
   return () =>
     page.evaluate((WebSocket) => {
       globalThis.WebSocket = WebSocket

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -23,9 +23,10 @@ const windows = [
 const sockets = new PageSockets((id) => windows.find((window) => window.id === id))
 let server: PageServer
 let own: Record<string, string>
+let folder: string
 
 beforeAll(async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'pages-'))
+  folder = mkdtempSync(join(tmpdir(), 'pages-'))
   const pagesDir = join(folder, 'pages')
   mkdirSync(pagesDir)
   writeFileSync(join(folder, 'secret.txt'), 'secret')
@@ -34,7 +35,10 @@ beforeAll(async () => {
   server = await serve({ pagesDir })
   own = { cookie: `${server.cookie.name}=${server.cookie.value}` }
 })
-afterAll(() => server.close())
+afterAll(() => {
+  server.close()
+  rmSync(folder, { recursive: true })
+})
 
 async function serve(source: { pagesDir?: string; devServerUrl?: string }): Promise<PageServer> {
   const listening = createServer().listen(0, '127.0.0.1')

@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { listRepositoryFiles, readSmallFile } from './file-requests'
 
 it('lists what git would track with the directories above it, whatever the letters', async () => {
-  const repository = mkdtempSync(join(tmpdir(), 'ivra-files-'))
+  const repository = temporaryFolder()
   execFileSync('git', ['init', '-q'], { cwd: repository })
   mkdirSync(join(repository, 'a/b'), { recursive: true })
   for (const file of ['a/b/c.txt', 'd.txt', 'übung "1".md', 'ignored.log']) writeFileSync(join(repository, file), '')
@@ -18,7 +18,7 @@ it('lists what git would track with the directories above it, whatever the lette
 })
 
 it('reads files of up to 500,000 bytes', async () => {
-  const file = join(mkdtempSync(join(tmpdir(), 'ivra-files-')), 'large.txt')
+  const file = join(temporaryFolder(), 'large.txt')
   writeFileSync(file, 'x'.repeat(500_000))
   expect(await readSmallFile(file)).toHaveLength(500_000)
 

@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdtempSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { afterAll, expect, it } from 'vitest'
 import { execStartupCommand } from './exec-command'
 
 const repository = mkdtempSync(join(tmpdir(), 'ivra-exec-'))
 execFileSync('git', ['init', '-q', '-b', 'main'], { cwd: repository })
+afterAll(() => rmSync(repository, { recursive: true }))
 
 it.each([
   { program: 'sh', args: ['-c', 'true'], stderr: 'Program not allowed: sh' },

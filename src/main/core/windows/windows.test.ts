@@ -1,9 +1,9 @@
-import { mkdtempSync, readdirSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ShellWindow } from '@main/desktop/shell'
 import Database from 'better-sqlite3'
 import { describe, expect, it } from 'vitest'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { loadPersistedColorScheme, resolveBackgroundColor } from './color-scheme'
 import { isPositionOnScreen, startupWindowSize } from './geometry'
 import { WindowManager } from './window-manager'
@@ -90,7 +90,7 @@ it.each([
 })
 
 it('reads the stored colour scheme and leaves nothing beside the database', () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'ivra-scheme-'))
+  const dataDir = temporaryFolder()
   expect(loadPersistedColorScheme(dataDir)).toBeNull()
 
   const database = new Database(join(dataDir, 'havrindel.db'))

@@ -4,7 +4,7 @@ import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { git } from '@main/integrations'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
-import { createRepository } from '../../../../test/builders/repository'
+import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { registerCapabilityReset } from './reset-capability'
 
 type Reset = (window: undefined, level: string, repoPath: string) => Promise<void>
@@ -19,11 +19,9 @@ function resetOf(isPackaged: boolean): Reset {
 }
 
 it('removes guardrails, then the whole directory, and pushes each, in development builds only', async () => {
-  const { path } = await createRepository({ 'a.txt': 'a' })
-  const remote = `${path}-remote.git`
-  await git(path, ['clone', '--bare', '-q', '.', remote])
-  await git(path, ['remote', 'add', 'origin', remote])
-  await git(path, ['push', '-q', '-u', 'origin', 'HEAD'])
+  const repository = await createRepository({ 'a.txt': 'a' })
+  const { path } = repository
+  const remote = addOrigin(repository)
   writeFiles(path, { '.ivra/guardrails/a.yml': '', '.ivra/guardrails/notes.txt': '', '.ivra/guardrails/old/b.yml': '' })
   const has = (file: string) => existsSync(join(path, '.ivra', file))
 

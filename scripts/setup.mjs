@@ -69,6 +69,7 @@ const steps = {
 export async function setUp(...names) {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19)) fail(`Ivra needs Node.js 20.19 or newer; this is ${process.version}.`)
+  if (process.env.npm_lifecycle_event) endWithShell()
 
   const wanted = names.map((name) => steps[name])
   const browser = names.includes('main')
@@ -77,6 +78,17 @@ export async function setUp(...names) {
     for (const step of wanted) if (!isDone(step)) await carryOut(step)
     if (browser && !(await findBrowser())) await installBrowser()
   })
+}
+
+/** When npm is told to end, it ends its shell only, and what that has started would go on unseen. */
+function endWithShell() {
+  const shell = process.ppid
+  const watch = setInterval(() => {
+    if (process.ppid === shell) return
+    clearInterval(watch)
+    process.kill(process.pid, 'SIGTERM')
+  }, 500)
+  watch.unref()
 }
 
 async function carryOut(step) {

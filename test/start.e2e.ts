@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -78,4 +80,16 @@ it('ends with its last window, also before the agreement is accepted', async () 
   await terms.evaluate(() => WindowBridge.windowControls.close()).catch(() => {})
   expect(await exited).toBe(0)
   expect(processesWith(place.dataDir)).toEqual([])
+})
+
+it('ends with the command that has started it', async () => {
+  const { dataDir, home } = createPlace()
+  const npm = spawn('npm', ['start', '--', '--data-dir', dataDir], {
+    env: { ...process.env, HOME: home },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  for await (const text of npm.stdout) if (`${text}`.includes('MCP bridge listening')) break
+  npm.kill('SIGTERM')
+  await once(npm, 'exit')
+  await expect.poll(() => processesWith(dataDir), { timeout: 10_000 }).toEqual([])
 })

@@ -1,4 +1,8 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { runProgram } from './run-program'
 
 const shell = (script: string, timeout = 0, input?: string) =>
@@ -23,4 +27,22 @@ it('goes on after the process that starts programs was killed', async () => {
   const answers = await Promise.allSettled([shell('sleep 5'), shell('kill $PPID')])
   expect(answers.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   expect(await shell('echo again')).toMatchObject({ stdout: 'again\n' })
+
+  process.kill(Number((await shell('echo $PPID')).stdout), 'SIGKILL')
+  // Blocked, this process learns of it only when it sends the next call.
+  execFileSync('sleep', ['0.1'])
+  await expect(shell('')).rejects.toThrow()
+  expect(await shell('echo again')).toMatchObject({ stdout: 'again\n' })
+})
+
+it('keeps time limits when the application has ended before them', async () => {
+  const pidFile = join(temporaryFolder(), 'pid')
+  const start = { program: 'sh', args: ['-c', `echo $$ > ${pidFile}; exec sleep 30`], options: { timeout: 1000 } }
+  const application = `import { runnerImport } from 'vite'
+    const { module } = await runnerImport('${import.meta.dirname}/run-program.ts')
+    module.runProgram(${JSON.stringify(start)})`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', application])
+  const pid = await vi.waitFor(() => Number(readFileSync(pidFile, 'utf8').trim() || expect.fail()), 10_000)
+  child.kill('SIGKILL')
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 5000)
 })

@@ -17,14 +17,15 @@ export interface Ending {
 /**
  * A process waits until a program that it starts really runs. For a large one that takes tens of milliseconds, and far
  * longer while agents keep the processors busy: all windows would stand still. So a small process of its own does the
- * waiting. It runs this text, which nothing builds or checks.
+ * waiting. It runs this text, which nothing builds or checks. After this process it ends with the last of its programs,
+ * or one that exceeds its time limit then would go on for ever.
  */
 const STARTER = `
   const { execFile } = require('node:child_process')
-  process.on('disconnect', () => process.exit())
   process.on('message', ({ id, program, args, options, input }) => {
     const answer = (error, stdout = '', stderr = '') => {
       const { message, code, killed } = error ?? {}
+      if (!process.connected) return
       process.send({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
     }
     try {
@@ -70,7 +71,9 @@ function startStarter(): ChildProcess {
     if (waiting.size === 0) child.channel?.unref()
   })
   const fail = (error: Error) => {
-    if (starter === child) starter = undefined
+    // An error comes before the exit, and who waits by then has asked the next one.
+    if (starter !== child) return
+    starter = undefined
     for (const { reject } of waiting.values()) reject(error)
     waiting.clear()
   }

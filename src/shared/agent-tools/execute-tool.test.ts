@@ -144,6 +144,11 @@ it('attaches picture and source of a diagram to the issue', async () => {
   })
 })
 
+it('changes no tracking issue when arguments for its pull request are missing', async () => {
+  const { content, calls } = await callTool('tracking_pr', { issue_number: 7, issue_body: 'Why' })
+  expect({ content, calls }).toEqual({ content: text('Error: pr_title is missing'), calls: [] })
+})
+
 it('writes a tracking issue and opens its pull request for the same project', async () => {
   const place = { tab_id: 't1', project_key: 'PROJ' }
   const pullRequest = { title: 'PROJ-7 - Pay', head: 'pay', base: 'main' }

@@ -1,3 +1,4 @@
+import { checkSchema } from './check-schema'
 import { announce, failure, showStatus, success, type ToolCallContext, type ToolResult } from './tool-call'
 import { agentTools, type McpToolDefinition, statusMessage } from './tool-table'
 
@@ -9,7 +10,11 @@ export async function executeMcpTool(name: string, args: Fields, context: ToolCa
   if (!tool) return failure(`Unknown tool: ${name}`)
   if (!context.connected) return failure('Error: Not connected to Havrindel. Please ensure the app is running.')
   try {
-    if ('dispatch' in tool.routing) return await tool.routing.dispatch(args, context)
+    if ('dispatch' in tool.routing) {
+      // Its calls have other arguments, and the first ones may succeed before one is refused.
+      checkSchema(tool.inputSchema, args)
+      return await tool.routing.dispatch(args, context)
+    }
     const result = await context.callBridge(tool.routing.bridgeMethod, args)
     const { __mcpToolError: refusal } = asFields(result)
     if (typeof refusal === 'string') return failure(refusal)

@@ -13,6 +13,8 @@ export interface JsonSchema {
 export type Arguments = Record<string, JsonSchema>
 
 export const text = (description: string): JsonSchema => ({ type: 'string', description })
+/** More than blanks. */
+export const filledText = (description: string): JsonSchema => ({ ...text(description), minLength: 1 })
 export const choice = (values: string[], description: string): JsonSchema => ({
   type: 'string',
   description,

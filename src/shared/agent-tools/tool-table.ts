@@ -1,4 +1,15 @@
-import { type Arguments, choice, fields, flag, type JsonSchema, list, number, record, text } from './input-schema'
+import {
+  type Arguments,
+  choice,
+  fields,
+  filledText,
+  flag,
+  type JsonSchema,
+  list,
+  number,
+  record,
+  text,
+} from './input-schema'
 import {
   askPermission,
   askStructuredChoice,
@@ -47,9 +58,9 @@ const issue_number = number('Number of the issue, without its prefix: 12 for ISS
 const pr_number = number('Number of the pull request.')
 const cwd = text('Your working directory.')
 const status = text('Name of the status as the board shows it, such as "In Progress".')
-const issueTitle = text('Title of the issue.')
+const issueTitle = filledText('Title of the issue.')
 const issueBody = text('Text of the issue, in Markdown.')
-const comment = text('The comment, in Markdown.')
+const comment = filledText('The comment, in Markdown.')
 const issuetype = text('Such as "Task", "Bug", "Story" or "Epic". Trackers without types ignore it.')
 const parent_id = text('Makes it a sub-issue: the `id` that get_issue gives for the parent, not its number.')
 const assignees = list(text('An `id` from list_issue_tracker_teammates.'), 'Whom to assign it to.')
@@ -197,7 +208,7 @@ const rows: ToolRow[] = [
     required: { title: issueTitle, body: issueBody },
     optional: {
       assignees,
-      labels: list(text('Name of a label.'), 'Labels of the issue.'),
+      labels: list(filledText('Name of a label.'), 'Labels of the issue.'),
       add_to_project: flag('On GitHub, also puts it on the project board.'),
       issuetype,
       status: text('Status that it gets at once, by its name on the board. On GitHub this also puts it on the board.'),
@@ -210,7 +221,7 @@ const rows: ToolRow[] = [
     hints: writes,
     description: 'Replaces the title or the text of an issue, or both. To add something, use post_issue_comment.',
     required: { issue_number },
-    optional: { title: text('The new title.'), body: text('The whole new text, in Markdown.') },
+    optional: { title: filledText('The new title.'), body: text('The whole new text, in Markdown.') },
   },
   {
     name: 'assign_issue',
@@ -224,7 +235,7 @@ const rows: ToolRow[] = [
     description: 'Adds labels to an issue. With `dispatch`, queues it for the next free agent instead.',
     required: { issue_number },
     optional: {
-      labels: list(text('Name of a label.'), 'The labels to add. The others stay.'),
+      labels: list(filledText('Name of a label.'), 'The labels to add. The others stay.'),
       dispatch: flag('Adds the label by which Ivra gives issues to agents, and none of `labels`.'),
     },
   },
@@ -233,7 +244,7 @@ const rows: ToolRow[] = [
     hints: writes,
     internal: true,
     description: 'Removes labels from an issue.',
-    required: { issue_number, labels: list(text('Name of a label.'), 'The labels to remove. The others stay.') },
+    required: { issue_number, labels: list(filledText('Name of a label.'), 'The labels to remove. The others stay.') },
   },
   {
     name: 'close_issue',
@@ -269,7 +280,7 @@ const rows: ToolRow[] = [
       'Hands in finished work: pushes your branch, opens the pull request against the right base, posts the hand-off comment, moves the issue and ends your session. Commit everything before, and make it your last call. When there is a pull request already, push and use set_issue_status instead.',
     required: {
       issue_number,
-      pr_title: text('Title of the pull request. It begins with the key of the issue, such as "ISSUE-12 - ".'),
+      pr_title: filledText('Title of the pull request. It begins with the key of the issue, such as "ISSUE-12 - ".'),
       pr_head: text('The branch with your commits.'),
       pr_body: text('Description of the pull request, in Markdown, with the line that closes the issue.'),
       handoff_body: text(
@@ -285,7 +296,7 @@ const rows: ToolRow[] = [
     description:
       'Opens a pull request for a branch that is pushed already. Returns its number, node id and URL. To hand in a finished issue, use submit_work.',
     required: {
-      title: text('Title of the pull request.'),
+      title: filledText('Title of the pull request.'),
       head: text('The branch with the changes.'),
       base: text('The branch that they go into.'),
       body: text('Description, in Markdown. The line "Closes #12" connects it with issue 12.'),
@@ -344,7 +355,7 @@ const rows: ToolRow[] = [
     description: 'Replaces the title or the description of a pull request, or both.',
     required: { pr_number },
     optional: {
-      title: text('The new title.'),
+      title: filledText('The new title.'),
       body: text('The whole new description, in Markdown.'),
       status_message: statusMessage,
     },
@@ -425,7 +436,7 @@ const rows: ToolRow[] = [
       options: {
         ...list(
           fields({
-            label: { ...text('What the user chooses, in a few words.'), minLength: 1 },
+            label: filledText('What the user chooses, in a few words.'),
             description: text('What it would mean, or "" when the label says it all.'),
           }),
           'Two to six options, the one you recommend first.',
@@ -629,7 +640,7 @@ const rows: ToolRow[] = [
     required: {
       issue_number,
       issue_body: text('The whole new text of the issue, in Markdown.'),
-      pr_title: text(
+      pr_title: filledText(
         'Title of the pull request: the key of the issue, then the subject as in a commit message, such as "ISSUE-12 - feat: add guest checkout".',
       ),
       head: text('The branch with the changes.'),

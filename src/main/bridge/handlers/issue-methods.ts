@@ -39,8 +39,11 @@ export const issueMethods: Record<string, TrackerMethod> = {
     tracker.assignIssue(issue_number, assignees),
   removeLabel: (tracker, { issue_number, labels }: OneIssue & { labels: string[] }) =>
     tracker.removeLabel(issue_number, labels),
-  uploadIssueAttachment: (tracker, { issue_number, data, filename, mime_type }: Attachment) =>
-    tracker.uploadIssueAttachment(issue_number, data, filename, mime_type),
+  uploadIssueAttachment: async (tracker, { issue_number, data, filename, mime_type }: Attachment) => {
+    // Anything else, such as a data URL, would be decoded all the same, to a broken file.
+    if (!/^[\w+/=\s-]+$/.test(data)) throw new Error('data must be Base64, and nothing else')
+    return tracker.uploadIssueAttachment(issue_number, data, filename, mime_type)
+  },
 
   postIssueComment: (tracker, { issue_number, body }: OneIssue & { body: string }) =>
     tracker.postIssueComment(issue_number, body),

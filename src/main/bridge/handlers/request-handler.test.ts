@@ -33,7 +33,13 @@ it.each([
     args: { title: 'A', body: '', assignees: ['me', 7] },
     mistake: 'assignees[1] must be a text',
   },
+  { method: 'createIssue', args: { title: ' ', body: '' }, mistake: 'title must not be empty' },
   { method: 'editIssue', args: { issue_number: 1, text: 'New' }, mistake: 'title or body is missing' },
+  {
+    method: 'addLabel',
+    args: { issue_number: 1, labels: [], dispatch: false },
+    mistake: 'labels or dispatch is missing',
+  },
   { method: 'listPrs', args: { state: 'merged' }, mistake: 'state must be one of open, closed, all' },
 ])('refuses $args for $method, as $mistake', ({ method, args, mistake }) => {
   expect(() => checkArguments(method, args)).toThrow(mistake)
@@ -46,6 +52,14 @@ it('takes an empty text for an argument that was left out', async () => {
   expect(await call('getIssue', { issue_number: 1 })).toMatchObject({
     ...{ title: 'Sign-in', body: 'A form', status: 'To Do', issuetype: 'Task' },
   })
+})
+
+it('refuses an attachment that would arrive broken', async () => {
+  const call = await openTab(await createTrackedProject())
+  const file = { issue_number: 1, filename: 'a.png', mime_type: 'image/png' }
+  const attempt = call('uploadIssueAttachment', { ...file, data: 'data:image/png;base64,UE5H' })
+  await expect(attempt).rejects.toThrow('data must be Base64')
+  expect(await call('uploadIssueAttachment', { ...file, data: 'UE5H\nUE5HCg==' })).toHaveProperty('url')
 })
 
 it('starts an epic with its first sub-issue, and completes it with its last', async () => {

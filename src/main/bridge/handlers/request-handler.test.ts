@@ -87,9 +87,11 @@ it('starts an epic with its first sub-issue, and completes it with its last', as
   const review = { issue_number: 3, body: 'Fine', status: 'Done' }
   expect(await call('completeSubtaskReview', { ...review, end_session: true })).toHaveProperty('__mcpToolError')
   expect(await call('listIssueComments', { issue_number: 3 })).toEqual([])
-  await expect(call('completeSubtaskReview', { ...review, status: 'Nowhere' })).rejects.toThrow('was posted')
+  const misspelt = call('completeSubtaskReview', { ...review, status: 'Nowhere' })
+  await expect(misspelt).rejects.toThrow('was posted and the issue closed')
+  expect(project.events.splice(0)).toEqual([moved(1, 'In Review'), boardChanged])
   await call('completeSubtaskReview', review)
-  expect(project.events).toEqual([boardChanged, moved(3, 'Done'), moved(1, 'In Review')])
+  expect(project.events).toEqual([moved(3, 'Done')])
   expect(await call('getIssue', { issue_number: 1 })).toMatchObject({ status: 'In Review' })
 })
 

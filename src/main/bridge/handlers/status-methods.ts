@@ -96,9 +96,13 @@ export function createStatusMethods(tab: CallingTab): Record<string, TrackerMeth
 
     async completeSubtaskReview(tracker, { issue_number, body, status, end_session, ...caller }: Review) {
       if (end_session) return { __mcpToolError: NO_HAND_OVER }
-      await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })
-      tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus: status }])
-      await completeEpicOf(tracker, issue_number, caller)
+      try {
+        await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })
+        tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus: status }])
+      } finally {
+        // A wrong status is noticed only after the issue was closed, and nothing later would look at its epic.
+        await completeEpicOf(tracker, issue_number, caller)
+      }
       return { ok: true }
     },
   }

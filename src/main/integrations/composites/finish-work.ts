@@ -44,8 +44,7 @@ export async function completeSubtaskReview(
   const { issueNumber, commentBody, targetStatus } = review
   logger.info('composites', 'completeSubtaskReview', 'completing review', { issueNumber, targetStatus })
   await tracker.postIssueComment(issueNumber, commentBody)
-  await afterwards(`The comment on issue ${issueNumber} was posted`, async () => {
-    await tracker.closeIssue(issueNumber, 'completed')
-    await moveIssue(tracker, issueNumber, targetStatus)
-  })
+  const posted = `The comment on issue ${issueNumber} was posted`
+  await afterwards(posted, () => tracker.closeIssue(issueNumber, 'completed'))
+  await afterwards(`${posted} and the issue closed`, () => moveIssue(tracker, issueNumber, targetStatus))
 }

@@ -105,7 +105,7 @@ it('moves issues one by one, and says which are missing', async () => {
   const [comment, ...others] = await tracker.listIssueComments(1)
   expect(comment).toMatchObject({ body: 'Finished', author: 'jane' })
   expect(await tracker.getComment(`${comment?.id}`)).toEqual(comment)
-  expect([...others, ...(await tracker.listIssueComments(9))]).toEqual([])
+  expect(others).toEqual([])
 })
 
 it('moves nothing when one of the statuses does not exist', async () => {
@@ -116,9 +116,10 @@ it('moves nothing when one of the statuses does not exist', async () => {
     { issueNumber: 1, ...move },
     { issueNumber: 2, ...unknown },
   ]
-  const message = 'Unknown status: "Nowhere" for repository p1'
+  const message = 'Unknown status: "Nowhere" for repository p1, which has "To Do", "In Progress", "Done"'
   await expect(tracker.setIssueStatus(changes)).rejects.toThrow(message)
   await expect(tracker.checkAndSetStatus(changes)).rejects.toThrow(message)
+  await expect(tracker.listIssuesByStatus('Nowhere')).rejects.toThrow(message)
   expect(await order('To Do')).toEqual([1, 2])
 })
 
@@ -134,6 +135,20 @@ it('knows which issues block another one until they are closed', async () => {
   const foreign = await trackerOf('p2').createIssue('Elsewhere', '')
   await expect(tracker.linkIssues(foreign.node_id, three)).rejects.toThrow('Cannot link: one or both issues not found')
   await expect(tracker.linkIssues(three, three)).rejects.toThrow('Cannot link an issue to itself')
+})
+
+it('lets no issue wait for itself or be its own parent, by way of others either', async () => {
+  const ids = []
+  for (const title of ['one', 'two', 'three']) ids.push((await tracker.createIssue(title, '')).node_id)
+  const [one = '', two = '', three = ''] = ids
+  for (const connect of ['linkIssues', 'addSubIssue'] as const) {
+    for (const _again of [1, 2]) await tracker[connect](one, two)
+    await tracker[connect](two, three)
+  }
+  await expect(tracker.linkIssues(three, one)).rejects.toThrow('Issue 3 waits for issue 1 already')
+  await expect(tracker.addSubIssue(three, one)).rejects.toThrow('Issue 3 belongs to issue 1 already')
+  expect(await tracker.getBlockerNumbers(1)).toEqual([])
+  expect(await tracker.getIssue(1)).toMatchObject({ parent_id: null })
 })
 
 it('lists the newest finished issues first, and only those with the label', async () => {
@@ -152,6 +167,8 @@ it.each<[string, (missing: LocalTracker) => Promise<unknown>]>([
   ['reading', (missing) => missing.getIssue(42)],
   ['editing', (missing) => missing.editIssue(42, { title: 'New' })],
   ['commenting on', (missing) => missing.postIssueComment(42, 'Hello')],
+  ['reading the comments of', (missing) => missing.listIssueComments(42)],
+  ['asking for the blockers of', (missing) => missing.getBlockerNumbers(42)],
   ['labelling', (missing) => missing.addLabel(42, ['ivra'])],
 ])('%s a missing issue fails', async (_what, attempt) => {
   await expect(attempt(tracker)).rejects.toMatchObject({
@@ -183,7 +200,7 @@ it('writes attachments into the working directory only', async () => {
     expect(url).toBe(`.ivra/research/diagrams/${name.split('/').at(-1)}`)
     expect(readFileSync(join(workingDirectory, url), 'utf8')).toBe('<svg/>')
   }
-  await expect(at.uploadIssueAttachment(1, data, '..')).rejects.toThrow()
+  await expect(at.uploadIssueAttachment(1, data, '..')).rejects.toThrow('Not a file name: ".."')
   expect(readFileSync(join(outside, 'profile.txt'), 'utf8')).toBe('mine')
   expect(existsSync(join(workingDirectory, 'a.svg'))).toBe(false)
 })

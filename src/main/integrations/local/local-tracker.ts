@@ -76,6 +76,7 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
+    this.#statusId(status) // An agent would take the empty list for an empty column.
     const labelled = this.#labelled()
     const sql = `${ISSUES} AND status.name = ? ${labelled.sql} ${BOARD_ORDER}`
     return this.#connection.queryAll<IssueRow>(sql, this.#projectId, status, ...labelled.values).map(toIssue)
@@ -193,7 +194,7 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async postIssueComment(number: number, body: string) {
-    if (this.#statusOf(number) === undefined) throw new IssueNotFoundError(number)
+    this.#assertExists(number)
     return { id: this.#addComment(number, body), url: '' }
   }
 
@@ -204,25 +205,43 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async listIssueComments(number: number): Promise<IssueComment[]> {
+    this.#assertExists(number)
     const sql = `${COMMENTS} WHERE repository_window_id = ? AND issue_number = ? ORDER BY created_at, rowid`
     return this.#connection.queryAll(sql, this.#projectId, number)
   }
 
   async addSubIssue(parentId: string, childId: string) {
     assertDifferent(parentId, childId)
-    this.#numberOf(parentId)
-    this.#change(this.#numberOf(childId), 'parent_id = ?', parentId)
+    const [parent, child] = [this.#numberOf(parentId), this.#numberOf(childId)]
+    const isBelow = this.#connection.queryOne(
+      `WITH RECURSIVE above (id) AS (
+         SELECT ? UNION SELECT parent_id FROM local_issues JOIN above USING (id) WHERE parent_id IS NOT NULL
+       ) SELECT 1 FROM above WHERE id = ?`,
+      ...[parentId, childId],
+    )
+    if (isBelow) throw new Error(`Issue ${parent} belongs to issue ${child} already, and cannot be its parent`)
+    this.#change(child, 'parent_id = ?', parentId)
   }
 
   async linkIssues(outwardId: string, inwardId: string) {
     assertDifferent(outwardId, inwardId)
+    const [blocker, waiting] = [this.#numberOf(outwardId), this.#numberOf(inwardId)]
+    const waitsItself = this.#connection.queryOne(
+      `WITH RECURSIVE before (number) AS (
+         SELECT ? UNION SELECT outward_number FROM local_issue_links JOIN before ON inward_number = number
+         WHERE repository_window_id = ?
+       ) SELECT 1 FROM before WHERE number = ?`,
+      ...[blocker, this.#projectId, waiting],
+    )
+    if (waitsItself) throw new Error(`Issue ${blocker} waits for issue ${waiting} already, and cannot block it`)
     this.#connection.run(
       `INSERT OR IGNORE INTO local_issue_links (repository_window_id, outward_number, inward_number) VALUES (?, ?, ?)`,
-      ...[this.#projectId, this.#numberOf(outwardId), this.#numberOf(inwardId)],
+      ...[this.#projectId, blocker, waiting],
     )
   }
 
   async getBlockerNumbers(number: number): Promise<number[]> {
+    this.#assertExists(number)
     const sql = `SELECT outward_number AS number FROM local_issue_links
       WHERE repository_window_id = ? AND inward_number = ? ORDER BY outward_number`
     return this.#connection.queryAll<{ number: number }>(sql, this.#projectId, number).map((link) => link.number)
@@ -323,14 +342,23 @@ export class LocalTracker implements IssueTrackerProvider {
   #statusId(name: string): string {
     const sql = 'SELECT id FROM local_issue_statuses WHERE repository_window_id = ? AND name = ?'
     const status = this.#connection.queryOne<{ id: string }>(sql, this.#projectId, name)
-    if (!status) throw new Error(`Unknown status: "${name}" for repository ${this.#projectId}`)
-    return status.id
+    if (status) return status.id
+    const names = this.#connection.queryAll<{ name: string }>(
+      'SELECT name FROM local_issue_statuses WHERE repository_window_id = ? ORDER BY sort_order, rowid',
+      this.#projectId,
+    )
+    const known = names.map((status) => `"${status.name}"`).join(', ')
+    throw new Error(`Unknown status: "${name}" for repository ${this.#projectId}, which has ${known}`)
   }
 
   /** Read and written back without waiting in between, or two agents could undo each other's labels. */
   #labelsOf(number: number): string[] {
     const sql = 'SELECT labels FROM local_issues WHERE repository_window_id = ? AND number = ?'
     return readLabels(this.#connection.queryOne<{ labels: string }>(sql, this.#projectId, number)?.labels)
+  }
+
+  #assertExists(number: number): void {
+    if (this.#statusOf(number) === undefined) throw new IssueNotFoundError(number)
   }
 
   #statusOf(number: number): string | undefined {

@@ -110,6 +110,18 @@ it.each([
   expect([project.git('rev-parse', 'main'), readFiles(project.path)]).toEqual(before)
 })
 
+it('says when there was nothing to merge, or no branch', async () => {
+  const { project, scm } = await createTab({ 'a.txt': 'feature' })
+  for (const head of ['empty', 'gone']) {
+    project.git('branch', head, 'main')
+    await scm.createPr(head, head, 'main', '')
+  }
+  project.git('branch', '-D', 'gone')
+  const message = 'Nothing to merge: main has every change of empty already.'
+  expect(await scm.mergePr(1)).toEqual({ merged: true, message })
+  expect(await scm.mergePr(2)).toEqual({ merged: false, message: 'There is no branch "gone" that could be merged.' })
+})
+
 it('refuses to merge while something is staged', async () => {
   const { project, worktree, scm } = await createTab({ 'a.txt': 'feature' })
   writeFiles(worktree, { 'forgotten.txt': 'new' })

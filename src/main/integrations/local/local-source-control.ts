@@ -122,6 +122,7 @@ export class LocalSourceControl implements SourceControlProvider {
       const message = `PR #${prNumber} was merged before.`
       return { merged: isSame, message: isSame ? message : `${message} The later commits on ${head} need a new one.` }
     }
+    if (!headCommit) return { merged: false, message: `There is no branch "${head}" that could be merged.` }
     if (await hasStagedChanges(this.#directory)) {
       const message = `${this.#directory} has staged changes that are not committed. Commit or unstage them first.`
       return { merged: false, message }
@@ -153,6 +154,7 @@ export class LocalSourceControl implements SourceControlProvider {
   }
 
   async listPrComments(prNumber: number) {
+    this.#find(prNumber)
     const rows = this.#connection.queryAll<CommentRow>(
       `SELECT number AS id, body, author, comment_type, coalesce(path, '') AS path, line, start_line AS startLine,
          coalesce(commit_sha, '') AS commitSha, created_at AS createdAt, updated_at AS updatedAt, '' AS url

@@ -27,7 +27,10 @@ export async function mergeBranches(repository: string, merge: BranchMerge): Pro
     const base = await commitOf(repository, merge.base)
     try {
       const merged = await buildMerge(repository, base, merge)
-      if (merged !== base) await moveBranch(repository, merge.base, base, merged)
+      if (merged === base) {
+        return { merged: true, message: `Nothing to merge: ${merge.base} has every change of ${merge.head} already.` }
+      }
+      await moveBranch(repository, merge.base, base, merged)
       return { merged: true, message: 'Merged via local git' }
     } catch (error) {
       const isOutdated = (await commitOf(repository, merge.base)) !== base

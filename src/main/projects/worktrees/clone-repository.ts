@@ -45,6 +45,8 @@ function runClone(
     })
     const cancel = () => stopAll(child)
     signal.addEventListener('abort', cancel)
+    // A server that does not answer would keep it going after the application has ended.
+    process.once('exit', cancel)
     let last = ''
     let pending = ''
     let failure: Error | undefined
@@ -66,6 +68,7 @@ function runClone(
     })
     child.on('close', (code) => {
       signal.removeEventListener('abort', cancel)
+      process.off('exit', cancel)
       if (failure) return reject(failure)
       if (signal.aborted) return resolve(CANCELLED)
       report(pending)

@@ -86,7 +86,8 @@ function listen(folder: string, unlock: () => void): InstanceLock {
     release() {
       server.close()
       rmSync(addressFile, { force: true })
-      if (!address.startsWith(folder) && process.platform !== 'win32') rmSync(dirname(address), { recursive: true })
+      if (!address.startsWith(folder) && process.platform !== 'win32')
+        rmSync(dirname(address), { recursive: true, force: true })
       unlock()
     },
   }

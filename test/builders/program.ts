@@ -48,7 +48,8 @@ export async function startProgram({ dataDir, home }: Place) {
   })
   let output = ''
   for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text))
-  const exited = once(program, 'exit').then(([code, signal]) => code ?? signal)
+  // Not "exit", after which the last of the output may still come.
+  const exited = once(program, 'close').then(([code, signal]) => code ?? signal)
   onTestFinished(async () => {
     program.kill('SIGKILL')
     await exited

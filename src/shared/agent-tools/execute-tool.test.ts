@@ -42,6 +42,11 @@ it.each([
     result: { content: text('Error: No such issue'), isError: true },
   },
   { what: 'a refusal', answer: { __mcpToolError: 'Taken' }, result: { content: text('Taken'), isError: true } },
+  {
+    what: 'more than agents take',
+    answer: 'ü'.repeat(4e6),
+    result: { content: text(expect.stringContaining('too long for you: 5 million characters')), isError: true },
+  },
   { what: 'what is no JSON', answer: 1n, result: { content: text(expect.stringContaining('BigInt')), isError: true } },
 ])('tells the agent when the bridge answers with $what', async ({ answer, result }) => {
   const args = { issue_number: 7 }

@@ -16,8 +16,20 @@ export interface ToolResult {
 /** Runs a tool that is more than one method of the bridge. */
 export type LocalTool = (args: Record<string, unknown>, context: ToolCallContext) => Promise<ToolResult>
 
+/**
+ * Agents end the connection, and with it all tools, at a message of more than 10 MiB. Each of these characters takes up
+ * to three bytes there.
+ */
+const MAX_LENGTH = 3_000_000
+
 export function success(value: unknown): ToolResult {
-  return { content: [{ type: 'text', text: value === undefined ? '{"ok":true}' : JSON.stringify(value, null, 2) }] }
+  const text = value === undefined ? '{"ok":true}' : JSON.stringify(value, null, 2)
+  if (text.length <= MAX_LENGTH) return { content: [{ type: 'text', text }] }
+  const size = `${Math.ceil(text.length / 1_000_000)} million characters`
+  return failure(
+    `The call has succeeded, but its answer is too long for you: ${size}. Read only what you need of it, ` +
+      'for example with `git diff <base>...<head> -- <file>` for a pull request.',
+  )
 }
 
 export function failure(text: string): ToolResult {

@@ -16,6 +16,12 @@ it('tells how a program has ended', async () => {
   expect(await missing).toMatchObject({ error: { code: 'ENOENT', message: 'spawn no-such-program ENOENT' } })
 })
 
+it('does not wait for what a program leaves running', async () => {
+  const { stdout } = await shell('sleep 30 & echo $!; head -c 900000 /dev/zero')
+  process.kill(Number.parseInt(stdout, 10))
+  expect(stdout).toHaveLength(900_000 + stdout.indexOf('\n') + 1)
+})
+
 it('gives programs the environment of the moment', async () => {
   await shell('')
   vi.stubEnv('LEARNT', 'since')

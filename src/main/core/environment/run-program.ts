@@ -22,6 +22,16 @@ export interface Ending {
  */
 const STARTER = `
   const { execFile } = require('node:child_process')
+  // What a program leaves running, such as a server that a git hook has started, may hold its output open for ever.
+  const closeWhenRead = (child, ending, before) =>
+    setTimeout(() => {
+      // Only after an immediate is it sure that everything waiting was read.
+      setImmediate(() => {
+        const read = child.stdout.bytesRead + child.stderr.bytesRead
+        if (read === before) child.emit('close', ...ending)
+        else closeWhenRead(child, ending, read)
+      })
+    }, 250)
   process.on('message', ({ id, program, args, options, input }) => {
     const answer = (error, stdout = '', stderr = '') => {
       const { message, code, killed } = error ?? {}
@@ -32,6 +42,7 @@ const STARTER = `
       const child = execFile(program, args, options, answer)
       child.stdin.on('error', () => {}) // It may end before it has read everything.
       child.stdin.end(input)
+      child.on('exit', (...ending) => closeWhenRead(child, ending))
     } catch (error) {
       answer(error)
     }

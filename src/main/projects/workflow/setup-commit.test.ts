@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
-import { addOrigin, createRepository } from '../../../../test/builders/repository'
+import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { commitSetupChanges } from './setup-commit'
 
 const SETUP = {
@@ -58,13 +58,51 @@ it.each([
   expect(git('show', '--name-only', '--format=').split('\n')).toEqual(committed)
 })
 
-it('leaves nothing staged when a hook refuses the commit', async () => {
-  const { path, git } = await createRepository()
+it.each([
+  {
+    obstacle: 'a hook that refuses it',
+    prepare: ({ path }: TestRepository) =>
+      writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\necho No >&2\nexit 1\n', { mode: 0o755 }),
+    message: 'No',
+  },
+  {
+    obstacle: 'a sparse checkout',
+    prepare: ({ git }: TestRepository) => git('sparse-checkout', 'set', '--cone', 'src'),
+    message: 'sparse-checkout',
+  },
+  {
+    obstacle: 'no branch',
+    prepare: ({ git }: TestRepository) => git('checkout', '--quiet', '--detach'),
+    message: 'No branch is checked out',
+  },
+])('changes nothing when $obstacle prevents the commit', async ({ prepare, message }) => {
+  const repository = await createRepository()
+  const { path, git } = repository
+  prepare(repository)
   writeFiles(path, { ...SETUP, 'half-done.ts': 'const' })
   git('add', 'half-done.ts')
-  writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\necho No >&2\nexit 1\n', { mode: 0o755 })
-  await expect(commitSetupChanges(path)).rejects.toThrow('No')
+  const before = git('rev-parse', 'HEAD')
+
+  await expect(commitSetupChanges(path)).rejects.toThrow(message)
   expect(git('diff', '--cached', '--name-only')).toBe('half-done.ts')
+  expect(git('rev-parse', 'HEAD')).toBe(before)
+})
+
+it('leaves what is staged alone when all setup files hold changes of the user', async () => {
+  const { path, git } = await createRepository()
+  writeFiles(path, { '.mcp.json': '{ "mcpServers": { "shop": {} } }', 'half-done.ts': 'const' })
+  git('add', 'half-done.ts')
+  await expect(commitSetupChanges(path)).rejects.toThrow('The setup files have no changes to commit')
+  expect(git('diff', '--cached', '--name-only')).toBe('half-done.ts')
+})
+
+it('commits where git refuses files whose line ends it would change', async () => {
+  const { path, git } = await createRepository()
+  git('config', 'core.autocrlf', 'true')
+  git('config', 'core.safecrlf', 'true')
+  writeFiles(path, { '.ivra/scripts/shim.mjs': 'import()\n' })
+  await commitSetupChanges(path)
+  expect(git('show', '--name-only', '--format=')).toBe('.ivra/scripts/shim.mjs')
 })
 
 it('says why there is nothing to commit', async () => {

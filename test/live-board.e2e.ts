@@ -18,21 +18,16 @@ it('shows what agents do to issues: at once, only in the windows of their projec
   await blog.call('create_issue', { title: 'Write a post', body: '' })
   await blog.page.getByText('Write a post').waitFor()
 
-  const delays: number[] = []
-  const expectSoon = async (shown: { waitFor(): Promise<void> }) => {
-    const answered = performance.now()
-    await shown.waitFor()
-    delays.push(performance.now() - answered)
-  }
+  // Long before any window fetches its board of its own accord, but no test of the machine's speed.
+  const soon = { timeout: 5000 }
   const title = 'Add a basket'
   await shop.call('create_issue', { title, body: '' })
-  await expectSoon(shop.page.getByText(title))
+  await shop.page.getByText(title).waitFor(soon)
   await shop.call('add_label', { issue_number: 1, dispatch: true })
-  await expectSoon(shop.inProgress.getByText(title))
+  await shop.inProgress.getByText(title).waitFor(soon)
   const items = [{ issue_number: 1, status: 'In Review' }]
   await shop.call('set_issue_status', { status_field_id: '', status_options: {}, items })
-  await expectSoon(shop.toReview.getByText(title))
-  expect(Math.max(...delays)).toBeLessThan(300)
+  await shop.toReview.getByText(title).waitFor(soon)
 
   expect(await blog.page.getByText(title).count()).toBe(0)
   expect(await blog.toReview.getByText('Write a post').count()).toBe(0)

@@ -21,8 +21,10 @@ export class GitError extends Error {
   readonly result: GitResult
 
   constructor(result: GitResult) {
+    // Some explanations are no error output.
+    const explanation = result.stderr.trim() || result.stdout.trim()
     // Addresses may hold a login.
-    super(result.stderr.trim().replace(/(:\/\/)[^/@\s]+@/g, '$1') || `git failed with exit code ${result.code}`)
+    super(explanation.replace(/(:\/\/)[^/@\s]+@/g, '$1') || `git failed with exit code ${result.code}`)
     this.result = result
   }
 }

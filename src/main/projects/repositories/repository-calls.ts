@@ -17,7 +17,7 @@ import {
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { loadRepository, type RepositoryRow, repositoryRowToMessage } from '../records/repository-record'
 import { createRepository } from './create-repository'
-import { describeFailure, initializeRepository } from './initialize-repository'
+import { initializeRepository } from './initialize-repository'
 import { type ReconcileSandbox, updateRepository } from './update-repository'
 import { validateDirectory } from './validate-directory'
 import { readAccountUsername, readGitUserName } from './vcs-username'
@@ -95,7 +95,7 @@ export function registerRepositoryCalls(registry: ServiceRegistry, { connection,
     initializeGitRepository: ({ directoryPath }) =>
       initializeRepository(directoryPath).then(
         () => create(InitializeGitRepositoryResponseSchema, { success: true }),
-        (error) => create(InitializeGitRepositoryResponseSchema, { error: describeFailure(error) }),
+        (error) => create(InitializeGitRepositoryResponseSchema, { error: error.message }),
       ),
   })
 

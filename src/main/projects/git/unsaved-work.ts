@@ -31,6 +31,11 @@ export async function saveHead(worktree: string, others: string[] = []): Promise
   if (stdout) await save(worktree, stdout.trim(), 'unpushed commits')
 }
 
+/** Ends a rebase where it stands. The changes that git had put away for its time exist nowhere else, and become a stash. */
+export async function quitRebase(worktree: string): Promise<void> {
+  await git(worktree, ['rebase', '--quit'], { allow: [0, 1, 128] }) // Mostly there is none.
+}
+
 async function save(worktree: string, commit: string, what: string): Promise<void> {
   await git(worktree, ['update-ref', `refs/ivra/saved/${commit}`, commit])
   logger.info('git', 'saved-work', `Kept ${what} of ${worktree} as refs/ivra/saved/${commit}`)
@@ -57,7 +62,10 @@ async function commitChanges(worktree: string, files: string[]): Promise<string>
   const run = async (args: string[], options = {}) => (await git(worktree, args, { env, ...options })).stdout.trim()
   try {
     await run(['read-tree', 'HEAD'])
-    await run(['update-index', '--add', '--remove', '-z', '--stdin'], { input: files.join('\0') })
+    // Where git is set up to refuse line ends that it would change, the work could not be saved.
+    await run(['-c', 'core.safecrlf=false', 'update-index', '--add', '--remove', '-z', '--stdin'], {
+      input: files.join('\0'),
+    })
     const tree = await run(['write-tree'])
     // In the middle of a merge there is no staged state that could be written.
     const staged = await git(worktree, ['write-tree'], { allow: [0, 128] })

@@ -3,7 +3,7 @@ import { mkdir, rename, rmdir } from 'node:fs/promises'
 import { dirname, normalize } from 'node:path'
 import { logger } from '@main/core/logging/logger'
 import { git } from '@main/integrations'
-import { holdsWork, saveHead } from './unsaved-work'
+import { holdsWork, quitRebase, saveHead } from './unsaved-work'
 
 export interface Worktree {
   path: string
@@ -123,6 +123,7 @@ export async function removeWorktree(repository: string, path: string): Promise<
   if (existsSync(path)) {
     if ((await holdsWork(path)) || (await submodulesHoldWork(path))) return false
     await saveHead(path, ['--branches'])
+    await quitRebase(path)
   }
   // git would refuse because of the files that Ivra itself has put there.
   await git(repository, ['worktree', 'remove', '--force', path])

@@ -10,6 +10,7 @@ import { startGitServer } from '../../../../test/builders/git-server'
 import { startServer } from '../../../../test/builders/http-server'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { removeWorktree } from '../git/worktrees'
 import { registerGitHandlers } from './git-handlers'
 
 let connection: DatabaseConnection
@@ -80,6 +81,22 @@ it('resets a worktree so that its commits, changes and untracked files can be fo
   git('stash', 'apply', saved.find((each) => each !== commit) as string)
   expect(readFileSync(join(path, 'a.txt'), 'utf8')).toBe('changed')
   expect(readFileSync(join(path, 'mine.txt'), 'utf8')).toBe('untracked')
+})
+
+it.each([
+  { end: 'reset', finish: (path: string) => openPage().ask('resetWorktree', path) },
+  { end: 'removed', finish: (path: string, repository: string) => removeWorktree(repository, path) },
+])('keeps what git has put away for a rebase as a stash when the worktree is $end', async ({ finish }) => {
+  const repository = await createProject()
+  const { path, git } = addTab(repository, 'tab')
+  git('commit', '--quiet', '--allow-empty', '--message', 'Unpushed')
+  writeFileSync(join(path, 'a.txt'), 'work')
+  git('-c', 'sequence.editor=echo break >>', 'rebase', '--quiet', '--autostash', '--interactive', 'HEAD~1')
+  expect(git('status', '--porcelain')).toBe('')
+
+  await finish(path, repository.path)
+  expect(repository.git('show', 'stash@{0}:a.txt')).toBe('work')
+  if (existsSync(path)) expect(git('status')).not.toContain('rebase')
 })
 
 it('leaves uncommitted work in a submodule alone', async () => {

@@ -10,12 +10,12 @@ const UNCHANGED = 'The setup files have no changes to commit'
 
 /** Commits the files that Ivra and the agents need, and nothing else that is staged. Whether it was pushed too. */
 export async function commitSetupChanges(directory: string): Promise<{ hasOrigin: boolean; pushed: boolean }> {
+  const existing = SETUP_FILES.filter((file) => existsSync(join(directory, file)))
+  if (existing.length === 0) throw new Error('No setup files found to commit')
+
   // In the middle of a rebase, for example. The files would vanish from the disk with the next checkout of a branch.
   const head = await git(directory, ['symbolic-ref', '--quiet', 'HEAD'], { allow: [0, 1] })
   if (head.code === 1) throw new Error('No branch is checked out that the setup files could be committed to')
-
-  const existing = SETUP_FILES.filter((file) => existsSync(join(directory, file)))
-  if (existing.length === 0) throw new Error('No setup files found to commit')
 
   // git adds nothing at all when it is given an ignored path.
   const ignored = await git(directory, ['check-ignore', '--', ...existing], { allow: [0, 1] })

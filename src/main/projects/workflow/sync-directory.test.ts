@@ -128,6 +128,19 @@ it.each([
   expect(readFileSync(join(path, '.ivra/workflows.json'), 'utf8')).toBe(text)
 })
 
+it.each([
+  { file: '.mcp.json', text: '{ // mine\n}', error: /^\.mcp\.json cannot be read: / },
+  { file: '.claude', text: 'A file', error: /^ENOTDIR/ },
+])("gives the workflow also when the user's $file is in the way", async ({ file, text, error }) => {
+  const { path } = await createRepository({ [file]: text })
+  expect(await sync(path)).toMatchObject({
+    valid: false,
+    errors: [expect.stringMatching(error)],
+    workflow: { tracker: { provider: 'local' } },
+  })
+  expect(readFileSync(join(path, file), 'utf8')).toBe(text)
+})
+
 it('completes a workflow that lacks a tracker, and leaves out what other readers would refuse', async () => {
   const { path } = await createRepository()
   await sync(path)

@@ -25,8 +25,8 @@ export interface SyncResult {
 }
 
 /**
- * Brings the `.ivra` folder and the agents' files of a project or worktree into shape. Mistakes in the workflow files are
- * answered, and the files left as they are; it fails when others cannot be read or written.
+ * Brings the `.ivra` folder and the agents' files of a project or worktree into shape. Mistakes in the files are
+ * answered, and the files left as they are; it fails when the `.ivra` folder cannot be written.
  */
 export async function syncIvraDirectory(options: {
   directoryPath: string
@@ -45,10 +45,13 @@ export async function syncIvraDirectory(options: {
   const errors: string[] = []
   const workflow = syncWorkflow(ivra, initial, errors)
   const customWorkflows = readCustomWorkflows(ivra, errors)
-  const syncedFiles = [
-    ...syncShim(ivra, resourcesPath),
-    ...syncAgentFiles(directoryPath, resourcesPath, mergeRecommendedPermissions),
-  ]
+  const syncedFiles = syncShim(ivra, resourcesPath)
+  try {
+    syncedFiles.push(...syncAgentFiles(directoryPath, resourcesPath, mergeRecommendedPermissions))
+  } catch (error) {
+    // They are the user's as well, and a comma too many there must not keep the project from being opened.
+    errors.push((error as Error).message)
+  }
   const valid = errors.length === 0
   const description = valid && workflow ? describeWorkflow(workflow) : ''
   return { valid, errors, syncedFiles, missingDirectories, description, workflow, customWorkflows }

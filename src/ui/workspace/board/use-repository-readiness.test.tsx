@@ -38,7 +38,10 @@ mainProcess.answerCall(ReadinessService.method.detectRemote, () => {
   if (!remote) throw new Error('No remote')
   return { found: true, provider: remote }
 })
-mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => synced)
+mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => {
+  if (synced instanceof Error) throw synced
+  return synced
+})
 
 afterEach(cleanup)
 
@@ -94,6 +97,13 @@ it("leads issue links to the project's own GitHub", async () => {
   providers = { github: { token: 't', baseUrl: 'https://' } }
   act(() => mainProcess.push('onCapabilityLevelChanged'))
   await vi.waitFor(() => expect(useBoardStore.getState().getIssueUrl(5)).toBe('https://github.com/acme/shop/issues/5'))
+})
+
+it('opens a project whose folder cannot be written', async () => {
+  projects = [project('shop')]
+  synced = new Error('EACCES: permission denied')
+  const { result } = await openProject('shop')
+  expect(result.current.readiness.workflowValidationErrors).toEqual(['EACCES: permission denied'])
 })
 
 it('shows nothing of the project that the window showed before', async () => {

@@ -35,6 +35,7 @@ export interface ProjectOfWindow {
   vcsUsername: VcsUsername
 }
 
+type Synced = Pick<SyncIvraDirectoryResponse, 'valid' | 'errors' | 'workflow' | 'customWorkflows'>
 type Findings = Omit<RepositoryReadiness, 'needsVcsUsername' | 'trackerProvider'>
 
 const NO_FINDINGS: Findings = {
@@ -84,7 +85,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
     }
     const examine = async ({ directoryPath, isReadyToWork }: Repository) => {
       const [synced, known] = await Promise.all([
-        ivraDirectory.syncIvraDirectory({ directoryPath }),
+        syncDirectory(directoryPath),
         isReadyToWork ? accounts.getCredentials({}) : undefined,
       ])
       if (!isCurrent) return
@@ -124,7 +125,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
     if (!directoryPath || level < CapabilityLevel.TEAM) return
     let isCurrent = true
     const sync = async () => {
-      const synced = await ivraDirectory.syncIvraDirectory({ directoryPath })
+      const synced = await syncDirectory(directoryPath)
       if (!isCurrent) return
       add(takeWorkflow(synced, id))
       await onSynced()
@@ -169,6 +170,13 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
   }
 }
 
+/** The window must also open when the folder cannot be written, and say so. */
+function syncDirectory(directoryPath: string): Promise<Synced> {
+  return ivraDirectory
+    .syncIvraDirectory({ directoryPath })
+    .catch((error: Error) => ({ valid: false, errors: [error.message] }))
+}
+
 /** The stores of a window hold one project, and the window may have shown another before. */
 function leaveOtherProject(id: string): void {
   const { repoId } = useSettingsStore.getState()
@@ -179,7 +187,7 @@ function leaveOtherProject(id: string): void {
 
 const isShown = ({ id }: Repository) => useSettingsStore.getState().repoId === id
 
-function takeWorkflow(synced: SyncIvraDirectoryResponse, projectId: string): Partial<Findings> {
+function takeWorkflow(synced: Synced, projectId: string): Partial<Findings> {
   const { valid, errors, workflow, customWorkflows } = synced
   if (workflow) useBoardStore.getState().setWorkflow(workflow, projectId)
   if (customWorkflows) useCustomWorkflowStore.getState().setCustomWorkflows(customWorkflows)

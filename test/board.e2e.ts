@@ -35,8 +35,13 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   for (const key of ['Space', 'ArrowRight', 'Space']) await page.keyboard.press(key)
   await expect.poll(columns).toEqual({ 'To Do': ['Basket'], Done: ['Search', 'Invoice'] })
 
-  await card('Basket').press('Enter')
   const details = page.getByRole('complementary', { name: 'Issue details' })
+  await card('Invoice').press('Enter')
+  await details.getByRole('heading', { name: 'Invoice' }).waitFor()
+  const [shown, beside] = await Promise.all([card('Invoice').boundingBox(), details.boundingBox()])
+  expect((shown?.x ?? Infinity) + (shown?.width ?? 0)).toBeLessThan(beside?.x ?? 0)
+
+  await card('Basket').press('Enter')
   await details.locator('strong', { hasText: 'this' }).waitFor()
   await details.getByRole('img', { name: 'Mermaid diagram' }).waitFor()
   await details.locator('em', { hasText: 'new' }).waitFor()

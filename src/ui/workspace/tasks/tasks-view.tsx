@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { AgentTab } from '../board/agent-tab'
 import { useBoardStore } from '../board/board-store'
 import { filterInProgressByDispatchLabel } from '../board/card-actions'
@@ -96,6 +96,12 @@ export function TasksView(props: TasksViewProps) {
     if (view.current?.contains(document.activeElement) && !cards?.contains(document.activeElement)) cards?.focus()
     onSelectedIssueChange(null)
   }
+
+  // The details take half of the room, and would hide the card that they belong to.
+  useLayoutEffect(() => {
+    if (selectedIssue === null) return
+    view.current?.querySelector('[data-selected]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [selectedIssue])
 
   const isLoading = useIsFirstLoad()
   const start = onNewAgent ?? onBuild

@@ -35,9 +35,15 @@ export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: Qu
       </span>
       <div className={styles.text}>
         <MainButton face={face}>
-          <span className={styles.heading}>{heading}</span>
+          <span className={styles.heading} dir="auto">
+            {heading}
+          </span>
         </MainButton>
-        {subject && <p className={styles.subject}>{subject}</p>}
+        {subject && (
+          <p className={styles.subject} dir="auto">
+            {subject}
+          </p>
+        )}
         {note && <p className={styles.note}>{note}</p>}
       </div>
       {hasFooter && (

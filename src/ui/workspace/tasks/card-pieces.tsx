@@ -65,7 +65,7 @@ export function EpicPill({ face: { item } }: { face: CardFace }) {
   const { parent_title: title, parent_number: number } = item ?? {}
   if (!title || number === undefined) return null
   return (
-    <Control className={styles.epic} title={title} run={() => onSelectIssue(String(number))}>
+    <Control className={styles.epic} dir="auto" title={title} run={() => onSelectIssue(String(number))}>
       {title}
     </Control>
   )

@@ -84,7 +84,9 @@ function IssueTitle({ issue: { title, labels } }: { issue: Issue }) {
   const shown = labels.filter((label) => label !== trackerParams?.label)
   return (
     <div className={styles.title}>
-      <Title order={2}>{title}</Title>
+      <Title order={2} dir="auto">
+        {title}
+      </Title>
       {shown.length > 0 && (
         <div className={styles.labels}>
           {shown.map((label) => (

@@ -35,11 +35,15 @@ export function ListRowFace({ face, groupKey }: { face: CardFace; groupKey: Queu
       </span>
       <span className={styles.key}>{item ? <KeyPill face={face} /> : '–'}</span>
       <MainButton face={face}>
-        <span className={styles.heading} data-whole={isWhole || undefined}>
+        <span className={styles.heading} dir="auto" data-whole={isWhole || undefined}>
           {heading}
         </span>
       </MainButton>
-      {subject && <span className={styles.subject}>{subject}</span>}
+      {subject && (
+        <span className={styles.subject} dir="auto">
+          {subject}
+        </span>
+      )}
       <SubIssueCountBadge count={face.subIssueCount} />
       <EpicPill face={face} />
       <StatusBadge face={face} />

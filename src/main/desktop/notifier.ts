@@ -21,6 +21,7 @@ export class Notifier {
   async show(browser: Browser, origin: string, { title, body, onClick }: Notification): Promise<void> {
     const page = this.#pages.get(browser) ?? this.#open(browser, origin)
     this.#pages.set(browser, page)
+    page.catch(() => this.#pages.delete(browser))
     const id = String(++this.#lastId)
     this.#clicks.set(id, onClick)
     const options = JSON.stringify({ body, silent: true })
@@ -29,9 +30,16 @@ export class Notifier {
     })
   }
 
-  async #open({ devtools }: Browser, origin: string): Promise<DevTools> {
+  async #open(browser: Browser, origin: string): Promise<DevTools> {
+    const { devtools } = browser
     await devtools.send('Browser.grantPermissions', { origin, permissions: ['notifications'] })
     const { targetId } = await devtools.send('Target.createTarget', { url: 'about:blank', hidden: true })
+    devtools.on('Target.targetCrashed', (crashed) => {
+      if (crashed.targetId !== targetId) return
+      // It answers nothing any more; the next notification gets a new one.
+      this.#pages.delete(browser)
+      devtools.send('Target.closeTarget', { targetId }).catch(() => {})
+    })
     const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true })
     const page = devtools.page(sessionId)
     page.on('Runtime.bindingCalled', ({ payload }) => {

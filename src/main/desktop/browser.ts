@@ -34,6 +34,8 @@ export interface Browser {
 const ATTEMPTS = 20
 const RETRY_MS = 100
 const END_LIMIT_MS = 3000
+/** Generous: on a busy machine a first start from a slow disk takes a while. */
+const START_LIMIT_MS = 60_000
 
 const MISSING_DISPLAY =
   'The display named by DISPLAY or WAYLAND_DISPLAY cannot be reached. Correct the two, or unset them to run without one.'
@@ -45,8 +47,10 @@ export async function startBrowser(options: BrowserOptions, look: FirstWindowLoo
     const browser = await tryStart(command, options, look)
     if ('devtools' in browser) return browser
     if (attempt === ATTEMPTS || browser.code !== 0) {
-      const reason = /Missing X server|connect to Wayland/.test(browser.lastWords) ? MISSING_DISPLAY : browser.lastWords
-      throw new Error(`${options.appName} could not start ${command}. ${reason}`.trim())
+      const reason = /Missing X server|connect to Wayland/.test(browser.lastWords)
+        ? MISSING_DISPLAY
+        : `${browser.lastWords.trim()}\nThe setting IVRA_BROWSER can name another browser.`.trim()
+      throw new Error(`${options.appName} could not start ${command}. ${reason}`)
     }
     await sleep(RETRY_MS)
   }
@@ -99,7 +103,16 @@ async function tryStart(
       filter: [{ type: 'page' }],
     })
     .catch(() => {})
+  const kill = () => void child.kill('SIGKILL')
+  // What has not come up yet does not notice that we have gone.
+  process.on('exit', kill)
+  const timer = setTimeout(() => {
+    lastWords += `\nIt has opened no window for ${START_LIMIT_MS / 1000} seconds.`
+    kill()
+  }, START_LIMIT_MS)
   const first = await Promise.race([firstPage, ended])
+  clearTimeout(timer)
+  process.off('exit', kill)
   if ('code' in first) return { code: first.code, lastWords }
   return { devtools, firstPage: first, isDark, ended, end: () => endBrowser(child, devtools, ended) }
 }

@@ -69,7 +69,7 @@ const steps = {
 export async function setUp(...names) {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19)) fail(`Ivra needs Node.js 20.19 or newer; this is ${process.version}.`)
-  if (process.env.npm_lifecycle_event) endWithShell()
+  if (process.env.npm_lifecycle_event) endWithNpm()
 
   const wanted = names.map((name) => steps[name])
   const browser = names.includes('main')
@@ -80,15 +80,24 @@ export async function setUp(...names) {
   })
 }
 
-/** When npm is told to end, it ends its shell only, and what that has started would go on unseen. */
-function endWithShell() {
-  const shell = process.ppid
+/** An npm that ends, or its shell, leaves behind what it has started, and that would go on unseen. */
+function endWithNpm() {
+  const before = starters()
   const watch = setInterval(() => {
-    if (process.ppid === shell) return
+    if (starters() === before) return
     clearInterval(watch)
     process.kill(process.pid, 'SIGTERM')
   }, 500)
   watch.unref()
+}
+
+/** The process that has started this one and, when that is npm's shell, npm itself. */
+function starters() {
+  try {
+    const [, name, parent] = /\((.*)\) \S (\d+)/s.exec(readFileSync(`/proc/${process.ppid}/stat`, 'utf8'))
+    if (/^(ba|da|z|k)?sh$/.test(name)) return `${process.ppid} ${parent}`
+  } catch {} // Only Linux tells.
+  return `${process.ppid}`
 }
 
 async function carryOut(step) {

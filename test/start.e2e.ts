@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, it } from 'vitest'
@@ -82,14 +82,27 @@ it('ends with its last window, also before the agreement is accepted', async () 
   expect(processesWith(place.dataDir)).toEqual([])
 })
 
-it('ends with the command that has started it', async () => {
+it('ends when it is told to while the browser does not come up', async () => {
+  const place = createPlace()
+  mkdirSync(join(place.home, 'bin'))
+  writeFileSync(join(place.home, 'bin', 'google-chrome'), '#!/bin/sh\nwhile :; do sleep 0.1; done\n', { mode: 0o755 })
+  const { program, exited } = await startProgram(place)
+  await expect.poll(() => existsSync(join(place.dataDir, 'logs', 'startup.log')), { timeout: 10_000 }).toBe(true)
+
+  program.kill('SIGTERM')
+  expect(await exited).toBe(0)
+  await expect.poll(() => processesWith(place.dataDir)).toEqual([])
+})
+
+// npm has no time to pass on the second.
+it.each(['SIGTERM', 'SIGKILL'] as const)('ends when npm is ended by %s', async (signal) => {
   const { dataDir, home } = createPlace()
   const npm = spawn('npm', ['start', '--', '--data-dir', dataDir], {
     env: { ...process.env, HOME: home },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   for await (const text of npm.stdout) if (`${text}`.includes('MCP bridge listening')) break
-  npm.kill('SIGTERM')
+  npm.kill(signal)
   await once(npm, 'exit')
   await expect.poll(() => processesWith(dataDir), { timeout: 10_000 }).toEqual([])
 })

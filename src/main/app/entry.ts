@@ -26,7 +26,12 @@ try {
     console.log(`${APP_NAME} is already running with ${dataDir}; its window comes to the front.`)
   }
 } catch (error) {
-  console.error(`${APP_NAME} cannot start: ${error instanceof Error ? error.message : error}`)
+  const { message = String(error), code } = error as Partial<NodeJS.ErrnoException>
+  // What the system or SQLite refuses this early is to write the first files.
+  const advice = code
+    ? `\nIt must be able to write to its data directory. Free space there, correct its rights, or name another folder: npm start -- --data-dir <folder>`
+    : ''
+  console.error(`${APP_NAME} cannot start: ${message}${advice}`)
   process.exit(1)
 }
 

@@ -111,6 +111,8 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
   })
   const showFailure = (text: string) => {
     endpoint.settle()
+    // Without a display nobody sees the window.
+    console.error(text)
     if (launchWindow && !launchWindow.destroyed) boot.fail(text)
     else windows.showSplashError(text)
   }

@@ -59,6 +59,8 @@ export function startCrashReporter({ startupLog, shell, folder }: CrashReporterN
       `Child process gone: type=${type}, reason=${reason}, exitCode=${exitCode}${name ? `, name=${name}` : ''}`,
     )
     // No window is left to say why all of them are gone.
-    if (type === 'browser') console.error('The browser behind the windows has crashed. The next start reopens them.')
+    if (type !== 'browser') return
+    console.error('The browser behind the windows has crashed. The next start reopens them.')
+    process.exitCode = 1
   })
 }

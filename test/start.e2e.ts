@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { createPlace, installAgentAndIdentity, processesWith, startProgram } from './builders/program'
 
 it('asks for the agreement at the first start only, and then for what the machine still lacks', async () => {
@@ -100,6 +100,14 @@ it.each(['SIGTERM', 'SIGKILL'] as const)('ends when npm is ended by %s', async (
   const npm = spawn('npm', ['start', '--', '--data-dir', dataDir], {
     env: { ...process.env, HOME: home },
     stdio: ['ignore', 'pipe', 'inherit'],
+    detached: true,
+  })
+  onTestFinished(() => {
+    try {
+      process.kill(-Number(npm.pid), 'SIGKILL')
+    } catch {
+      // Its whole group has ended, as it should.
+    }
   })
   for await (const text of npm.stdout) if (`${text}`.includes('MCP bridge listening')) break
   npm.kill(signal)

@@ -13,6 +13,14 @@ export async function holdsWork(worktree: string): Promise<boolean> {
   return (await changedFiles(worktree)).length > 0
 }
 
+/** The same, with changes to committed files that somebody has told git to overlook. */
+export async function holdsAnyWork(worktree: string): Promise<boolean> {
+  const { stdout } = await git(worktree, ['ls-files', '-v', '-z'])
+  if (/(^|\0)[a-z] /.test(stdout)) return true // Assumed to be unchanged.
+  // With this setting git also looks at the files that it is to skip, if they are there.
+  return (await changedFiles(worktree, ['-c', 'core.sparseCheckout=true'])).length > 0
+}
+
 /**
  * Keeps what a hard reset of a worktree would destroy under `refs/ivra/saved/`: commits that were never pushed, and
  * uncommitted changes as a commit that `git stash apply` brings back.
@@ -41,9 +49,9 @@ async function save(worktree: string, commit: string, what: string): Promise<voi
   logger.info('git', 'saved-work', `Kept ${what} of ${worktree} as refs/ivra/saved/${commit}`)
 }
 
-async function changedFiles(worktree: string): Promise<string[]> {
+async function changedFiles(worktree: string, settings: string[] = []): Promise<string[]> {
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignore-submodules=none']
-  const { stdout } = await git(worktree, ['--no-optional-locks', 'status', ...options])
+  const { stdout } = await git(worktree, [...settings, '--no-optional-locks', 'status', ...options])
   return stdout
     .split('\0')
     .filter((entry) => entry && !isOwn(entry.slice(0, 2), entry.slice(3)))

@@ -3,7 +3,7 @@ import { mkdir, rename, rmdir } from 'node:fs/promises'
 import { dirname, normalize } from 'node:path'
 import { logger } from '@main/core/logging/logger'
 import { git } from '@main/integrations'
-import { holdsWork, quitRebase, saveHead } from './unsaved-work'
+import { holdsAnyWork, quitRebase, saveHead } from './unsaved-work'
 
 export interface Worktree {
   path: string
@@ -121,7 +121,7 @@ export async function prepareWorktreePath(targetPath: string): Promise<void> {
  */
 export async function removeWorktree(repository: string, path: string): Promise<boolean> {
   if (existsSync(path)) {
-    if ((await holdsWork(path)) || (await submodulesHoldWork(path))) return false
+    if ((await holdsAnyWork(path)) || (await submodulesHoldWork(path))) return false
     await saveHead(path, ['--branches'])
     await quitRebase(path)
   }

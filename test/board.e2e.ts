@@ -23,6 +23,21 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   await expect.poll(columns).toEqual({ 'To Do': ['Basket', 'Invoice', 'Search'], Done: [] })
 
   const card = (title: string) => page.getByRole('button', { name: title })
+  const setStatus = (issue_number: number, status: string) =>
+    callTool('set_issue_status', { status_field_id: '', status_options: {}, items: [{ issue_number, status }] })
+  await card('Search').focus()
+  for (const key of ['Space', 'ArrowUp', 'ArrowUp']) await page.keyboard.press(key)
+  await setStatus(2, 'In Review')
+  // Where the lifted card would go, it must not lie on what is there by now.
+  const gap = async () => {
+    const [upper, lower] = await Promise.all([3, 1].map((n) => page.locator(`[data-card=issue-${n}]`).boundingBox()))
+    return (lower?.y ?? 0) - (upper?.y ?? 0) - (upper?.height ?? 0)
+  }
+  await expect.poll(gap).toBeCloseTo(6, 0)
+  await page.keyboard.press('Escape')
+  await setStatus(2, 'To Do')
+  await expect.poll(columns).toEqual({ 'To Do': ['Basket', 'Invoice', 'Search'], Done: [] })
+
   await drag(card('Search'), card('Basket'))
   await expect.poll(columns).toEqual({ 'To Do': ['Search', 'Basket', 'Invoice'], Done: [] })
   await drag(card('Invoice'), page.getByRole('heading', { name: 'Done' }))

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useEffect, useMemo, useRef } from 'react'
+import { createContext, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { CardDrag } from './drag/card-drag'
 import { decideDrop } from './drag/decide-drop'
 import styles from './drag/drag.module.css'
@@ -52,6 +52,8 @@ export function TaskArea({ cards, className, children }: Props) {
     [onDispatchIssue],
   )
   useEffect(() => cardDrag.dispose, [cardDrag])
+  // biome-ignore lint/correctness/useExhaustiveDependencies(cards): they lie elsewhere when they have changed.
+  useLayoutEffect(() => cardDrag.refresh(), [cardDrag, cards])
   const area = useMemo(() => ({ cardDrag, hintHandlers }), [cardDrag, hintHandlers])
 
   return (

@@ -18,6 +18,7 @@ interface Needs {
 export class CardDrag {
   /** Ends the drag that is under way, and puts its card back. */
   private cancel: (() => void) | undefined
+  private lifted: LiftedCard | undefined
 
   constructor(private readonly needs: Needs) {}
 
@@ -90,6 +91,9 @@ export class CardDrag {
     listen('pointerdown', cancel)
   }
 
+  /** To be called when other cards have come, gone or moved. */
+  refresh = () => this.lifted?.refresh()
+
   dispose = () => this.cancel?.()
 
   private begin(putBack: () => void) {
@@ -112,17 +116,20 @@ export class CardDrag {
   private lift(card: HTMLElement, dragged: TaskDragData): LiftedCard {
     this.needs.announce(`Picked up ${dragged.title}`)
     const area = card.closest<HTMLElement>('[data-card-area]') ?? document.body
-    return new LiftedCard(card, area, dragged, (target) => this.needs.canDrop(dragged, target))
+    this.lifted = new LiftedCard(card, area, dragged, (target) => this.needs.canDrop(dragged, target))
+    return this.lifted
   }
 
   private drop(lifted: LiftedCard, dragged: TaskDragData) {
     const { place, placeName } = lifted
     if (!place || !lifted.isInItsColumn) return this.putBack(lifted, dragged)
+    this.lifted = undefined
     this.needs.announce(`Dropped ${dragged.title}: ${placeName}`)
     this.needs.onDrop(dragged, place.target, lifted)
   }
 
   private putBack(lifted: LiftedCard, { title }: TaskDragData) {
+    this.lifted = undefined
     lifted.goBack()
     this.needs.announce(`${title} is back in its place`)
   }

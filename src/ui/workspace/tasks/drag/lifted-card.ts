@@ -111,6 +111,12 @@ export class LiftedCard {
     this.moveBy(left - this.start.left, top - this.start.top)
   }
 
+  /** Makes room anew among cards that are no longer the same. */
+  refresh() {
+    if (!this.isInItsColumn) this.release()
+    else this.show(this.place?.item?.isConnected === false ? undefined : this.place)
+  }
+
   /** Scrolls what lies under a point near its edge; tells whether it did. */
   scrollAt(x: number, y: number): boolean {
     const { area } = this

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
-import { type WebSocket, WebSocketServer } from 'ws'
+import { WebSocket, WebSocketServer } from 'ws'
 import type { PageMessages, ShellWindow } from './shell'
 
 type Message = string | Uint8Array<ArrayBuffer>
@@ -25,7 +25,8 @@ export class PageSockets implements PageMessages {
     // A page that has crashed starts anew, and asks anew for what it needs.
     if (!window || window.crashed) return
     const socket = this.#sockets.get(pageId)
-    if (socket) return socket.send(message)
+    // One that is closing would drop it without a word.
+    if (socket?.readyState === WebSocket.OPEN) return socket.send(message)
     const waiting = this.#waiting.get(pageId) ?? []
     this.#waiting.set(pageId, waiting)
     waiting.push(message)

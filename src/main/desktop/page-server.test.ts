@@ -109,6 +109,20 @@ it('keeps messages for a page until it connects, and their order', async () => {
   socket.terminate()
 })
 
+it('keeps a message for the next connection while the last one is closing', async () => {
+  const leaving = connect(1)
+  await once(leaving, 'open')
+  sockets.onMessage(() => setImmediate(() => sockets.send(1, 'late')))
+  leaving.send('bye')
+  leaving.close()
+  await once(leaving, 'close')
+
+  const next = connect(1)
+  const [data] = await once(next, 'message')
+  expect(String(data)).toBe('late')
+  next.terminate()
+})
+
 it.each<{ what: string; id: number; headers: Record<string, string> }>([
   { what: 'without the cookie', id: 1, headers: { cookie: '' } },
   { what: 'from a foreign origin', id: 1, headers: { origin: 'http://attacker.example' } },

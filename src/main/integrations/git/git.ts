@@ -29,6 +29,12 @@ export class GitError extends Error {
   }
 }
 
+/**
+ * A server may accept a connection and never answer. git leaves the talking to another program, which would wait for ever,
+ * also once git itself has been ended: so that one gives up after a minute without a byte.
+ */
+const PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' }
+
 /** Runs git in a directory; it never waits for somebody to type. */
 export async function git(directory: string, args: string[], options: GitOptions = {}): Promise<GitResult> {
   const { env = process.env, allow = [0], input, timeout = 0 } = options
@@ -37,7 +43,7 @@ export async function git(directory: string, args: string[], options: GitOptions
     args,
     options: {
       cwd: directory,
-      env: { ...env, GIT_TERMINAL_PROMPT: '0' },
+      env: { ...PATIENCE, ...env, GIT_TERMINAL_PROMPT: '0' },
       maxBuffer: Infinity,
       timeout,
       windowsHide: true,

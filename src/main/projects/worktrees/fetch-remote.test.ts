@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { startGitServer } from '../../../../test/builders/git-server'
+import { startServer } from '../../../../test/builders/http-server'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { fetchRemote, unattended } from './fetch-remote'
@@ -37,4 +38,11 @@ it.each([
   const { path, wasAsked, isFetched } = await createPrivateProject()
   await fetchRemote(path, 'origin', { loginFor: (address) => ({ origin: new URL(address).origin, token }) })
   expect([wasAsked(), isFetched()]).toEqual([asks, true])
+})
+
+it('gives up when the server never answers', async () => {
+  const { path, git } = await createRepository()
+  git('remote', 'add', 'origin', await startServer(() => {}))
+  const env = { ...process.env, LC_ALL: 'C', GIT_HTTP_LOW_SPEED_TIME: '1' }
+  await expect(fetchRemote(path, 'origin', { env })).rejects.toThrow('Operation too slow')
 })

@@ -9,7 +9,7 @@ export function replaceFile(path: string, content: string | Buffer): void {
   // A killed program may have left one.
   rmSync(next, { force: true })
   const existing = statSync(path, { throwIfNoEntry: false })
-  if (existing?.isFile() && readFileSync(path).equals(Buffer.from(content))) return
+  if (existing?.isFile() && withPlainLines(readFileSync(path)) === withPlainLines(content)) return
   try {
     // "wx" also keeps a link that a cloned project has here from being followed.
     writeFileSync(next, content, { flag: 'wx' })
@@ -19,3 +19,6 @@ export function replaceFile(path: string, content: string | Buffer): void {
     rmSync(next, { force: true })
   }
 }
+
+/** Where git checks files out with Windows' line ends, it would call each one modified that has others. */
+const withPlainLines = (content: string | Buffer) => Buffer.from(content).toString('latin1').replaceAll('\r\n', '\n')

@@ -128,6 +128,18 @@ it.each([
   expect(readFileSync(join(path, '.ivra/workflows.json'), 'utf8')).toBe(text)
 })
 
+it("changes nothing in a worktree that was checked out with Windows' line ends", async () => {
+  const { path, git } = await createRepository()
+  await sync(path)
+  git('add', '.')
+  git('commit', '--quiet', '--message', 'Set up')
+  git('config', 'core.autocrlf', 'true')
+  const worktree = join(temporaryFolder(), 'tab')
+  git('worktree', 'add', '--quiet', worktree)
+  await sync(worktree)
+  expect(git('-C', worktree, 'status', '--porcelain')).toBe('')
+})
+
 it.each([
   { file: '.mcp.json', text: '{ // mine\n}', error: /^\.mcp\.json cannot be read: / },
   { file: '.claude', text: 'A file', error: /^ENOTDIR/ },

@@ -24,17 +24,25 @@ const watcher = await build({
 })
 
 let program
+let ending = false
 let starting = Promise.resolve()
 watcher.on('event', ({ code }) => {
   if (code === 'BUNDLE_END') starting = starting.then(restart)
 })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program?.kill('SIGTERM'))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
+
+function end() {
+  ending = true
+  // Between two programs nothing else would end.
+  if (!program?.kill('SIGTERM')) process.exit()
+}
 
 async function restart() {
   if (program) {
     const ended = once(program.removeAllListeners('exit'), 'exit')
     program.kill('SIGTERM')
     await ended
+    if (ending) process.exit()
   }
   program = spawn(process.execPath, ['--enable-source-maps', `${outDir}/entry.mjs`, ...process.argv.slice(2)], {
     env: { ...process.env, NODE_ENV: 'development', IVRA_DEV_SERVER: address },

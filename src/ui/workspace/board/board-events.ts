@@ -4,9 +4,8 @@ import { beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
 import { useSettingsStore } from '../settings-store'
 import { useBoardStore } from './board-store'
 import { useCustomWorkflowStore } from './custom-workflow-store'
-import { refreshDoneItems } from './done-items'
-import { fetchBoardItems } from './fetch-board'
 import { findIssue } from './move-issue'
+import { refreshBoard } from './refresh-board'
 import { clearAllInflightDispatches } from './tab-records'
 
 /** Keeps the board up with agents and other windows until the returned function is called. */
@@ -77,9 +76,7 @@ async function refetch(): Promise<void> {
   isFetching = true
   while (isOutdated) {
     isOutdated = false
-    await fetchBoardItems()
-    // The next event tries again.
-    refreshDoneItems().catch(() => {})
+    await refreshBoard()
   }
   isFetching = false
 }

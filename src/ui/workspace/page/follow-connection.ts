@@ -1,5 +1,5 @@
 import { notifications } from '@mantine/notifications'
-import { fetchBoardItems } from '../board/fetch-board'
+import { refreshBoard } from '../board/refresh-board'
 
 const NOTICE = 'connection-lost'
 const NOTICED_AFTER_MS = 1000
@@ -12,7 +12,7 @@ export function followConnection(): () => void {
     if (isOpen) {
       notifications.hide(NOTICE)
       // What was sent while the connection broke may be lost.
-      void fetchBoardItems()
+      void refreshBoard()
     } else notice = setTimeout(tell, NOTICED_AFTER_MS)
   })
   return () => {

@@ -5,10 +5,10 @@ import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { act, screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createWorkflow } from '../../../../test/builders/board'
+import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { useBoardStore } from '../board/board-store'
@@ -95,4 +95,20 @@ it('asks the tracker for the board once there is an account for it', async () =>
   providers = { github: { token: 't' } }
   act(() => mainProcess.push('onCapabilityLevelChanged'))
   await vi.waitFor(() => expect(fetches()).toBe(1))
+})
+
+it('shows open and finished issues after another try', async () => {
+  let isDown = true
+  const answer = (status: string, number: number) => () => {
+    if (isDown) throw new Error('The tracker is down')
+    return [createBoardItem(number, status)]
+  }
+  mainProcess.answer('tracker.listBoardItems', answer('To Do', 1))
+  mainProcess.answer('tracker.getDoneItems', answer('Done', 2))
+  openWindow()
+  const retry = await screen.findByRole('button', { name: 'Retry' })
+  isDown = false
+  fireEvent.click(retry)
+  await screen.findByRole('button', { name: 'Issue 1' })
+  await screen.findByRole('button', { name: 'Issue 2' })
 })

@@ -1,7 +1,7 @@
 import { ActionIcon, Button } from '@mantine/core'
 import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide-react'
 import { useBoardStore } from '../board/board-store'
-import { fetchBoardItems } from '../board/fetch-board'
+import { refreshBoard } from '../board/refresh-board'
 import { useSettingsStore } from '../settings-store'
 import { tellFailure } from '../tasks/tell-failure'
 import styles from './tasks-controls.module.css'
@@ -42,7 +42,7 @@ function RefreshButton() {
       // A disabled button would lose the focus each time.
       aria-disabled={isLoading}
       className={`${styles.button} ${styles.refresh}`}
-      onClick={() => !isLoading && void fetchBoardItems()}
+      onClick={() => !isLoading && void refreshBoard()}
     >
       <RefreshCw size={15} />
     </ActionIcon>

@@ -3,7 +3,7 @@ import { TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { AgentTab } from '../board/agent-tab'
 import { useBoardStore } from '../board/board-store'
-import { fetchBoardItems } from '../board/fetch-board'
+import { refreshBoard } from '../board/refresh-board'
 import type { RepositoryReadiness } from '../board/use-repository-readiness'
 import { Dashboard } from '../tasks/dashboard'
 import styles from './tasks-pane.module.css'
@@ -54,7 +54,7 @@ function TrackerFailure() {
       onClose={() => setIsDismissed(true)}
     >
       <p>{error}</p>
-      <Button size="xs" variant="default" onClick={() => void fetchBoardItems()}>
+      <Button size="xs" variant="default" onClick={() => void refreshBoard()}>
         Retry
       </Button>
     </Alert>

@@ -21,9 +21,9 @@ it('adds a repository, and shows its window at the same place after the next sta
 
   const project = await first.window('/repository/')
   await project.getByRole('menuitem', { name: 'File' }).waitFor()
-  await moveWindow(project, { left: 60, top: 40, width: 1000, height: 700 })
+  await moveWindow(project, { left: 60, top: 40, width: 1100, height: 750 })
   const boundsOf = (window: Page) => () => window.evaluate(() => WindowBridge.getWindowBounds())
-  const bounds = { x: 60, y: 40, width: 1000, height: 700 }
+  const bounds = { x: 60, y: 40, width: 1100, height: 750 }
   await expect.poll(boundsOf(project)).toEqual(bounds)
   await expect.poll(() => repository.git('log', '-1', '--format=%s')).toContain('configure ivra')
   // The repository itself, two workers and a reviewer.

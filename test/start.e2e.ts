@@ -88,6 +88,9 @@ it('ends when it is told to while the browser does not come up', async () => {
   writeFileSync(join(place.home, 'bin', 'google-chrome'), '#!/bin/sh\nwhile :; do sleep 0.1; done\n', { mode: 0o755 })
   const { program, exited } = await startProgram(place)
   await expect.poll(() => existsSync(join(place.dataDir, 'logs', 'startup.log')), { timeout: 10_000 }).toBe(true)
+  // By the time it answers the browser's first request, it has begun to listen for signals.
+  const [, address = ''] = /--app=([^\0]+)/.exec(processesWith(place.dataDir).join()) ?? []
+  expect((await fetch(address)).status).toBe(200)
 
   program.kill('SIGTERM')
   expect(await exited).toBe(0)

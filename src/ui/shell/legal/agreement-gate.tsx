@@ -33,8 +33,9 @@ export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
       const { success } = await calls.acceptLegalAgreement({ hash })
       if (success) return complete()
       setError('Failed to save agreement')
-    } catch {
-      setError('Network error — please try again')
+    } catch (reason) {
+      const why = reason instanceof Error ? reason.message : String(reason)
+      setError(`Your agreement could not be saved: ${why}. Please try again.`)
     }
     setSaving(false)
   }

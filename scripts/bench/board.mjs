@@ -13,17 +13,18 @@ export function measure(folder) {
       const rows = []
       let created = 0
       for (const { count, aims } of [
-        { count: 1000, aims: ['300 ms', '32 ms', '250 MB'] },
+        { count: 1000, aims: ['300 ms', '32 ms', '250 MB', '300 ms'] },
         { count: 5000, aims: [] },
       ]) {
         while (created < count) await callTool('create_issue', newIssue(++created))
         const rounds = []
-        for (let round = 0; round < ROUNDS; round++) rounds.push(await measureBoard(program, projectId))
+        for (let round = 0; round < ROUNDS; round++) rounds.push(await measureBoard(program, projectId, callTool))
         const best = (name) => Math.min(...rounds.map((figures) => figures[name])).toFixed(0)
         rows.push(
           [`Board of ${count} issues: data to painted cards`, `${best('cards')} ms`, aims[0]],
           ['… longest frame while a card is dragged', `${best('frame')} ms`, aims[1]],
           ['… memory of the page', `${best('memory')} MB`, aims[2]],
+          ["… an agent's change to its card", `${best('change')} ms`, aims[3]],
         )
       }
       return rows
@@ -36,16 +37,17 @@ function newIssue(number) {
   return { title, body: 'What there is to do, and why.\n'.repeat(10), status: STATUSES[number % STATUSES.length] }
 }
 
-async function measureBoard({ openProject }, projectId) {
+async function measureBoard({ openProject }, projectId, callTool) {
   const page = await openProject(projectId)
   const cards = await (await page.waitForFunction(() => globalThis.cardsAfterData)).jsonValue()
   const frame = await dragCard(page)
   const memory = await measureMemory(page)
+  const change = await changeCard(page, callTool)
   await Promise.all([
     page.waitForEvent('close'),
     page.evaluate(() => WindowBridge.confirmCloseWindow()).catch(() => {}),
   ])
-  return { cards, frame, memory }
+  return { cards, frame, memory, change }
 }
 
 /** Runs in every page before its own code, and leaves the time from the board's arrival to its first painted cards. */
@@ -114,6 +116,17 @@ async function dragCard(page) {
   await page.mouse.up()
   await sleep(500)
   return page.evaluate(() => globalThis.longestFrame)
+}
+
+/** How long after an agent has its answer a card shows the title that it has given to the issue. */
+async function changeCard(page, callTool) {
+  const card = page.locator('[data-card]').first()
+  const [, number] = /#(\d+)/.exec(await card.innerText())
+  const title = `Changed at ${Date.now()}`
+  await callTool('edit_issue', { issue_number: Number(number), title })
+  const answered = performance.now()
+  await page.getByText(title).waitFor()
+  return performance.now() - answered
 }
 
 /** In megabytes, what the largest process of a page has for itself; every window has a process of its own. */

@@ -88,7 +88,7 @@ it('ends when it is told to while the browser does not come up', async () => {
   writeFileSync(join(place.home, 'bin', 'google-chrome'), '#!/bin/sh\nwhile :; do sleep 0.1; done\n', { mode: 0o755 })
   const { program, exited } = await startProgram(place)
   await expect.poll(() => existsSync(join(place.dataDir, 'logs', 'startup.log')), { timeout: 10_000 }).toBe(true)
-  // By the time it answers the browser's first request, it has begun to listen for signals.
+  // The log is made in the same breath in which it begins to listen for signals, and an answer comes after that only.
   const [, address = ''] = /--app=([^\0]+)/.exec(processesWith(place.dataDir).join()) ?? []
   expect((await fetch(address)).status).toBe(200)
 

@@ -35,7 +35,7 @@ export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
       setError('Failed to save agreement')
     } catch (reason) {
       const why = reason instanceof Error ? reason.message : String(reason)
-      setError(`Your agreement could not be saved: ${why}. Please try again.`)
+      setError(`Your agreement could not be saved: ${why}`)
     }
     setSaving(false)
   }

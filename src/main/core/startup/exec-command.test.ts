@@ -17,6 +17,11 @@ it.each([
     args: ['fetch', '--upload-pack=touch owned', '.'],
     stderr: 'Git option not allowed: --upload-pack=touch owned',
   },
+  {
+    program: 'git',
+    args: ['push', '--e=touch owned', '.', 'HEAD'],
+    stderr: 'Git option not allowed: --e=touch owned',
+  },
 ])('refuses $program $args', async ({ program, args, stderr }) => {
   expect(await execStartupCommand(repository, program, args)).toEqual({ stdout: '', stderr, exitCode: 1 })
   expect(existsSync(join(repository, 'owned'))).toBe(false)

@@ -5,7 +5,7 @@ import type { StartupExecResult } from '@shared/startup'
 const TIME_LIMIT_MS = 30_000
 
 /** Branch names and addresses come from trackers; as one of these options, also shortened, they would run a program. */
-const PROGRAM_OPTION = /^--(upl|rece|exe)/
+const PROGRAM_OPTION = /^--(upl|rece|e)/
 
 /** Runs one of the few git commands that pages may ask for. Refusals and failures are answers, not errors. */
 export async function execStartupCommand(cwd: string, program: string, args: string[]): Promise<StartupExecResult> {

@@ -1,14 +1,11 @@
-import { execFile } from 'node:child_process'
 import { access, open } from 'node:fs/promises'
 import { posix } from 'node:path'
-import { promisify } from 'node:util'
 import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import { runProgram } from '@main/core/environment/run-program'
 
 const MAX_READ_FILE_BYTES = 500_000
 const FILE_LIST_CACHE_MS = 30_000
 const MAX_FILE_LIST_BYTES = 10 * 1024 * 1024
-
-const run = promisify(execFile)
 
 /** Answers the pages' small questions about files. */
 export function registerFileRequests(endpoint: WindowEndpoint): void {
@@ -57,8 +54,12 @@ export async function readSmallFile(path: string): Promise<string> {
 
 /** The files that git tracks or would track, and every directory above them, relative and sorted. */
 export async function listRepositoryFiles(directory: string): Promise<string[]> {
-  const listing = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
-  const { stdout } = await run('git', listing, { cwd: directory, maxBuffer: MAX_FILE_LIST_BYTES })
+  const { stdout, error } = await runProgram({
+    program: 'git',
+    args: ['ls-files', '-z', '--cached', '--others', '--exclude-standard'],
+    options: { cwd: directory, maxBuffer: MAX_FILE_LIST_BYTES },
+  })
+  if (error) throw new Error(error.message)
   const files = stdout.split('\0').filter(Boolean)
   const paths = new Set(files)
   for (const file of files) {

@@ -163,6 +163,17 @@ it('lists the newest finished issues first, and only those with the label', asyn
   expect((await labelled.listIssuesByStatus('Done')).map(({ number }) => number)).toEqual([1, 3, 4])
 })
 
+it('lists finished issues also once the last status has another name', async () => {
+  for (const title of ['Earlier', 'Later']) await tracker.createIssue(title, '')
+  await tracker.closeIssue(1)
+  seedLocalStatuses(connection, 'p1', [{ name: 'Shipped', state: 'CLOSED' }])
+  await tracker.closeIssue(2)
+  expect((await tracker.getDoneItems(9, 0)).map(({ number, status }) => [number, status])).toEqual([
+    [2, 'Shipped'],
+    [1, 'Done'],
+  ])
+})
+
 it.each<[string, (missing: LocalTracker) => Promise<unknown>]>([
   ['reading', (missing) => missing.getIssue(42)],
   ['editing', (missing) => missing.editIssue(42, { title: 'New' })],

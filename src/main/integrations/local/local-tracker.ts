@@ -94,10 +94,11 @@ export class LocalTracker implements IssueTrackerProvider {
     return rows.map((row) => this.#toCard(row))
   }
 
+  /** By state: workflows may give their last status another name. */
   async getDoneItems(limit: number, offset: number): Promise<DoneItem[]> {
     const labelled = this.#labelled()
     const rows = this.#connection.queryAll<CardRow>(
-      `${CARDS} AND status.name = 'Done' ${labelled.sql}
+      `${CARDS} AND state.name = 'CLOSED' ${labelled.sql}
        ORDER BY issue.updated_at DESC, issue.number DESC LIMIT ? OFFSET ?`,
       ...[this.#projectId, ...labelled.values, limit, offset],
     )

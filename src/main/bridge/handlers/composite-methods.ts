@@ -36,7 +36,8 @@ export function createCompositeMethods(connection: DatabaseConnection, tab: Call
 
     async finalizeEpic(tracker, { epic, sub_issues, blocker_links, start_immediately, ...caller }: FinishedEpic) {
       const dispatchLabel = start_immediately ? tab.dispatchLabel(caller) : undefined
-      const plan = { epic, subIssues: sub_issues, blockerLinks: blocker_links, dispatchLabel }
+      const startedStatus = tab.statusName(caller, 'in_progress')
+      const plan = { epic, subIssues: sub_issues, blockerLinks: blocker_links, dispatchLabel, startedStatus }
       return finalizeEpic(tracker, plan, tab.sprints(caller))
     },
 

@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { seedLocalStatuses } from '@main/integrations'
 import { agentTools } from '@shared/agent-tools/tool-table'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
@@ -93,6 +96,19 @@ it('starts an epic with its first sub-issue, and completes it with its last', as
   await call('completeSubtaskReview', review)
   expect(project.events).toEqual([moved(3, 'Done')])
   expect(await call('getIssue', { issue_number: 1 })).toMatchObject({ status: 'In Review' })
+})
+
+it('starts an epic in a status that the board still has', async () => {
+  const project = await createTrackedProject()
+  const { id, connection, repository } = project
+  const workflow = readFileSync(join(repository.path, '.ivra/workflows.json'), 'utf8')
+  writeFiles(repository.path, { '.ivra/workflows.json': workflow.replaceAll('"In Progress"', '"Doing"') })
+  seedLocalStatuses(connection, id, [{ name: 'Doing', state: 'OPEN' }])
+  const call = await openTab(project)
+  const epic: object = await call('createIssue', { title: 'Epic', body: '' })
+
+  await call('finalizeEpic', { epic: { key: 'ISSUE-1', ...epic }, sub_issues: [], start_immediately: true })
+  expect(await call('getIssue', { issue_number: 1 })).toMatchObject({ status: 'Doing', labels: ['ivra'] })
 })
 
 it('queues an issue for the next agent with the label of the project', async () => {

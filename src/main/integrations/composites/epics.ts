@@ -18,18 +18,20 @@ export interface EpicPlan {
   blockerLinks?: { outward_node_id: string; inward_node_id: string }[]
   /** Starts the epic at once: it gives its issues to agents. */
   dispatchLabel?: string
+  /** The name that the project gives to the status of started epics. */
+  startedStatus?: string
 }
 
 /** Connects an epic with sub-issues that exist already. */
 export async function finalizeEpic(
   tracker: IssueTrackerProvider,
-  { epic, subIssues, blockerLinks = [], dispatchLabel }: EpicPlan,
+  { epic, subIssues, blockerLinks = [], dispatchLabel, startedStatus = 'In Progress' }: EpicPlan,
   sprints?: SprintBoard,
 ): Promise<{ linked: number; started: boolean; sprint?: PlannedSprint }> {
   for (const link of blockerLinks) await tracker.linkIssues(link.outward_node_id, link.inward_node_id)
   if (dispatchLabel) {
     const numbers = subIssues.map(({ number }) => number)
-    await startEpic(tracker, epic.number, numbers, dispatchLabel, 'In Progress')
+    await startEpic(tracker, epic.number, numbers, dispatchLabel, startedStatus)
   }
   const keys = [epic, ...subIssues].map(({ key }) => key)
   const sprint = sprints && (await planForActiveSprint(tracker, sprints, keys))

@@ -58,6 +58,9 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
     emit<N extends keyof WindowNotices>(notice: N, ...args: WindowNotices[N]) {
       for (const listener of [...(this.#listeners.get(notice) ?? [])]) listener(...args)
     }
+    setBounds(bounds: Partial<Rectangle>) {
+      Object.assign(this.bounds, bounds)
+    }
     focus() {
       focused = this
       this.emit('focus')

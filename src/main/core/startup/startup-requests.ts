@@ -71,19 +71,19 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
     snapshot = null
     const first = !progress.firstProjectOpened
     const route = `/repository/${repoId}`
-    const query = trackerPreference ? `?trackerPreference=${encodeURIComponent(trackerPreference)}` : ''
-    if (!first && windowManager.isOpen(route)) {
+    if (windowManager.isOpen(route)) {
       log(`STARTUP: repo window already open for ${route} — focusing and closing startup`)
       windowManager.open(route)
       windowManager.close('/startup')
-      return
-    }
-    needs.detachStartupCloseBehavior(asking)
-    windowManager.reregister('/startup', route)
-    if (!asking.destroyed) {
-      void placeProjectWindow(asking, first ? repoId : undefined)
-      endpoint.push(asking, 'startup.onNavigate', route + query)
-      needs.attachProjectWindow(asking, repoId)
+    } else {
+      const query = trackerPreference ? `?trackerPreference=${encodeURIComponent(trackerPreference)}` : ''
+      needs.detachStartupCloseBehavior(asking)
+      windowManager.reregister('/startup', route)
+      if (!asking.destroyed) {
+        void placeProjectWindow(asking, first ? repoId : undefined)
+        endpoint.push(asking, 'startup.onNavigate', route + query)
+        needs.attachProjectWindow(asking, repoId)
+      }
     }
     progress.firstProjectOpened = true
     progress.initialized = true

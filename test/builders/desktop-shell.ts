@@ -1,4 +1,5 @@
 import { createWindowEndpoint } from '@main/core/bridge/create-window-endpoint'
+import { WindowManager } from '@main/core/windows/window-manager'
 import type {
   DesktopShell,
   Holdable,
@@ -107,11 +108,16 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
     ...answers,
   } as unknown as DesktopShell
   const endpoint = createWindowEndpoint({ messages, windows: open })
+  const windowManager = new WindowManager(({ route, ...size }) => {
+    const start = { colorScheme: '', bootSkeleton: false, platform: '', defaultShell: '' }
+    return shell.createWindow({ ...size, backgroundColor: '', content: { kind: 'app', route, start } })
+  })
 
   return {
     shell,
     endpoint,
     windows,
+    windowManager,
     /** What pages were told, each as the member and its arguments, with the window's id in front. */
     told: (member?: string) =>
       pushes

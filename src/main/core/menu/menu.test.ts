@@ -2,7 +2,6 @@ import { create } from '@bufbuild/protobuf'
 import { registerService, ServiceRegistry } from '@main/core/calls/service-registry'
 import { createShortcuts } from '@main/core/shortcuts/shortcuts'
 import type { StartupProgress } from '@main/core/startup/startup-requests'
-import { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell } from '@main/desktop/shell'
 import type { MenuTemplateItem } from '@shared/application-menu'
 import {
@@ -106,11 +105,7 @@ describe('the running menu', () => {
   function start(answers: Partial<DesktopShell> = {}) {
     const installed = vi.fn<DesktopShell['setApplicationMenu']>()
     const test = createTestShell({ setApplicationMenu: installed, ...answers })
-    const { shell, endpoint } = test
-    const windowManager = new WindowManager(({ route, ...size }) => {
-      const start = { colorScheme: '', bootSkeleton: false, platform: '', defaultShell: '' }
-      return shell.createWindow({ ...size, backgroundColor: '', content: { kind: 'app', route, start } })
-    })
+    const { shell, endpoint, windowManager } = test
     const progress: StartupProgress = {
       initialized: false,
       firstProjectOpened: false,
@@ -136,7 +131,7 @@ describe('the running menu', () => {
       missingPages: [],
     })
     const drawn = () => test.told('menu.onTemplateChanged').map(([, , template]) => template as MenuTemplateItem[])
-    return { ...test, windowManager, progress, lists, rebuildMenu, installed, drawn }
+    return { ...test, progress, lists, rebuildMenu, installed, drawn }
   }
 
   it('shows the projects of the latest list, whichever comes first, and keeps the menu when a list fails', async () => {

@@ -1,6 +1,5 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, ServiceRegistry } from '@main/core/calls/service-registry'
-import { WindowManager } from '@main/core/windows/window-manager'
 import {
   ListRepositoriesResponseSchema,
   RepositoryWindowService,
@@ -10,14 +9,10 @@ import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { registerStartupRequests } from './startup-requests'
 
 it('turns the start-up window into that of the chosen project, unless the project has one already', () => {
-  const { shell, endpoint, command, told } = createTestShell()
+  const { shell, endpoint, windowManager, command, told } = createTestShell()
   const registry = new ServiceRegistry()
   registerService(registry, RepositoryWindowService, {
     listRepositories: async () => create(ListRepositoriesResponseSchema),
-  })
-  const windowManager = new WindowManager(({ route, ...size }) => {
-    const start = { colorScheme: '', bootSkeleton: false, platform: '', defaultShell: '' }
-    return shell.createWindow({ ...size, backgroundColor: '', content: { kind: 'app', route, start } })
   })
   const restoreProjectWindows = vi.fn(async () => {})
   registerStartupRequests({

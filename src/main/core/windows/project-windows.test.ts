@@ -16,7 +16,6 @@ import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { createRepository } from '../../../../test/builders/repository'
 import type { ProjectResources } from './project-resources'
 import { createProjectWindows } from './project-windows'
-import { WindowManager } from './window-manager'
 
 let connection: DatabaseConnection
 beforeEach(async () => {
@@ -54,13 +53,9 @@ function registerWindowRecords(registry: ServiceRegistry): void {
 
 function start(resources: ProjectResources = {}) {
   const test = createTestShell()
-  const { shell, endpoint } = test
+  const { shell, endpoint, windowManager } = test
   const registry = new ServiceRegistry()
   registerWindowRecords(registry)
-  const windowManager = new WindowManager(({ route, ...size }) => {
-    const start = { colorScheme: '', bootSkeleton: false, platform: '', defaultShell: '' }
-    return shell.createWindow({ ...size, backgroundColor: '', content: { kind: 'app', route, start } })
-  })
   const state = { quitting: false }
   const closingConfirmed = new Set<number>()
   const closeConfirmed = async (window: ShellWindow) => {
@@ -75,7 +70,7 @@ function start(resources: ProjectResources = {}) {
     log() {},
     isQuitting: () => state.quitting,
   })
-  return { ...test, windowManager, state, closeConfirmed, rebuildMenu, webContentsToWindowId, projectWindows }
+  return { ...test, state, closeConfirmed, rebuildMenu, webContentsToWindowId, projectWindows }
 }
 
 const placeOf = (id: string) =>

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createDesktopShell } from '.'
+import { createDialogs } from './dialogs'
 import type { DesktopShell, ShellWindow } from './shell'
 
 const folder = mkdtempSync(join(tmpdir(), 'shell-'))
@@ -94,6 +95,31 @@ it('keeps a window on its own page, and opens no other for it', async () => {
   expect(await window.evaluate('document.body.textContent.trim() + location.hash')).toBe('A relative link#/elsewhere')
   expect(shell.windows()).toEqual([window])
   window.destroy()
+})
+
+it('selects a folder by its first letter, and stays where it is when none has it', async () => {
+  const projects = join(folder, 'projects')
+  for (const name of ['alpha', 'beta']) mkdirSync(join(projects, name), { recursive: true })
+  let dialog: ShellWindow | undefined
+  const { chooseDirectory } = createDialogs({
+    headless: true,
+    openWindow({ html, ...size }) {
+      dialog = shell.createWindow({ ...size, backgroundColor: '#f7f8fa', content: { kind: 'html', html } })
+      return dialog
+    },
+  })
+  async function chooseWith(keys: string[]) {
+    const chosen = chooseDirectory({ defaultPath: projects })
+    await expect.poll(() => dialog?.evaluate("document.querySelectorAll('[role=option]').length")).toBe(3)
+    for (const key of keys) {
+      await dialog?.evaluate(`document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}' })); 0`)
+    }
+    await dialog?.evaluate("document.querySelector('button.main').click()")
+    return chosen
+  }
+
+  expect(await chooseWith(['B'])).toBe(join(projects, 'beta'))
+  expect(await chooseWith(['x'])).toBe(projects)
 })
 
 it('reports the windows of a browser that was killed, and opens new ones', async () => {

@@ -54,6 +54,11 @@ async function syncThroughEpic(cwd: string, epic: string, task: string): Promise
 }
 
 async function updateEpic(cwd: string, epic: string): Promise<SyncResult['status']> {
+  // Pull requests of other agents go into it on the remote, which would refuse an older state.
+  const published = `refs/remotes/origin/${epic}`
+  const { stdout: isPublished } = await gitWithRetry(cwd, ['for-each-ref', published])
+  if (isPublished && (await merge(cwd, published)) === 'conflict') return 'conflict'
+
   const status = await merge(cwd, 'origin/main')
   if (status !== 'conflict') await gitWithRetry(cwd, ['push', 'origin', epic])
   return status

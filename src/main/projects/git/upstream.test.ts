@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { assertBranchName } from '@main/integrations'
 import { expect, it } from 'vitest'
@@ -44,6 +44,20 @@ it('says on which branch a conflict between main and the epic left the agent', a
   const outcome = await syncUpstreamNative({ cwd: path, epicBranch: EPIC, taskBranch: 'task' })
   expect(outcome.message).toContain(`You are currently on '${EPIC}', not your task branch 'task'`)
   expect(git('branch', '--show-current')).toBe(EPIC)
+})
+
+it('takes over what others have brought into the epic on the remote', async () => {
+  const { path, git, commit, origin } = await createTask({ 'new.txt': 'theirs' })
+  await commit(EPIC, { 'sibling.txt': 'done' })
+  git('push', '--quiet', 'origin', EPIC)
+  git('reset', '--quiet', '--hard', 'HEAD~')
+  git('checkout', '--quiet', 'task')
+
+  expect(await syncUpstreamNative({ cwd: path, epicBranch: EPIC, taskBranch: 'task' })).toMatchObject({
+    status: 'merged',
+  })
+  for (const file of ['new.txt', 'sibling.txt']) expect(existsSync(join(path, file))).toBe(true)
+  expect(git('-C', origin, 'rev-parse', EPIC)).toBe(git('rev-parse', EPIC))
 })
 
 it('is back on the task branch when the epic cannot be pushed', async () => {

@@ -21,28 +21,31 @@ beforeEach(async () => {
   connection.run("INSERT INTO settings (id, worktree_directory) VALUES ('s', ?)", root)
 })
 
-/** A page that shows the project "a". */
+/** A page that shows the project "a", and others beside it. */
 function openPage(login?: GitLogin) {
   const { shell, endpoint, fromPage, connectPage, command, told } = createTestShell()
-  const content = { kind: 'app', route: '/' } as Parameters<typeof shell.createWindow>[0]['content']
-  const window = shell.createWindow({ width: 1, height: 1, backgroundColor: '', content })
-  const webContentsToWindowId = new Map([[window.id, 'a']])
+  const webContentsToWindowId = new Map([[1, 'a']])
   const gitHandle = registerGitHandlers({ endpoint, connection, webContentsToWindowId, loginFor: () => login })
   onTestFinished(() => gitHandle.disposeAll())
 
-  const waiting = new Map<number, (answer: unknown) => void>()
-  connectPage(window, (frame) => {
-    const message = decode(frame)
-    if (message?.kind === 'answer') waiting.get(message.id)?.(message.value)
-    if (message?.kind === 'failure') waiting.get(message.id)?.(new Error(message.message))
-  })
-  const ask = (member: string, ...args: unknown[]) =>
-    new Promise<unknown>((resolve) => {
-      const id = waiting.size + 1
-      waiting.set(id, resolve)
-      fromPage(window, encode({ kind: 'request', id, member: `git.${member}`, args }))
+  function openWindow() {
+    const content = { kind: 'app', route: '/' } as Parameters<typeof shell.createWindow>[0]['content']
+    const window = shell.createWindow({ width: 1, height: 1, backgroundColor: '', content })
+    const waiting = new Map<number, (answer: unknown) => void>()
+    connectPage(window, (frame) => {
+      const message = decode(frame)
+      if (message?.kind === 'answer') waiting.get(message.id)?.(message.value)
+      if (message?.kind === 'failure') waiting.get(message.id)?.(new Error(message.message))
     })
-  return { gitHandle, ask, command: (member: string, ...args: unknown[]) => command(window, member, ...args), told }
+    const ask = (member: string, ...args: unknown[]) =>
+      new Promise<unknown>((resolve) => {
+        const id = waiting.size + 1
+        waiting.set(id, resolve)
+        fromPage(window, encode({ kind: 'request', id, member: `git.${member}`, args }))
+      })
+    return { ask, command: (member: string, ...args: unknown[]) => command(window, member, ...args) }
+  }
+  return { gitHandle, ...openWindow(), openWindow, told }
 }
 
 /** A worktree of an agent, one commit behind the remote's main branch. */
@@ -252,14 +255,20 @@ it('says why a clone has failed', async () => {
   expect(await clone('https://git.example.test/.git')).toEqual({ success: false, error: 'spawn git ENOENT' })
 })
 
-it('leaves nothing behind of a cancelled clone', async () => {
+it('cancels the clone of one window, and leaves nothing of it behind', async () => {
   const asked = vi.fn()
   redirectGit('https://git.example.test', await startServer(asked))
-  const { ask, command } = openPage()
-  const destination = join(temporaryFolder(), 'copy')
-  const answer = ask('clone', 'https://git.example.test/a/b.git', destination)
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
-  command('git.cancelClone')
-  expect(await answer).toEqual({ success: false, error: 'The clone was cancelled' })
-  expect(existsSync(destination)).toBe(false)
+  const page = openPage()
+  const pages = [page, page.openWindow()]
+  const folder = temporaryFolder()
+  const answers: Promise<unknown>[] = []
+  for (const [index, { ask }] of pages.entries()) {
+    answers.push(ask('clone', 'https://git.example.test/a/b.git', join(folder, `${index}`)))
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(index + 1))
+  }
+  for (const [index, { command }] of pages.entries()) {
+    command('git.cancelClone')
+    expect(await answers[index]).toEqual({ success: false, error: 'The clone was cancelled' })
+    expect(existsSync(join(folder, `${index}`))).toBe(false)
+  }
 })

@@ -48,7 +48,8 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   )
   endpoint.handle('git.getDiffStats', (window, worktree) => readDiffStats(placeOf(window, worktree)))
 
-  let runningClone: AbortController | undefined
+  /** By the window that shows how far it is. */
+  const runningClones = new Map<number, AbortController>()
   endpoint.handle('git.clone', async (window, url, destination): Promise<CloneResult> => {
     try {
       assertHttpsUrl(url)
@@ -56,17 +57,17 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
       return { success: false, error: error instanceof Error ? error.message : 'Invalid URL' }
     }
     const clone = new AbortController()
-    runningClone = clone
+    runningClones.set(window.id, clone)
     const result = await cloneRepository(url, destination, {
       loginFor,
       signal: clone.signal,
       onLine: (line) => endpoint.push(window, 'git.onCloneProgress', { line, done: false }),
     })
-    if (runningClone === clone) runningClone = undefined
+    if (runningClones.get(window.id) === clone) runningClones.delete(window.id)
     endpoint.push(window, 'git.onCloneProgress', { line: '', done: true, ...result })
     return result
   })
-  endpoint.on('git.cancelClone', () => runningClone?.abort())
+  endpoint.on('git.cancelClone', (window) => runningClones.get(window.id)?.abort())
 
   return gitHandle
 }

@@ -79,7 +79,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     resources,
     rebuildMenu: () => menu.rebuildMenu(),
   })
-  registerProjectWindowRequests({ shell, endpoint, registry, projectWindows, showStartupWindow })
+  registerProjectWindowRequests({ ...needs, registry, windowManager, projectWindows, showStartupWindow })
 
   const attention = createAttentionNotifications({ shell, endpoint, connection, webContentsToWindowId, platform })
   shell.on('window-focus', attention.reset)

@@ -1,5 +1,6 @@
 import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
 import { logger } from '@main/core/logging/logger'
+import { offerDirectory } from '@main/core/startup/offer-directory'
 import { openLegalDocument } from '@main/core/windows/legal-document'
 import type { ApplicationMenuNeeds } from './application-menu'
 import type { MenuActions } from './menu-template'
@@ -34,16 +35,7 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
 
   async function openProject(): Promise<void> {
     const directory = await shell.chooseDirectory(withDirectoryPickerDefaults({}))
-    if (!directory) return
-    const startupWindow = windowManager.get('/startup')
-    if (startupWindow) {
-      endpoint.push(startupWindow, 'startup.onOpenDirectory', directory)
-      startupWindow.focus()
-      return
-    }
-    showProjectPicker()
-    const opened = windowManager.get('/startup')
-    if (opened) progress.pendingDirectories.set(opened.id, directory)
+    if (directory) offerDirectory(directory, needs)
   }
 
   return {

@@ -1,8 +1,8 @@
 import { create } from '@bufbuild/protobuf'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
 import { logger } from '@main/core/logging/logger'
+import { type OfferDirectoryNeeds, offerDirectory } from '@main/core/startup/offer-directory'
 import type { DesktopShell } from '@main/desktop/shell'
 import {
   CreateRepositoryRequestSchema,
@@ -12,12 +12,10 @@ import {
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { ProjectWindows } from './project-windows'
 
-interface ProjectWindowRequestNeeds {
+interface ProjectWindowRequestNeeds extends OfferDirectoryNeeds {
   shell: DesktopShell
-  endpoint: WindowEndpoint
   registry: ServiceRegistry
-  projectWindows: ProjectWindows
-  showStartupWindow(): void
+  projectWindows: Pick<ProjectWindows, 'open'>
 }
 
 /** Opens the windows of projects that pages ask for. */
@@ -34,7 +32,7 @@ export function registerProjectWindowRequests(needs: ProjectWindowRequestNeeds):
       logger.warn('repository', 'add', `${directory} could not be added at once: ${error.message}`)
     })
     if (projectId) projectWindows.open(projectId)
-    else needs.showStartupWindow()
+    else offerDirectory(directory, needs)
     return Boolean(projectId)
   })
 }

@@ -116,10 +116,12 @@ it('says when there was nothing to merge, or no branch', async () => {
     project.git('branch', head, 'main')
     await scm.createPr(head, head, 'main', '')
   }
+  await scm.createPr('Late', 'feature', 'gone', '')
   project.git('branch', '-D', 'gone')
   const message = 'Nothing to merge: main has every change of empty already.'
   expect(await scm.mergePr(1)).toEqual({ merged: true, message })
   expect(await scm.mergePr(2)).toEqual({ merged: false, message: 'There is no branch "gone" that could be merged.' })
+  expect(await scm.mergePr(3)).toEqual({ merged: false, message: 'There is no branch "gone" to merge into.' })
 })
 
 it('refuses to merge while something is staged', async () => {

@@ -123,6 +123,8 @@ export class LocalSourceControl implements SourceControlProvider {
       return { merged: isSame, message: isSame ? message : `${message} The later commits on ${head} need a new one.` }
     }
     if (!headCommit) return { merged: false, message: `There is no branch "${head}" that could be merged.` }
+    // For example that of an epic, which was deleted when the epic was merged.
+    if (!(await this.#commitOf(base))) return { merged: false, message: `There is no branch "${base}" to merge into.` }
     if (await hasStagedChanges(this.#directory)) {
       const message = `${this.#directory} has staged changes that are not committed. Commit or unstage them first.`
       return { merged: false, message }

@@ -23,6 +23,7 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
   const pages = new Map<number, (frame: Frame) => void>()
   let focused: TestWindow | undefined
   let receive: Parameters<PageMessages['onMessage']>[0] = () => {}
+  let answerNow: Parameters<PageMessages['onSyncRequest']>[0] = () => 'null'
 
   class TestWindow {
     readonly id = windows.length + 1
@@ -95,7 +96,9 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
     onMessage(listener) {
       receive = listener
     },
-    onSyncRequest() {},
+    onSyncRequest(listener) {
+      answerNow = listener
+    },
   }
   const shell = {
     isPackaged,
@@ -127,6 +130,8 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
     fromPage: (window: { id: number }, frame: Frame) => receive(window as ShellWindow, frame),
     command: (window: { id: number }, member: string, ...args: unknown[]) =>
       receive(window as ShellWindow, encode({ kind: 'command', member, args }) as Frame),
+    askNow: (window: { id: number }, member: string) =>
+      JSON.parse(answerNow(window as ShellWindow, JSON.stringify(member))),
     /** Lets a page hear the main process. */
     connectPage: (window: { id: number }, hear: (frame: Frame) => void) => pages.set(window.id, hear),
   }

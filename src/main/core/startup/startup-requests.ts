@@ -43,6 +43,9 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
   const projects = callsOf(registry, RepositoryWindowService)
   let snapshot: BootSnapshot | null = null
 
+  /** The start-up window must then not lead to the last project by itself. */
+  const wantsAnotherProject = () => progress.showProjectPicker || windowManager.openCount('/repository/') > 0
+
   /** Most recently opened first. */
   async function listProjects(): Promise<Repository[]> {
     return (await projects.listRepositories(create(ListRepositoriesRequestSchema))).repositories
@@ -120,7 +123,7 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
 
   endpoint.handle('startup.exec', (_window, cwd, program, args) => execStartupCommand(cwd, program, args))
   endpoint.handle('startup.getConfig', async () => {
-    if (progress.showProjectPicker || windowManager.openCount('/repository/') > 0) {
+    if (wantsAnotherProject()) {
       progress.showProjectPicker = false
       return { primaryRepoId: null }
     }
@@ -133,7 +136,7 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
     progress.initialized = true
     rebuildMenu('startup:menu-ready')
   })
-  endpoint.handleSync('startup.getBootSnapshot', () => snapshot)
+  endpoint.handleSync('startup.getBootSnapshot', () => (wantsAnotherProject() ? null : snapshot))
   endpoint.handleSync('startup.pendingDirectory', (window) => {
     const directoryPath = progress.pendingDirectories.get(window.id)
     if (directoryPath === undefined) return null

@@ -4,7 +4,8 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, it, onTestFinished } from 'vitest'
-import { createPlace, installAgentAndIdentity, processesWith, startProgram } from './builders/program'
+import { processesWith } from './builders/processes'
+import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
 
 it('asks for the agreement at the first start only, and then for what the machine still lacks', async () => {
   const place = createPlace()
@@ -89,7 +90,8 @@ it('ends when it is told to while the browser does not come up', async () => {
   const { program, exited } = await startProgram(place)
   await expect.poll(() => existsSync(join(place.dataDir, 'logs', 'startup.log')), { timeout: 10_000 }).toBe(true)
   // The log is made in the same breath in which it begins to listen for signals, and an answer comes after that only.
-  const [, address = ''] = /--app=([^\0]+)/.exec(processesWith(place.dataDir).join()) ?? []
+  const [browser] = processesWith('--app=').filter(({ commandLine }) => commandLine.includes(place.dataDir))
+  const [, address = ''] = /--app=(\S+)/.exec(browser?.commandLine ?? '') ?? []
   expect((await fetch(address)).status).toBe(200)
 
   program.kill('SIGTERM')

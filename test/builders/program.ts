@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
+import { processesWith } from './processes'
 import { temporaryFolder } from './temporary-folder'
 
 const ENTRY = join(import.meta.dirname, '../../dist/main/entry.mjs')
@@ -86,18 +87,4 @@ export async function startProgram({ dataDir, home }: Place) {
 async function soon(program: ChildProcess, output: () => string): Promise<void> {
   if (program.exitCode !== null || program.signalCode) throw new Error(`The program has ended:\n${output()}`)
   await new Promise((resolve) => setTimeout(resolve, 20))
-}
-
-/** The processes that were started with this text on their command line. */
-export function processesWith(text: string): string[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .map((id) => {
-      try {
-        return readFileSync(`/proc/${id}/cmdline`, 'utf8')
-      } catch {
-        return ''
-      }
-    })
-    .filter((commandLine) => commandLine.includes(text))
 }

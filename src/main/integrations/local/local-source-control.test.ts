@@ -200,6 +200,9 @@ it('finds pull requests by issue, state and branches', async () => {
   connection.run("UPDATE local_pull_requests SET status = 'closed' WHERE number = 2")
   expect(await scm.findPrForIssue(12)).toMatchObject({ prNumber: 1 })
   expect(await scm.findPrForIssue(13)).toBeNull()
+  await scm.editPr(3, { body: 'Closes #13' })
+  await scm.editPr(3, { title: 'Third try' })
+  expect(await scm.findPrForIssue(13)).toMatchObject({ prNumber: 3 })
 })
 
 it('keeps reviews and comments on lines apart', async () => {

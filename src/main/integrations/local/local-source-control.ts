@@ -144,7 +144,12 @@ export class LocalSourceControl implements SourceControlProvider {
   }
 
   async editPr(prNumber: number, { title, body }: { title?: string; body?: string }) {
-    this.#change(prNumber, 'title = coalesce(?, title), body = coalesce(?, body)', title ?? null, body ?? null)
+    const closedIssue = closedIssueOf(body ?? '')
+    this.#change(
+      prNumber,
+      'title = coalesce(?, title), body = coalesce(?, body), issue_number = coalesce(?, issue_number)',
+      ...[title ?? null, body ?? null, closedIssue],
+    )
   }
 
   async submitPrReview(prNumber: number, event: PrReviewEvent, body: string) {

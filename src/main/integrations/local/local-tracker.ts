@@ -288,9 +288,7 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async discoverStatuses() {
-    const sql = 'SELECT id, name FROM local_issue_statuses WHERE repository_window_id = ? ORDER BY sort_order, rowid'
-    const statuses = this.#connection.queryAll<{ id: string; name: string }>(sql, this.#projectId)
-    return statuses.map(({ id, name }) => ({ id, name, color: STATUS_COLORS[name] ?? '#888' }))
+    return this.#statuses().map(({ id, name }) => ({ id, name, color: STATUS_COLORS[name] ?? '#888' }))
   }
 
   async getActiveSprint() {
@@ -340,15 +338,17 @@ export class LocalTracker implements IssueTrackerProvider {
     return id
   }
 
+  /** In the order of the board. */
+  #statuses(): { id: string; name: string }[] {
+    const sql = 'SELECT id, name FROM local_issue_statuses WHERE repository_window_id = ? ORDER BY sort_order, rowid'
+    return this.#connection.queryAll(sql, this.#projectId)
+  }
+
   #statusId(name: string): string {
-    const sql = 'SELECT id FROM local_issue_statuses WHERE repository_window_id = ? AND name = ?'
-    const status = this.#connection.queryOne<{ id: string }>(sql, this.#projectId, name)
+    const statuses = this.#statuses()
+    const status = statuses.find((status) => status.name === name)
     if (status) return status.id
-    const names = this.#connection.queryAll<{ name: string }>(
-      'SELECT name FROM local_issue_statuses WHERE repository_window_id = ? ORDER BY sort_order, rowid',
-      this.#projectId,
-    )
-    const known = names.map((status) => `"${status.name}"`).join(', ')
+    const known = statuses.map((status) => `"${status.name}"`).join(', ')
     throw new Error(`Unknown status: "${name}" for repository ${this.#projectId}, which has ${known}`)
   }
 

@@ -1,7 +1,7 @@
 import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
 import { logger } from '@main/core/logging/logger'
 import { offerDirectory } from '@main/core/startup/offer-directory'
-import { openLegalDocument } from '@main/core/windows/legal-document'
+import { openConsole, openHelp, openLegalDocument, openSettings } from '@main/core/windows/secondary-windows'
 import type { ApplicationMenuNeeds } from './application-menu'
 import type { MenuActions } from './menu-template'
 
@@ -22,11 +22,7 @@ type MenuActionNeeds = Pick<
 export function createMenuActions(needs: MenuActionNeeds): MenuActions {
   const { shell, endpoint, windowManager, progress } = needs
 
-  const open = (route: string, width: number, height: number, title?: string) =>
-    void windowManager.open(route, width, height, undefined, undefined, title)
-
-  const pageOf = (...[route, ...place]: Parameters<typeof open>) =>
-    needs.missingPages.includes(route) ? undefined : () => open(route, ...place)
+  const unlessMissing = (route: string, open: () => void) => (needs.missingPages.includes(route) ? undefined : open)
 
   function showProjectPicker(): void {
     progress.showProjectPicker = true
@@ -39,17 +35,17 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
   }
 
   return {
-    openAbout: () => open('/about', 628, 388),
-    openSettings: pageOf('/settings', 800, 500),
+    openAbout: () => void windowManager.open('/about', 628, 388),
+    openSettings: unlessMissing('/settings', () => openSettings(windowManager)),
     newWindow: showProjectPicker,
     openProject: () => logFailure(openProject()),
     openRepository: needs.openProjectWindow,
     focusRepository: needs.openProjectWindow,
-    openConsole: () => open('/console', 900, 500),
-    openHelp: pageOf('/help', 900, 600, 'Ivra Help'),
+    openConsole: () => openConsole(windowManager),
+    openHelp: unlessMissing('/help', () => openHelp(windowManager)),
     openPrivacyPolicy: () => openLegalDocument(windowManager, 'privacy'),
     openLicenseAgreement: () => openLegalDocument(windowManager, 'terms'),
-    openProductDemo: () => open('/product-demo', 800, 495, 'Product Demo'),
+    openProductDemo: () => void windowManager.open('/product-demo', 800, 495, undefined, undefined, 'Product Demo'),
     closeWindow: () => shell.focusedWindow()?.close(),
     nextTab: () => switchTab('next'),
     prevTab: () => switchTab('prev'),

@@ -1,7 +1,7 @@
 import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
-import { openLegalDocument } from './legal-document'
+import { openConsole, openHelp, openLegalDocument, openSettings } from './secondary-windows'
 import type { WindowManager } from './window-manager'
 
 interface WindowRequestNeeds {
@@ -31,13 +31,10 @@ export function registerWindowRequests(needs: WindowRequestNeeds): void {
   endpoint.handle('openSettings', (_window, tab, repositoryId, section) => {
     const query = new URLSearchParams()
     for (const [key, value] of Object.entries({ tab, repositoryId, section })) if (value) query.set(key, value)
-    windowManager.open(query.size > 0 ? `/settings?${query}` : '/settings', 800, 500)
+    openSettings(windowManager, query)
   })
-  endpoint.handle('openConsole', () => void windowManager.open('/console', 900, 500))
-  endpoint.handle('openHelp', (_window, query) => {
-    const route = query ? `/help?q=${encodeURIComponent(query)}` : '/help'
-    windowManager.open(route, 900, 600, undefined, undefined, 'Ivra Help')
-  })
+  endpoint.handle('openConsole', () => openConsole(windowManager))
+  endpoint.handle('openHelp', (_window, question) => openHelp(windowManager, question))
   endpoint.handle('openLegalDocument', (_window, document) => openLegalDocument(windowManager, document))
 
   endpoint.on('setWindowTitle', (window, title) => window.setTitle(title))

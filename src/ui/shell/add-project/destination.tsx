@@ -42,7 +42,7 @@ export function DestinationField({ destination: { typed, type } }: { destination
 }
 
 /** Tells which directory a project gets, and what speaks against it. */
-export function TargetDirectory({ path, conflict }: { path: string; conflict?: string }) {
+export function TargetDirectory({ path, conflict }: { path: string; conflict?: string | false }) {
   return (
     <>
       <Text className={styles.path}>{path}</Text>

@@ -2,6 +2,7 @@ import { Anchor } from '@mantine/core'
 import { GITHUB_HOST, GitHubCredentialForm, githubBaseUrl, storeTestedCredential } from '@ui/settings'
 import { useState } from 'react'
 import { FormCard } from './form-card'
+import { useSubmission } from './use-submission'
 
 interface Props {
   onConnected: () => void
@@ -13,22 +14,16 @@ interface Props {
 export function GitHubView({ onConnected, onSkip, onBack }: Props) {
   const [token, setToken] = useState('')
   const [host, setHost] = useState(GITHUB_HOST)
-  const [isTesting, setIsTesting] = useState(false)
   const [testResult, setTestResult] = useState<{ success: boolean; message: string }>()
+  const { busy, submit } = useSubmission((message) => setTestResult({ success: false, message }))
 
-  async function connect() {
-    setIsTesting(true)
-    setTestResult(undefined)
-    try {
+  const connect = () =>
+    submit(async () => {
+      setTestResult(undefined)
       const result = await storeTestedCredential('github', { token: token.trim(), baseUrl: githubBaseUrl(host) })
       setTestResult(result)
       if (result.success) onConnected()
-    } catch (error) {
-      setTestResult({ success: false, message: error instanceof Error ? error.message : String(error) })
-    } finally {
-      setIsTesting(false)
-    }
-  }
+    })
 
   return (
     <FormCard title="Clone a repository" text="Connect to GitHub to clone private repositories" onBack={onBack}>
@@ -39,7 +34,7 @@ export function GitHubView({ onConnected, onSkip, onBack }: Props) {
         host={host}
         onHostChange={setHost}
         onTestConnection={connect}
-        isTesting={isTesting}
+        isTesting={busy}
         testResult={testResult}
       />
       <Anchor component="button" type="button" ta="left" onClick={onSkip}>

@@ -11,8 +11,7 @@ import { PermissionsPreview } from './permissions'
 import { addProject, initializeRepository, type OpenProject } from './projects'
 import { TrackerSelect } from './tracker-select'
 import type { TrackerPreference } from './trackers'
-import { useSubmission } from './use-submission'
-import { useTakenDirectory } from './use-taken-directory'
+import { useNewDirectory } from './use-new-directory'
 
 interface Props {
   directory: string
@@ -29,15 +28,13 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
   const [inSubdirectory, setInSubdirectory] = useState(!isEmpty)
   const [mergePermissions, setMergePermissions] = useState(true)
   const [tracker, setTracker] = useState<TrackerPreference>('local')
-  const { busy, submit } = useSubmission(onFailure)
 
   const subdirectory = inSubdirectory ? slugifyDirectoryName(name) : ''
   const target = subdirectory ? joinPathSegment(directory, subdirectory) : directory
-  const taken = useTakenDirectory(subdirectory && !busy ? target : '')
+  const { busy, isTaken, submit } = useNewDirectory(subdirectory && target, onFailure)
 
   const create = () =>
     submit(async () => {
-      if (await taken.check()) return
       await initializeRepository(target, 'Failed to set up project')
       await addProject({ directory: target, name: name.trim(), tracker, mergePermissions }, onOpen)
     })
@@ -46,7 +43,7 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
     <FormCard
       title="New project"
       onBack={busy ? undefined : onBack}
-      action={{ label: 'Open', disabled: name.trim() === '' || taken.isTaken, busy, run: create }}
+      action={{ label: 'Open', disabled: name.trim() === '' || isTaken, busy, run: create }}
     >
       <Row label="Name">
         <TextInput
@@ -59,7 +56,7 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
         />
         <TargetDirectory
           path={target}
-          conflict={taken.isTaken ? 'That directory already exists. Choose a different name.' : undefined}
+          conflict={isTaken && 'That directory already exists. Choose a different name.'}
         />
       </Row>
       {!isEmpty && (

@@ -8,8 +8,7 @@ import { joinPathSegment, slugifyDirectoryName } from './directory-names'
 import { FormCard } from './form-card'
 import { PermissionsCheckbox } from './permissions'
 import { addProject, initializeRepository, type OpenProject } from './projects'
-import { useSubmission } from './use-submission'
-import { useTakenDirectory } from './use-taken-directory'
+import { useNewDirectory } from './use-new-directory'
 
 interface Props {
   template: ProjectTemplate
@@ -25,18 +24,16 @@ export function TemplateView({ template, destination, onOpen, onBack }: Props) {
   const [mergePermissions, setMergePermissions] = useState(true)
   const [problem, setProblem] = useState('')
   const [step, setStep] = useState('')
-  const { busy, submit } = useSubmission(setProblem)
 
   const name = inSubdirectory ? directoryNameOf(template) : ''
   const target = name ? joinPathSegment(destination, name) : destination
-  const taken = useTakenDirectory(busy ? '' : target)
+  // Unpacked over what is there, a template would replace its files.
+  const { busy, isTaken, submit } = useNewDirectory(target, setProblem)
 
-  const create = () =>
-    submit(async () => {
-      setProblem('')
-      setStep('')
-      // Unpacked over what is there, a template would replace its files.
-      if (await taken.check()) return
+  function create() {
+    setProblem('')
+    setStep('')
+    void submit(async () => {
       setStep('Downloading template…')
       const { directoryPath } = await calls.scaffoldTemplate({ templateId: template.id, destinationPath: target })
       setStep('Initializing repository…')
@@ -44,6 +41,7 @@ export function TemplateView({ template, destination, onOpen, onBack }: Props) {
       setStep('Registering project…')
       await addProject({ directory: directoryPath, mergePermissions }, onOpen)
     })
+  }
 
   return (
     <FormCard
@@ -51,7 +49,7 @@ export function TemplateView({ template, destination, onOpen, onBack }: Props) {
       text="I'll download the template, initialize a Git repository, and set up Ivra config."
       problem={problem}
       onBack={busy ? undefined : onBack}
-      action={{ label: 'Set Up Project', disabled: taken.isTaken, busy, run: create }}
+      action={{ label: 'Set Up Project', disabled: isTaken, busy, run: create }}
     >
       <div className={styles.field}>
         <Checkbox
@@ -62,7 +60,7 @@ export function TemplateView({ template, destination, onOpen, onBack }: Props) {
         />
         <TargetDirectory
           path={target}
-          conflict={taken.isTaken ? 'That directory already exists. Choose a different location.' : undefined}
+          conflict={isTaken && 'That directory already exists. Choose a different location.'}
         />
       </div>
       <PermissionsCheckbox merge={mergePermissions} onChange={setMergePermissions} />

@@ -18,7 +18,7 @@ export async function reportRendererError(message: string, stack: string, compon
   }
 }
 
-/** Opens "Something went wrong" with the message, once the window can show it. */
+/** Opens "Something went wrong" with the message; does nothing where the window cannot show it. */
 export function showGlobalError(message: string): void {
   showMessage?.(message)
 }

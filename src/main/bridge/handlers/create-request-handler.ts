@@ -80,6 +80,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     if (askTracker) {
       if (!params.provider) {
         const { label, ...tracker } = await readTracker(directories)
+        if (!tracker.provider) throw new Error('.ivra/workflows.json names no tracker, or it cannot be read')
         // Ivra's own board also shows issues without the label, and agents are to see what the user sees.
         addMissing(params, tracker.provider === 'local' ? tracker : { ...tracker, label })
       }

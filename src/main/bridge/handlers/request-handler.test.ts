@@ -169,6 +169,13 @@ it("finds the tracker in the project's workflow, and the source control at its r
   expect(await call('findPrForIssue', { issue_number: 12 })).toEqual([12, 'PROJ'])
 })
 
+it('says which file is to blame when the tracker is not known', async () => {
+  const project = await createTrackedProject()
+  const call = await openTab(project)
+  writeFiles(project.repository.path, { '.ivra/workflows.json': '{ "tracker": ' })
+  await expect(call('getIssue', { issue_number: 1 })).rejects.toThrow('.ivra/workflows.json names no tracker')
+})
+
 it("works for the project of the agent's tab, or without one for the only project", async () => {
   const project = await createTrackedProject()
   const statuses = { provider: 'local', project_id: '1' }

@@ -58,6 +58,13 @@ it.each([
   expect(git('show', '--name-only', '--format=').split('\n')).toEqual(committed)
 })
 
+it("commits its own files beside one of the user's that cannot be read", async () => {
+  const { path, git } = await createRepository()
+  writeFiles(path, { ...SETUP, '.mcp.json': '{ // mine\n}' })
+  await commitSetupChanges(path)
+  expect(git('show', '--name-only', '--format=')).toBe('.claude/settings.json\n.ivra/workflows.json')
+})
+
 it.each([
   {
     obstacle: 'a hook that refuses it',

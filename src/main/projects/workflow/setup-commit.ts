@@ -53,7 +53,11 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
 async function holdsOtherChanges(directory: string, file: string): Promise<boolean> {
   if (!SHARED_FILES.includes(file)) return false
   const committed = await git(directory, ['show', `HEAD:./${file}`], { allow: [0, 128] })
-  return !isDeepStrictEqual(othersIn(committed.stdout), othersIn(readFileSync(join(directory, file), 'utf8')))
+  try {
+    return !isDeepStrictEqual(othersIn(committed.stdout), othersIn(readFileSync(join(directory, file), 'utf8')))
+  } catch {
+    return true // Ivra leaves a file with a mistake as it is, so every change in it is the user's.
+  }
 }
 
 /** The settings in which Ivra has no part. */

@@ -1,7 +1,8 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { resolveTrackerDefaults } from '../workflow/load-workflow'
 
 export interface CapabilityGates {
   hasLegalAgreement: boolean
@@ -44,13 +45,8 @@ function climb(gates: CapabilityGates): CapabilityLevel {
 
 /** The local tracker and GitHub count without an account. */
 async function isTrackerReady(repoPath: string, providers: Record<string, ProviderCredential>): Promise<boolean> {
-  try {
-    const workflow = JSON.parse(await readFile(join(repoPath, '.ivra', 'workflows.json'), 'utf8'))
-    const provider = workflow.tracker.provider
-    return provider === 'local' || provider === 'github' || !!providers[provider]?.token
-  } catch {
-    return false
-  }
+  const { provider = '' } = (await resolveTrackerDefaults(repoPath)) ?? {}
+  return provider === 'local' || provider === 'github' || !!providers[provider]?.token
 }
 
 async function holdsGuardrails(repoPath: string): Promise<boolean> {

@@ -1,5 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir } from 'node:fs/promises'
 import { create } from '@bufbuild/protobuf'
 import { readRemoteUrls } from '@main/integrations'
 import {
@@ -7,6 +6,7 @@ import {
   ValidateGitDirectoryResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { exists } from '../records/path-access'
+import { resolveTrackerDefaults } from '../workflow/load-workflow'
 import { inspectRepository } from './inspect-repository'
 import { readGitUserName } from './vcs-username'
 
@@ -40,11 +40,6 @@ export async function validateDirectory(directory: string): Promise<ValidateGitD
 const PROVIDERS = ['jira', 'github', 'linear', 'local']
 
 async function detectProvider(directory: string): Promise<string> {
-  try {
-    const workflow = JSON.parse(await readFile(join(directory, '.ivra', 'workflows.json'), 'utf8'))
-    const { provider } = workflow.tracker
-    return PROVIDERS.includes(provider) ? provider : ''
-  } catch {
-    return ''
-  }
+  const { provider = '' } = (await resolveTrackerDefaults(directory)) ?? {}
+  return PROVIDERS.includes(provider) ? provider : ''
 }

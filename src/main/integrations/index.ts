@@ -20,6 +20,7 @@ export { findPrOfIssue, matchesBranchPattern } from './contracts/pull-request-ru
 export type { NewReviewComment, PrFilter, SourceControlProvider } from './contracts/source-control'
 export { registerCredentialService } from './credentials/credential-service'
 export { loadCredentials, resolveStorage } from './credentials/credential-store'
+export { readStoredAccounts } from './credentials/stored-accounts'
 export { assertBranchName } from './git/branch-name'
 export { GitError, type GitResult, git } from './git/git'
 export { type GitLogin, gitLoginOf, withGitAuth } from './git/git-login'

@@ -2,11 +2,11 @@ import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import {
   CredentialService,
-  GetCredentialsRequestSchema,
   type ProviderCredential,
   RefreshOAuthTokenRequestSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { serverOf } from '../credentials/base-url'
+import { readStoredAccounts } from '../credentials/stored-accounts'
 import { type GitLogin, gitLoginOf } from '../git/git-login'
 import { hostOf } from '../public-hosts'
 import { type RemoteMatch, resolveRemoteCredential } from '../remotes/resolve-remote-credential'
@@ -37,13 +37,11 @@ export function createAccounts(registry: ServiceRegistry) {
     if (!renewed.success || !renewed.credential) throw new Error(renewed.message || 'Token refresh failed')
     return renewed.credential
   })
-  const list = async () =>
-    (await service.getCredentials(create(GetCredentialsRequestSchema))).credentials?.providers ?? {}
 
   return {
     /** The project's own account, or else the shared one; with a host, only an account on that very host. */
     async find(provider: string | undefined, { projectId, host }: { projectId?: string; host?: string }) {
-      const stored = await list()
+      const stored = await readStoredAccounts(registry)
       for (const key of [`${provider}:repo:${projectId}`, `${provider}`]) {
         const credential = stored[key]
         if (credential?.token && (!host || belongsTo(credential, provider, host))) {
@@ -55,7 +53,7 @@ export function createAccounts(registry: ServiceRegistry) {
 
     /** The remote that an account is stored for, with the login for git there. */
     async match(remoteUrls: string[], projectId?: string): Promise<{ resolved?: RemoteMatch; login?: GitLogin }> {
-      const stored = await list()
+      const stored = await readStoredAccounts(registry)
       const resolved = resolveRemoteCredential(remoteUrls, stored, projectId)
       const credential = resolved && stored[resolved.credentialKey]
       if (!credential) return {}

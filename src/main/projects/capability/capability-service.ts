@@ -1,8 +1,8 @@
 import { create } from '@bufbuild/protobuf'
 import { callsOf, registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { readStoredAccounts } from '@main/integrations'
 import { CapabilityService, GetCapabilityLevelResponseSchema } from '@shared/schema/havrindel/v1/capability_pb'
-import { CredentialService, GetCredentialsRequestSchema } from '@shared/schema/havrindel/v1/credential_pb'
 import { CheckLegalAgreementRequestSchema, LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { type GitIdentity, readGitIdentity } from '../readiness/git-status'
 import type { Programs } from '../readiness/programs'
@@ -48,14 +48,14 @@ const NOTHING: Awaited<ReturnType<typeof inspectMachine>> = {
 async function inspectMachine(registry: ServiceRegistry, { connection, programs }: CapabilityNeeds) {
   // First, since it fails before the database is open.
   const hasRepositories = connection.queryOne('SELECT 1 FROM repositories LIMIT 1') !== undefined
-  const [{ credentials }, { agreementCurrent }, hasCodeAgent, git] = await Promise.all([
-    callsOf(registry, CredentialService).getCredentials(create(GetCredentialsRequestSchema)),
+  const [providers, { agreementCurrent }, hasCodeAgent, git] = await Promise.all([
+    readStoredAccounts(registry),
     callsOf(registry, LegalService).checkLegalAgreement(create(CheckLegalAgreementRequestSchema)),
     hasClaudeOrOpenCode(programs),
     programs.resolveBinary('git').then(readGitIdentity, () => NO_GIT),
   ])
   return {
-    providers: credentials?.providers ?? {},
+    providers,
     git,
     hasLegalAgreement: agreementCurrent,
     hasCodeAgent,

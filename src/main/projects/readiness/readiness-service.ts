@@ -1,10 +1,6 @@
 import { create } from '@bufbuild/protobuf'
-import { callsOf, registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
-import {
-  CredentialService,
-  GetCredentialsRequestSchema,
-  type ProviderCredential,
-} from '@shared/schema/havrindel/v1/credential_pb'
+import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { readStoredAccounts } from '@main/integrations'
 import {
   CheckReadinessResponseSchema,
   ListGitHubReposResponseSchema,
@@ -25,9 +21,7 @@ export function registerReadinessService(
   registry: ServiceRegistry,
   { programs, fetchFn = fetch }: ReadinessNeeds,
 ): void {
-  const credentials = callsOf(registry, CredentialService)
-  const readAccounts = async (): Promise<Record<string, ProviderCredential>> =>
-    (await credentials.getCredentials(create(GetCredentialsRequestSchema))).credentials?.providers ?? {}
+  const readAccounts = () => readStoredAccounts(registry)
   const readGitHubAccount = async () => (await readAccounts().catch(() => undefined))?.github
 
   registerService(registry, ReadinessService, {

@@ -1,15 +1,10 @@
-import { create } from '@bufbuild/protobuf'
-import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
-import { git } from '@main/integrations'
-import { CredentialService, GetCredentialsRequestSchema } from '@shared/schema/havrindel/v1/credential_pb'
+import type { ServiceRegistry } from '@main/core/calls/service-registry'
+import { git, readStoredAccounts } from '@main/integrations'
 
 /** The user's name at the first of the connected services that told one; otherwise empty. */
 export async function readAccountUsername(registry: ServiceRegistry): Promise<string> {
   try {
-    const { credentials } = await callsOf(registry, CredentialService).getCredentials(
-      create(GetCredentialsRequestSchema),
-    )
-    return Object.values(credentials?.providers ?? {}).find(({ username }) => username)?.username ?? ''
+    return Object.values(await readStoredAccounts(registry)).find(({ username }) => username)?.username ?? ''
   } catch {
     return ''
   }

@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { type ConfiguredHosts, git, parseRemote } from '@main/integrations'
+import { type ConfiguredHosts, git, parseRemote, readStoredAccounts } from '@main/integrations'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { CredentialService, GetCredentialsRequestSchema } from '@shared/schema/havrindel/v1/credential_pb'
 import { CheckReadinessRequestSchema, ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { deriveCapabilityLevel } from '../capability/capability-level'
 
@@ -84,11 +83,10 @@ function nameAgent({ type, worktree_path, base_branch, sort_order, role, vcs_use
 const NO_CAPABILITY: { level?: string; hosts: ConfiguredHosts } = { hosts: {} }
 
 async function readCapability(registry: ServiceRegistry, project: string): Promise<typeof NO_CAPABILITY> {
-  const [{ credentials }, { result }] = await Promise.all([
-    callsOf(registry, CredentialService).getCredentials(create(GetCredentialsRequestSchema)),
+  const [providers, { result }] = await Promise.all([
+    readStoredAccounts(registry),
     callsOf(registry, ReadinessService).checkReadiness(create(CheckReadinessRequestSchema)),
   ])
-  const providers = credentials?.providers ?? {}
   const { level } = await deriveCapabilityLevel(providers, project, {
     hasCodeAgent: !!(result?.claudeCode?.installed || result?.openCode?.installed),
     hasGit: !!result?.git?.installed,

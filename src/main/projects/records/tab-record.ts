@@ -103,6 +103,11 @@ export function tabRowToMessage(row: TabRow): RepositoryWindowTab {
   })
 }
 
+export function loadSubtabs(connection: DatabaseConnection, tabId: string): SubtabRow[] {
+  const sql = 'SELECT * FROM repository_window_subtab WHERE repository_window_tab_id = ? ORDER BY sort_order'
+  return connection.queryAll<SubtabRow>(sql, tabId)
+}
+
 export function subtabRowToMessage(row: SubtabRow, resolvedCwd: string): RepositoryWindowSubtab {
   return create(RepositoryWindowSubtabSchema, {
     id: row.id,

@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { loadTabWithRole, SELECT_TABS, type TabRow } from '../records/tab-record'
+import { loadSubtabs, loadTabWithRole, SELECT_TABS, type TabRow } from '../records/tab-record'
 import { ADMIN_ROLE_ID } from '../records/tab-roles'
 import { deleteTabAndWorktree } from './delete-tab'
 import { stopRecording } from './session-usage'
@@ -49,11 +49,7 @@ export async function endAdminTab(
 ): Promise<void> {
   const tab = loadTabWithRole(connection, tabId)
   if (tab?.repository_window_tab_role_id !== ADMIN_ROLE_ID) return
-  const subtabs = connection.queryAll<{ id: string }>(
-    'SELECT id FROM repository_window_subtab WHERE repository_window_tab_id = ?',
-    tabId,
-  )
-  for (const { id } of subtabs) if (terminals?.has(id)) terminals.kill(id)
+  for (const { id } of loadSubtabs(connection, tabId)) if (terminals?.has(id)) terminals.kill(id)
   if (claudeSessions?.has(tabId)) await claudeSessions.gracefulCloseSession(tabId)
   if (terminals?.has(tabId)) terminals.kill(tabId)
   for (const sessions of otherSessions ?? []) if (sessions.has(tabId)) sessions.kill(tabId)

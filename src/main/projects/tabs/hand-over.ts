@@ -1,6 +1,6 @@
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import { loadRepository } from '../records/repository-record'
-import { loadTabWithRole, SELECT_TABS, type TabRow } from '../records/tab-record'
+import { loadSubtabs, loadTabWithRole, SELECT_TABS, type TabRow } from '../records/tab-record'
 
 export class ForwardWorkerTabError extends Error {
   override readonly name = 'ForwardWorkerTabError'
@@ -54,10 +54,7 @@ function handOver(connection: DatabaseConnection, tabId: string, issueNumber: nu
   )
   if (!reviewer) throw new ForwardWorkerTabError('no idle reviewer available')
 
-  const subtabs = connection.queryAll<{ id: string }>(
-    'SELECT id FROM repository_window_subtab WHERE repository_window_tab_id = ?',
-    reviewer.id,
-  )
+  const subtabs = loadSubtabs(connection, reviewer.id)
   // First, since no two tabs of a project may have the same name.
   connection.run('DELETE FROM repository_window_tab WHERE id = ?', reviewer.id)
   connection.run(

@@ -11,7 +11,7 @@ import {
   RepositoryWindowService,
   type RepositoryWindowSubtab,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { resolveTabCwd, type SubtabRow, subtabRowToMessage } from '../records/tab-record'
+import { loadSubtabs, resolveTabCwd, type SubtabRow, subtabRowToMessage } from '../records/tab-record'
 import { freeTerminalName, nextTerminalName, shortName } from './names'
 import { closeGaps, nextPlace, placeInOrder } from './order'
 import type { TabNeeds } from './tab-resources'
@@ -32,7 +32,7 @@ export function registerSubtabCalls(registry: ServiceRegistry, { connection, res
         throw new Error('Parent tab not found')
       }
       const id = uuidv7()
-      const names = rowsOf(connection, tabId).map((row) => row.name)
+      const names = loadSubtabs(connection, tabId).map((row) => row.name)
       connection.run(
         `INSERT INTO repository_window_subtab (id, repository_window_tab_id, name, type, sort_order, is_run_config)
          VALUES (?, ?, ?, 'TERMINAL', ?, ?)`,
@@ -51,7 +51,7 @@ export function registerSubtabCalls(registry: ServiceRegistry, { connection, res
       if (!/[a-z0-9]/i.test(name)) throw new Error('Name must contain at least one letter or number')
       const subtab = find(subtabId)
       if (!subtab) throw new Error('Sub-tab not found')
-      const siblings = rowsOf(connection, subtab.repository_window_tab_id).filter(({ id }) => id !== subtabId)
+      const siblings = loadSubtabs(connection, subtab.repository_window_tab_id).filter(({ id }) => id !== subtabId)
       if (siblings.some((sibling) => sibling.name === name)) throw new Error(`"${name}" is already in use`)
       connection.run('UPDATE repository_window_subtab SET name = ? WHERE id = ?', name, subtabId)
       return create(RenameSubtabResponseSchema, { subtab: messageOf({ ...subtab, name }) })
@@ -77,10 +77,5 @@ export function registerSubtabCalls(registry: ServiceRegistry, { connection, res
 
 export function listSubtabs(connection: DatabaseConnection, tabId: string): RepositoryWindowSubtab[] {
   const directory = resolveTabCwd(connection, tabId)
-  return rowsOf(connection, tabId).map((row) => subtabRowToMessage(row, directory))
-}
-
-function rowsOf(connection: DatabaseConnection, tabId: string): SubtabRow[] {
-  const sql = 'SELECT * FROM repository_window_subtab WHERE repository_window_tab_id = ? ORDER BY sort_order'
-  return connection.queryAll<SubtabRow>(sql, tabId)
+  return loadSubtabs(connection, tabId).map((row) => subtabRowToMessage(row, directory))
 }

@@ -17,6 +17,7 @@ it.each([
   ['/srv/code/ ', '/home/ada', '/srv/code'],
   ['/', '/home/ada', '/'],
   ['~/code', '/home/ada', '/home/ada/code'],
+  ['code', '/', '/code'],
   ['code', 'C:\\Users\\ada', 'C:\\Users\\ada\\code'],
   ['D:\\code\\', 'C:\\Users\\ada', 'D:\\code'],
 ])('takes "%s" in %s for %s', (typed, home, expected) => expect(resolveTypedDirectory(typed, home)).toBe(expected))

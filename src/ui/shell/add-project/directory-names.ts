@@ -9,7 +9,8 @@ export function slugifyDirectoryName(name: string): string {
 
 /** Adds a name to a directory of whichever system. */
 export function joinPathSegment(directory: string, name: string): string {
-  return `${directory}${directory.includes('\\') ? '\\' : '/'}${name}`
+  const separator = directory.includes('\\') ? '\\' : '/'
+  return directory.endsWith(separator) ? directory + name : directory + separator + name
 }
 
 /** The directory that `git clone` makes for an address. */

@@ -186,6 +186,17 @@ it('leaves the window to the directory that was chosen last', async () => {
   await act(async () => mainProcess.push('startup.onOpenDirectory', '/second'))
   await act(async () => answerFirst({}))
   screen.getByText('/second')
+
+  let answerTemplates = () => {}
+  mainProcess.answerCall(
+    TemplateService.method.listTemplates,
+    () => new Promise((resolve) => (answerTemplates = () => resolve({}))),
+  )
+  await click('← Back')
+  await click('Start from a template')
+  await act(async () => mainProcess.push('startup.onOpenDirectory', '/second'))
+  await act(async () => answerTemplates())
+  screen.getByText('/second')
 })
 
 it('clones with progress, and forgets a clone that is cancelled or left', async () => {

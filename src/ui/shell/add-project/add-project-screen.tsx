@@ -60,7 +60,7 @@ export function AddProjectScreen({ onRepoCreated, errorMessage }: Props) {
 
   async function offerTemplates() {
     const { templates } = await templateCalls.listTemplates({}).catch(() => ({ templates: [] }))
-    show({ kind: 'templates', templates })
+    if (isShown(view)) show({ kind: 'templates', templates })
   }
 
   useEffect(() => WindowBridge.startup.onOpenDirectory((directory) => void openDirectory(directory)))

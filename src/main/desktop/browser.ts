@@ -30,7 +30,11 @@ export interface Browser {
   end(): Promise<void>
 }
 
-/** An older browser that is just ending takes a new one's command line and keeps the profile, so we try again. */
+/**
+ * The exit codes of a browser that leaves the profile to an older one, which is ending or has only just come up: it has
+ * handed over its command line, or found the profile locked. We try again then.
+ */
+const PROFILE_IN_USE = [0, 21]
 const ATTEMPTS = 20
 const RETRY_MS = 100
 const END_LIMIT_MS = 3000
@@ -46,7 +50,7 @@ export async function startBrowser(options: BrowserOptions, look: FirstWindowLoo
   for (let attempt = 1; ; attempt++) {
     const browser = await tryStart(command, options, look)
     if ('devtools' in browser) return browser
-    if (attempt === ATTEMPTS || browser.code !== 0) {
+    if (attempt === ATTEMPTS || !PROFILE_IN_USE.includes(browser.code ?? -1)) {
       const reason = /Missing X server|connect to Wayland/.test(browser.lastWords)
         ? MISSING_DISPLAY
         : `${browser.lastWords.trim()}\nThe setting IVRA_BROWSER can name another browser.`.trim()

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { processesWith } from '../../../test/builders/processes'
 import { createDesktopShell } from '.'
 import { createDialogs } from './dialogs'
+import { findBrowser } from './find-browser'
 import type { DesktopShell, ShellWindow } from './shell'
 
 const folder = mkdtempSync(join(tmpdir(), 'shell-'))
@@ -50,6 +51,9 @@ async function openWindow(): Promise<ShellWindow> {
   await happens(window, 'loaded')
   return window
 }
+
+/** The system may take a moment to clear up what a browser has ended with itself. */
+const nothingRunsIn = (directory: string) => expect.poll(() => processesWith(directory), { timeout: 5000 }).toEqual([])
 
 it('asks before a window closes, whoever closes it, but not when it reloads', async () => {
   const window = await openWindow()
@@ -160,7 +164,7 @@ it('quits in order once nothing holds it back, and leaves nothing behind', async
   shell.quit()
   await exited
   expect(steps).toEqual(['before-quit', 'close', 'before-quit', 'close', 'first', 'second', 'exit 0'])
-  expect(processesWith(dataDir)).toEqual([])
+  await nothingRunsIn(dataDir)
 })
 
 it('has one process for a data directory, and starts again at once after that was killed', async () => {
@@ -178,17 +182,30 @@ it('has one process for a data directory, and starts again at once after that wa
   await says(next, 'window loaded')
   next.kill('SIGTERM')
   expect(await once(next, 'exit')).toEqual([0, null])
-  expect(processesWith(directory)).toEqual([])
+  await nothingRunsIn(directory)
+})
+
+it('starts although another browser takes the profile at the same moment', async () => {
+  const directory = join(folder, 'contested')
+  const browser = join(folder, 'contested-browser')
+  // Chromium's exit code when it finds the profile locked.
+  const script = `#!/bin/sh\nmkdir '${directory}/once' && exit 21\nexec '${findBrowser()}' "$@"`
+  writeFileSync(browser, script, { mode: 0o755 })
+  const program = startProgram(directory, 'one', { IVRA_BROWSER: browser })
+  await says(program, 'window loaded')
+  program.kill('SIGTERM')
+  await once(program, 'exit')
 })
 
 const programs: ChildProcess[] = []
 const output = new WeakMap<ChildProcess, string>()
 
-function startProgram(directory: string, name: string): ChildProcess {
+function startProgram(directory: string, name: string, env: Record<string, string> = {}): ChildProcess {
   const run = "import { runnerImport } from 'vite'; await runnerImport(process.argv[1])"
   const program = fileURLToPath(new URL('test-program.ts', import.meta.url))
   const child = spawn(process.execPath, ['--input-type=module', '-e', run, program, directory, pagesDir, name], {
     stdio: ['ignore', 'pipe', 'inherit'],
+    env: { ...process.env, ...env },
   })
   programs.push(child)
   child.stdout.on('data', (text) => output.set(child, (output.get(child) ?? '') + text))

@@ -22,7 +22,8 @@ export function withoutLogin(url: string): string {
 export function pathOnHost(url: string, host: string): string | undefined {
   const [, scheme, place = ''] = /^([a-z]+:\/\/)?(?:[^/@]*@)?(.*)$/i.exec(withoutLogin(url)) ?? []
   const separator = place[host.length]
-  if (!place.startsWith(host) || !(separator === '/' || (separator === ':' && !scheme))) return undefined
+  const isThere = place.slice(0, host.length).toLowerCase() === host.toLowerCase()
+  if (!isThere || !(separator === '/' || (separator === ':' && !scheme))) return undefined
   return (
     place
       .slice(host.length + 1)

@@ -25,6 +25,7 @@ describe('a remote', () => {
     [' https://me:token@github.com/a/b/ ', 'github', 'a', 'b'],
     ['git@github.com:vercel/next.js.git', 'github', 'vercel', 'next.js'],
     ['ssh://git@github.com/a/b', 'github', 'a', 'b'],
+    ['https://GitHub.com/A/b', 'github', 'A', 'b'],
     ['git@gitlab.com:group/sub/b.git', 'gitlab', 'group/sub', 'b'],
     ['git@ghe.example.com:a/b.git', 'github', 'a', 'b'],
     ['https://git.example.com/gitlab/group/b', 'gitlab', 'group', 'b'],

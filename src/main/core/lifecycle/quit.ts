@@ -17,6 +17,7 @@ interface LifecycleNeeds {
   endAllSessions(): Promise<void>
   endWindowSessions(window: ShellWindow): Promise<void>
   teardown: Teardown
+  host?: Pick<NodeJS.Process, 'on'>
 }
 
 export interface Lifecycle {
@@ -30,7 +31,7 @@ const SIGNAL_ECHO_MS = 1000
 
 /** Nothing ends while agents work without the user's word, and what ends, ends in order. */
 export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
-  const { shell, endpoint, log, isQuitting } = needs
+  const { shell, endpoint, log, isQuitting, host = process } = needs
   const closingConfirmed = new Set<number>()
 
   async function quitConfirmed(): Promise<void> {
@@ -60,9 +61,11 @@ export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
     log(`LIFECYCLE: before-quit fired — isQuitting=${isQuitting()}`)
     if (isQuitting()) return
     saveWindowStates()
-    const window = windowToAsk(shell)
-    if (!window) return
+    if (!shell.windows().some(({ visible }) => visible)) return
     event.hold()
+    const window = windowToAsk(shell)
+    // Unconfirmed, the quit would end at the first crashed window that closes.
+    if (!window) return void quitConfirmed()
     window.focus()
     endpoint.push(window, 'onQuitConfirm')
   })
@@ -91,7 +94,7 @@ export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
   // agents, unless it is the echo of the first: npm passes on what the terminal has sent to everyone.
   let firstSignalAt = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => {
+    host.on(signal, () => {
       log(`LIFECYCLE: ${signal} received`)
       if (!firstSignalAt) {
         firstSignalAt = Date.now()

@@ -30,7 +30,7 @@ export async function syncUpstreamNative({ cwd, epicBranch, taskBranch }: SyncRe
 }
 
 async function syncThroughEpic(cwd: string, epic: string, task: string): Promise<SyncResult> {
-  await gitWithRetry(cwd, ['checkout', epic])
+  await gitWithRetry(cwd, ['-c', 'checkout.defaultRemote=origin', 'checkout', epic])
   const epicMerge = await updateEpic(cwd, epic).catch(async (error) => {
     // The agent would go on working on the epic's branch without knowing it.
     await gitWithRetry(cwd, ['checkout', task]).catch(() => {})

@@ -60,6 +60,16 @@ it('takes over what others have brought into the epic on the remote', async () =
   expect(git('-C', origin, 'rev-parse', EPIC)).toBe(git('rev-parse', EPIC))
 })
 
+it('takes the epic from origin when a sandbox has it as well', async () => {
+  const { path, git, origin } = await createTask({ 'new.txt': 'theirs' })
+  git('checkout', '--quiet', 'task')
+  git('branch', '--delete', EPIC)
+  git('remote', 'add', 'sandbox-a', origin)
+  git('fetch', '--quiet', 'sandbox-a')
+  await syncUpstreamNative({ cwd: path, epicBranch: EPIC, taskBranch: 'task' })
+  expect(git('rev-parse', '--abbrev-ref', `${EPIC}@{upstream}`)).toBe(`origin/${EPIC}`)
+})
+
 it('is back on the task branch when the epic cannot be pushed', async () => {
   const { path, git, origin } = await createTask({ 'new.txt': 'theirs' })
   git('checkout', '--quiet', 'task')

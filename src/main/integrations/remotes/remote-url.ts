@@ -20,7 +20,9 @@ export function withoutLogin(url: string): string {
  * `https://host/path`, `ssh://git@host/path` or `git@host:path`. The host may be followed by the start of a path.
  */
 export function pathOnHost(url: string, host: string): string | undefined {
-  const [, scheme, place = ''] = /^([a-z]+:\/\/)?(?:[^/@]*@)?(.*)$/i.exec(withoutLogin(url)) ?? []
+  // Servers of one's own often have another port for SSH, which their web address does not name.
+  const address = withoutLogin(url).replace(/^(ssh:\/\/[^/:]+):\d+\//i, '$1/')
+  const [, scheme, place = ''] = /^([a-z]+:\/\/)?(?:[^/@]*@)?(.*)$/i.exec(address) ?? []
   const separator = place[host.length]
   const isThere = place.slice(0, host.length).toLowerCase() === host.toLowerCase()
   if (!isThere || !(separator === '/' || (separator === ':' && !scheme))) return undefined

@@ -28,6 +28,7 @@ describe('a remote', () => {
     ['https://GitHub.com/A/b', 'github', 'A', 'b'],
     ['git@gitlab.com:group/sub/b.git', 'gitlab', 'group/sub', 'b'],
     ['git@ghe.example.com:a/b.git', 'github', 'a', 'b'],
+    ['ssh://git@ghe.example.com:2222/a/b.git', 'github', 'a', 'b'],
     ['https://git.example.com/gitlab/group/b', 'gitlab', 'group', 'b'],
     ['git@bitbucket.org:a/b.git', 'bitbucket-cloud', 'a', 'b'],
     ['https://org@dev.azure.com/org/My%20Project/_git/b', 'azure-devops', 'org/My%20Project', 'b'],
@@ -45,6 +46,7 @@ describe('a remote', () => {
     'https://github.com/a',
     'https://github.com/a/b/c',
     'https://git.example.com/a/b',
+    'https://github.com:8443/a/b',
     '/srv/git/b.git',
     'C:\\git\\b',
   ])('at %s belongs to none', (url) => {

@@ -20,13 +20,18 @@ function Buttons() {
 
   return (
     <div className={styles.controls}>
-      <button type="button" aria-label="Minimize" onClick={() => minimize()}>
+      <button type="button" className="quiet-button" aria-label="Minimize" onClick={() => minimize()}>
         <Minus size={14} />
       </button>
-      <button type="button" aria-label={maximized ? 'Restore' : 'Maximize'} onClick={() => maximize()}>
+      <button
+        type="button"
+        className="quiet-button"
+        aria-label={maximized ? 'Restore' : 'Maximize'}
+        onClick={() => maximize()}
+      >
         {maximized ? <Copy size={12} className={styles.restore} /> : <Square size={11} />}
       </button>
-      <button type="button" aria-label="Close" className={styles.close} onClick={() => close()}>
+      <button type="button" aria-label="Close" className={`quiet-button ${styles.close}`} onClick={() => close()}>
         <X size={14} />
       </button>
     </div>

@@ -31,7 +31,13 @@ export function ColumnHeader({ groupKey, name, color, count = 0, model, tourMark
         </span>
       )}
       {role && onCreateTab && (
-        <button type="button" aria-label={`Add ${role}`} title={`Add ${role}`} onClick={() => onCreateTab(role)}>
+        <button
+          type="button"
+          className="quiet-button"
+          aria-label={`Add ${role}`}
+          title={`Add ${role}`}
+          onClick={() => onCreateTab(role)}
+        >
           <Plus size={14} />
         </button>
       )}

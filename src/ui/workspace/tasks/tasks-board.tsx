@@ -1,11 +1,10 @@
 import { useMemo } from 'react'
-import { MUTED_COLOR } from './agent-icon'
 import styles from './board.module.css'
 import { BoardCard, BoardCardFace } from './board-card'
-import { ColumnHeader } from './column-header'
 import { ColumnSection } from './column-section'
 import type { TaskColumns } from './columns'
-import { cardId, describeDoneItem } from './describe-card'
+import { cardId } from './describe-card'
+import { DoneSection } from './done-section'
 import { TaskArea } from './task-area'
 import { useTasks } from './tasks-context'
 import { WindowedList } from './windowed-list'
@@ -42,26 +41,15 @@ export function TasksBoard({ onCreateTab, ...columns }: Props) {
             )}
           </ColumnSection>
         ))}
-      {columns.done && <DoneColumn {...columns.done} />}
+      {columns.done && (
+        <DoneSection {...columns.done} usualHeight={CARD_HEIGHT} className={styles.column} Face={BoardCardFace}>
+          {(cards) => (
+            <div className={styles.cards} data-scroller tabIndex={-1}>
+              {cards}
+            </div>
+          )}
+        </DoneSection>
+      )}
     </TaskArea>
-  )
-}
-
-function DoneColumn({ items, onLoadMore }: NonNullable<TaskColumns['done']>) {
-  const tasks = useTasks()
-  return (
-    <section data-drop-zone="done" className={styles.column} aria-label="Done">
-      <ColumnHeader groupKey="done" name="Done" color={MUTED_COLOR} />
-      <div className={styles.cards} data-scroller tabIndex={-1}>
-        <WindowedList items={items} idOf={({ number }) => `done-${number}`} usualHeight={CARD_HEIGHT}>
-          {(item) => <BoardCardFace face={describeDoneItem(item, tasks)} groupKey="done" />}
-        </WindowedList>
-        {onLoadMore && (
-          <button type="button" className={styles.more} onClick={onLoadMore}>
-            See more
-          </button>
-        )}
-      </div>
-    </section>
   )
 }

@@ -1,11 +1,10 @@
 import { useMemo } from 'react'
 import type { BoardCard } from '../board/board-card'
 import type { QueueGroupKey } from '../board/queue-groups'
-import { MUTED_COLOR } from './agent-icon'
-import { ColumnHeader } from './column-header'
 import { ColumnSection } from './column-section'
 import type { TaskColumns } from './columns'
-import { cardId, describeDoneItem } from './describe-card'
+import { cardId } from './describe-card'
+import { DoneSection } from './done-section'
 import styles from './list.module.css'
 import { ListRow, ListRowFace } from './list-row'
 import { TaskArea } from './task-area'
@@ -42,7 +41,7 @@ export function TasksList({ sortByPriority, ...columns }: Props) {
             )}
           </ColumnSection>
         ))}
-        {done && <DoneSection {...done} />}
+        {done && <DoneSection {...done} usualHeight={ROW_HEIGHT} className={styles.section} Face={ListRowFace} />}
       </TaskArea>
     </div>
   )
@@ -61,23 +60,6 @@ function Rows({ cards, groupKey, color, sortByPriority }: RowsProps) {
     <WindowedList items={rows} idOf={cardId} usualHeight={ROW_HEIGHT}>
       {(card) => <ListRow card={card} groupKey={groupKey} color={color} />}
     </WindowedList>
-  )
-}
-
-function DoneSection({ items, onLoadMore }: NonNullable<TaskColumns['done']>) {
-  const tasks = useTasks()
-  return (
-    <section data-drop-zone="done" className={styles.section} aria-label="Done">
-      <ColumnHeader groupKey="done" name="Done" color={MUTED_COLOR} />
-      <WindowedList items={items} idOf={({ number }) => `done-${number}`} usualHeight={ROW_HEIGHT}>
-        {(item) => <ListRowFace face={describeDoneItem(item, tasks)} groupKey="done" />}
-      </WindowedList>
-      {onLoadMore && (
-        <button type="button" className={styles.more} onClick={onLoadMore}>
-          See more
-        </button>
-      )}
-    </section>
   )
 }
 

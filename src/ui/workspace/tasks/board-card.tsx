@@ -1,28 +1,16 @@
 import { Zap } from 'lucide-react'
 import { memo } from 'react'
-import type { BoardCard as Card } from '../board/board-card'
 import { COLUMN_PROGRESS, ProgressCircleIcon } from '../board/progress-circle-icon'
 import type { QueueGroupKey } from '../board/queue-groups'
 import { SubIssueCountBadge } from '../board/sub-issue-count-badge'
 import styles from './board-card.module.css'
 import { CardFrame } from './card-frame'
 import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
-import { type CardFace, describeCard } from './describe-card'
-import { useTasks } from './tasks-context'
-import { useQueueText } from './use-queue-text'
+import type { CardFace } from './describe-card'
+import { type CardProps, useCardFace } from './use-card-face'
 
-interface Props {
-  card: Card
-  groupKey: QueueGroupKey
-  /** Of the column. */
-  color: string
-}
-
-export const BoardCard = memo(function BoardCard({ card, groupKey, color }: Props) {
-  const tasks = useTasks()
-  const queueText = useQueueText(card, groupKey)
-  const face = describeCard(card, groupKey, color, tasks)
-  return <BoardCardFace face={{ ...face, note: queueText ?? face.note }} groupKey={groupKey} />
+export const BoardCard = memo(function BoardCard(props: CardProps) {
+  return <BoardCardFace face={useCardFace(props)} groupKey={props.groupKey} />
 })
 
 export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {

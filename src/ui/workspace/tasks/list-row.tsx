@@ -1,27 +1,15 @@
 import { GripVertical, Zap } from 'lucide-react'
 import { memo } from 'react'
-import type { BoardCard } from '../board/board-card'
 import type { QueueGroupKey } from '../board/queue-groups'
 import { SubIssueCountBadge } from '../board/sub-issue-count-badge'
 import { CardFrame } from './card-frame'
 import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
-import { type CardFace, describeCard } from './describe-card'
+import type { CardFace } from './describe-card'
 import styles from './list-row.module.css'
-import { useTasks } from './tasks-context'
-import { useQueueText } from './use-queue-text'
+import { type CardProps, useCardFace } from './use-card-face'
 
-interface Props {
-  card: BoardCard
-  groupKey: QueueGroupKey
-  /** Of the section. */
-  color: string
-}
-
-export const ListRow = memo(function ListRow({ card, groupKey, color }: Props) {
-  const tasks = useTasks()
-  const queueText = useQueueText(card, groupKey)
-  const face = describeCard(card, groupKey, color, tasks)
-  return <ListRowFace face={{ ...face, note: queueText ?? face.note }} groupKey={groupKey} />
+export const ListRow = memo(function ListRow(props: CardProps) {
+  return <ListRowFace face={useCardFace(props)} groupKey={props.groupKey} />
 })
 
 export function ListRowFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {

@@ -1,7 +1,7 @@
 import type { BoardCard, GroupedCards } from './board-card'
 import { type BoardCards, type CardSources, groupBoardCards } from './group-board-cards'
 import type { QueueGroupKey } from './queue-groups'
-import { isSameList, reuseEqual } from './reuse-equal'
+import { isSameList, isSameRecord, reuseEqual } from './reuse-equal'
 
 /**
  * Like `groupBoardCards`, but cards and columns that have not changed since the last call stay the same objects: one
@@ -9,7 +9,10 @@ import { isSameList, reuseEqual } from './reuse-equal'
  */
 export function createCardGrouping(): (sources: CardSources) => BoardCards {
   let last: BoardCards = { grouped: {}, ephemeral: [] }
+  let lastSources: CardSources | undefined
   return (sources) => {
+    if (lastSources && isSameRecord(sources, lastSources)) return last
+    lastSources = sources
     const { grouped, ephemeral } = groupBoardCards(sources)
     last = { grouped: reuseColumns(grouped, last.grouped), ephemeral: reuseCards(ephemeral, last.ephemeral) }
     return last

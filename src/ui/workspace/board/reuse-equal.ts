@@ -15,7 +15,7 @@ export function isSameList(a: unknown[], b: unknown[]): boolean {
   return a.length === b.length && a.every((entry, index) => entry === b[index])
 }
 
-function isSameRecord(a: object, b: object): boolean {
+export function isSameRecord(a: object, b: object): boolean {
   const others = b as Record<string, unknown>
   const fields = Object.entries(a)
   return (

@@ -40,32 +40,17 @@ export function useBoardColumns(
   const showIdleAgents = settings?.showIdleAgents ?? true
   const wipSessionTabIds = useWipSessions(tabs)
 
-  const cards = useMemo(
-    () =>
-      groupCards({
-        items,
-        epics,
-        queueGroups,
-        tabs,
-        roleHomeStatuses,
-        workerInflight,
-        showIdleAgents,
-        wipSessionTabIds,
-        dispatchLabel,
-      }),
-    [
-      groupCards,
-      items,
-      epics,
-      queueGroups,
-      tabs,
-      roleHomeStatuses,
-      workerInflight,
-      showIdleAgents,
-      wipSessionTabIds,
-      dispatchLabel,
-    ],
-  )
+  const cards = groupCards({
+    items,
+    epics,
+    queueGroups,
+    tabs,
+    roleHomeStatuses,
+    workerInflight,
+    showIdleAgents,
+    wipSessionTabIds,
+    dispatchLabel,
+  })
   const actionableStatuses = useMemo(() => {
     const actions = [...buildActionableStatuses({ workflow })]
     return new Map(actions.filter(([, { action }]) => (action === 'human-review' ? hasHumanReview : hasDispatch)))

@@ -3,16 +3,10 @@ import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide
 import { useBoardStore } from '../board/board-store'
 import { refreshBoard } from '../board/refresh-board'
 import { useSettingsStore } from '../settings-store'
+import { TRACKER_NAMES } from '../tasks/card-texts'
 import { tellFailure } from '../tasks/tell-failure'
 import styles from './tasks-controls.module.css'
 import { trackerBoardUrl } from './tracker-board-url'
-
-const TRACKER_NAMES = new Map<string | undefined, string>([
-  ['jira', 'Jira'],
-  ['linear', 'Linear'],
-  ['github', 'GitHub'],
-  ['local', 'Local tracker'],
-])
 
 type Settings = Parameters<ReturnType<typeof useSettingsStore.getState>['updateGlobalSettings']>[0]
 

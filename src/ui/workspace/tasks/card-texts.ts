@@ -16,15 +16,13 @@ export function displayStatusName(status: string): string {
   return status === 'In Progress' ? 'Work in Progress' : status
 }
 
-const TRACKER_NAMES = new Map<string | undefined, string>([
+/** By provider. */
+export const TRACKER_NAMES = new Map<string | undefined, string>([
   ['jira', 'Jira'],
   ['linear', 'Linear'],
   ['github', 'GitHub'],
+  ['local', 'Local tracker'],
 ])
-
-export function trackerDisplayName(provider: string | undefined): string {
-  return TRACKER_NAMES.get(provider) ?? 'your issue tracker'
-}
 
 export function hasLiveSession({ session, isCompleted }: AgentTab): boolean {
   return Boolean(session) && !isCompleted

@@ -1,11 +1,11 @@
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
+import { startServer } from '../../../test/builders/http-server'
 import { MAX_MESSAGE_BYTES, PageSockets } from './page-messages'
 import { type PageServer, servePages } from './page-server'
 import type { ShellWindow, WindowOptions } from './shell'
@@ -150,25 +150,21 @@ it('ends a connection that breaks the rules, and goes on', async () => {
 
 it('takes pages from a development server, which learns nothing of the session', async () => {
   const asked: unknown[] = []
-  const vite = createServer(({ url, headers }, response) => {
-    asked.push([url, headers.host === viteHost, headers.cookie])
+  const vite = await startServer(({ url, headers }, response) => {
+    asked.push([url, `http://${headers.host}`, headers.cookie])
     response.end('<html><head></head></html>')
-  }).listen(0, '127.0.0.1')
-  await once(vite, 'listening')
-  const viteHost = `127.0.0.1:${(vite.address() as AddressInfo).port}`
-  const developing = await serve({ devServerUrl: `http://${viteHost}/` })
+  })
+  const developing = await serve({ devServerUrl: `${vite}/` })
   const headers = { cookie: `session=${developing.cookie.value}` }
 
   const page = await fetch(`${developing.origin}/window/1`, { headers })
   const script = await fetch(`${developing.origin}/entry.ts?x`, { headers })
   expect([await page.text(), script.status]).toEqual([expect.stringContaining('id="page-start"'), 200])
   expect(asked).toEqual([
-    ['/index.html', true, undefined],
-    ['/entry.ts?x', true, undefined],
+    ['/index.html', vite, undefined],
+    ['/entry.ts?x', vite, undefined],
   ])
   developing.close()
-  vite.close()
-  vite.closeAllConnections()
 })
 
 function connect(id: number, headers: Record<string, string> = {}): WebSocket {

@@ -144,6 +144,10 @@ it('makes a project in a new directory, opens it and then sets it up', async () 
   await screen.findByText('That directory already exists. Choose a different name.')
   expect((await button('Open')).disabled).toBe(true)
 
+  // With no letter that its directory can be named by, everything in /code would become the project.
+  await type('Project name', 'Магазин')
+  expect((await button('Open')).disabled).toBe(true)
+
   await type('Project name', 'My Shop!')
   fireEvent.click(screen.getByLabelText('Tracker', { selector: 'input' }))
   fireEvent.click(await screen.findByText('GitHub Projects'))

@@ -32,6 +32,9 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
   const subdirectory = inSubdirectory ? slugifyDirectoryName(name) : ''
   const target = subdirectory ? joinPathSegment(directory, subdirectory) : directory
   const { busy, isTaken, submit } = useNewDirectory(subdirectory && target, onFailure)
+  const isNamed = name.trim() !== ''
+  // Otherwise all that the chosen directory holds would be committed, not a new project in it.
+  const lacksLetters = isNamed && inSubdirectory && subdirectory === ''
 
   const create = () =>
     submit(async () => {
@@ -43,7 +46,7 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
     <FormCard
       title="New project"
       onBack={busy ? undefined : onBack}
-      action={{ label: 'Open', disabled: name.trim() === '' || isTaken, busy, run: create }}
+      action={{ label: 'Open', disabled: !isNamed || lacksLetters || isTaken, busy, run: create }}
     >
       <Row label="Name">
         <TextInput
@@ -56,7 +59,10 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
         />
         <TargetDirectory
           path={target}
-          conflict={isTaken && 'That directory already exists. Choose a different name.'}
+          conflict={
+            (isTaken && 'That directory already exists. Choose a different name.') ||
+            (lacksLetters && 'The new directory is named by letters from a to z and digits. Add some to the name.')
+          }
         />
       </Row>
       {!isEmpty && (

@@ -48,6 +48,10 @@ export function startProgram(home) {
     ],
     { stdio: ['ignore', 'ignore', 'inherit', 'ipc'], env: { ...process.env, HOME: home } },
   )
+  // It has said why it failed, and its windows would be waited for without end.
+  program.on('exit', (code) => {
+    if (code) process.exit(code)
+  })
   return {
     profile: join(data, 'desktop/profile'),
     async longestBlock() {

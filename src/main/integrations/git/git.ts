@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { runProgram } from '@main/core/environment/run-program'
 
 export interface GitResult {
@@ -50,8 +51,11 @@ export async function git(directory: string, args: string[], options: GitOptions
     },
     input,
   })
-  // git could not be started.
-  if (typeof error?.code === 'string') throw Object.assign(new Error(error.message), { code: error.code })
+  // git could not be started. The system blames git for a missing folder, too.
+  if (typeof error?.code === 'string') {
+    const message = existsSync(directory) ? error.message : `There is no folder ${directory}`
+    throw Object.assign(new Error(message), { code: error.code })
+  }
   if (error?.killed) throw new Error(`git did not finish within ${timeout / 1000} seconds`)
 
   const result = { code: error ? (error.code ?? 1) : 0, stdout, stderr }

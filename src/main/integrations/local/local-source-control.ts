@@ -239,12 +239,13 @@ export class LocalSourceControl implements SourceControlProvider {
 
   /** An open pull request grows with its branch; a merged one stays as it was merged. */
   async #headOf({ status, head_branch, head_oid }: PullRequestRow): Promise<string | null> {
-    return (status === 'open' ? await this.#commitOf(head_branch) : null) ?? head_oid
+    return (status === 'open' ? await this.#commitOf(head_branch).catch(() => null) : null) ?? head_oid
   }
 
+  /** Nothing when there is no such branch. */
   async #commitOf(branch: string): Promise<string | null> {
-    const found = await git(this.#directory, ['rev-parse', '--verify', `refs/heads/${branch}`]).catch(() => null)
-    return found?.stdout.trim() ?? null
+    const args = ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`]
+    return (await git(this.#directory, args, { allow: [0, 1] })).stdout.trim() || null
   }
 
   async #userName(): Promise<string> {

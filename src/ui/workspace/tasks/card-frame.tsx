@@ -1,11 +1,12 @@
 import { type ReactNode, useContext } from 'react'
 import type { CardFace } from './describe-card'
+import styles from './drag/drag.module.css'
 import { TaskAreaContext } from './task-area'
 import { SelectedIssueContext } from './tasks-context'
 
 interface Props {
   face: CardFace
-  className?: string
+  className: string | undefined
   children: ReactNode
 }
 
@@ -17,7 +18,7 @@ export function CardFrame({ face, className, children }: Props) {
   const mark = (is: boolean | undefined) => is || undefined
   return (
     <div
-      className={className}
+      className={`${styles.card} ${className}`}
       // An issue stays the same card when an agent takes it, and when it is done.
       data-card={item ? `issue-${item.number}` : id}
       data-sortable={isSortable ? item?.number : undefined}

@@ -96,6 +96,11 @@ it('keeps a window on its own page, and opens no other for it', async () => {
   window.destroy()
 })
 
+it('opens a second window at once, also while the first one is still loading', { timeout: 10_000 }, async () => {
+  const windows = await Promise.all([openWindow(), openWindow()])
+  for (const window of windows) window.destroy()
+})
+
 it('selects a folder by its first letter, and stays where it is when none has it', async () => {
   const projects = join(folder, 'projects')
   for (const name of ['alpha', 'beta']) mkdirSync(join(projects, name), { recursive: true })

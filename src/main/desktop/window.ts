@@ -213,7 +213,9 @@ export class BrowserWindow implements ShellWindow {
   }
 
   /** Only a window that was opened by another has neither tabs nor an address bar. */
-  openBeside(other: BrowserWindow) {
+  async openBeside(other: BrowserWindow): Promise<void> {
+    // The script that may open windows comes with the page.
+    await this.#loadedOnce
     const { x, y, width, height } = other.bounds
     const features = `popup,noopener,left=${x},top=${y},width=${width},height=${height}`
     this.#send('Runtime.evaluate', {

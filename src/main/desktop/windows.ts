@@ -129,7 +129,7 @@ export class Windows {
       this.#expected = { openerId: opener.targetId ?? '', arrived }
       opener.on('closed', () => failed(new Error('The window that should open another has closed.')))
       setTimeout(() => failed(new Error('The browser has opened no window.')), OPEN_LIMIT_MS).unref()
-      opener.openBeside(window)
+      void opener.openBeside(window)
     }).finally(() => {
       this.#expected = undefined
     })

@@ -20,6 +20,7 @@ beforeEach(() => {
   useBoardStore.setState(useBoardStore.getInitialState())
   board().setWorkflow(createWorkflow(), 'p1')
   useBoardStore.setState({ items: [createBoardItem(1), createBoardItem(2)] })
+  mainProcess.answer('tracker.getDoneItems', () => [])
   stop = followBoardEvents()
 })
 afterEach(() => stop())
@@ -57,7 +58,6 @@ it('shows an issue that an agent closes among the finished ones', async () => {
 it('fetches the board once more, however many issues agents create meanwhile', async () => {
   const answers: (() => void)[] = []
   const issues: ReturnType<typeof createBoardItem>[] = []
-  mainProcess.answer('tracker.getDoneItems', () => [])
   mainProcess.answer('tracker.listBoardItems', () => {
     const known = [...issues]
     return new Promise((resolve) => answers.push(() => resolve(known)))

@@ -5,7 +5,7 @@ import { createBoardItem, createWorkflow } from '../../../../test/builders/board
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { useBoardStore } from './board-store'
 import { checkAndSetIssueStatus, moveIssueWithComment, setIssueStatusOptimistic } from './change-status'
-import { loadDoneItems, loadMoreDoneItems } from './done-items'
+import { loadDoneItems, loadMoreDoneItems, refreshDoneItems } from './done-items'
 import { fetchBoardItems } from './fetch-board'
 import { removeIssueLabels } from './remove-labels'
 import { reorderIssueOptimistic } from './reorder-issue'
@@ -180,7 +180,8 @@ it('loads finished issues page by page', async () => {
   mainProcess.answer('tracker.getDoneItems', ({ limit, offset }) => finished.slice(offset, offset + limit))
   await loadDoneItems()
   expect([board().doneItems.length, board().doneHasMore]).toEqual([25, true])
-  await Promise.all([loadMoreDoneItems(), loadMoreDoneItems()])
+  // Agents have the board refreshed at any moment.
+  await Promise.all([loadMoreDoneItems(), loadMoreDoneItems(), refreshDoneItems()])
   expect(board().doneItems).toEqual(finished)
   expect(board().doneHasMore).toBe(false)
 })

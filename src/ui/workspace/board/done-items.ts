@@ -4,12 +4,21 @@ import { reuseEqual } from './reuse-equal'
 
 const DONE_PAGE_SIZE = 25
 
-export const loadDoneItems = () => loadPage(0, DONE_PAGE_SIZE)
+export const loadDoneItems = () => inTurn(() => loadPage(0, DONE_PAGE_SIZE))
 
-export const loadMoreDoneItems = () => loadPage(useBoardStore.getState().doneItems.length, DONE_PAGE_SIZE)
+export const loadMoreDoneItems = () => inTurn((shown) => loadPage(shown, DONE_PAGE_SIZE))
 
 /** Loads again what is shown. */
-export const refreshDoneItems = () => loadPage(0, Math.max(useBoardStore.getState().doneItems.length, DONE_PAGE_SIZE))
+export const refreshDoneItems = () => inTurn((shown) => loadPage(0, Math.max(shown, DONE_PAGE_SIZE)))
+
+let lastTurn = Promise.resolve()
+
+/** Where a page begins and what it replaces depends on the one before. */
+function inTurn(load: (shown: number) => Promise<void>): Promise<void> {
+  const turn = lastTurn.then(() => load(useBoardStore.getState().doneItems.length))
+  lastTurn = turn.catch(() => {})
+  return turn
+}
 
 async function loadPage(offset: number, size: number): Promise<void> {
   const { trackerParams, doneItems: before } = useBoardStore.getState()

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
+import { json } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished } from 'vitest'
 import { startServer } from '../../test/builders/http-server'
@@ -9,7 +10,7 @@ const shim = fileURLToPath(new URL('../../resources/ivra/scripts/mcp-bridge-shim
 it('hands messages to the tab of the bridge and answers only what was asked', async () => {
   const seen: unknown[] = []
   const bridge = await startServer(async (request, response) => {
-    const message = await readJson(request)
+    const message = (await json(request)) as { id?: number }
     seen.push({ to: `${request.method} ${request.url}`, as: request.headers.authorization, message })
     if (!message.id) return response.writeHead(204).end()
     // The bridge keeps a long call open with blanks, and may break lines.
@@ -74,10 +75,4 @@ function startShim(environment: Record<string, string>) {
     send: (message: unknown) => void program.stdin.write(`${JSON.stringify(message)}\n`),
     answer: async () => JSON.parse((await lines.next()).value ?? 'null'),
   }
-}
-
-async function readJson(request: AsyncIterable<Buffer>) {
-  const parts: Buffer[] = []
-  for await (const part of request) parts.push(part)
-  return JSON.parse(Buffer.concat(parts).toString())
 }

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
 
 /** A server on this machine that runs until the test ends; gives its address. */
@@ -32,8 +33,7 @@ export async function startService(
 ): Promise<{ url: string; requests: ServiceRequest[] }> {
   const requests: ServiceRequest[] = []
   const url = await startServer(async (request, response) => {
-    let body = ''
-    for await (const piece of request) body += piece
+    const body = await text(request)
     const route = `${request.method} ${request.url}`
     requests.push({ route, headers: request.headers, body })
     const answer = answers[route] ?? 404

@@ -1,3 +1,4 @@
+import { text } from 'node:stream/consumers'
 import { startServer } from './http-server'
 
 /** What the model does: `yield` calls a tool and gives its answer as text, the returned text ends the turn. */
@@ -35,8 +36,7 @@ export async function startModelServer(script: ModelScript): Promise<{ url: stri
   }
 
   const url = await startServer(async (request, response) => {
-    let body = ''
-    for await (const piece of request) body += piece
+    const body = await text(request)
     if (!/^\/v1\/messages(\?|$)/.test(request.url ?? '')) return response.writeHead(404).end('{}')
     requests.push(JSON.parse(body))
     const block = next(JSON.parse(body)) as { type: string; text?: string; input?: object }

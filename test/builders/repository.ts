@@ -1,6 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { writeFiles } from './files'
 import { temporaryFolder } from './temporary-folder'
 
 export interface TestRepository {
@@ -32,10 +31,7 @@ export async function createRepository(
         const known = git('branch', '--list', branch) !== ''
         git('checkout', '--quiet', ...(known ? [] : ['-b']), branch)
       }
-      for (const [name, text] of Object.entries(changed)) {
-        mkdirSync(dirname(join(path, name)), { recursive: true })
-        writeFileSync(join(path, name), text)
-      }
+      writeFiles(path, changed)
       git('add', '--all')
       git('commit', '--quiet', '--message', `Change ${Object.keys(changed).join(', ')}`)
     },

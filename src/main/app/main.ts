@@ -17,6 +17,7 @@ import type { StartupProgress } from '@main/core/startup/startup-requests'
 import { ColorSchemeState, loadPersistedColorScheme } from '@main/core/windows/color-scheme'
 import { createWindowFactory } from '@main/core/windows/window-factory'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
+import { errorMessageOf } from '@shared/error-message'
 import * as build from './build-values'
 import { bootstrapHandlers, type Handlers } from './handlers'
 import { bootstrapPostPipeline } from './post-pipeline'
@@ -172,7 +173,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
     windows.showStartupWindow()
     log('POST-PIPELINE: startup window shown')
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorMessageOf(error)
     log(`POST-LEGAL FATAL: startup crashed: ${message}`)
     if (error instanceof Error && error.stack) log(`POST-LEGAL FATAL stack: ${error.stack}`)
     logger.error('lifecycle', 'startup', `Startup failed: ${message}`)

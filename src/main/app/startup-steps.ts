@@ -3,6 +3,7 @@ import { type McpBridgeHandle, startMcpBridge } from '@main/bridge'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import type { StartupStep, StepResult } from '@main/core/startup/pipeline'
+import { errorMessageOf } from '@shared/error-message'
 import {
   DatabaseService,
   InitializeRequestSchema,
@@ -36,7 +37,7 @@ export function createStartupSteps(registry: ServiceRegistry, dataDir: string, e
       execute: () =>
         attempt(
           () => database.initialize(create(InitializeRequestSchema)),
-          (error) => `Failed to initialize database: ${messageOf(error)}`,
+          (error) => `Failed to initialize database: ${errorMessageOf(error)}`,
         ),
     },
     {
@@ -46,7 +47,7 @@ export function createStartupSteps(registry: ServiceRegistry, dataDir: string, e
       execute: () =>
         attempt(
           () => database.runMigrations(create(RunMigrationsRequestSchema)),
-          (error) => `Migration failed: ${messageOf(error)}`,
+          (error) => `Migration failed: ${errorMessageOf(error)}`,
         ),
     },
     {
@@ -58,7 +59,7 @@ export function createStartupSteps(registry: ServiceRegistry, dataDir: string, e
           async () => {
             context.mcpBridge = await startMcpBridge(resolveSocketPath(dataDir))
           },
-          (error) => `MCP bridge failed: ${(error instanceof Error && error.stack) || messageOf(error)}`,
+          (error) => `MCP bridge failed: ${(error instanceof Error && error.stack) || errorMessageOf(error)}`,
         ),
     },
     {
@@ -87,5 +88,3 @@ async function attempt(work: () => Promise<unknown>, describe: (error: unknown) 
     return { success: false, error: describe(error) }
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

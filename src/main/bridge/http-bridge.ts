@@ -8,6 +8,7 @@ import {
   ofTab,
 } from '@shared/agent-tools/mcp-messages'
 import type { ToolCallContext } from '@shared/agent-tools/tool-call'
+import { errorMessageOf } from '@shared/error-message'
 
 /** Answers one bridge method; the result is any JSON value, or nothing. */
 export type BridgeRequestHandler = ToolCallContext['callBridge']
@@ -58,7 +59,7 @@ export function createHttpBridge({ token, onRequest, signOfLifeMs = 30_000 }: Ht
       logger.debug('mcp-bridge', 'http', `RPC result: ${method}`, { tabId, id })
       return { jsonrpc: '2.0', id, result }
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = errorMessageOf(error)
       logger.error('mcp-bridge', 'http', `RPC error: ${method} — ${message}`, error)
       return { jsonrpc: '2.0', id, error: { code: -32603, message } }
     }

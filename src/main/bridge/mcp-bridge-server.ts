@@ -3,6 +3,7 @@ import { chmodSync, lstatSync, unlinkSync } from 'node:fs'
 import type { Server as HttpServer } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { logger } from '@main/core/logging/logger'
+import { errorMessageOf } from '@shared/error-message'
 import { NdjsonDecoder } from '@shared/ndjson-decoder'
 import { type BridgeRequestHandler, createHttpBridge } from './http-bridge'
 
@@ -148,7 +149,7 @@ export class McpBridgeServer {
         throw new Error('A request needs a method and a params object')
       line = JSON.stringify({ ...response, result: await this.#options.onRequest(method, params) })
     } catch (error) {
-      line = JSON.stringify({ ...response, error: error instanceof Error ? error.message : String(error) })
+      line = JSON.stringify({ ...response, error: errorMessageOf(error) })
     }
     if (connection.writable) connection.write(`${line}\n`)
   }

@@ -1,3 +1,4 @@
+import { errorMessageOf } from '../error-message'
 import { checkSchema } from './check-schema'
 import { announce, failure, showStatus, success, type ToolCallContext, type ToolResult } from './tool-call'
 import { agentTools, type McpToolDefinition, statusMessage } from './tool-table'
@@ -22,7 +23,7 @@ export async function executeMcpTool(name: string, args: Fields, context: ToolCa
     announceChanges(tool, args, asFields(result), context)
     return answer
   } catch (error) {
-    return failure(`Error: ${error instanceof Error ? error.message : String(error)}`)
+    return failure(`Error: ${errorMessageOf(error)}`)
   }
 }
 

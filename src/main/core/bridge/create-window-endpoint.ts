@@ -2,6 +2,7 @@ import { logger } from '@main/core/logging/logger'
 import type { PageMessages, ShellWindow } from '@main/desktop/shell'
 import { type BridgeMember, bridgeMembers } from '@shared/bridge/members'
 import { type BridgeMessage, decode, encode } from '@shared/bridge/wire'
+import { errorMessageOf } from '@shared/error-message'
 import type { CommandMember, WindowEndpoint } from './window-endpoint'
 
 type Call = Extract<BridgeMessage, { member: string; args: unknown[] }>
@@ -65,7 +66,7 @@ export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds)
       if (call.kind === 'request') send(window, { kind: 'answer', id: call.id, value })
     } catch (error) {
       // Pages recognise some failures by how the text begins, so nothing may stand in front of it.
-      const message = error instanceof Error ? error.message : String(error)
+      const message = errorMessageOf(error)
       if (call.kind === 'request') send(window, { kind: 'failure', id: call.id, message })
       else logger.error('bridge', call.member, `${call.member} failed: ${message}`, error)
     }

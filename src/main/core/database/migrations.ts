@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { errorMessageOf } from '@shared/error-message'
 import { type DatabaseConnection, inTransaction } from './connection'
 
 export interface Migration {
@@ -37,7 +38,7 @@ export async function runMigrations(connection: DatabaseConnection, migrations: 
       if (REBUILDS.has(migration.version)) applyWithoutKeys(connection, migration)
       else inTransaction(connection, () => apply(connection, migration))
     } catch (cause) {
-      const reason = cause instanceof Error ? cause.message : String(cause)
+      const reason = errorMessageOf(cause)
       throw new Error(`Migration ${migration.filename} failed: ${reason}`, { cause })
     }
     await nextTurn()

@@ -1,3 +1,5 @@
+import { errorMessageOf } from '@shared/error-message'
+
 /**
  * Says what a failed call has done already, so that nobody repeats all of it: a second try would make a second issue or
  * pull request.
@@ -11,7 +13,7 @@ export async function afterwards<T>(done: string, work: () => Promise<T>): Promi
   try {
     return await work()
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : String(cause)
+    const reason = errorMessageOf(cause)
     throw new PartlyDoneError(`${done}, but what should have followed failed: ${reason}`, { cause })
   }
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { errorMessageOf } from '@shared/error-message'
 import type { MergeResult } from '@shared/pull-requests'
 import { GitError, git } from '../git/git'
 import { gitWithRetry } from '../git/retry-on-git-lock'
@@ -97,7 +98,7 @@ function explain(error: unknown, { head, base }: BranchMerge): string {
   // git reports conflicts among its other output.
   const output = error instanceof GitError ? error.result.stdout.split('\n') : []
   const conflicts = output.filter((line) => line.startsWith('CONFLICT'))
-  if (conflicts.length === 0) return error instanceof Error ? error.message : `${error}`
+  if (conflicts.length === 0) return errorMessageOf(error)
   const advice = `Nothing was merged. Merge ${base} into ${head}, resolve the conflicts there and try again.`
   return [...conflicts, advice].join('\n')
 }

@@ -1,4 +1,5 @@
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
+import { errorMessageOf } from '@shared/error-message'
 import { loadRepository } from '../records/repository-record'
 import { loadSubtabs, loadTabWithRole, SELECT_TABS, type TabRow } from '../records/tab-record'
 
@@ -35,7 +36,7 @@ export function forwardWorkerTabToReviewer(
     return inTransaction(connection, () => handOver(connection, callingTabId, issueNumber, commandPath))
   } catch (error) {
     if (error instanceof ForwardWorkerTabError) throw error
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = errorMessageOf(error)
     throw new ForwardWorkerTabError(`forward transaction failed: ${reason}`, { cause: error })
   }
 }

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { withGitAuth } from '@main/integrations'
+import { errorMessageOf } from '@shared/error-message'
 import type { LoginFor } from './fetch-remote'
 
 export interface CloneResult {
@@ -25,7 +26,7 @@ export async function cloneRepository(url: string, destination: string, needs: C
     const clone = (env: NodeJS.ProcessEnv) => runClone(url, destination, env, needs)
     return await (login ? withGitAuth(login, clone) : clone(process.env))
   } catch (error) {
-    return { success: false, error: error instanceof Error ? error.message : String(error) }
+    return { success: false, error: errorMessageOf(error) }
   }
 }
 

@@ -5,6 +5,7 @@ import { type Debounced, debounce } from '@main/core/debounce'
 import { logger } from '@main/core/logging/logger'
 import type { SandboxConfig } from '@main/core/windows/project-resources'
 import { git } from '@main/integrations'
+import { errorMessageOf } from '@shared/error-message'
 import { isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
 import { listWorktrees } from '../git/worktrees'
 import { fetchRemote, type LoginFor, unattended } from './fetch-remote'
@@ -132,7 +133,7 @@ export class WorktreeStatusWatcher {
       worktree.state = state
       this.#options.onStateChange(path, state)
     } catch (error) {
-      if (!this.#disposed) this.#fail(path, messageOf(error))
+      if (!this.#disposed) this.#fail(path, errorMessageOf(error))
     }
   }
 
@@ -176,7 +177,7 @@ export class WorktreeStatusWatcher {
         if (path) this.#worktrees.get(path)?.refreshSoon()
         else this.#discoverSoon()
       },
-      onError: (error) => logger.warn('git', 'fs-watch', `fs.watch error on ${repoPath}: ${messageOf(error)}`),
+      onError: (error) => logger.warn('git', 'fs-watch', `fs.watch error on ${repoPath}: ${errorMessageOf(error)}`),
     })
   }
 
@@ -191,7 +192,7 @@ export class WorktreeStatusWatcher {
         if (!isLocked && !known.includes(path) && existsSync(path)) void this.refreshWorktree(path)
       }
     } catch (error) {
-      logger.warn('git', 'discover', `Failed to discover worktrees: ${messageOf(error)}`)
+      logger.warn('git', 'discover', `Failed to discover worktrees: ${errorMessageOf(error)}`)
     }
   }
 
@@ -230,7 +231,7 @@ export class WorktreeStatusWatcher {
     try {
       await fetchRemote(repoPath, remote, { loginFor, env: unattended(), timeout: FETCH_TIMEOUT_MS })
     } catch (error) {
-      logger.warn('git', subcategory, `${failure}: ${messageOf(error)}`)
+      logger.warn('git', subcategory, `${failure}: ${errorMessageOf(error)}`)
     }
   }
 }
@@ -247,8 +248,4 @@ async function countOwnCommits(worktree: string): Promise<number> {
     ({ stdout }) => Number(stdout),
     () => 0,
   )
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@shared/error-message'
 import { TemplateService } from '@shared/schema/havrindel/v1/template_pb'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useIvraCapabilitiesStore } from '../capability/capability-store'
@@ -54,7 +55,7 @@ export function AddProjectScreen({ onRepoCreated, errorMessage }: Props) {
       if (next) show(next)
       else await openConfiguredProject(directory, openFrom(opening))
     } catch (error) {
-      if (isShown(opening)) show({ kind: 'problem', message: error instanceof Error ? error.message : String(error) })
+      if (isShown(opening)) show({ kind: 'problem', message: errorMessageOf(error) })
     }
   }
 

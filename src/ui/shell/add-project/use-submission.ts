@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@shared/error-message'
 import { useState } from 'react'
 
 /** Runs what a form was filled in for, and hands the text of a failure to `onFailure`. */
@@ -9,7 +10,7 @@ export function useSubmission(onFailure: (message: string) => void) {
     try {
       await work()
     } catch (error) {
-      onFailure(error instanceof Error ? error.message : String(error))
+      onFailure(errorMessageOf(error))
     } finally {
       setBusy(false)
     }

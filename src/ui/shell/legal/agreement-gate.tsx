@@ -1,4 +1,5 @@
 import { Anchor, Button, Checkbox, Text, Title } from '@mantine/core'
+import { errorMessageOf } from '@shared/error-message'
 import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { useCallback, useEffect, useId, useState } from 'react'
 import { AppIcon } from '../app-icon'
@@ -34,7 +35,7 @@ export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
       if (success) return complete()
       setError('Failed to save agreement')
     } catch (reason) {
-      const why = reason instanceof Error ? reason.message : String(reason)
+      const why = errorMessageOf(reason)
       setError(`Your agreement could not be saved: ${why}`)
     }
     setSaving(false)

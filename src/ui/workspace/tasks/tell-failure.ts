@@ -1,5 +1,5 @@
 import { notifications } from '@mantine/notifications'
-import { errorMessageOf } from '../board/error-message'
+import { errorMessageOf } from '@shared/error-message'
 
 /** Tells the user what did not work, and why. */
 export const tellFailure = (title: string) => (error: unknown) => {

@@ -24,6 +24,11 @@ export const TRACKER_NAMES = new Map<string | undefined, string>([
   ['local', 'Local tracker'],
 ])
 
+/** Where the board's issues are ordered, when that is not here. */
+export function trackerDisplayName(provider: string | undefined): string {
+  return (provider !== 'local' && TRACKER_NAMES.get(provider)) || 'your issue tracker'
+}
+
 export function hasLiveSession({ session, isCompleted }: AgentTab): boolean {
   return Boolean(session) && !isCompleted
 }

@@ -1,7 +1,7 @@
 import { Paper, Portal } from '@mantine/core'
 import type { TrackerParams } from '@shared/issues'
 import { type PointerEvent, useEffect, useMemo, useRef, useState } from 'react'
-import { TRACKER_NAMES } from '../card-texts'
+import { trackerDisplayName } from '../card-texts'
 import styles from './drag.module.css'
 
 const TRIES_APART_MS = 8000
@@ -50,8 +50,7 @@ export function useRemoteDragHint(tracker: TrackerParams | null) {
         style={{ left: position.x + FROM_POINTER_PX, top: position.y + FROM_POINTER_PX }}
         role="status"
       >
-        Reordering happens in {TRACKER_NAMES.get(tracker?.provider) ?? 'your issue tracker'}. Use your issue tracker to
-        reprioritize.
+        Reordering happens in {trackerDisplayName(tracker?.provider)}. Use your issue tracker to reprioritize.
       </Paper>
     </Portal>
   )

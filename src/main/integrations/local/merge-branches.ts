@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createTurns } from '@main/core/turns'
 import { errorMessageOf } from '@shared/error-message'
 import type { MergeResult } from '@shared/pull-requests'
 import { GitError, git } from '../git/git'
@@ -65,6 +66,9 @@ async function buildMerge(repository: string, start: string, { head, base, squas
   }
 }
 
+/** Of two merges at once in one worktree, git would stage that the files of the first are deleted. */
+const inTurn = createTurns()
+
 /** Moves a branch to a commit that follows `from`, unless it has moved meanwhile. */
 async function moveBranch(repository: string, branch: string, from: string, to: string): Promise<void> {
   const worktree = await worktreeOf(repository, branch)
@@ -75,7 +79,9 @@ async function moveBranch(repository: string, branch: string, from: string, to: 
   // By default git overwrites ignored files, and sets edits aside that it may then fail to bring back.
   const options = [...WITHOUT_HOOKS, '-c', 'merge.autoStash=false']
   try {
-    await gitWithRetry(worktree, [...options, 'merge', '--ff-only', '--no-overwrite-ignore', to])
+    await inTurn(worktree, () =>
+      gitWithRetry(worktree, [...options, 'merge', '--ff-only', '--no-overwrite-ignore', to]),
+    )
   } catch (error) {
     throw new Error(`${worktree} has ${branch} checked out: ${(error as Error).message}`, { cause: error })
   }

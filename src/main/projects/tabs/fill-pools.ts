@@ -1,5 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
+import { createTurns } from '@main/core/turns'
 import { pickAgentNames } from '@shared/tab-names'
 import { loadRepository } from '../records/repository-record'
 import { REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
@@ -16,18 +17,8 @@ const POOLS = [
  * tabs at the same moment, and each would add its own.
  */
 export function createPoolFiller(connection: DatabaseConnection, worktrees: TabWorktrees) {
-  const last = new Map<string, Promise<void>>()
-
-  return (projectId: string): Promise<void> => {
-    const run = (last.get(projectId) ?? Promise.resolve()).then(() => fillPools(connection, worktrees, projectId))
-    const settled = run
-      .catch(() => {})
-      .then(() => {
-        if (last.get(projectId) === settled) last.delete(projectId)
-      })
-    last.set(projectId, settled)
-    return run
-  }
+  const inTurn = createTurns()
+  return (projectId: string): Promise<void> => inTurn(projectId, () => fillPools(connection, worktrees, projectId))
 }
 
 async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees, projectId: string): Promise<void> {

@@ -77,11 +77,16 @@ export async function startProgram({ dataDir, home }: Place) {
         if (!browser?.isConnected()) browser = await connect()
         const pages = browser.contexts().flatMap((context) => context.pages())
         const page = pages.find((candidate) => new URL(candidate.url()).hash.startsWith(`#${route}`))
-        if (page) return page
+        if (page && (await hasBridge(page))) return page
         await soon(program, () => output)
       }
     },
   }
+}
+
+/** A page's address is there before its code has run. */
+function hasBridge(page: Page): Promise<boolean> {
+  return page.evaluate(() => 'WindowBridge' in globalThis).catch(() => false)
 }
 
 async function soon(program: ChildProcess, output: () => string): Promise<void> {

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { createShortcuts } from '@main/core/shortcuts/shortcuts'
-import { createConnection } from '@ui/bridge/connection'
-import { takeShortcuts } from '@ui/bridge/keys'
-import { createWindowBridge } from '@ui/bridge/window-bridge'
+import { createConnection } from '@ui/window-bridge/connection'
+import { takeShortcuts } from '@ui/window-bridge/keys'
+import { createWindowBridge } from '@ui/window-bridge/window-bridge'
 import { expect, it, vi } from 'vitest'
 import { createTestShell } from '../../test/builders/desktop-shell'
 import { createShortcutMatcher, type ShortcutRules, toKeyInput } from './shortcuts'

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { basename, dirname, join } from 'node:path'
-import { startMcpBridge } from '@main/bridge'
+import { startMcpBridge } from '@main/agent-bridge'
 import { onTestFinished } from 'vitest'
 import { temporaryFolder } from './temporary-folder'
 

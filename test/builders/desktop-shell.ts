@@ -1,4 +1,4 @@
-import { createWindowEndpoint } from '@main/core/bridge/create-window-endpoint'
+import { createWindowEndpoint } from '@main/core/window-bridge/create-window-endpoint'
 import { WindowManager } from '@main/core/windows/window-manager'
 import type {
   DesktopShell,
@@ -9,7 +9,7 @@ import type {
   WindowNotices,
   WindowOptions,
 } from '@main/desktop/shell'
-import { decode, encode } from '@shared/bridge/wire'
+import { decode, encode } from '@shared/window-bridge/wire'
 
 type Frame = string | Uint8Array<ArrayBuffer>
 

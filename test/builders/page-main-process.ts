@@ -6,8 +6,8 @@ import {
   type MessageShape,
   toBinary,
 } from '@bufbuild/protobuf'
-import type { BridgeMember, BridgeTable } from '@shared/bridge/members'
-import { createWindowBridge } from '@ui/bridge/window-bridge'
+import type { BridgeMember, BridgeTable } from '@shared/window-bridge/members'
+import { createWindowBridge } from '@ui/window-bridge/window-bridge'
 
 type TypesOf<M> = M extends { types?: infer T } ? NonNullable<T> : never
 type ArgsOf<M extends BridgeMember> = TypesOf<BridgeTable[M]> extends [infer A extends unknown[], ...unknown[]] ? A : []

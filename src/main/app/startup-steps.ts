@@ -1,5 +1,5 @@
 import { create } from '@bufbuild/protobuf'
-import { type McpBridgeHandle, startMcpBridge } from '@main/bridge'
+import { type McpBridgeHandle, startMcpBridge } from '@main/agent-bridge'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import type { StartupStep, StepResult } from '@main/core/startup/pipeline'

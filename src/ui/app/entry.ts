@@ -1,4 +1,4 @@
-import '@ui/bridge'
+import '@ui/window-bridge'
 
 // Apart from the bridge, which paints the progress of the start while all this loads.
 import('./application').catch((error: Error) => {

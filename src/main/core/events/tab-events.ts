@@ -1,4 +1,4 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
 import type { IvraEventBodies, IvraEventType } from '@shared/tab-event-bodies'
 import type { IvraEvent } from '@shared/tab-events'

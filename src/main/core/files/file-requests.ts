@@ -1,7 +1,7 @@
 import { access, open } from 'node:fs/promises'
 import { posix } from 'node:path'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { runProgram } from '@main/core/environment/run-program'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 
 const MAX_READ_FILE_BYTES = 500_000
 const FILE_LIST_CACHE_MS = 30_000

@@ -1,5 +1,5 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { logger } from '@main/core/logging/logger'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import type { Teardown } from './teardown'
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DiagnosticsSnapshot } from '@shared/diagnostics'
 import type { LogBuffer } from './log-buffer'
 

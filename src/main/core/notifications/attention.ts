@@ -1,5 +1,5 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 
 export interface AttentionRequest {

@@ -1,5 +1,5 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { logger } from '@main/core/logging/logger'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell } from '@main/desktop/shell'
 import { OAuthCallbackServer } from './callback-server'
 import { OAUTH_URL_SCHEME, OAuthProtocolHandler } from './protocol-handler'

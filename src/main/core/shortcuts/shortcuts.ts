@@ -1,4 +1,4 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { MenuItem, ShellWindow } from '@main/desktop/shell'
 import type { ShortcutAction, ShortcutBindings, ShortcutRules } from '@shared/shortcuts'
 

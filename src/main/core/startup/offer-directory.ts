@@ -1,4 +1,4 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WindowManager } from '@main/core/windows/window-manager'
 import type { StartupProgress } from './startup-requests'
 

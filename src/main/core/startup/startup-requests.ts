@@ -1,6 +1,6 @@
 import { create } from '@bufbuild/protobuf'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { clampToScreen, isPositionOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
 import type { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'

@@ -1,13 +1,13 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, ServiceRegistry } from '@main/core/calls/service-registry'
 import type { StartupProgress } from '@main/core/startup/startup-requests'
-import { decode, encode } from '@shared/bridge/wire'
 import {
   CreateRepositoryResponseSchema,
   RepositoryWindowService,
   ResolveVcsUsernameResponseSchema,
   ValidateGitDirectoryResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { decode, encode } from '@shared/window-bridge/wire'
 import { expect, it } from 'vitest'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { registerProjectWindowRequests } from './project-window-requests'

@@ -1,10 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { create } from '@bufbuild/protobuf'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import { debounce } from '@main/core/debounce'
 import type { Lifecycle } from '@main/core/lifecycle/quit'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell, Rectangle, ShellWindow } from '@main/desktop/shell'
 import {
   GetFocusedWindowRouteRequestSchema,

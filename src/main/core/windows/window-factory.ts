@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import type { ColorSchemeState } from './color-scheme'
 import { clampToScreen, startupWindowSize } from './geometry'

@@ -1,5 +1,5 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { withDirectoryPickerDefaults } from '@main/core/environment/directory-picker'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import { openConsole, openHelp, openLegalDocument, openSettings } from './secondary-windows'
 import type { WindowManager } from './window-manager'

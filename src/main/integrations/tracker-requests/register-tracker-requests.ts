@@ -1,6 +1,6 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import { logger } from '@main/core/logging/logger'
-import type { WindowBridge } from '@shared/bridge/members'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { WindowBridge } from '@shared/window-bridge/members'
 import { answerIssueRequests, type IssueRequestNeeds } from './issue-requests'
 import { answerPullRequestRequests, type PullRequestRequestNeeds } from './pull-request-requests'
 

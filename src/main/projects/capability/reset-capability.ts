@@ -1,6 +1,6 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { git } from '@main/integrations'
 
 /** Takes from a project what one of its two highest rungs rests on, so that a developer can climb it again. */

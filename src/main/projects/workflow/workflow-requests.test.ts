@@ -1,4 +1,4 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { expect, it } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { writeFiles } from '../../../../test/builders/files'

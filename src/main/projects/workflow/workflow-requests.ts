@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import { resolveCommand, splitAtTemplates } from './command-file'
 import { resolveWorkflowConfig } from './load-workflow'

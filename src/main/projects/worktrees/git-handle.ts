@@ -1,5 +1,5 @@
-import type { WindowEndpoint } from '@main/core/bridge/window-endpoint'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { SandboxConfig } from '@main/core/windows/project-resources'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import type { LoginFor } from './fetch-remote'

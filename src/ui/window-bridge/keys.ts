@@ -1,5 +1,5 @@
-import type { WindowBridge } from '@shared/bridge/members'
 import { createShortcutMatcher, isReloadKey, toKeyInput } from '@shared/shortcuts'
+import type { WindowBridge } from '@shared/window-bridge/members'
 
 type KeyBridge = Pick<WindowBridge, 'platform' | 'shortcuts'>
 

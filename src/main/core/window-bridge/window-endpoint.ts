@@ -1,5 +1,5 @@
 import type { ShellWindow } from '@main/desktop/shell'
-import type { BridgeMember, BridgeTable } from '@shared/bridge/members'
+import type { BridgeMember, BridgeTable } from '@shared/window-bridge/members'
 
 type MembersOf<Kind> = { [K in BridgeMember]: BridgeTable[K] extends Kind ? K : never }[BridgeMember]
 type Types<M> = M extends { types?: infer T } ? NonNullable<T> : never

@@ -1,5 +1,5 @@
 import { type BootProgressEvent, type BootState, initialBootState, reduceBootEvent } from '@shared/boot-stages'
-import type { BootProgress } from '@shared/bridge/groups/startup'
+import type { BootProgress } from '@shared/window-bridge/groups/startup'
 
 export interface BootProgressStore extends BootProgress {
   handleEvent(event: BootProgressEvent): void

@@ -1,9 +1,9 @@
-import { createWindowEndpoint } from '@main/core/bridge/create-window-endpoint'
-import { setupIpcRouter } from '@main/core/bridge/rpc-router'
 import { ServiceRegistry } from '@main/core/calls/service-registry'
+import { createWindowEndpoint } from '@main/core/window-bridge/create-window-endpoint'
+import { setupIpcRouter } from '@main/core/window-bridge/rpc-router'
 import type { PageMessages, ShellWindow } from '@main/desktop/shell'
-import { createConnection, type OpenLine } from '@ui/bridge/connection'
-import { createWindowBridge } from '@ui/bridge/window-bridge'
+import { createConnection, type OpenLine } from '@ui/window-bridge/connection'
+import { createWindowBridge } from '@ui/window-bridge/window-bridge'
 import { beforeEach, expect, it, vi } from 'vitest'
 
 type Frame = string | Uint8Array<ArrayBuffer>

@@ -1,10 +1,10 @@
 import type { SessionMessage, SessionMessageBatch } from '@shared/agent-sessions'
-import type { BootProgress } from '@shared/bridge/groups/startup'
-import type { Command, PageSide, Subscribe, Subscription } from '@shared/bridge/member'
-import type { BridgeMember, BridgeTable } from '@shared/bridge/members'
 import type { PrStepProgress } from '@shared/pull-requests'
 import type { BootSnapshot, PendingDirectory } from '@shared/startup'
 import type { PtySpawnRequest } from '@shared/terminals'
+import type { BootProgress } from '@shared/window-bridge/groups/startup'
+import type { Command, PageSide, Subscribe, Subscription } from '@shared/window-bridge/member'
+import type { BridgeMember, BridgeTable } from '@shared/window-bridge/members'
 import { createBootProgressStore } from './boot-progress'
 import type { Connection } from './connection'
 

@@ -1,4 +1,4 @@
-import type { WindowBridge as Bridge } from '@shared/bridge/members'
+import type { WindowBridge as Bridge } from '@shared/window-bridge/members'
 
 declare global {
   /** The page's only way to the main process. */

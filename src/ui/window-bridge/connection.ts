@@ -1,4 +1,4 @@
-import { type BridgeMessage, decode, encode } from '@shared/bridge/wire'
+import { type BridgeMessage, decode, encode } from '@shared/window-bridge/wire'
 
 type Frame = ReturnType<typeof encode>
 

@@ -1,8 +1,8 @@
 import { logger } from '@main/core/logging/logger'
 import type { PageMessages, ShellWindow } from '@main/desktop/shell'
-import { type BridgeMember, bridgeMembers } from '@shared/bridge/members'
-import { type BridgeMessage, decode, encode } from '@shared/bridge/wire'
 import { errorMessageOf } from '@shared/error-message'
+import { type BridgeMember, bridgeMembers } from '@shared/window-bridge/members'
+import { type BridgeMessage, decode, encode } from '@shared/window-bridge/wire'
 import type { CommandMember, WindowEndpoint } from './window-endpoint'
 
 type Call = Extract<BridgeMessage, { member: string; args: unknown[] }>

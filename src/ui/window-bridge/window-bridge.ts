@@ -1,5 +1,5 @@
-import type { Member } from '@shared/bridge/member'
-import { bridgeMembers, type WindowBridge } from '@shared/bridge/members'
+import type { Member } from '@shared/window-bridge/member'
+import { bridgeMembers, type WindowBridge } from '@shared/window-bridge/members'
 import type { Connection } from './connection'
 import { createSpecialMembers, type SpecialMemberNeeds } from './special-members'
 

@@ -3,7 +3,7 @@ import { buildDefaultWorkflow } from '@main/projects/workflow/default-workflow'
 import type { BoardItem } from '@shared/issues'
 import { RepositoryWindowTabSchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type WorkflowSchema, WorkflowSchemaSchema } from '@shared/schema/havrindel/v2/workflow_pb'
-import { type AgentTab, normalizeTab } from '@ui/workspace/board/agent-tab'
+import { type AgentTab, normalizeTab } from '@ui/project/agent-tab'
 
 type WorkflowFields = Exclude<MessageInitShape<typeof WorkflowSchemaSchema>, WorkflowSchema>
 

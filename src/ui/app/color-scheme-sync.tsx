@@ -1,7 +1,7 @@
 import { useMantineColorScheme } from '@mantine/core'
+import { useSettingsStore } from '@ui/project/settings-store'
 import { useGlobalSettingsStore } from '@ui/settings/global-settings-store'
 import { isColorScheme } from '@ui/shell/theme/color-scheme'
-import { useSettingsStore } from '@ui/workspace/settings-store'
 import { useEffect } from 'react'
 
 /** Draws the window in the colour scheme of the settings. */

@@ -2,9 +2,9 @@ import { ErrorBoundary } from '@ui/shell'
 import { ProjectPage } from '@ui/workspace/page/project-page'
 import { lazy } from 'react'
 
-/** Handed to the page, as this screen needs the settings, which need the shell that it belongs to. */
+/** Handed to the page, which stands on the same floor and cannot import it. */
 const AddProjectScreen = lazy(async () => ({
-  default: (await import('@ui/shell/add-project/add-project-screen')).AddProjectScreen,
+  default: (await import('@ui/add-project/add-project-screen')).AddProjectScreen,
 }))
 
 export function ProjectRoute() {

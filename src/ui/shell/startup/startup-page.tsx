@@ -12,7 +12,7 @@ import { type StartupView, startupLevel, startupView } from './startup-view'
 
 /** Apart: most starts lead to a project at once. */
 const AddProjectScreen = lazy(async () => ({
-  default: (await import('../add-project/add-project-screen')).AddProjectScreen,
+  default: (await import('@ui/add-project/add-project-screen')).AddProjectScreen,
 }))
 
 /** Leads the user from the start of the program to a project. */

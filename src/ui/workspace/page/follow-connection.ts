@@ -1,5 +1,5 @@
 import { notifications } from '@mantine/notifications'
-import { refreshBoard } from '../board/refresh-board'
+import { refreshBoard } from '@ui/project'
 
 const NOTICE = 'connection-lost'
 const NOTICED_AFTER_MS = 1000

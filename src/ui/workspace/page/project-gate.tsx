@@ -1,8 +1,8 @@
 import { Text } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import type { ProjectOfWindow } from '@ui/project'
 import { AgreementGate, LaunchSequence, launchSteps, TitleBar, useIvraCapabilitiesStore } from '@ui/shell'
 import { type ComponentType, Suspense } from 'react'
-import type { ProjectOfWindow } from '../board/use-repository-readiness'
 import styles from './project-gate.module.css'
 
 export type AddProjectScreen = ComponentType<{

@@ -6,12 +6,12 @@ import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { act, fireEvent, screen } from '@testing-library/react'
+import { useBoardStore } from '@ui/project/board/board-store'
 import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
-import { useBoardStore } from '../board/board-store'
 import { ProjectPage } from './project-page'
 
 const shop = {

@@ -1,12 +1,10 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { callsOf, useIvraCapabilitiesStore } from '@ui/shell'
+import { fetchBoardItems, followBoardEvents, useBoardStore, useRepositoryReadiness } from '@ui/project'
+import { clearAllInflightDispatches } from '@ui/session'
+import { beforeClosing, callsOf, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import { useParams } from 'react-router'
-import { followBoardEvents } from '../board/board-events'
-import { useBoardStore } from '../board/board-store'
-import { fetchBoardItems } from '../board/fetch-board'
-import { useRepositoryReadiness } from '../board/use-repository-readiness'
 import { followConnection } from './follow-connection'
 import { type AddProjectScreen, gateOf, ProjectGate } from './project-gate'
 import { useViewStore } from './view-store'
@@ -26,6 +24,7 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
 
   useEffect(followBoardEvents, [])
   useEffect(followConnection, [])
+  useEffect(() => beforeClosing(clearAllInflightDispatches), [])
   useEffect(() => WindowBridge.onTabClose(() => WindowBridge.windowControls.close()), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies(id): another project starts on its board.
   useEffect(() => () => useViewStore.setState(useViewStore.getInitialState()), [id])

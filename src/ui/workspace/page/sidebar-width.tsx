@@ -1,5 +1,5 @@
+import { useSettingsStore } from '@ui/project'
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
-import { useSettingsStore } from '../settings-store'
 import { tellFailure } from '../tasks/tell-failure'
 import styles from './sidebar.module.css'
 

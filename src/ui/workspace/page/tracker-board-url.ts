@@ -1,6 +1,6 @@
 import type { TrackerParams } from '@shared/issues'
+import { LINEAR_HOST } from '@ui/project'
 import { GITHUB_HOST } from '@ui/settings'
-import { LINEAR_HOST } from '../board/issue-url'
 
 /** The page of the tracker's own board; null when it has none. */
 export function trackerBoardUrl(tracker: TrackerParams): string | null {

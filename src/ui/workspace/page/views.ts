@@ -1,6 +1,6 @@
+import type { RepositoryReadiness } from '@ui/project'
 import { type LucideIcon, SquareKanban } from 'lucide-react'
 import type { ComponentType } from 'react'
-import type { RepositoryReadiness } from '../board/use-repository-readiness'
 import { TasksControls } from './tasks-controls'
 import { TasksPane } from './tasks-pane'
 import type { ActiveView } from './view-store'

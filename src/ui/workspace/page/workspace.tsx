@@ -1,6 +1,6 @@
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { RepositoryReadiness } from '@ui/project'
 import { MenuBar, useMenuTemplate, WindowControls } from '@ui/shell'
-import type { RepositoryReadiness } from '../board/use-repository-readiness'
 import { Sidebar } from './sidebar'
 import { useViewStore } from './view-store'
 import { views } from './views'

@@ -1,3 +1,4 @@
+import type { AgentTab, BoardCard, CardAction } from '@ui/project'
 import {
   CircleAlert,
   type LucideIcon,
@@ -9,9 +10,6 @@ import {
   Users,
   X,
 } from 'lucide-react'
-import type { AgentTab } from '../board/agent-tab'
-import type { BoardCard } from '../board/board-card'
-import type { CardAction } from '../board/card-actions'
 import { hasLiveSession, isAwaitingUser } from './card-texts'
 
 export const ATTENTION_COLOR = '#d29922'

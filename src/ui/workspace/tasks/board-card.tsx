@@ -1,12 +1,12 @@
+import type { QueueGroupKey } from '@ui/project'
 import { Zap } from 'lucide-react'
 import { memo } from 'react'
-import { COLUMN_PROGRESS, ProgressCircleIcon } from '../board/progress-circle-icon'
-import type { QueueGroupKey } from '../board/queue-groups'
-import { SubIssueCountBadge } from '../board/sub-issue-count-badge'
 import styles from './board-card.module.css'
 import { CardFrame } from './card-frame'
 import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
 import type { CardFace } from './describe-card'
+import { COLUMN_PROGRESS, ProgressCircleIcon } from './progress-circle-icon'
+import { SubIssueCountBadge } from './sub-issue-count-badge'
 import { type CardProps, useCardFace } from './use-card-face'
 
 export const BoardCard = memo(function BoardCard(props: CardProps) {

@@ -1,8 +1,7 @@
 import { formatTimestamp } from '@shared/format-timestamp'
 import type { TrackerParams } from '@shared/issues'
 import { parseStatusUpdate } from '@shared/tab-status'
-import type { AgentTab } from '../board/agent-tab'
-import type { QueueGroupKey } from '../board/queue-groups'
+import type { AgentTab, QueueGroupKey } from '@ui/project'
 
 /** The issue's number as its tracker writes it. */
 export function formatIssueKey(issueNumber: number, tracker: TrackerParams | null): string {

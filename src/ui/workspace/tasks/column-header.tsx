@@ -1,8 +1,8 @@
+import type { QueueGroupKey } from '@ui/project'
 import { Plus } from 'lucide-react'
 import type { CSSProperties } from 'react'
-import { COLUMN_PROGRESS, ProgressCircleIcon } from '../board/progress-circle-icon'
-import type { QueueGroupKey } from '../board/queue-groups'
 import styles from './column-header.module.css'
+import { COLUMN_PROGRESS, ProgressCircleIcon } from './progress-circle-icon'
 
 interface Props {
   groupKey: QueueGroupKey

@@ -1,6 +1,5 @@
+import type { BoardCard, QueueGroup } from '@ui/project'
 import type { ReactNode } from 'react'
-import type { BoardCard } from '../board/board-card'
-import type { QueueGroup } from '../board/queue-groups'
 import { ColumnHeader } from './column-header'
 import { cardsOf, columnColor, dropZone, FIRST_HEADER_TOUR_MARK, type TaskColumns, tourMark } from './columns'
 

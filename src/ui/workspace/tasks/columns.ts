@@ -1,7 +1,5 @@
 import type { BoardItem } from '@shared/issues'
-import type { BoardCard, GroupedCards } from '../board/board-card'
-import type { QueueGroup, QueueGroupKey } from '../board/queue-groups'
-import type { RoleModelLabels } from '../board/role-model-labels'
+import type { BoardCard, GroupedCards, QueueGroup, QueueGroupKey, RoleModelLabels } from '@ui/project'
 import { MUTED_COLOR } from './agent-icon'
 import { hasLiveSession } from './card-texts'
 

@@ -1,8 +1,14 @@
 import type { BoardItem } from '@shared/issues'
-import type { BoardCard, CombinedCard, EpicCard, IssueCard } from '../board/board-card'
-import { type CardAction, getCardActions } from '../board/card-actions'
-import type { QueueGroupKey } from '../board/queue-groups'
-import type { ActionInfo } from '../board/status-actions'
+import {
+  type ActionInfo,
+  type BoardCard,
+  type CardAction,
+  type CombinedCard,
+  type EpicCard,
+  getCardActions,
+  type IssueCard,
+  type QueueGroupKey,
+} from '@ui/project'
 import { type AgentIcon, cardAgentIcon, EPIC_COLOR, MUTED_COLOR } from './agent-icon'
 import { agentStatusLine, displayStatusName, hasLiveSession, idleStatusText, isAwaitingUser } from './card-texts'
 import type { TaskDragData } from './drag/decide-drop'

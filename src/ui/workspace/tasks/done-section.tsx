@@ -1,5 +1,5 @@
+import type { QueueGroupKey } from '@ui/project'
 import type { ComponentType, ReactNode } from 'react'
-import type { QueueGroupKey } from '../board/queue-groups'
 import { MUTED_COLOR } from './agent-icon'
 import { ColumnHeader } from './column-header'
 import type { TaskColumns } from './columns'

@@ -1,7 +1,7 @@
 import { Button, Text, Title } from '@mantine/core'
+import { useBoardStore } from '@ui/project'
 import { Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { useBoardStore } from '../board/board-store'
 import styles from './first-task.module.css'
 
 /** A project that has only just been opened has no issues either, until they have been fetched. */

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { act, screen } from '@testing-library/react'
+import { useBoardStore } from '@ui/project/board/board-store'
 import { useState } from 'react'
 import { beforeEach, expect, it } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
-import { useBoardStore } from '../board/board-store'
 import { IssueDetailPanel } from './issue-detail-panel'
 import { type Tasks, TasksContext } from './tasks-context'
 

@@ -1,11 +1,11 @@
+import type { QueueGroupKey } from '@ui/project'
 import { GripVertical, Zap } from 'lucide-react'
 import { memo } from 'react'
-import type { QueueGroupKey } from '../board/queue-groups'
-import { SubIssueCountBadge } from '../board/sub-issue-count-badge'
 import { CardFrame } from './card-frame'
 import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
 import type { CardFace } from './describe-card'
 import styles from './list-row.module.css'
+import { SubIssueCountBadge } from './sub-issue-count-badge'
 import { type CardProps, useCardFace } from './use-card-face'
 
 export const ListRow = memo(function ListRow(props: CardProps) {

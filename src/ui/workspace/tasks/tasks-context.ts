@@ -1,8 +1,6 @@
 import type { BoardItem, TrackerParams } from '@shared/issues'
+import type { ActionInfo, AgentTab, QueueGroup, QueueGroupKey } from '@ui/project'
 import { createContext, useContext } from 'react'
-import type { AgentTab } from '../board/agent-tab'
-import type { QueueGroup, QueueGroupKey } from '../board/queue-groups'
-import type { ActionInfo } from '../board/status-actions'
 
 /** What can be done with cards. A control is drawn only when its action is given. */
 export interface TaskActions {

@@ -1,6 +1,5 @@
+import type { BoardCard, QueueGroupKey } from '@ui/project'
 import { useMemo } from 'react'
-import type { BoardCard } from '../board/board-card'
-import type { QueueGroupKey } from '../board/queue-groups'
 import { ColumnSection } from './column-section'
 import type { TaskColumns } from './columns'
 import { cardId } from './describe-card'

@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { Notifications } from '@mantine/notifications'
 import { act, fireEvent, screen, within } from '@testing-library/react'
+import { useBoardStore } from '@ui/project/board/board-store'
+import { useSettingsStore } from '@ui/project/settings-store'
 import { useState } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
-import { useBoardStore } from '../board/board-store'
-import { useSettingsStore } from '../settings-store'
 import { handleTaskDrop } from './drag/handle-task-drop'
 import { TasksView, type TasksViewProps } from './tasks-view'
 

@@ -1,10 +1,13 @@
+import {
+  type AgentTab,
+  filterInProgressByDispatchLabel,
+  loadDoneItems,
+  loadMoreDoneItems,
+  useBoardColumns,
+  useBoardStore,
+  useSettingsStore,
+} from '@ui/project'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import type { AgentTab } from '../board/agent-tab'
-import { useBoardStore } from '../board/board-store'
-import { filterInProgressByDispatchLabel } from '../board/card-actions'
-import { loadDoneItems, loadMoreDoneItems } from '../board/done-items'
-import { useBoardColumns } from '../board/use-board-columns'
-import { useSettingsStore } from '../settings-store'
 import type { TaskColumns } from './columns'
 import { FirstTask, useIsUnused } from './first-task'
 import { IssueDetailPanel } from './issue-detail-panel'

@@ -1,7 +1,4 @@
-import type { BoardCard } from '../board/board-card'
-import { useBoardStore } from '../board/board-store'
-import { queueStatusLabel } from '../board/card-actions'
-import type { QueueGroupKey } from '../board/queue-groups'
+import { type BoardCard, type QueueGroupKey, queueStatusLabel, useBoardStore } from '@ui/project'
 import { type CardFace, describeCard } from './describe-card'
 import { useTasks } from './tasks-context'
 

@@ -1,8 +1,7 @@
 import { errorMessageOf } from '@shared/error-message'
 import type { Issue, IssueComment } from '@shared/issues'
+import { findIssue, useBoardStore } from '@ui/project'
 import { useEffect, useState } from 'react'
-import { useBoardStore } from '../board/board-store'
-import { findIssue } from '../board/move-issue'
 
 export type Answer<T> = { kind: 'loading' } | { kind: 'failed'; reason: string } | { kind: 'loaded'; value: T }
 

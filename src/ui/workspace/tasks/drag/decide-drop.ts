@@ -1,4 +1,4 @@
-import type { QueueGroupKey } from '../../board/queue-groups'
+import type { QueueGroupKey } from '@ui/project'
 
 /** What is known of a card that can be dragged. */
 export interface TaskDragData {

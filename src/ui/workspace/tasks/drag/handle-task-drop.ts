@@ -1,6 +1,4 @@
-import { useBoardStore } from '../../board/board-store'
-import { moveIssueWithComment } from '../../board/change-status'
-import { reorderIssueOptimistic } from '../../board/reorder-issue'
+import { moveIssueWithComment, reorderIssueOptimistic, useBoardStore } from '@ui/project'
 import { formatIssueKey } from '../card-texts'
 import type { TaskActions } from '../tasks-context'
 import { tellFailure } from '../tell-failure'

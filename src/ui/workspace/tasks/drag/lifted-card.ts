@@ -1,4 +1,4 @@
-import type { QueueGroupKey } from '../../board/queue-groups'
+import type { QueueGroupKey } from '@ui/project'
 import { type Box, nearestBox, type Side } from '../nearest-box'
 import { isMotionReduced } from '../reduced-motion'
 import type { DropTarget, TaskDragData } from './decide-drop'

@@ -1,6 +1,5 @@
 import { Anchor, Button } from '@mantine/core'
-import { AppIcon } from '../app-icon'
-import { SetupCard } from '../startup/setup-card'
+import { AppIcon, SetupCard } from '@ui/shell'
 import styles from './add-project.module.css'
 import { DirectoryButton } from './directory-button'
 

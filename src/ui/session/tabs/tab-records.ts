@@ -1,7 +1,6 @@
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentTab, useBoardStore } from '@ui/project'
 import { callsOf } from '@ui/shell'
-import type { AgentTab } from './agent-tab'
-import { useBoardStore } from './board-store'
 
 const calls = callsOf(RepositoryWindowService)
 

@@ -1,4 +1,4 @@
-import type { QueueGroupKey } from './queue-groups'
+import type { QueueGroupKey } from '@ui/project'
 
 type Fill = 0 | 25 | 50 | 75 | 100
 

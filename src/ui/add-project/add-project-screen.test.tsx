@@ -10,10 +10,10 @@ import {
 import { TemplateService } from '@shared/schema/havrindel/v1/template_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
+import { useIvraCapabilitiesStore } from '@ui/shell/capability/capability-store'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { mainProcess } from '../../../../test/builders/page-main-process'
-import { renderPage } from '../../../../test/builders/render-page'
-import { useIvraCapabilitiesStore } from '../capability/capability-store'
+import { mainProcess } from '../../../test/builders/page-main-process'
+import { renderPage } from '../../../test/builders/render-page'
 import { AddProjectScreen } from './add-project-screen'
 
 type Facts = MessageInitShape<typeof ValidateGitDirectoryResponseSchema>

@@ -1,7 +1,7 @@
 import { Checkbox, Text } from '@mantine/core'
 import { type ProjectTemplate, TemplateService } from '@shared/schema/havrindel/v1/template_pb'
+import { callsOf } from '@ui/shell'
 import { useState } from 'react'
-import { callsOf } from '../structured-calls'
 import styles from './add-project.module.css'
 import { TargetDirectory } from './destination'
 import { joinPathSegment, slugifyDirectoryName } from './directory-names'

@@ -1,7 +1,7 @@
 import { Alert, Text, TextInput } from '@mantine/core'
 import { ApplicationService } from '@shared/schema/havrindel/v1/application_pb'
+import { callsOf } from '@ui/shell'
 import { useEffect, useState } from 'react'
-import { callsOf } from '../structured-calls'
 import styles from './add-project.module.css'
 import { DirectoryButton } from './directory-button'
 import { joinPathSegment, resolveTypedDirectory } from './directory-names'

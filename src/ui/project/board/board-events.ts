@@ -1,21 +1,15 @@
 import type { CustomWorkflowSchema, WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import type { IvraEventType } from '@shared/tab-event-bodies'
-import { beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
+import { useIvraCapabilitiesStore } from '@ui/shell'
+import { useCustomWorkflowStore } from '../custom-workflow-store'
 import { useSettingsStore } from '../settings-store'
 import { useBoardStore } from './board-store'
-import { useCustomWorkflowStore } from './custom-workflow-store'
 import { findIssue } from './move-issue'
 import { refreshBoard } from './refresh-board'
-import { clearAllInflightDispatches } from './tab-records'
 
 /** Keeps the board up with agents and other windows until the returned function is called. */
 export function followBoardEvents(nameOfTab: (tabId: string) => string | undefined = () => undefined): () => void {
-  const stopEvents = WindowBridge.onIvraEvent(({ type, body }) => handlers[type as IvraEventType]?.(body, nameOfTab))
-  const stopClosing = beforeClosing(clearAllInflightDispatches)
-  return () => {
-    stopEvents()
-    stopClosing()
-  }
+  return WindowBridge.onIvraEvent(({ type, body }) => handlers[type as IvraEventType]?.(body, nameOfTab))
 }
 
 type Handler = (body: Record<string, unknown>, nameOfTab: (tabId: string) => string | undefined) => void

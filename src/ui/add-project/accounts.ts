@@ -1,6 +1,6 @@
 import { AuthMethod, CredentialService, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { callsOf } from '@ui/shell'
 import { useCallback, useEffect, useState } from 'react'
-import { callsOf } from '../structured-calls'
 
 /** The accounts that count for new projects. */
 export interface Accounts {

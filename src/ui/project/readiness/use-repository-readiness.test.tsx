@@ -10,7 +10,7 @@ import { MemoryRouter } from 'react-router'
 import { afterEach, expect, it, vi } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
-import { useBoardStore } from './board-store'
+import { useBoardStore } from '../board/board-store'
 import { useRepositoryReadiness } from './use-repository-readiness'
 
 const project = (id: string, fields = {}) => ({

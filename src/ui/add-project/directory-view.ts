@@ -3,7 +3,7 @@ import {
   type ValidateGitDirectoryResponse,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { ProjectTemplate } from '@shared/schema/havrindel/v1/template_pb'
-import { callsOf } from '../structured-calls'
+import { callsOf } from '@ui/shell'
 import { joinPathSegment } from './directory-names'
 
 export type View =

@@ -1,7 +1,7 @@
 import type { BoardItem } from '@shared/issues'
 import { expect, it } from 'vitest'
 import { createAgentTab, createBoardItem, createWorkflow } from '../../../../test/builders/board'
-import type { AgentTab } from './agent-tab'
+import type { AgentTab } from '../agent-tab'
 import type { BoardCard } from './board-card'
 import { createCardGrouping } from './card-grouping'
 import { type CardSources, groupBoardCards } from './group-board-cards'

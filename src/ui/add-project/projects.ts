@@ -1,7 +1,6 @@
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { useIvraCapabilitiesStore } from '../capability/capability-store'
-import { callsOf } from '../structured-calls'
+import { callsOf, useIvraCapabilitiesStore } from '@ui/shell'
 import type { TrackerPreference } from './trackers'
 
 const projects = callsOf(RepositoryWindowService)

@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
 import { create } from '@bufbuild/protobuf'
 import { RepositorySchema, RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { clearAllInflightDispatches } from '@ui/session/tabs/tab-records'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
+import { useCustomWorkflowStore } from '../custom-workflow-store'
 import { useSettingsStore } from '../settings-store'
 import { followBoardEvents } from './board-events'
 import { useBoardStore } from './board-store'
-import { useCustomWorkflowStore } from './custom-workflow-store'
-import { clearAllInflightDispatches } from './tab-records'
 
 const board = useBoardStore.getState
 const push = (name: string, body: Record<string, unknown> = {}) =>

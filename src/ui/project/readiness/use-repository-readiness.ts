@@ -6,10 +6,10 @@ import { IvraDirectoryService, type SyncIvraDirectoryResponse } from '@shared/sc
 import { callsOf, type LaunchPhases, useIvraCapabilitiesStore } from '@ui/shell'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { useBoardStore } from '../board/board-store'
+import { useCustomWorkflowStore } from '../custom-workflow-store'
 import { useSettingsStore } from '../settings-store'
 import { type AccountNeeds, accountNeeds, gitHubHostFor } from './account-needs'
-import { useBoardStore } from './board-store'
-import { useCustomWorkflowStore } from './custom-workflow-store'
 import { useVcsUsername, type VcsUsername } from './use-vcs-username'
 
 /** What still keeps the project from being worked on. */

@@ -1,5 +1,5 @@
 import type { BoardItem } from '@shared/issues'
-import type { AgentTab } from './agent-tab'
+import type { AgentTab } from '../agent-tab'
 import type {
   BoardCard,
   CombinedCard,

@@ -1,6 +1,6 @@
 import { Alert, Button, Text, Title } from '@mantine/core'
+import { SetupCard } from '@ui/shell'
 import type { ReactNode } from 'react'
-import { SetupCard } from '../startup/setup-card'
 import styles from './add-project.module.css'
 import { explainFailure } from './explain-failure'
 

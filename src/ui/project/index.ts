@@ -1,0 +1,27 @@
+export type { AgentTab } from './agent-tab'
+export type { BoardCard, CombinedCard, EpicCard, GroupedCards, IssueCard } from './board/board-card'
+export { followBoardEvents } from './board/board-events'
+export { useBoardStore } from './board/board-store'
+export {
+  type CardAction,
+  filterInProgressByDispatchLabel,
+  getCardActions,
+  queueStatusLabel,
+} from './board/card-actions'
+export { moveIssueWithComment } from './board/change-status'
+export { loadDoneItems, loadMoreDoneItems } from './board/done-items'
+export { fetchBoardItems } from './board/fetch-board'
+export { LINEAR_HOST } from './board/issue-url'
+export { findIssue } from './board/move-issue'
+export type { QueueGroup, QueueGroupKey } from './board/queue-groups'
+export { refreshBoard } from './board/refresh-board'
+export { reorderIssueOptimistic } from './board/reorder-issue'
+export type { RoleModelLabels } from './board/role-model-labels'
+export type { ActionInfo } from './board/status-actions'
+export { useBoardColumns } from './board/use-board-columns'
+export {
+  type ProjectOfWindow,
+  type RepositoryReadiness,
+  useRepositoryReadiness,
+} from './readiness/use-repository-readiness'
+export { useSettingsStore } from './settings-store'

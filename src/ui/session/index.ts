@@ -1,0 +1,1 @@
+export { clearAllInflightDispatches } from './tabs/tab-records'

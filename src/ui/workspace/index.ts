@@ -1,1 +1,0 @@
-export { type RepoSettings, useSettingsStore } from './settings-store'

@@ -6,18 +6,20 @@ import { createApplicationMenu } from '@main/core/menu/application-menu'
 import { registerPortRequests } from '@main/core/network/port-requests'
 import { createAttentionNotifications } from '@main/core/notifications/attention'
 import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
-import type { StartupProgress } from '@main/core/startup/startup-requests'
+import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import type { ProjectResources } from '@main/core/windows/project-resources'
-import { registerProjectWindowRequests } from '@main/core/windows/project-window-requests'
-import { createProjectWindows } from '@main/core/windows/project-windows'
 import type { WindowFactory } from '@main/core/windows/window-factory'
 import { WindowManager } from '@main/core/windows/window-manager'
 import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
-import { registerCapabilityReset } from '@main/projects/capability/reset-capability'
-import { registerWorkflowRequests } from '@main/projects/workflow'
-import { registerGitHandlers } from '@main/projects/worktrees/git-handlers'
+import {
+  createProjectWindows,
+  type ProjectResources,
+  registerCapabilityReset,
+  registerGitHandlers,
+  registerProjectWindowRequests,
+  registerWorkflowRequests,
+} from '@main/projects'
 import { isPackaged, resourcesPath } from './build-values'
 import type { Services } from './services'
 

@@ -26,9 +26,13 @@ import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ColorSchemeState } from '@main/core/windows/color-scheme'
 import type { DesktopShell } from '@main/desktop/shell'
 import { bootstrapProviders, registerCredentialService, seedLocalStatuses } from '@main/integrations'
-import { registerCapabilityService, registerReadinessService, registerRepositoryWindowService } from '@main/projects'
-import { registerTemplateService } from '@main/projects/templates'
-import { registerIvraDirectoryService } from '@main/projects/workflow'
+import {
+  registerCapabilityService,
+  registerIvraDirectoryService,
+  registerReadinessService,
+  registerRepositoryWindowService,
+  registerTemplateService,
+} from '@main/projects'
 import { SettingsSchema } from '@shared/schema/havrindel/v1/settings_pb'
 import * as build from './build-values'
 

@@ -1,8 +1,21 @@
 export { deriveCapabilityLevel } from './capability/capability-level'
 export { registerCapabilityService } from './capability/capability-service'
+export { registerCapabilityReset } from './capability/reset-capability'
 export { registerReadinessService } from './readiness/readiness-service'
 export { loadTabWithRole, resolveTabCwd } from './records/tab-record'
 export { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from './records/tab-roles'
 export { registerRepositoryWindowService } from './repository-window-service'
 export { ForwardWorkerTabError, forwardWorkerTabToReviewer, type HandOver } from './tabs/hand-over'
 export type { SessionUsage, TabResources } from './tabs/tab-resources'
+export { registerTemplateService } from './templates'
+export type { ProjectResources } from './windows/project-resources'
+export { registerProjectWindowRequests } from './windows/project-window-requests'
+export { createProjectWindows } from './windows/project-windows'
+export { registerStartupRequests } from './windows/startup-requests'
+export {
+  registerIvraDirectoryService,
+  registerWorkflowRequests,
+  resolveTrackerDefaults,
+  resolveWorkflowConfig,
+} from './workflow'
+export { registerGitHandlers } from './worktrees/git-handlers'

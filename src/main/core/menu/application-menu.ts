@@ -1,7 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
-import type { StartupProgress } from '@main/core/startup/startup-requests'
+import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell } from '@main/desktop/shell'

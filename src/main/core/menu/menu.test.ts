@@ -1,7 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, ServiceRegistry } from '@main/core/calls/service-registry'
 import { createShortcuts } from '@main/core/shortcuts/shortcuts'
-import type { StartupProgress } from '@main/core/startup/startup-requests'
+import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { DesktopShell } from '@main/desktop/shell'
 import type { MenuTemplateItem } from '@shared/application-menu'
 import {

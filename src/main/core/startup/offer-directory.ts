@@ -1,6 +1,6 @@
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WindowManager } from '@main/core/windows/window-manager'
-import type { StartupProgress } from './startup-requests'
+import type { StartupProgress } from './startup-progress'
 
 export interface OfferDirectoryNeeds {
   endpoint: WindowEndpoint

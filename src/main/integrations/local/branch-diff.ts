@@ -1,5 +1,5 @@
+import { git } from '@main/core/git/git'
 import type { ChangedFile } from '@shared/pull-requests'
-import { git } from '../git/git'
 
 const DIFF = ['diff', '--no-ext-diff', '--no-color', '--find-renames']
 

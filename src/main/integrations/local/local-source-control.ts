@@ -1,4 +1,6 @@
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
+import { assertBranchName } from '@main/core/git/branch-name'
+import { git } from '@main/core/git/git'
 import { uuidv7 } from '@main/core/uuid'
 import type { IssueComment } from '@shared/issues'
 import type {
@@ -13,8 +15,6 @@ import type {
 } from '@shared/pull-requests'
 import { closedIssueOf, matchesBranchPattern } from '../contracts/pull-request-rules'
 import type { NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
-import { assertBranchName } from '../git/branch-name'
-import { git } from '../git/git'
 import { listChangedFiles, readDiff, readFileDiff } from './branch-diff'
 import { hasStagedChanges, mergeBranches } from './merge-branches'
 

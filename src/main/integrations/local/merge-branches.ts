@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { GitError, git } from '@main/core/git/git'
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { createTurns } from '@main/core/turns'
 import { errorMessageOf } from '@shared/error-message'
 import type { MergeResult } from '@shared/pull-requests'
-import { GitError, git } from '../git/git'
-import { gitWithRetry } from '../git/retry-on-git-lock'
 
 interface BranchMerge {
   head: string

@@ -1,4 +1,4 @@
-import { git } from '../git/git'
+import { git } from '@main/core/git/git'
 
 /** The addresses a repository fetches from, each once; none when it cannot be read. */
 export async function readRemoteUrls(directory: string): Promise<string[]> {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { git } from '@main/core/git/git'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { git } from '@main/integrations'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { addOrigin, createRepository } from '../../../../test/builders/repository'

@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { git } from '@main/core/git/git'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { git } from '@main/integrations'
 
 /** Takes from a project what one of its two highest rungs rests on, so that a developer can climb it again. */
 export function registerCapabilityReset(endpoint: WindowEndpoint, isPackaged: boolean): void {

@@ -1,4 +1,4 @@
-import { gitWithRetry } from '@main/integrations'
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 
 /** Finds the branch of an epic, on the remote or else here. `issue` is its key or number. */
 export async function findEpicBranch(issue: string | number, directory: string): Promise<{ branch: string | null }> {

@@ -1,4 +1,6 @@
-import { assertBranchName, GitError, gitWithRetry } from '@main/integrations'
+import { assertBranchName } from '@main/core/git/branch-name'
+import { GitError } from '@main/core/git/git'
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 
 export interface SyncResult {
   status: 'up_to_date' | 'merged' | 'conflict'

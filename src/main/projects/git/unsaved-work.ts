@@ -1,8 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
-import { git } from '@main/integrations'
 
 /** What Ivra itself writes into every worktree. */
 const OWN_FILES = ['.mcp.json', '.claude/settings.json', '.claude/settings.local.json']

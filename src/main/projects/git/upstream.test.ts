@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { assertBranchName } from '@main/integrations'
+import { assertBranchName } from '@main/core/git/branch-name'
 import { expect, it } from 'vitest'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'

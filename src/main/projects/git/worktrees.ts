@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rmdir } from 'node:fs/promises'
 import { dirname, normalize } from 'node:path'
+import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
-import { git } from '@main/integrations'
 import { holdsAnyWork, quitRebase, saveHead } from './unsaved-work'
 
 export interface Worktree {

@@ -1,6 +1,6 @@
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
+import { git } from '@main/core/git/git'
 import {
-  git,
   type ParsedRemote,
   parseRemote,
   probeRemoteAccess,

@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
-import { git, githubRestRoot, gitLoginOf, withGitAuth } from '@main/integrations'
+import { git } from '@main/core/git/git'
+import { githubRestRoot, gitLoginOf, withGitAuth } from '@main/integrations'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import {
   type CloneRepositoryResponse,

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { git } from '@main/integrations'
+import { git } from '@main/core/git/git'
 
 /** Whether git works in a directory. */
 export async function isGitRepository(directory: string): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { GitError, git } from '@main/integrations'
+import { GitError, git } from '@main/core/git/git'
 
 export interface RepositoryFacts {
   isBare: boolean

@@ -1,5 +1,6 @@
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
-import { git, readStoredAccounts } from '@main/integrations'
+import { git } from '@main/core/git/git'
+import { readStoredAccounts } from '@main/integrations'
 
 /** The user's name at the first of the connected services that told one; otherwise empty. */
 export async function readAccountUsername(registry: ServiceRegistry): Promise<string> {

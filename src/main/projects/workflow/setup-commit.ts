@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { git } from '@main/integrations'
+import { git } from '@main/core/git/git'
 
 /** Ivra's own, and those that it has added to. All else in `.claude` is the user's, who may keep tokens there. */
 const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.mcp.json']

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { git } from '@main/integrations'
+import { git } from '@main/core/git/git'
 import type { SaveTemplateChangesResult, TemplateChange } from '@shared/command-templates'
 import { readFileInside } from './file-inside'
 import { objectOf } from './json-file'

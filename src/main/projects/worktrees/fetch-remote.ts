@@ -1,4 +1,6 @@
-import { type GitLogin, git, retryOnGitLock, withGitAuth } from '@main/integrations'
+import { git } from '@main/core/git/git'
+import { retryOnGitLock } from '@main/core/git/retry-on-git-lock'
+import { type GitLogin, withGitAuth } from '@main/integrations'
 
 /** The user's stored account on the server of an address, if there is one. */
 export type LoginFor = (url: string) => GitLogin | undefined | Promise<GitLogin | undefined>

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { git } from '@main/integrations'
+import { git } from '@main/core/git/git'
 import { type DiffStats, fileNames } from '@shared/worktree-status'
 import type { RunInSandbox } from './run-in-sandbox'
 

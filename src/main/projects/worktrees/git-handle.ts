@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import type { SandboxConfig } from '@main/core/windows/project-resources'
 import type { WorktreeStatus } from '@shared/worktree-status'
+import type { SandboxConfig } from '../windows/project-resources'
 import type { LoginFor } from './fetch-remote'
 import type { RunInSandbox } from './run-in-sandbox'
 import { WorktreeStatusWatcher } from './status-watcher'

@@ -1,6 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, ServiceRegistry } from '@main/core/calls/service-registry'
-import type { StartupProgress } from '@main/core/startup/startup-requests'
+import type { StartupProgress } from '@main/core/startup/startup-progress'
 import {
   CreateRepositoryResponseSchema,
   RepositoryWindowService,

@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { clampToScreen, isPositionOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
 import type { WindowManager } from '@main/core/windows/window-manager'
@@ -19,22 +20,12 @@ interface StartupRequestNeeds {
   registry: ServiceRegistry
   windowManager: WindowManager
   log(text: string): void
-  /** The road from the start-up page to the first project. */
   progress: StartupProgress
   detachStartupCloseBehavior(window: ShellWindow): void
   attachProjectWindow(window: ShellWindow, projectId: string): void
   /** Reopens the other windows that were open at the last quit. */
   restoreProjectWindows(chosenProjectId: string): Promise<void>
   rebuildMenu(): Promise<void>
-}
-
-export interface StartupProgress {
-  initialized: boolean
-  firstProjectOpened: boolean
-  /** The user asked for another project, so the start-up page must not open the last one by itself. */
-  showProjectPicker: boolean
-  /** Directories chosen in the menu, for start-up windows whose page has not loaded yet. */
-  pendingDirectories: Map<number, string>
 }
 
 /** The requests with which the start-up window finds its way to a project. */

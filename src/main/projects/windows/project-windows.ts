@@ -5,6 +5,8 @@ import { type DatabaseConnection, inTransaction } from '@main/core/database/conn
 import { debounce } from '@main/core/debounce'
 import type { Lifecycle } from '@main/core/lifecycle/quit'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { isPositionOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
+import type { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell, Rectangle, ShellWindow } from '@main/desktop/shell'
 import {
   GetFocusedWindowRouteRequestSchema,
@@ -13,9 +15,7 @@ import {
   SetFocusedWindowRouteRequestSchema,
   UpdateWindowStateRequestSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { isPositionOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from './geometry'
 import { type ProjectResources, startProjectResources } from './project-resources'
-import type { WindowManager } from './window-manager'
 
 interface ProjectWindowNeeds {
   shell: DesktopShell

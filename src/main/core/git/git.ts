@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { runProgram } from '@main/core/environment/run-program'
+import { runProgram } from '../environment/run-program'
 
 export interface GitResult {
   code: number

@@ -1,0 +1,9 @@
+/** How far the user has come between the start-up page and the first project. */
+export interface StartupProgress {
+  initialized: boolean
+  firstProjectOpened: boolean
+  /** The user asked for another project, so the start-up page must not open the last one by itself. */
+  showProjectPicker: boolean
+  /** Directories chosen in the menu, for start-up windows whose page has not loaded yet. */
+  pendingDirectories: Map<number, string>
+}

@@ -9,8 +9,9 @@ const projects = ['test', ...readdirSync(at('src')).map((folder) => `src/${folde
   (folder) => existsSync(at(`${folder}/tsconfig.json`)) && holdsSources(folder),
 )
 const passed = await Promise.all([
-  ...projects.map((folder) => check(`types in ${folder}`, 'typescript/bin/tsc', '-p', folder)),
-  check('lint and format', '@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
+  ...projects.map((folder) => check(`types in ${folder}`, 'node_modules/typescript/bin/tsc', '-p', folder)),
+  check('lint and format', 'node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
+  check('direction of imports', 'scripts/check-floors.mjs'),
 ])
 process.exitCode = passed.every(Boolean) ? 0 : 1
 
@@ -21,7 +22,7 @@ function holdsSources(folder) {
 /** Prints what a check says when it has ended, so that the checks' texts don't mix. */
 function check(name, program, ...args) {
   return new Promise((resolve, reject) => {
-    const child = spawn(process.execPath, [`node_modules/${program}`, ...args], {
+    const child = spawn(process.execPath, [program, ...args], {
       cwd: at('.'),
       env: { ...process.env, FORCE_COLOR: process.stdout.isTTY ? '1' : '0' },
     })

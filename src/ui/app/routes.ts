@@ -9,7 +9,7 @@ export interface PageRoute {
 
 /** The windows' pages. A page's code is loaded when a window first shows it. */
 export const routes: PageRoute[] = [
-  { path: '/startup', load: async () => (await import('@ui/shell/startup/startup-page')).StartupPage },
+  { path: '/startup', load: async () => (await import('./startup-route')).StartupRoute },
   { path: '/repository/:id', load: async () => (await import('./project-route')).ProjectRoute },
   { path: '/legal', load: async () => (await import('@ui/shell/legal/legal-agreement-page')).LegalAgreementPage },
   { path: '/legal/:doc', load: async () => (await import('@ui/shell/legal/legal-document-page')).LegalDocumentPage },

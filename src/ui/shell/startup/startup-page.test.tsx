@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
 import { act, screen } from '@testing-library/react'
+import { AddProjectScreen } from '@ui/add-project/add-project-screen'
 import { beforeEach, expect, it } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
@@ -26,7 +27,7 @@ const changeLevel = (answer: object) =>
 
 it('enables the menu once, when the agreement is accepted', async () => {
   capabilities = { level: CapabilityLevel.NONE }
-  await act(async () => renderPage(<StartupPage />))
+  await act(async () => renderPage(<StartupPage AddProjectScreen={AddProjectScreen} />))
   expect(sent('startup.menuReady')).toHaveLength(0)
 
   await changeLevel({ level: CapabilityLevel.LEGAL_AGREEMENT })
@@ -36,14 +37,14 @@ it('enables the menu once, when the agreement is accepted', async () => {
 
 it('offers to add a project when there is none to open', async () => {
   capabilities = { level: CapabilityLevel.REPOSITORY }
-  renderPage(<StartupPage />)
+  renderPage(<StartupPage AddProjectScreen={AddProjectScreen} />)
   await screen.findByRole('button', { name: 'New project' }, { timeout: 10_000 })
   expect(sent('startup.complete')).toHaveLength(0)
 })
 
 it('names only the Git setting that is missing', async () => {
   capabilities = { level: CapabilityLevel.CODE_AGENT, gitInstalled: true, gitHasUserName: true }
-  await act(async () => renderPage(<StartupPage />))
+  await act(async () => renderPage(<StartupPage AddProjectScreen={AddProjectScreen} />))
   expect(screen.getByText(/Run this in your terminal/)).toBeTruthy()
   expect(screen.getAllByText(/git config --global/).map((row) => row.textContent)).toEqual([
     'git config --global user.email "you@example.com"',
@@ -57,7 +58,7 @@ it('opens the project of the start once, without asking for it again', async () 
     capabilityLevel: CapabilityLevel.REPOSITORY,
     primaryRepoId: 'p1',
   }))
-  await act(async () => renderPage(<StartupPage />))
+  await act(async () => renderPage(<StartupPage AddProjectScreen={AddProjectScreen} />))
   await changeLevel({ level: CapabilityLevel.TEAM })
 
   expect(sent('startup.complete')).toEqual([['startup.complete', { repoId: 'p1' }]])

@@ -1,5 +1,5 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ComponentType, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useIvraCapabilitiesStore } from '../capability/capability-store'
 import { TitleBar } from '../frame/title-bar'
 import { AgreementGate } from '../legal/agreement-gate'
@@ -10,13 +10,13 @@ import { LaunchSequence } from './launch-sequence'
 import { StartupCardShell } from './setup-card'
 import { type StartupView, startupLevel, startupView } from './startup-view'
 
-/** Apart: most starts lead to a project at once. */
-const AddProjectScreen = lazy(async () => ({
-  default: (await import('@ui/add-project/add-project-screen')).AddProjectScreen,
-}))
+export type AddProjectScreen = ComponentType<{
+  onRepoCreated(projectId: string, trackerPreference?: string): void
+  errorMessage?: string
+}>
 
 /** Leads the user from the start of the program to a project. */
-export function StartupPage() {
+export function StartupPage({ AddProjectScreen }: { AddProjectScreen: AddProjectScreen }) {
   const { honoredCapabilityLevel: honoredLevel, loading, repoPath, init } = useIvraCapabilitiesStore()
   const boot = useBootProgress()
   const snapshot = useBootSnapshot()
@@ -44,14 +44,14 @@ export function StartupPage() {
       <TitleBar />
       <div className="startup-body">
         <main className="startup-pane">
-          <Content view={startupView(state)} />
+          <Content view={startupView(state)} AddProjectScreen={AddProjectScreen} />
         </main>
       </div>
     </div>
   )
 }
 
-function Content({ view }: { view: StartupView }) {
+function Content({ view, AddProjectScreen }: { view: StartupView; AddProjectScreen: AddProjectScreen }) {
   const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
   switch (view.kind) {
     case 'launch':

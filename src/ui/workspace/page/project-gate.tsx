@@ -1,14 +1,16 @@
 import { Text } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { ProjectOfWindow } from '@ui/project'
-import { AgreementGate, LaunchSequence, launchSteps, TitleBar, useIvraCapabilitiesStore } from '@ui/shell'
-import { type ComponentType, Suspense } from 'react'
+import {
+  type AddProjectScreen,
+  AgreementGate,
+  LaunchSequence,
+  launchSteps,
+  TitleBar,
+  useIvraCapabilitiesStore,
+} from '@ui/shell'
+import { Suspense } from 'react'
 import styles from './project-gate.module.css'
-
-export type AddProjectScreen = ComponentType<{
-  onRepoCreated(projectId: string): void
-  errorMessage?: string
-}>
 
 /** What stands between the user and the project. */
 type Gate = 'launch' | 'not-found' | 'agreement' | 'add-project'

@@ -100,15 +100,15 @@ it('answers everything that pages can ask for', async () => {
     dataDir,
     shortcuts,
     rebuildMenu: async () => {},
-    updateGitFetchInterval() {},
+    teardown,
   })
   const shared = { shell, endpoint, services, windows, shortcuts, progress, log }
   const handlers = bootstrapHandlers({ ...shared, lifecycle, dataDir, isQuitting: () => false })
-  const { steps, context } = createStartupSteps(services.registry, dataDir, Promise.resolve())
+  const { steps, context } = createStartupSteps(services.core.registry, dataDir, Promise.resolve())
   for (const { execute } of steps) expect(await execute()).toEqual({ success: true })
-  await bootstrapPostPipeline({ ...shared, handlers, teardown, mcpBridge: context.mcpBridge })
+  await bootstrapPostPipeline({ ...shared, handlers, mcpBridge: context.mcpBridge })
 
   expect(endpoint.unanswered().sort()).toEqual(UNANSWERED)
   await teardown.run()
-  services.connection.close()
+  services.core.connection.close()
 })

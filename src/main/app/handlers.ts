@@ -12,15 +12,7 @@ import type { WindowFactory } from '@main/core/windows/window-factory'
 import { WindowManager } from '@main/core/windows/window-manager'
 import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
-import {
-  createProjectWindows,
-  type ProjectResources,
-  registerCapabilityReset,
-  registerGitHandlers,
-  registerProjectWindowRequests,
-  registerWorkflowRequests,
-} from '@main/projects'
-import { isPackaged, resourcesPath } from './build-values'
+import { createProjectWindows, type ProjectResources, registerProjectWindowRequests } from '@main/projects'
 import type { Services } from './services'
 
 interface HandlersNeeds {
@@ -41,18 +33,16 @@ export type Handlers = ReturnType<typeof bootstrapHandlers>
 /** Builds what manages windows, and answers the windows' named requests that are no structured calls. */
 export function bootstrapHandlers(needs: HandlersNeeds) {
   const { shell, endpoint, services, windows, dataDir } = needs
-  const { registry, connection, webContentsToWindowId } = services
+  const { registry, connection, webContentsToWindowId } = services.core
   const { showStartupWindow } = windows
   const platform = process.platform
   const windowManager = new WindowManager(windows.createSecondaryWindow)
 
   registerPortRequests(endpoint)
   registerFileRequests(endpoint)
-  registerCapabilityReset(endpoint, isPackaged)
-  registerWorkflowRequests(endpoint, { resourcesPath, connection })
   registerConsoleRequests({
     endpoint,
-    logBuffer: services.logBuffer,
+    logBuffer: services.core.logBuffer,
     dataDir,
     socketPath: () => resolveSocketPath(dataDir),
   })
@@ -65,13 +55,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     showsProject: (window) => webContentsToWindowId.has(window.id),
   })
 
-  const gitHandle = registerGitHandlers({
-    endpoint,
-    connection,
-    loginFor: services.providers.loginFor,
-    webContentsToWindowId,
-  })
-  const resources: ProjectResources = { worktrees: gitHandle }
+  const resources: ProjectResources = { worktrees: services.projects.gitHandle }
   const projectWindows = createProjectWindows({
     ...needs,
     registry,
@@ -101,5 +85,5 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
         buttons: ['OK'],
       }),
   })
-  return { windowManager, projectWindows, gitHandle, attention, rebuildMenu: menu.rebuildMenu }
+  return { windowManager, projectWindows, attention, rebuildMenu: menu.rebuildMenu }
 }

@@ -36,7 +36,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
   process.on('exit', (code) => {
     log(`PROCESS-EXIT: code=${code}`)
     // Moves what still stands in SQLite's log into the database file, which may be all that a backup takes.
-    services?.connection.close()
+    services?.core.connection.close()
   })
   // Child processes need the user's own PATH, but the first window does not wait for it.
   const environment = Promise.all([repairLoginPath(), rebuildWindowsPath()])
@@ -82,10 +82,10 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
       quitting = true
     },
     flushWindowStates: () => handlers?.projectWindows.saveOpenWindows(),
-    endAllSessions: async () => services?.tabs.endAll(),
+    endAllSessions: async () => services?.projects.tabs.endAll(),
     endWindowSessions: async (window) => {
-      const projectId = services?.webContentsToWindowId.get(window.id)
-      if (projectId) await services?.tabs.endOfProject(projectId, window.id)
+      const projectId = services?.core.webContentsToWindowId.get(window.id)
+      if (projectId) await services?.projects.tabs.endOfProject(projectId, window.id)
     },
     teardown,
   })
@@ -127,7 +127,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
       dataDir,
       shortcuts,
       rebuildMenu,
-      updateGitFetchInterval: (seconds) => handlers?.gitHandle.updateAllFetchIntervals(seconds),
+      teardown,
     })
     handlers = bootstrapHandlers({
       shell,
@@ -147,7 +147,7 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
       log('STARTUP: launch window adopted into the window manager')
     }
 
-    const { steps, context } = createStartupSteps(services.registry, dataDir, environment)
+    const { steps, context } = createStartupSteps(services.core.registry, dataDir, environment)
     const result = await runPipeline(steps, (text) => log(`pipeline: ${text}`), log, boot.report)
     if (!result.success) {
       log(`POST-LEGAL FAIL: pipeline returned error: ${result.error}`)
@@ -164,7 +164,6 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
       shortcuts,
       log,
       progress,
-      teardown,
       mcpBridge: context.mcpBridge,
     })
     // The page may have chosen its project already, and its window is then no start-up window any more.

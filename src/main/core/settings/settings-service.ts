@@ -46,6 +46,11 @@ export function registerSettingsService(
   })
 }
 
+/** The current settings, for the main process. The database must be open. */
+export function readSettings(connection: DatabaseConnection): Settings {
+  return settingsRowToMessage(ensureSettingsRow(connection, process.platform))
+}
+
 /** The shortcuts for the next and the previous tab until the user chooses others. */
 export function defaultTabBindings(platform: NodeJS.Platform): { next: string[]; previous: string[] } {
   return platform === 'darwin'

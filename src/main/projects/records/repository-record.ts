@@ -34,7 +34,7 @@ export interface RepositoryRow {
   run_code_in_sandbox: number
 }
 
-export function loadRepository(connection: DatabaseConnection, id: string): RepositoryRow | undefined {
+export function findProject(connection: DatabaseConnection, id: string): RepositoryRow | undefined {
   return connection.queryOne<RepositoryRow>('SELECT * FROM repositories WHERE id = ?', id)
 }
 

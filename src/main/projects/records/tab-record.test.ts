@@ -1,7 +1,7 @@
 import { ShellType, SubtabType, TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { expect, it } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
-import { loadTabWithRole, resolveTabCwd, type SubtabRow, subtabRowToMessage, tabRowToMessage } from './tab-record'
+import { findTab, resolveTabCwd, type SubtabRow, subtabRowToMessage, tabRowToMessage } from './tab-record'
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from './tab-roles'
 
 it('turns the rows of tabs and their terminals into records', async () => {
@@ -12,7 +12,7 @@ it('turns the rows of tabs and their terminals into records', async () => {
     const marks = Object.keys(values).fill('?')
     const sql = `INSERT INTO repository_window_tab (${Object.keys(values)}) VALUES (${marks})`
     connection.run(sql, ...Object.values(values))
-    const row = loadTabWithRole(connection, id)
+    const row = findTab(connection, id)
     return row && tabRowToMessage(row)
   }
 

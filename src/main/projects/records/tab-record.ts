@@ -62,8 +62,15 @@ export const SELECT_TABS = `
   FROM repository_window_tab AS tab
   LEFT JOIN repository_window_tab_role AS role ON role.id = tab.repository_window_tab_role_id`
 
-export function loadTabWithRole(connection: DatabaseConnection, tabId: string): TabRow | undefined {
+export function findTab(connection: DatabaseConnection, tabId: string): TabRow | undefined {
   return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.id = ?`, tabId)
+}
+
+export function listTabsOfProject(connection: DatabaseConnection, projectId: string): TabRow[] {
+  return connection.queryAll<TabRow>(
+    `${SELECT_TABS} WHERE tab.repository_window_id = ? ORDER BY tab.sort_order`,
+    projectId,
+  )
 }
 
 export function tabRowToMessage(row: TabRow): RepositoryWindowTab {

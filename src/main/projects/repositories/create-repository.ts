@@ -4,7 +4,7 @@ import { uuidv7 } from '@main/core/uuid'
 import { displayNameOf } from '@shared/display-name'
 import type { CreateRepositoryRequest } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { exists, isWritable } from '../records/path-access'
-import { loadRepository, type RepositoryRow } from '../records/repository-record'
+import { findProject, type RepositoryRow } from '../records/repository-record'
 import { inspectRepository } from './inspect-repository'
 
 export const MAX_NAME_LENGTH = 250
@@ -28,7 +28,7 @@ export async function createRepository(
     Number(continuousWork ?? true),
     vcsUsername?.trim() || null,
   )
-  return loadRepository(connection, id)
+  return findProject(connection, id)
 }
 
 async function findProblem(directory: string): Promise<string | undefined> {

@@ -15,7 +15,7 @@ import {
   UpdateRepositoryResponseSchema,
   UpdateWindowStateResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { loadRepository, type RepositoryRow, repositoryRowToMessage } from '../records/repository-record'
+import { findProject, type RepositoryRow, repositoryRowToMessage } from '../records/repository-record'
 import { createRepository } from './create-repository'
 import { initializeRepository } from './initialize-repository'
 import { type ReconcileSandbox, updateRepository } from './update-repository'
@@ -59,7 +59,7 @@ export function registerRepositoryCalls(registry: ServiceRegistry, { connection,
          WHERE id = ?`,
         ...[Number(isOpen), width, height, x, y, Number(isOpen), id],
       )
-      return create(UpdateWindowStateResponseSchema, { repository: await recordOf(loadRepository(connection, id)) })
+      return create(UpdateWindowStateResponseSchema, { repository: await recordOf(findProject(connection, id)) })
     },
 
     async getOpenWindows() {

@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { UpdateRepositoryRequest } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { changeRow, flag } from '../records/change-row'
-import { loadRepository, type RepositoryRow } from '../records/repository-record'
+import { findProject, type RepositoryRow } from '../records/repository-record'
 import { MAX_NAME_LENGTH } from './create-repository'
 
 /** Starts or ends the sandbox of a project's window as its settings now say. */
@@ -14,7 +14,7 @@ export function updateRepository(
   request: UpdateRepositoryRequest,
   reconcileSandbox?: ReconcileSandbox,
 ): RepositoryRow | undefined {
-  const before = loadRepository(connection, request.id)
+  const before = findProject(connection, request.id)
   changeRow(connection, 'repositories', request.id, {
     name: request.name?.slice(0, MAX_NAME_LENGTH) || undefined,
     vcs_username: request.vcsUsername ? request.vcsUsername.trim() : undefined,
@@ -33,7 +33,7 @@ export function updateRepository(
     open_terminals_in_sandbox: flag(request.openTerminalsInSandbox),
     run_code_in_sandbox: flag(request.runCodeInSandbox),
   })
-  const project = loadRepository(connection, request.id)
+  const project = findProject(connection, request.id)
   if (before && project && SANDBOX_COLUMNS.some((column) => before[column] !== project[column])) {
     reconcileSandbox?.(project)
   }

@@ -1,8 +1,8 @@
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import { uuidv7 } from '@main/core/uuid'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { loadRepository } from '../records/repository-record'
-import { loadTabWithRole, type TabRow } from '../records/tab-record'
+import { findProject } from '../records/repository-record'
+import { findTab, type TabRow } from '../records/tab-record'
 import { ADMIN_ROLE_ID, findRoleId } from '../records/tab-roles'
 import { freeTabName } from './names'
 import { nextPlace } from './order'
@@ -25,7 +25,7 @@ export async function createTab(
 ): Promise<TabRow | undefined> {
   if (!role) throw new Error('Role is required when creating a tab')
   const roleId = findRoleId(connection, role)
-  const project = loadRepository(connection, repositoryWindowId)
+  const project = findProject(connection, repositoryWindowId)
   if (!project) throw new Error(`Repository not found: ${repositoryWindowId}`)
 
   const id = uuidv7()
@@ -46,7 +46,7 @@ export async function createTab(
     )
   if (name.toLowerCase() === 'permissions') inTransaction(connection, insert)
   else await worktrees.add(project, insert)
-  return loadTabWithRole(connection, id)
+  return findTab(connection, id)
 }
 
 function namesOf(connection: DatabaseConnection, projectId: string): string[] {

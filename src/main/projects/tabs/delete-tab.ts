@@ -1,7 +1,7 @@
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { removeWorktree } from '../git/worktrees'
-import { loadRepository } from '../records/repository-record'
+import { findProject } from '../records/repository-record'
 import { closeGaps } from './order'
 
 interface DeletedTab {
@@ -17,7 +17,7 @@ export async function deleteTabAndWorktree(connection: DatabaseConnection, tab: 
     connection.run('DELETE FROM repository_window_tab WHERE id = ?', tab.id)
     closeGaps(connection, 'repository_window_tab', tab.repository_window_id, tab.repository_window_tab_role_id)
   })
-  const project = loadRepository(connection, tab.repository_window_id)
+  const project = findProject(connection, tab.repository_window_id)
   if (!project || !tab.worktree_path) return
   try {
     const isRemoved = await removeWorktree(project.directory_path, tab.worktree_path)

@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { loadSubtabs, loadTabWithRole, SELECT_TABS, type TabRow } from '../records/tab-record'
+import { findTab, listTabsOfProject, loadSubtabs } from '../records/tab-record'
 import { ADMIN_ROLE_ID } from '../records/tab-roles'
 import { deleteTabAndWorktree } from './delete-tab'
 import { stopRecording } from './session-usage'
@@ -22,7 +22,7 @@ export async function endTabsOfProject(
   projectId: string,
   pageId: number,
 ): Promise<void> {
-  const tabs = connection.queryAll<TabRow>(`${SELECT_TABS} WHERE tab.repository_window_id = ?`, projectId)
+  const tabs = listTabsOfProject(connection, projectId)
   await resources.claudeSessions?.disposeForWindow(tabs.map(({ id }) => id))
 
   const { terminals } = resources
@@ -47,7 +47,7 @@ export async function endAdminTab(
   { claudeSessions, otherSessions, terminals }: TabResources,
   tabId: string,
 ): Promise<void> {
-  const tab = loadTabWithRole(connection, tabId)
+  const tab = findTab(connection, tabId)
   if (tab?.repository_window_tab_role_id !== ADMIN_ROLE_ID) return
   for (const { id } of loadSubtabs(connection, tabId)) if (terminals?.has(id)) terminals.kill(id)
   if (claudeSessions?.has(tabId)) await claudeSessions.gracefulCloseSession(tabId)

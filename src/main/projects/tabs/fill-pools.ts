@@ -2,7 +2,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import { pickAgentNames } from '@shared/tab-names'
-import { loadRepository } from '../records/repository-record'
+import { findProject } from '../records/repository-record'
 import { REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import { createTab } from './create-tab'
 import type { TabWorktrees } from './tab-worktrees'
@@ -22,7 +22,7 @@ export function createPoolFiller(connection: DatabaseConnection, worktrees: TabW
 }
 
 async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees, projectId: string): Promise<void> {
-  const project = loadRepository(connection, projectId)
+  const project = findProject(connection, projectId)
   if (project) await worktrees.removeLeftovers(project)
 
   const settings = connection.queryOne<{ strategy: string }>(

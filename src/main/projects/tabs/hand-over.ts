@@ -1,7 +1,7 @@
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import { errorMessageOf } from '@shared/error-message'
-import { loadRepository } from '../records/repository-record'
-import { loadSubtabs, loadTabWithRole, SELECT_TABS, type TabRow } from '../records/tab-record'
+import { findProject } from '../records/repository-record'
+import { findTab, loadSubtabs, SELECT_TABS, type TabRow } from '../records/tab-record'
 
 export class ForwardWorkerTabError extends Error {
   override readonly name = 'ForwardWorkerTabError'
@@ -42,7 +42,7 @@ export function forwardWorkerTabToReviewer(
 }
 
 function handOver(connection: DatabaseConnection, tabId: string, issueNumber: number, commandPath: string): HandOver {
-  const worker = loadTabWithRole(connection, tabId)
+  const worker = findTab(connection, tabId)
   if (!worker) throw new ForwardWorkerTabError('calling tab not found')
   if (worker.dispatched_issue_number !== String(issueNumber)) {
     throw new ForwardWorkerTabError('calling tab dispatch mismatch')
@@ -77,7 +77,7 @@ function handOver(connection: DatabaseConnection, tabId: string, issueNumber: nu
     capturedWorkerSortOrder: worker.sort_order,
     capturedWorkerRoleId: worker.repository_window_tab_role_id ?? '',
     repositoryWindowId: worker.repository_window_id,
-    repositoryDirectoryPath: loadRepository(connection, worker.repository_window_id)?.directory_path ?? '',
+    repositoryDirectoryPath: findProject(connection, worker.repository_window_id)?.directory_path ?? '',
   }
 }
 

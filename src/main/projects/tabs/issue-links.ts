@@ -1,6 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { issueUrisOf, linkSession } from '@main/integrations'
-import { loadTabWithRole } from '../records/tab-record'
+import { findTab } from '../records/tab-record'
 
 /** Counts the session of a tab towards the issue that was dispatched to the tab, once both are known. */
 export function linkDispatchedIssue(connection: DatabaseConnection, tabId: string): void {
@@ -14,7 +14,7 @@ export function linkDispatchedIssue(connection: DatabaseConnection, tabId: strin
 
 /** Counts the session of a tab towards the first issue that it has created. */
 export function linkCreatedIssue(connection: DatabaseConnection, tabId: string, issueNumber: number): void {
-  const tab = loadTabWithRole(connection, tabId)
+  const tab = findTab(connection, tabId)
   if (!tab || tab.first_created_issue_number !== null) return
   const uris = issueUrisOf(tab.repository_window_id)
   const issue = connection.queryOne<{ id: string }>(

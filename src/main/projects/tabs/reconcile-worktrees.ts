@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { listWorktrees } from '../git/worktrees'
-import { loadRepository } from '../records/repository-record'
+import { findProject } from '../records/repository-record'
 
 interface TabWorktree {
   id: string
@@ -12,7 +12,7 @@ interface TabWorktree {
 
 /** Forgets the tabs whose worktree git no longer knows, and learns the branches of those that it does. */
 export async function reconcileWorktrees(connection: DatabaseConnection, projectId: string): Promise<void> {
-  const project = loadRepository(connection, projectId)
+  const project = findProject(connection, projectId)
   if (!project) return
   // Read before git answers, or a tab that is created meanwhile would seem to have lost its worktree.
   const tabs = connection.queryAll<TabWorktree>(

@@ -14,7 +14,7 @@ import {
   UpdateTabStatusResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type Changes, changeRow, flag } from '../records/change-row'
-import { loadTabWithRole, tabRowToMessage } from '../records/tab-record'
+import { findTab, tabRowToMessage } from '../records/tab-record'
 import { findRoleId } from '../records/tab-roles'
 import { linkCreatedIssue, linkDispatchedIssue } from './issue-links'
 import { startRecording, stopRecording } from './session-usage'
@@ -48,7 +48,7 @@ export function registerSessionCalls(
 
     async updateTabSessionId({ tabId, sessionId }) {
       change(required(tabId), { session_id: sessionId ?? null })
-      const tab = loadTabWithRole(connection, tabId)
+      const tab = findTab(connection, tabId)
       if (tab?.session_id) {
         startRecording(connection, resources, tab)
         linkDispatchedIssue(connection, tabId)
@@ -57,7 +57,7 @@ export function registerSessionCalls(
     },
 
     async clearDispatchAndSession({ tabId }) {
-      const before = loadTabWithRole(connection, required(tabId))
+      const before = findTab(connection, required(tabId))
       change(tabId, CLEARED)
       launchedTabs.delete(tabId)
       if (before) stopRecording(resources, before)
@@ -87,7 +87,7 @@ export function registerSessionCalls(
     },
 
     async updateTabStatus({ tabId, statusJson }) {
-      const tab = loadTabWithRole(connection, required(tabId))
+      const tab = findTab(connection, required(tabId))
       if (!tab) throw new Error(`Tab not found: ${tabId}`)
       const status = parseJson(statusJson, 'status_json') as { message?: unknown; branch?: unknown } | null
       change(tabId, { last_status_update: statusJson })
@@ -108,7 +108,7 @@ export function registerSessionCalls(
   const change = (tabId: string, changes: Changes) => changeRow(connection, 'repository_window_tab', tabId, changes)
 
   function read(tabId: string): RepositoryWindowTab | undefined {
-    const row = loadTabWithRole(connection, tabId)
+    const row = findTab(connection, tabId)
     return row && tabRowToMessage(row)
   }
 

@@ -4,7 +4,7 @@ import { logger } from '@main/core/logging/logger'
 import { ensureSessionRow } from '@main/integrations'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { loadRepository } from '../records/repository-record'
+import { findProject } from '../records/repository-record'
 import type { TabRow } from '../records/tab-record'
 import type { TabResources } from './tab-resources'
 
@@ -15,7 +15,7 @@ const SANDBOX_RECORDS: Partial<Record<AgentRuntime, string>> = { claude: 'claude
 
 /** From now on, what the tab's session uses is read from the agent's records. */
 export function startRecording(connection: DatabaseConnection, { usage }: TabResources, tab: TabRow): void {
-  const project = loadRepository(connection, tab.repository_window_id)
+  const project = findProject(connection, tab.repository_window_id)
   if (!tab.session_id || !project) return
   const runtime = runtimeOf(tab)
   const folder = SANDBOX_RECORDS[runtime]

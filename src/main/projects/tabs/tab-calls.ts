@@ -13,7 +13,7 @@ import {
   SetActiveTabResponseSchema,
   UpdateActiveTabIdResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { loadTabWithRole, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
+import { findTab, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import { createTab } from './create-tab'
 import { deleteTabAndWorktree } from './delete-tab'
@@ -48,7 +48,7 @@ export function registerTabCalls(registry: ServiceRegistry, { connection, resour
     },
 
     async reorderTabs({ repositoryWindowId, tabIds }) {
-      const roles = new Set(tabIds.map((id) => findTab(repositoryWindowId, id)?.role ?? ''))
+      const roles = new Set(tabIds.map((id) => findProjectTab(repositoryWindowId, id)?.role ?? ''))
       if (roles.size > 1) throw new Error('Cannot reorder tabs across different roles')
       placeInOrder(connection, 'repository_window_tab', tabIds, repositoryWindowId)
       return create(ReorderTabsResponseSchema)
@@ -70,7 +70,7 @@ export function registerTabCalls(registry: ServiceRegistry, { connection, resour
       const sql = 'SELECT 1 FROM repository_window_tab WHERE repository_window_id = ? AND name = ? AND id <> ?'
       if (connection.queryOne(sql, repositoryWindowId, name, tabId)) throw new Error(`"${name}" is already in use`)
 
-      const tab = findTab(repositoryWindowId, tabId)
+      const tab = findProjectTab(repositoryWindowId, tabId)
       if (!tab) return create(RenameTabResponseSchema)
       inTransaction(connection, () => {
         connection.run('UPDATE repository_window_tab SET name = ? WHERE id = ?', name, tabId)
@@ -85,7 +85,7 @@ export function registerTabCalls(registry: ServiceRegistry, { connection, resour
     },
 
     async deleteTab({ repositoryWindowId, tabId }) {
-      const tab = findTab(repositoryWindowId, tabId)
+      const tab = findProjectTab(repositoryWindowId, tabId)
       if (!tab) return create(DeleteTabResponseSchema)
       const roleId = tab.repository_window_tab_role_id
       if ((roleId === WORKER_ROLE_ID || roleId === REVIEWER_ROLE_ID) && countTabs(repositoryWindowId, tab.role) <= 1) {
@@ -118,8 +118,8 @@ export function registerTabCalls(registry: ServiceRegistry, { connection, resour
 
   const withSubtabs = (row: TabRow) => ({ ...tabRowToMessage(row), subtabs: listSubtabs(connection, row.id) })
 
-  function findTab(projectId: string, tabId: string): TabRow | undefined {
-    const row = loadTabWithRole(connection, tabId)
+  function findProjectTab(projectId: string, tabId: string): TabRow | undefined {
+    const row = findTab(connection, tabId)
     return row?.repository_window_id === projectId ? row : undefined
   }
 

@@ -1,0 +1,51 @@
+import { findOnPath, readCodexLogin, resolveBinary } from '@main/agents'
+import { featureFlags } from '@main/core/feature-flags'
+import { applySettings } from '@main/core/settings/apply-settings'
+import { seedLocalStatuses } from '@main/integrations'
+import {
+  registerCapabilityReset,
+  registerCapabilityService,
+  registerGitHandlers,
+  registerIvraDirectoryService,
+  registerReadinessService,
+  registerRepositoryWindowService,
+  registerTemplateService,
+  registerWorkflowRequests,
+} from '@main/projects'
+import { isPackaged, resourcesPath } from './build-values'
+import type { Core } from './wire-core'
+import type { Integrations } from './wire-integrations'
+
+export type Projects = ReturnType<typeof wireProjects>
+
+/** Projects with their tabs, worktrees and workflows. */
+export function wireProjects(core: Core, { providers }: Integrations) {
+  const { registry, connection, endpoint, logBuffer, webContentsToWindowId } = core
+  const tabs = registerRepositoryWindowService(registry, { connection, logBuffer })
+
+  registerIvraDirectoryService(registry, {
+    resourcesPath,
+    connection,
+    seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
+  })
+  registerWorkflowRequests(endpoint, { resourcesPath, connection })
+  registerTemplateService(registry, { resourcesPath, fetch })
+
+  // Asking Codex takes a while, and nothing uses the answer while it is switched off.
+  const programs = {
+    findOnPath,
+    resolveBinary,
+    readCodexLogin: featureFlags.codex ? readCodexLogin : async () => 'none' as const,
+  }
+  registerReadinessService(registry, { programs })
+  registerCapabilityService(registry, { connection, programs })
+  registerCapabilityReset(endpoint, isPackaged)
+
+  const gitHandle = registerGitHandlers({ endpoint, connection, loginFor: providers.loginFor, webContentsToWindowId })
+  core.onSettingsUpdated((settings) =>
+    applySettings(settings, { updateGitFetchInterval: (seconds) => gitHandle.updateAllFetchIntervals(seconds) }),
+  )
+  core.teardown.set('git-watchers', () => gitHandle.disposeAll())
+
+  return { tabs, gitHandle }
+}

@@ -14,6 +14,7 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}'],
           // Pages' tests name their environment in a comment at the top: `// @vitest-environment happy-dom`.
           environment: 'node',
+          setupFiles: ['test/builders/set-up-page.ts'],
           // The same identity and settings of git on every machine.
           env: { GIT_CONFIG_GLOBAL: at('test/builders/gitconfig'), GIT_CONFIG_NOSYSTEM: '1' },
           testTimeout: 20_000,

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import type { BoardItem } from '@shared/issues'
 import type { AgentTab } from '@ui/project/agent-tab'
 import type { BoardCard } from '@ui/project/board/board-card'

@@ -1,0 +1,25 @@
+import type { ContentBlock } from './agent-sessions'
+
+/** A picture or a long pasted text that goes to an agent with a message. */
+export type ChatAttachment =
+  | {
+      type: 'image'
+      mimeType: string
+      /** Standard Base64 without a prefix. */
+      base64Data: string
+      name: string
+      /** An address that the page can display. */
+      previewUrl: string
+    }
+  | { type: 'pasted_text'; text: string; preview: string }
+
+/** The text comes first, unless it is blank. */
+export function attachmentsToContentBlocks(attachments: readonly ChatAttachment[], text?: string): ContentBlock[] {
+  const blocks = attachments.map(toContentBlock)
+  return text?.trim() ? [{ type: 'text', text }, ...blocks] : blocks
+}
+
+function toContentBlock(attachment: ChatAttachment): ContentBlock {
+  if (attachment.type === 'pasted_text') return { type: 'text', text: attachment.text }
+  return { type: 'image', source: { type: 'base64', media_type: attachment.mimeType, data: attachment.base64Data } }
+}

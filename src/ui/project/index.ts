@@ -19,6 +19,7 @@ export { reorderIssueOptimistic } from './board/reorder-issue'
 export type { RoleModelLabels } from './board/role-model-labels'
 export type { ActionInfo } from './board/status-actions'
 export { useBoardColumns } from './board/use-board-columns'
+export { useReadinessStore } from './readiness/readiness-store'
 export {
   type ProjectOfWindow,
   type RepositoryReadiness,

@@ -9,19 +9,14 @@ import { useNavigate } from 'react-router'
 import { useBoardStore } from '../board/board-store'
 import { useCustomWorkflowStore } from '../custom-workflow-store'
 import { useSettingsStore } from '../settings-store'
-import { type AccountNeeds, accountNeeds, gitHubHostFor } from './account-needs'
+import { accountNeeds, gitHubHostFor } from './account-needs'
+import { type Findings, useReadinessStore } from './readiness-store'
 import { useVcsUsername, type VcsUsername } from './use-vcs-username'
 
 /** What still keeps the project from being worked on. */
-export interface RepositoryReadiness extends AccountNeeds {
+export interface RepositoryReadiness extends Findings {
   needsVcsUsername: boolean
   trackerProvider: string | null
-  /** Of the repository's remote. */
-  scmProvider: string | null
-  /** Null when the workflow is valid. */
-  workflowValidationErrors: string[] | null
-  /** The project's directory, once it has been found gone. */
-  deletedDirectoryPath: string | null
 }
 
 export interface ProjectOfWindow {
@@ -36,19 +31,13 @@ export interface ProjectOfWindow {
 }
 
 type Synced = Pick<SyncIvraDirectoryResponse, 'valid' | 'errors' | 'workflow' | 'customWorkflows'>
-type Findings = Omit<RepositoryReadiness, 'needsVcsUsername' | 'trackerProvider'>
-
-const NO_FINDINGS: Findings = {
-  ...accountNeeds({ credentials: undefined, projectId: '', trackerProvider: null, scmProvider: null }),
-  scmProvider: null,
-  workflowValidationErrors: null,
-  deletedDirectoryPath: null,
-}
 
 const projects = callsOf(RepositoryWindowService)
 const ivraDirectory = callsOf(IvraDirectoryService)
 const accounts = callsOf(CredentialService)
 const remotes = callsOf(ReadinessService)
+
+const add = (findings: Partial<Findings>) => useReadinessStore.setState(findings)
 
 /** Loads the project of a window, hands its workflow to the stores and finds out what is missing. */
 export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = () => {}): ProjectOfWindow {
@@ -57,10 +46,9 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
   const [loading, setLoading] = useState(true)
   const [notFound, setNotFound] = useState(false)
   const [reloads, setReloads] = useState(0)
-  const [findings, setFindings] = useState(NO_FINDINGS)
+  const findings = useReadinessStore()
   const trackerProvider = useBoardStore(({ workflow }) => workflow?.tracker?.provider || null)
 
-  const add = useCallback((more: Partial<Findings>) => setFindings((before) => ({ ...before, ...more })), [])
   const keep = useCallback((project: Repository) => {
     setRepo(project)
     // Later changes of the settings send the project's name and user along.
@@ -101,13 +89,13 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
 
     leaveOtherProject(id)
     setRepo((before) => (before?.id === id ? before : null))
-    setFindings(NO_FINDINGS)
+    add(useReadinessStore.getInitialState())
     setLoading(true)
     void load()
     return () => {
       isCurrent = false
     }
-  }, [id, reloads, keep, add])
+  }, [id, reloads, keep])
 
   useEffect(() => {
     // Until they are loaded, the pages go by the defaults.
@@ -134,7 +122,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
     return () => {
       isCurrent = false
     }
-  }, [id, directoryPath, level, add])
+  }, [id, directoryPath, level])
 
   const onFocus = useEffectEvent(async () => {
     if (level < CapabilityLevel.TEAM) void useIvraCapabilitiesStore.getState().refreshCapabilityLevel()

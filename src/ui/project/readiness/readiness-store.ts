@@ -1,0 +1,19 @@
+import { createStore } from '@ui/shell'
+import { type AccountNeeds, accountNeeds } from './account-needs'
+
+export interface Findings extends AccountNeeds {
+  /** The provider of the repository's remote. */
+  scmProvider: string | null
+  /** Null when the workflow is valid. */
+  workflowValidationErrors: string[] | null
+  /** The project's directory, once it is known to be deleted. */
+  deletedDirectoryPath: string | null
+}
+
+/** What loading the project found out about its accounts, remote and workflow. Filled by `useRepositoryReadiness`. */
+export const useReadinessStore = createStore<Findings>(() => ({
+  ...accountNeeds({ credentials: undefined, projectId: '', trackerProvider: null, scmProvider: null }),
+  scmProvider: null,
+  workflowValidationErrors: null,
+  deletedDirectoryPath: null,
+}))

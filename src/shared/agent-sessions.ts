@@ -124,3 +124,24 @@ export interface OpenCodeProviders {
   /** The ids of the providers that the user has connected. */
   connected: string[]
 }
+
+/** What runs for a project, as a page that was reloaded or has reconnected needs to know it. */
+export interface AttachedProject {
+  sessions: LiveSession[]
+  /** The ids of the tabs and sub-tabs whose terminal runs. */
+  terminals: string[]
+  /** Unanswered, oldest first. */
+  approvals: ToolApproval[]
+  /** Unanswered, at most one per tab. */
+  questions: SessionQuestion[]
+}
+
+export interface LiveSession {
+  tabId: string
+  runtime: AgentRuntime
+  /** Missing until the agent has announced it. */
+  sessionId?: string
+  isTurnRunning: boolean
+  /** The conversation up to the moment of the answer. It replaces the page's chat; later pushes continue it. */
+  replay: SessionMessageBatch
+}

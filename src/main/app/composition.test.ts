@@ -37,6 +37,7 @@ const UNANSWERED = [
   'sandbox.validateName',
   'sdk.answer',
   'sdk.approve',
+  'sdk.attach',
   'sdk.ensureWorktree',
   'sdk.getSupportedCommands',
   'sdk.interrupt',

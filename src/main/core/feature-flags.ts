@@ -1,7 +1,9 @@
+import { CODEX_ENABLED } from '@shared/codex-flag'
+
 /** What this build offers. */
 export const featureFlags: Readonly<Record<'slack' | 'codex' | 'opencode' | 'claudePty' | 'devcontainers', boolean>> = {
   slack: false,
-  codex: false,
+  codex: CODEX_ENABLED,
   opencode: true,
   claudePty: process.env.NODE_ENV !== 'production',
   devcontainers: false,

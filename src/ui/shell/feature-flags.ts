@@ -1,7 +1,9 @@
+import { CODEX_ENABLED } from '@shared/codex-flag'
+
 /** Fixed at build time: what the windows offer. */
 export const featureFlags = {
   slack: false,
-  codex: false,
+  codex: CODEX_ENABLED,
   opencode: true,
   claudePty: false,
 }

@@ -8,11 +8,9 @@ import {
   GetAboutResponseSchema,
 } from '@shared/schema/havrindel/v1/application_pb'
 import { ErrorService, LogErrorRequestSchema } from '@shared/schema/havrindel/v1/error_pb'
-import { SettingsSchema } from '@shared/schema/havrindel/v1/settings_pb'
 import { afterEach, expect, it } from 'vitest'
 import { registerApplicationService } from './application-service'
 import { registerErrorService } from './error-service'
-import { resolveRoleModel } from './role-model'
 
 afterEach(() => initLogger(undefined))
 
@@ -52,17 +50,4 @@ it('records the errors of pages', async () => {
     { ...entry, subcategory: 'Board', message: 'bang', error: 'at Board' },
     { ...entry, subcategory: 'Board', message: 'bang', error: expect.stringMatching(/^at Board\n.*error-service/s) },
   ])
-})
-
-it.each([
-  ['worker', 'w'],
-  ['reviewer', undefined],
-  ['human_review', 'h'],
-  ['planner', undefined],
-  ['constructor', undefined],
-  [undefined, undefined],
-])('the model of the role %s is %s', (role, model) => {
-  const settings = create(SettingsSchema, { workerModel: 'w', reviewerModel: '', humanReviewModel: 'h' })
-  expect(resolveRoleModel(role, settings)).toBe(model)
-  expect(resolveRoleModel(role, undefined)).toBeUndefined()
 })

@@ -1,5 +1,5 @@
 import { create, type DescMessage } from '@bufbuild/protobuf'
-import { validateModelRegistryJson } from '@shared/model-registry'
+import { validateModelRegistryJson } from '@shared/models'
 import {
   type CodexSettings,
   CodexSettingsSchema,

@@ -1,5 +1,6 @@
 import type {
   ArtifactReplay,
+  AttachedProject,
   CodexEvent,
   ContentBlock,
   OpenCodeEvent,
@@ -19,6 +20,7 @@ import { command, derived, request, type Subscribe, subscription } from '../memb
 export const agentSessionMembers = {
   'sdk.ensureWorktree': request<[worktreePath: string, tabId: string]>(),
   'sdk.spawn': request<[session: SdkSpawnRequest]>(),
+  'sdk.attach': request<[projectId: string], AttachedProject>(),
   'sdk.isActive': request<[tabId: string], boolean>(),
   'sdk.send': command<[tabId: string, message: string | ContentBlock[]]>(),
   'sdk.approve': command<[tabId: string, toolUseId: string, decision: ToolDecision]>(),

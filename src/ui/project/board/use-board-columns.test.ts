@@ -38,8 +38,12 @@ it('shows a collaboration as work in progress once it has written something, als
 
 it('names the model of a column where it is another than the preferred one', () => {
   const model = (name: string) => JSON.stringify({ provider: 'anthropic', model: name })
-  const settings = { preferredModel: model('large'), workerModel: model('small'), reviewerModel: model('large') }
+  const settings = {
+    preferredModel: model('large'),
+    workerModel: model('claude-opus-4-8'),
+    reviewerModel: model('large'),
+  }
   const { result } = renderHook(() => useBoardColumns([], [], [], { hasDispatch: true, hasHumanReview: true }))
   act(() => mainProcess.push('onSettingsUpdated', toBinary(SettingsSchema, create(SettingsSchema, settings))))
-  expect(result.current.roleModelLabels).toEqual({ in_progress: 'small', reviewer: null, 'human-review': null })
+  expect(result.current.roleModelLabels).toEqual({ in_progress: 'Opus 4.8', reviewer: null, 'human-review': null })
 })

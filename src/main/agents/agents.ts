@@ -1,0 +1,25 @@
+import type { AgentQuestion, ContentBlock, SdkSpawnRequest } from '@shared/agent-sessions'
+import type { TabStatus } from '@shared/tab-status'
+
+/** What other subsystems can do with the agents of tabs. */
+export interface Agents {
+  /** Whether the tab has a session, or one is being started. */
+  has(tabId: string): boolean
+  /**
+   * Starts or resumes a tab's agent, isolation included. False when its sandbox or container is not ready: the tab's
+   * windows have then been told why.
+   */
+  start(request: SdkSpawnRequest): Promise<boolean>
+  send(tabId: string, message: string | ContentBlock[]): void
+  /** Kills whatever runs on the tab and tells its windows that the session is complete. Never fails. */
+  end(tabId: string): Promise<void>
+  /** The directory on the host that the tab's session was started for; unknown once the session has been ended. */
+  worktreeOf(tabId: string): string | undefined
+  /** Ask the user on behalf of an agent's tool call. They fail when the tab already asks, and after ten minutes. */
+  askStructuredChoice(tabId: string, questions: AgentQuestion[]): Promise<{ answers: Record<string, unknown> }>
+  askPermission(tabId: string, toolName: string, input: unknown): Promise<{ answers: Record<string, unknown> }>
+  /** Makes a waiting `askStructuredChoice` or `askPermission` fail with this reason. */
+  rejectPendingMcpQuestion(tabId: string, reason: string): void
+  /** Stores the tab's status line; a failure is ignored. Sends no event. */
+  storeTabStatus(tabId: string, status: Omit<TabStatus, 'updatedAt'>): Promise<void>
+}

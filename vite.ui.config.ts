@@ -15,6 +15,8 @@ export default defineConfig({
     emptyOutDir: false,
     // The first version that knows the CSS function light-dark().
     target: 'chrome123',
+    // The content policy allows no fonts in data: addresses.
+    assetsInlineLimit: (file) => (file.endsWith('.woff2') ? false : undefined),
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 600,
   },

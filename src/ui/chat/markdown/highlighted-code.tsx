@@ -1,4 +1,3 @@
-import './highlighted-code.css'
 import hljs from 'highlight.js/lib/common'
 import dockerfile from 'highlight.js/lib/languages/dockerfile'
 import protobuf from 'highlight.js/lib/languages/protobuf'

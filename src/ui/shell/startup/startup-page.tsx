@@ -91,7 +91,7 @@ function useOnce(due: boolean, action: () => void) {
 function useElevatedWindow() {
   useLayoutEffect(() => {
     const { style } = document.documentElement
-    style.setProperty('--ivra-window', 'var(--ivra-elevated)')
+    style.setProperty('--ivra-window', 'var(--ivra-pane)')
     return () => void style.removeProperty('--ivra-window')
   }, [])
 }

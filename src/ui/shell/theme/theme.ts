@@ -1,6 +1,7 @@
 import { type CSSVariablesResolver, createTheme, type MantineColorsTuple } from '@mantine/core'
 
-// The icon's blue-green, kept apart from the green of finished work.
+// Mantine's components read single shades of these three palettes directly. Our own code uses `tokens.css`.
+
 const accent: MantineColorsTuple = [
   '#e8f6f8',
   '#d0ecef',
@@ -28,106 +29,123 @@ const gray: MantineColorsTuple = [
 ]
 
 const dark: MantineColorsTuple = [
-  '#c2c2c2',
-  '#b0b2b6',
-  '#9b9da1',
-  '#7f8187',
-  '#36383d',
-  '#2b2d31',
-  '#222326',
+  '#e1e3e7',
+  '#c5c8cf',
+  '#a9adb6',
+  '#8f949e',
+  '#3a3d44',
+  '#2f3137',
+  '#25272c',
   '#191a1c',
-  '#121314',
-  '#0c0d0e',
+  '#131416',
+  '#0e0f11',
 ]
 
-const fontFamily = '-apple-system, "Segoe UI", Inter, Roboto, "Noto Sans", "Liberation Sans", sans-serif'
-
 /**
- * The look of every window: dense, with 13 px text. As in the component kit itself, size `sm` is the size of normal
- * text and controls; `md` is for text that is read at length, `xs` for remarks.
+ * Mantine's theme, mapped to the tokens. It is dense: size `sm` (13px text, 28px controls) is the normal one, `md` is
+ * for text that is read at length and `xs` for remarks.
  */
 export const theme = createTheme({
   primaryColor: 'accent',
-  primaryShade: { light: 7, dark: 7 },
+  primaryShade: 7,
   colors: { accent, gray, dark },
   respectReducedMotion: true,
-  fontFamily,
-  fontFamilyMonospace: 'ui-monospace, "SF Mono", Menlo, "Cascadia Mono", Consolas, "Liberation Mono", monospace',
-  fontSizes: { xs: '12px', sm: '13px', md: '14px', lg: '16px', xl: '20px' },
-  lineHeights: { xs: '1.35', sm: '1.4', md: '1.5', lg: '1.4', xl: '1.3' },
+  fontFamily: 'var(--ivra-font)',
+  fontFamilyMonospace: 'var(--ivra-font-mono)',
+  fontSizes: Object.fromEntries(['xs', 'sm', 'md', 'lg', 'xl'].map((size) => [size, `var(--ivra-size-${size})`])),
+  fontWeights: { regular: '400', medium: '500', bold: '600' },
+  lineHeights: { xs: '1.35', sm: '1.4', md: '1.55', lg: '1.4', xl: '1.3' },
   spacing: { xs: '6px', sm: '8px', md: '12px', lg: '16px', xl: '24px' },
-  radius: { xs: '3px', sm: '4px', md: '6px', lg: '10px', xl: '16px' },
+  defaultRadius: 'md',
+  radius: {
+    xs: '3px',
+    sm: 'var(--ivra-radius-sm)',
+    md: 'var(--ivra-radius-md)',
+    lg: 'var(--ivra-radius-lg)',
+    xl: 'var(--ivra-radius-xl)',
+  },
+  shadows: {
+    xs: 'var(--ivra-shadow-card)',
+    sm: 'var(--ivra-shadow-card)',
+    md: 'var(--ivra-shadow-popover)',
+    lg: 'var(--ivra-shadow-popover)',
+    xl: 'var(--ivra-shadow-dialog)',
+  },
   headings: {
-    fontFamily,
+    fontFamily: 'var(--ivra-font)',
     fontWeight: '600',
     sizes: {
-      h1: { fontSize: '20px', lineHeight: '1.3' },
-      h2: { fontSize: '16px', lineHeight: '1.4' },
-      h3: { fontSize: '14px', lineHeight: '1.4' },
-      h4: { fontSize: '13px', lineHeight: '1.4' },
-      h5: { fontSize: '13px', lineHeight: '1.4' },
-      h6: { fontSize: '12px', lineHeight: '1.4' },
+      h1: { fontSize: 'var(--ivra-size-xl)', lineHeight: '1.3' },
+      h2: { fontSize: 'var(--ivra-size-lg)', lineHeight: '1.4' },
+      h3: { fontSize: 'var(--ivra-size-md)', lineHeight: '1.4' },
+      h4: { fontSize: 'var(--ivra-size-sm)', lineHeight: '1.4' },
+      h5: { fontSize: 'var(--ivra-size-sm)', lineHeight: '1.4' },
+      h6: { fontSize: 'var(--ivra-size-xs)', lineHeight: '1.4' },
     },
   },
   components: {
     Text: { defaultProps: { size: 'sm' } },
     Anchor: { defaultProps: { inherit: true } },
-    Modal: { defaultProps: { centered: true, padding: 'lg', overlayProps: { backgroundOpacity: 0.4 } } },
+    Badge: { defaultProps: { variant: 'light', radius: 'sm' } },
+    Modal: { defaultProps: { centered: true, padding: 'lg', radius: 'xl' } },
     Tooltip: { defaultProps: { openDelay: 400 } },
-    Menu: { defaultProps: { shadow: 'md' } },
+    Popover: { defaultProps: { radius: 'lg' } },
     Switch: { defaultProps: { withThumbIndicator: false } },
     Table: { defaultProps: { verticalSpacing: 5 } },
   },
 })
 
-/**
- * Three surfaces lie on each other: `--ivra-chrome` around the panes, `--ivra-elevated` for panes, and
- * `--ivra-raised` for what stands out on a pane.
- */
-export const cssVariables: CSSVariablesResolver = ({ colors }) => ({
-  variables: {},
-  light: {
-    ...tints(Object.keys(colors), { from: 6, text: 8 }),
-    '--mantine-color-yellow-light-color': '#8f5600',
-    '--ivra-chrome': '#f7f8fa',
-    '--ivra-elevated': '#ffffff',
-    '--ivra-raised': '#ffffff',
-    '--ivra-line': 'var(--mantine-color-gray-3)',
-    '--ivra-hover': 'var(--mantine-color-gray-1)',
-    '--ivra-focus': 'var(--mantine-color-accent-6)',
-    '--mantine-color-error': '#e03131',
-    '--mantine-color-success': '#2b8a3e',
-    '--mantine-color-red-filled': '#d42f2f',
-    '--mantine-color-red-filled-hover': '#bd2626',
-  },
-  dark: {
-    ...tints(Object.keys(colors), { from: 5, text: 3 }),
-    '--ivra-chrome': '#121314',
-    '--ivra-elevated': '#191a1c',
-    '--ivra-raised': '#222326',
-    '--ivra-line': 'var(--mantine-color-dark-4)',
-    '--ivra-hover': 'var(--mantine-color-dark-5)',
-    '--ivra-focus': 'var(--mantine-color-accent-4)',
-    '--mantine-color-error': '#fa5252',
-    '--mantine-color-success': '#40c057',
-    '--mantine-color-default': 'var(--mantine-color-dark-5)',
-    '--mantine-color-default-hover': 'var(--mantine-color-dark-4)',
-    '--mantine-color-default-border': '#3f4147',
-    '--mantine-color-disabled': 'var(--mantine-color-dark-5)',
-    '--mantine-color-red-filled': '#c92a2a',
-    '--mantine-color-red-filled-hover': '#b32424',
-  },
-})
+/** The tone behind each value of Mantine's `color` prop. */
+const TONES = {
+  accent: 'accent',
+  teal: 'accent',
+  blue: 'info',
+  green: 'success',
+  yellow: 'warning',
+  orange: 'warning',
+  red: 'danger',
+  violet: 'violet',
+  grape: 'violet',
+}
 
-/** Quiet backgrounds for badges, alerts and light buttons, which fit every surface. */
-function tints(colors: string[], shades: { from: number; text: number }) {
-  const tint = (color: string, percent: number) =>
-    `color-mix(in srgb, var(--mantine-color-${color}-${shades.from}) ${percent}%, transparent)`
-  return Object.fromEntries(
-    colors.flatMap((color) => [
-      [`--mantine-color-${color}-light`, tint(color, 12)],
-      [`--mantine-color-${color}-light-hover`, tint(color, 18)],
-      [`--mantine-color-${color}-light-color`, `var(--mantine-color-${color}-${shades.text})`],
-    ]),
-  )
+const colorVariables = {
+  '--mantine-color-body': 'var(--ivra-pane)',
+  '--mantine-color-text': 'var(--ivra-text)',
+  '--mantine-color-bright': 'var(--ivra-text-strong)',
+  '--mantine-color-dimmed': 'var(--ivra-text-muted)',
+  '--mantine-color-placeholder': 'var(--ivra-text-faint)',
+  '--mantine-color-anchor': 'var(--ivra-accent)',
+  '--mantine-color-error': 'var(--ivra-danger)',
+  '--mantine-color-success': 'var(--ivra-success)',
+  '--mantine-color-default': 'light-dark(var(--ivra-raised), var(--ivra-hover))',
+  '--mantine-color-default-hover': 'light-dark(var(--ivra-chrome), var(--ivra-selected))',
+  '--mantine-color-default-color': 'var(--ivra-text)',
+  '--mantine-color-default-border': 'var(--ivra-line-strong)',
+  '--mantine-color-disabled': 'var(--ivra-fill)',
+  '--mantine-color-disabled-color': 'var(--ivra-text-disabled)',
+  '--mantine-color-disabled-border': 'var(--ivra-line)',
+  '--mantine-color-gray-text': 'var(--ivra-text-muted)',
+  '--mantine-color-gray-light': 'var(--ivra-fill)',
+  '--mantine-color-gray-light-hover': 'var(--ivra-selected)',
+  '--mantine-color-gray-light-color': 'var(--ivra-text-muted)',
+  ...Object.fromEntries(Object.entries(TONES).flatMap(([color, tone]) => toneVariables(color, tone))),
+}
+
+// Mantine defines its colours per scheme, so they must be overridden per scheme too.
+export const cssVariables: CSSVariablesResolver = () => ({ variables: {}, light: colorVariables, dark: colorVariables })
+
+function toneVariables(color: string, tone: string) {
+  const text = `var(--ivra-${tone})`
+  const soft = `var(--ivra-${tone}-soft)`
+  const solid = `var(--ivra-${tone}-solid)`
+  return Object.entries({
+    text,
+    filled: solid,
+    'filled-hover': `color-mix(in srgb, ${solid} 88%, black)`,
+    light: soft,
+    'light-hover': `color-mix(in srgb, ${text} 20%, transparent)`,
+    'light-color': text,
+    outline: text,
+    'outline-hover': soft,
+  }).map(([variant, value]) => [`--mantine-color-${color}-${variant}`, value])
 }

@@ -15,7 +15,7 @@ interface ConsoleRequestNeeds {
 export function registerConsoleRequests({ endpoint, logBuffer, dataDir, socketPath }: ConsoleRequestNeeds): void {
   endpoint.on('emitLog', (_window, entry) => logBuffer.append({ ...entry, timestamp: new Date().toISOString() }))
   endpoint.handle('getConsoleBuffer', () => [...logBuffer.getEntries()])
-  logBuffer.addListener((entry) => endpoint.broadcast('subscribeConsole', entry))
+  logBuffer.addListener((_entry, shortened) => endpoint.broadcast('subscribeConsole', shortened))
 
   endpoint.handle('getLogPath', () => join(dataDir, 'logs'))
   endpoint.handle('getMcpSocketPath', () => socketPath())

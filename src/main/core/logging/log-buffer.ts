@@ -3,12 +3,17 @@ import { errorText, type LogSink } from './logger'
 import type { StartupLog } from './startup-log'
 
 const LOG_BUFFER_CAPACITY = 5000
+const MAX_TEXT_LENGTH = 1000
+const MAX_DATA_LENGTH = 4000
+
+/** `shortened` is the entry as the buffer keeps it. */
+type Listener = (entry: LogEntry, shortened: LogEntry) => void
 
 /** Keeps the latest entries and hands each one on as it arrives. */
 export class LogBuffer implements LogSink {
   readonly #capacity: number
   readonly #startupLog: StartupLog | undefined
-  readonly #listeners: ((entry: LogEntry) => void)[] = []
+  readonly #listeners: Listener[] = []
   #entries: LogEntry[] = []
   #failureNoted = false
 
@@ -20,10 +25,11 @@ export class LogBuffer implements LogSink {
   /** Never throws: whoever logs has a failure of its own to deal with, or a shutdown to finish. */
   append(entry: LogEntry): void {
     if (this.#entries.length >= this.#capacity) this.#entries.shift()
-    this.#entries.push(entry)
+    const shortened = entry.data === undefined ? entry : { ...entry, data: shortenData(entry.data) }
+    this.#entries.push(shortened)
     for (const listener of this.#listeners) {
       try {
-        listener(entry)
+        listener(entry, shortened)
       } catch (error) {
         this.#noteFailure(error)
       }
@@ -35,7 +41,7 @@ export class LogBuffer implements LogSink {
     return this.#entries
   }
 
-  addListener(listener: (entry: LogEntry) => void): void {
+  addListener(listener: Listener): void {
     this.#listeners.push(listener)
   }
 
@@ -49,4 +55,23 @@ export class LogBuffer implements LogSink {
     this.#failureNoted = true
     this.#startupLog?.log(`LOGGING: an entry could not be written or shown: ${errorText(error)}`)
   }
+}
+
+/** Thousands of entries with whole tool answers would hold hundreds of megabytes. */
+function shortenData(data: unknown): unknown {
+  try {
+    const json = JSON.stringify(data, (_key, value) =>
+      typeof value === 'string' ? cut(value, MAX_TEXT_LENGTH) : value,
+    )
+    // Parsing copies the texts: a slice alone would keep its whole original in memory.
+    return JSON.parse(json.length > MAX_DATA_LENGTH ? JSON.stringify(cut(json, MAX_DATA_LENGTH)) : json)
+  } catch {
+    return data // Circular, or no JSON value.
+  }
+}
+
+function cut(text: string, length: number): string {
+  return text.length > length
+    ? `${text.slice(0, length)}… (${text.length - length} more characters in the log file)`
+    : text
 }

@@ -32,6 +32,19 @@ const messagesIn = (name: string) =>
     .filter(Boolean)
     .map((line) => JSON.parse(line).message)
 
+it('keeps long data shortened, and hands listeners the whole entry', () => {
+  const log = new LogBuffer()
+  const whole: unknown[] = []
+  log.addListener(({ data }) => whole.push(data))
+  const data = [{ tool: 'Read', answer: 'x'.repeat(100_000) }, Array(10_000).fill('line'), { small: true }]
+  for (const one of data) log.append({ ...entry('answer'), data: one })
+
+  const kept = log.getEntries().map((logged) => logged.data)
+  expect(kept).toEqual([{ tool: 'Read', answer: expect.stringContaining('99000 more') }, expect.any(String), data[2]])
+  expect(JSON.stringify(kept).length).toBeLessThan(8000)
+  expect(whole).toEqual(data)
+})
+
 it('records what callers log, except the chatty steps', () => {
   logger.error('git', 'fetch', 'before there is a log')
   const log = new LogBuffer()

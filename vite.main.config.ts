@@ -5,11 +5,12 @@ import manifest from './package.json' with { type: 'json' }
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
-export default defineConfig({
+export default defineConfig(({ mode }) => ({
   resolve: { alias: { '@shared': at('src/shared'), '@main': at('src/main') } },
   define: {
     'import.meta.env.IVRA_VERSION': JSON.stringify(manifest.version),
-    'import.meta.env.IVRA_PACKAGED': process.env.IVRA_PACKAGED === '1',
+    // Only `npm run dev` makes a development build.
+    'import.meta.env.IVRA_PACKAGED': mode !== 'development',
     'import.meta.env.IVRA_COMMIT': JSON.stringify(currentCommit()),
     // A release build names its number; every other build is a local one.
     'import.meta.env.IVRA_BUILD_NUMBER': JSON.stringify(process.env.IVRA_BUILD_NUMBER || 'local'),
@@ -32,7 +33,7 @@ export default defineConfig({
       },
     },
   },
-})
+}))
 
 function currentCommit(): string {
   try {

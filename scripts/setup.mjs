@@ -14,9 +14,7 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 export const at = (path) => join(root, path)
 
 /** What the environment fixes in a build, beside the file `.env`. */
-const buildSettings = Object.entries(process.env).filter(([name]) =>
-  /^(VITE_.*|IVRA_PACKAGED|IVRA_BUILD_NUMBER)$/.test(name),
-)
+const buildSettings = Object.entries(process.env).filter(([name]) => /^(VITE_.*|IVRA_BUILD_NUMBER)$/.test(name))
 
 /** Each step makes a product out of its inputs, and runs again only when one of them has changed. */
 const steps = {

@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, it, onTestFinished } from 'vitest'
@@ -37,12 +37,24 @@ it('shows the failing stage and its reason, and changes nothing', async () => {
   const database = new Database(path)
   database.exec('CREATE TABLE repositories (mine TEXT)')
 
-  const { window, startupLog } = await startProgram(place)
+  const { window, startupLog, program, exited } = await startProgram(place)
   const page = await window('/startup')
   await page.getByText(/Migration failed: Migration 000002_create_repositories.sql failed/).waitFor()
   expect(startupLog()).toContain('POST-LEGAL FAIL: pipeline returned error: Migration failed')
   expect(database.pragma('table_info(repositories)')).toMatchObject([{ name: 'mine' }])
+  program.kill('SIGINT')
+  expect(await exited).toBe(1)
 })
+
+it.each([[['--data-dir=/somewhere']], [['--data-dir']], [['--data-dir', '--remote-debugging-port=0']]])(
+  'refuses to start with %j, and leaves the real data alone',
+  (args) => {
+    const { home } = createPlace()
+    const { status, stderr } = spawnSync(process.execPath, ['dist/main/entry.mjs', ...args], { env: { HOME: home } })
+    expect([status, `${stderr}`]).toEqual([1, expect.stringContaining('--data-dir <folder>')])
+    expect(readdirSync(home)).toEqual([])
+  },
+)
 
 it('starts again after it was killed at any moment of a start', async () => {
   const place = createPlace()

@@ -114,22 +114,29 @@ export function matchesAccelerator(input: KeyInput, accelerator: ParsedAccelerat
 interface KeyboardEventLike {
   type: string
   key: string
+  code?: string
   altKey: boolean
   ctrlKey: boolean
   metaKey: boolean
   shiftKey: boolean
 }
 
-export function toKeyInput({ type, key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEventLike): KeyInput {
+export function toKeyInput({ type, key, code, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEventLike): KeyInput {
   return {
     type: type === 'keydown' ? 'keyDown' : 'keyUp',
     // Accelerators name the key, but with Shift the event names the brace that is printed above the bracket.
-    key: (shiftKey && UNSHIFTED[key]) || key,
+    key: (shiftKey && UNSHIFTED[key]) || latinKey(key, code),
     alt: altKey,
     control: ctrlKey,
     meta: metaKey,
     shift: shiftKey,
   }
+}
+
+/** Under a layout with other letters, such as the Russian one, a shortcut means the key at the same place. */
+function latinKey(key: string, code = ''): string {
+  const letter = /^Key([A-Z])$/.exec(code)?.[1]
+  return letter && /^\P{ASCII}$/u.test(key) ? letter.toLowerCase() : key
 }
 
 const UNSHIFTED: Record<string, string> = { '{': '[', '}': ']' }

@@ -2,18 +2,21 @@ import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
-/** The argument after the first `--data-dir`; the form with an equals sign is not recognised. */
+/** Throws for a malformed flag: ignoring it would open the user's real data. */
 export function parseDataDirFlag(argv: string[]): string | undefined {
-  const flag = argv.indexOf('--data-dir')
-  return flag < 0 ? undefined : argv[flag + 1]
+  const flag = argv.findIndex((argument) => /^--data-dir(=|$)/.test(argument))
+  if (flag < 0) return undefined
+  const folder = argv[flag + 1]
+  if (argv[flag] === '--data-dir' && folder && !folder.startsWith('--')) return folder
+  throw new Error('Name the data directory like this: npm start -- --data-dir <folder>')
 }
 
 /**
  * The data directory, created for the user alone. It is absolute, since agents are given paths in it and resolve
  * them in directories of their own.
  */
-export function resolveDataDir(argv: string[], userDataPath = defaultUserDataPath()): string {
-  const dataDir = resolve(parseDataDirFlag(argv) || userDataPath)
+export function resolveDataDir(named: string | undefined): string {
+  const dataDir = resolve(named ?? defaultUserDataPath())
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   return dataDir
 }

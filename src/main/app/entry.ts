@@ -1,12 +1,14 @@
 import { GRANTED_PERMISSIONS, resolveCspPolicy } from '@main/core/windows/page-policy'
 import { createDesktopShell } from '@main/desktop'
 import { APP_NAME, isPackaged, pagesDir } from './build-values'
-import { resolveDataDir } from './data-dir'
+import { parseDataDirFlag, resolveDataDir } from './data-dir'
 
 // The browser starts with the first lines; everything else is loaded meanwhile.
 const argv = process.argv.slice(2)
 try {
-  const dataDir = resolveDataDir(argv)
+  const namedDataDir = parseDataDirFlag(argv)
+  const dataDir = resolveDataDir(namedDataDir)
+  const driverPort = remoteDebuggingPort(argv)
   const devServerUrl = isPackaged ? undefined : process.env.IVRA_DEV_SERVER
   const shell = await createDesktopShell({
     dataDir,
@@ -16,12 +18,12 @@ try {
     contentPolicy: resolveCspPolicy(devServerUrl !== undefined),
     permissions: GRANTED_PERMISSIONS,
     devServerUrl,
-    remoteDebuggingPort: remoteDebuggingPort(argv),
+    remoteDebuggingPort: driverPort,
     argv,
   })
   if (shell) {
     const { runApplication } = await import('./main')
-    await runApplication(shell, dataDir)
+    await runApplication(shell, { dataDir, usesDefaultDataDir: !namedDataDir, hasDriver: driverPort !== undefined })
   } else {
     console.log(`${APP_NAME} is already running with ${dataDir}; its window comes to the front.`)
   }

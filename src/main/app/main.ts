@@ -24,8 +24,16 @@ import { bootstrapPostPipeline } from './post-pipeline'
 import { bootstrapServices, type Services } from './services'
 import { createStartupSteps } from './startup-steps'
 
+interface Launch {
+  dataDir: string
+  usesDefaultDataDir: boolean
+  /** A test driver can attach to the windows, also without a display. */
+  hasDriver: boolean
+}
+
 /** Brings the application up, from the first window to the start-up page that has its answers. */
-export async function runApplication(shell: DesktopShell, dataDir: string): Promise<void> {
+export async function runApplication(shell: DesktopShell, launch: Launch): Promise<void> {
+  const { dataDir } = launch
   const startupLog = new BootstrapLogger(dataDir, build.appVersion)
   const log = (text: string) => startupLog.log(text)
   let quitting = false
@@ -68,7 +76,13 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
       logoPath: join(build.resourcesPath, 'icons', 'icon-256.png'),
     },
   })
-  setupOAuthCallbacks({ shell, endpoint, isPackaged: build.isPackaged, showStartupWindow: windows.showStartupWindow })
+  setupOAuthCallbacks({
+    shell,
+    endpoint,
+    // A trial run must not take the links away from the user's own Ivra.
+    wantsUrlScheme: build.isPackaged && launch.usesDefaultDataDir,
+    showStartupWindow: windows.showStartupWindow,
+  })
 
   const teardown = new Teardown((step, error) => log(`LIFECYCLE: ${step} did not stop in order: ${error}`))
   const lifecycle = registerLifecycleHandlers({
@@ -112,9 +126,11 @@ export async function runApplication(shell: DesktopShell, dataDir: string): Prom
   })
   const showFailure = (text: string) => {
     endpoint.settle()
-    // Without a display nobody sees the window.
+    process.exitCode = 1
     console.error(text)
-    if (launchWindow && !launchWindow.destroyed) boot.fail(text)
+    // Without a display nobody could read the message in a window, or close it.
+    if (shell.headless && !launch.hasDriver) void lifecycle.quitConfirmed()
+    else if (launchWindow && !launchWindow.destroyed) boot.fail(text)
     else windows.showSplashError(text)
   }
 

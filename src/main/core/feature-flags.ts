@@ -5,6 +5,6 @@ export const featureFlags: Readonly<Record<'slack' | 'codex' | 'opencode' | 'cla
   slack: false,
   codex: CODEX_ENABLED,
   opencode: true,
-  claudePty: process.env.NODE_ENV !== 'production',
+  claudePty: import.meta.env.IVRA_PACKAGED !== true,
   devcontainers: false,
 }

@@ -136,6 +136,7 @@ export function assembleShell({
 
   const dialogs = createDialogs({
     headless,
+    parentWindow: () => (focused?.isDialog ? undefined : focused) ?? ownWindows().findLast(({ visible }) => visible),
     openWindow({ html, ...size }) {
       const backgroundColor = theme.dark ? '#191a1c' : '#f7f8fa'
       return windows.create({ ...size, backgroundColor, content: { kind: 'html', html } }, true)
@@ -200,16 +201,13 @@ export function assembleShell({
     setBadge(text) {
       for (const window of ownWindows()) window.setBadge(text)
     },
+    hasNativeMenu: false,
     setApplicationMenu(menu) {
       applicationMenu = menu
     },
     get applicationMenu() {
       return applicationMenu
     },
-    registerUrlScheme(scheme) {
-      registerUrlScheme(scheme, options.appName, options.argv).catch((error: Error) =>
-        console.error(`Links of ${scheme}: will not open ${options.appName}: ${error.message}`),
-      )
-    },
+    registerUrlScheme: (scheme) => registerUrlScheme(scheme, options.appName, options.argv).catch(() => false),
   }
 }

@@ -141,10 +141,11 @@ function switches({ appName, profile, headless, remoteDebuggingPort }: BrowserOp
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
     '--disable-extensions',
+    '--disable-pinch',
     '--disable-sync',
     '--disable-component-update',
     '--disable-background-networking',
-    '--disable-features=Translate,MediaRouter',
+    '--disable-features=Translate,MediaRouter,OverscrollHistoryNavigation,TouchpadOverscrollHistoryNavigation',
     // The profile holds no secrets, so it needs no key from the user's key store, which might ask for a password.
     '--password-store=basic',
     '--use-mock-keychain',

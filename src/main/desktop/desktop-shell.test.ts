@@ -101,12 +101,40 @@ it('opens a second window at once, also while the first one is still loading', {
   for (const window of windows) window.destroy()
 })
 
-it('selects a folder by its first letter, and stays where it is when none has it', async () => {
+it("cancels the browser's own shortcuts and menus under any keyboard layout, and leaves editing alone", async () => {
+  const window = await openWindow()
+  const cancelled = (event: string, init: object) =>
+    window.evaluate(
+      `!document.body.dispatchEvent(new ${event}, ${JSON.stringify({ ...init, bubbles: true, cancelable: true })}))`,
+    )
+  const keys = [
+    [{ key: 'з', keyCode: 80, ctrlKey: true }, true],
+    [{ key: '+', keyCode: 187, ctrlKey: true }, true],
+    [{ key: 'Escape', shiftKey: true }, true],
+    [{ key: 'ArrowLeft', altKey: true }, true],
+    [{ key: 'м', keyCode: 86, ctrlKey: true }, false],
+    [{ key: 'ArrowLeft', ctrlKey: true, shiftKey: true }, false],
+    [{ key: '@', keyCode: 81, ctrlKey: true, altKey: true }, false],
+    [{ key: 'Escape' }, false],
+  ] as const
+  for (const [key, expected] of keys)
+    expect([key, await cancelled("KeyboardEvent('keydown'", key)]).toEqual([key, expected])
+
+  await window.evaluate('getSelection().selectAllChildren(document.body)')
+  expect(await cancelled("MouseEvent('contextmenu'", {})).toBe(true)
+  await window.evaluate("location.hash = '/another'")
+  await expect.poll(() => window.evaluate('history.length')).toBe(1)
+  window.destroy()
+})
+
+it('lets the user choose a folder by its first letter, correct a mistyped path and make a new folder', async () => {
   const projects = join(folder, 'projects')
   for (const name of ['alpha', 'beta']) mkdirSync(join(projects, name), { recursive: true })
   let dialog: ShellWindow | undefined
+  const blocked: boolean[] = []
   const { chooseDirectory } = createDialogs({
     headless: true,
+    parentWindow: () => ({ on: () => () => {}, setInputBlocked: (value) => void blocked.push(value) }),
     openWindow({ html, ...size }) {
       dialog = shell.createWindow({ ...size, backgroundColor: '#f7f8fa', content: { kind: 'html', html } })
       return dialog
@@ -124,6 +152,20 @@ it('selects a folder by its first letter, and stays where it is when none has it
 
   expect(await chooseWith(['B'])).toBe(join(projects, 'beta'))
   expect(await chooseWith(['x'])).toBe(projects)
+  expect(blocked).toEqual([true, false, true, false])
+
+  const chosen = chooseDirectory({ defaultPath: projects })
+  const shows = (script: string) => expect.poll(() => dialog?.evaluate(script), { timeout: 10_000 })
+  const enter = (id: string, text: string) =>
+    dialog?.evaluate(`part('${id}').value = '${text}'; part('${id}').onkeydown({ key: 'Enter' })`)
+  await shows("part('path').value").toBe(projects)
+  await enter('path', '/no/such/folder')
+  await shows("[part('problem').hidden, part('path').value]").toEqual([false, '/no/such/folder'])
+  await dialog?.evaluate("document.querySelector('button.apart').click()")
+  await enter('name', 'gamma')
+  await shows("part('path').value").toBe(join(projects, 'gamma'))
+  await dialog?.evaluate("document.querySelector('button.main').click()")
+  expect(await chosen).toBe(join(projects, 'gamma'))
 })
 
 it('reports the windows of a browser that was killed, and opens new ones', async () => {

@@ -19,7 +19,7 @@ export interface ShellOptions {
   permissions: string[]
   /** Vite's server, from which the pages come instead. */
   devServerUrl?: string
-  /** Opens a port for test drivers, in unpackaged runs only; 0 takes a free one, noted in the browser's profile. */
+  /** Opens a port for test drivers; 0 takes a free one, noted in the browser's profile. */
   remoteDebuggingPort?: number
   /** The program's own arguments, which a running instance gets from this one. */
   argv: string[]
@@ -51,7 +51,7 @@ export async function createDesktopShell(options: ShellOptions): Promise<Desktop
         profile: join(folder, 'profile'),
         crashDumps: join(options.dataDir, 'crash-dumps'),
         headless,
-        remoteDebuggingPort: options.isPackaged ? undefined : options.remoteDebuggingPort,
+        remoteDebuggingPort: options.remoteDebuggingPort,
         firstAddress: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
       },
       memory.look,

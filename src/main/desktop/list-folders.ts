@@ -1,4 +1,4 @@
-import { readdir, stat } from 'node:fs/promises'
+import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 
@@ -32,6 +32,18 @@ export async function listFolders(typed: string, before?: FolderListing): Promis
     const problem = isForbidden ? `You have no right to read ${path}.` : `There is no folder ${path}.`
     return { ...(before ?? { path: homedir(), folders: [] }), problem }
   }
+}
+
+/** Makes a folder inside the listed one, and lists the new one. */
+export async function createFolder(name: string, inside: FolderListing): Promise<FolderListing> {
+  if (/[\\/]|^\.{0,2}$/.test(name)) return { ...inside, problem: 'Give the folder a name without slashes.' }
+  try {
+    await mkdir(join(inside.path, name))
+  } catch (error) {
+    const exists = (error as NodeJS.ErrnoException).code === 'EEXIST'
+    return { ...inside, problem: exists ? `"${name}" exists already.` : `No folder can be made in ${inside.path}.` }
+  }
+  return listFolders(join(inside.path, name), inside)
 }
 
 const leadsToFolder = (path: string) =>

@@ -57,15 +57,34 @@ export const pageScript = (packaged: boolean) => `(() => {
   }
   afterThePage('click', leadsAway)
   afterThePage('auxclick', leadsAway)
-  afterThePage('contextmenu', ({ target }) => !isEditable(target) && getSelection().isCollapsed)
+  afterThePage('contextmenu', () => true)
+  // The mouse's back and forward buttons, and zooming by wheel or pinch.
+  afterThePage('mouseup', ({ button }) => button > 2)
+  // A listener that may cancel the wheel makes scrolling wait for the page, so it exists only while Ctrl is held.
+  const cancelZoom = (event) => { if (event.ctrlKey || event.metaKey) event.preventDefault() }
+  for (const type of ['keydown', 'keyup', 'pointermove']) {
+    addEventListener(type, ({ ctrlKey, metaKey }) => {
+      if (ctrlKey || metaKey) addEventListener('wheel', cancelZoom, { capture: true, passive: false })
+      else removeEventListener('wheel', cancelZoom, true)
+    }, true)
+  }
 
-  const browserKeys = new Set([...'dhjnoprstu', 'delete'${packaged ? ", 'i', 'c'" : ''}])
-  afterThePage('keydown', ({ key, ctrlKey, metaKey, altKey, shiftKey }) => {
-    const name = key.toLowerCase()
-    if (['f1', 'f5', 'f7'${packaged ? ", 'f12'" : ''}].includes(name)) return true
-    if (altKey || !(isMac ? metaKey : ctrlKey) || !browserKeys.has(name)) return false
-    // Without Shift these are editing keys, with it the browser's.
-    return shiftKey || !['c', 'i', 'delete'].includes(name)
+  // The browser matches its shortcuts by keyCode, which names the Latin letter under every keyboard layout.
+  const isEditingKey = ({ key, keyCode, shiftKey }) =>
+    /^(Arrow\\w+|Home|End|Backspace|Insert|Enter|Control|Meta|Shift| )$/.test(key) ||
+    (key === 'Delete' && !shiftKey) ||
+    [...(shiftKey ? 'VZ' : 'ACVXYZ')].some((letter) => letter.charCodeAt(0) === keyCode)
+  const opensDevTools = ({ key, code, shiftKey }) => key === 'F12' || (shiftKey && /^Key[CI]$/.test(code))
+  afterThePage('keydown', (event) => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
+    if (${!packaged} && opensDevTools(event)) return false
+    // The system's keys: closing a window, its window menu, and characters by number on Windows.
+    if (altKey && !isMac && /^(F4|Space|Numpad\\d|Alt\\w+)$/.test(code)) return false
+    if (/^(F\\d+|Browser\\w+)$/.test(key) || (shiftKey && key === 'Escape')) return true
+    if (isMac) return metaKey && !isEditingKey(event)
+    // Both together are AltGr, which types characters.
+    if (ctrlKey && altKey) return false
+    return altKey || (ctrlKey && !isEditingKey(event))
   })
 
   let reloading = false

@@ -26,6 +26,7 @@ export interface DesktopShell {
   /** Work areas, the primary display first. */
   workAreas(): Rectangle[]
 
+  // Both dialogs are modal to the focused window.
   /** The chosen path, or undefined when the user cancels. */
   chooseDirectory(options: { title?: string; defaultPath?: string }): Promise<string | undefined>
   showMessage(options: MessageOptions): Promise<number>
@@ -35,11 +36,13 @@ export interface DesktopShell {
   showNotification(notification: { title: string; body: string; onClick: () => void }): void
   /** Something short that the system shows beside the application, such as a count; empty for nothing. */
   setBadge(text: string): void
+  /** Without one, the pages draw the application's menu on every platform. */
+  readonly hasNativeMenu: boolean
   setApplicationMenu(menu: MenuItem[]): void
   readonly applicationMenu: MenuItem[]
   openExternal(url: string): Promise<void>
-  /** Makes this application the system's handler of links of a scheme, where the system can be told. */
-  registerUrlScheme(scheme: string): void
+  /** Makes this application the system's handler of links of a scheme; false where the system cannot be told. */
+  registerUrlScheme(scheme: string): Promise<boolean>
   readonly secrets: SecretCipher
 }
 
@@ -107,6 +110,7 @@ export interface PageStart {
   bootSkeleton: boolean
   platform: string
   defaultShell: string
+  nativeMenu?: boolean
 }
 
 export interface ShellWindow {
@@ -130,6 +134,8 @@ export interface ShellWindow {
   setBackgroundColor(color: string): void
   /** Shows the window, restores it when it is minimised, and gives it the focus. */
   focus(): void
+  /** Marks the window in the taskbar until it gets the focus. */
+  flashFrame(): void
   minimize(): void
   maximize(): void
   restore(): void

@@ -10,12 +10,14 @@ const run = promisify(execFile)
  * Has the system open links of a scheme by starting this program again as it was started now, so that the link reaches
  * the process on the same data directory. macOS takes this from the application's bundle only.
  */
-export async function registerUrlScheme(scheme: string, appName: string, argv: string[]): Promise<void> {
+export async function registerUrlScheme(scheme: string, appName: string, argv: string[]): Promise<boolean> {
+  if (process.platform === 'darwin') return false
   const command = [process.execPath, ...process.execArgv, process.argv[1] ?? '', ...argv].filter(
     (argument) => argument && !argument.startsWith(`${scheme}://`),
   )
   if (process.platform === 'win32') await registerInRegistry(scheme, appName, command)
-  else if (process.platform !== 'darwin') await registerWithDesktopFile(scheme, appName, command)
+  else await registerWithDesktopFile(scheme, appName, command)
+  return true
 }
 
 async function registerInRegistry(scheme: string, appName: string, command: string[]): Promise<void> {

@@ -63,6 +63,9 @@ export class BrowserWindow implements ShellWindow {
   #scriptContext: number | undefined
   #title: string | undefined
   #badge = ''
+  #isFlashing = false
+  /** What stands before the title at present. */
+  #titlePrefix = ''
   #backgroundColor: string
   #sizeTimer: NodeJS.Timeout | undefined
 
@@ -168,9 +171,17 @@ export class BrowserWindow implements ShellWindow {
   }
   /** A browser's window has no badge of its own, so it stands before the title, where taskbars show it. */
   setBadge(text: string) {
-    const before = this.#badge
     this.#badge = text && `(${text}) `
-    this.#applyTitle(before)
+    this.#applyTitle()
+  }
+  /** A browser cannot flash its frame, so a mark stands before the title. */
+  flashFrame() {
+    this.#isFlashing = !this.#focused
+    this.#applyTitle()
+  }
+  /** Ignores the mouse and the keyboard, as the window behind a modal dialog does. */
+  setInputBlocked(ignore: boolean) {
+    this.#send('Input.setIgnoreInputEvents', { ignore })
   }
   setBackgroundColor(color: string) {
     this.#backgroundColor = color
@@ -306,7 +317,8 @@ export class BrowserWindow implements ShellWindow {
         return this.#finishLoading()
       case 'url':
         this.#url = report.url
-        return
+        // Without a history, no key, button or gesture can go back to an earlier route.
+        return this.#send('Page.resetNavigationHistory')
       case 'closing':
         this.#closing = true
         return
@@ -329,6 +341,7 @@ export class BrowserWindow implements ShellWindow {
   #finishLoading() {
     this.#loaded = true
     this.#setLoadedOnce()
+    this.#titlePrefix = ''
     this.#applyTitle()
     // The empty first page must not be one step back.
     this.#send('Page.resetNavigationHistory')
@@ -338,6 +351,10 @@ export class BrowserWindow implements ShellWindow {
   #reportFocus(focused: boolean) {
     if (focused === this.#focused || this.#destroyed) return
     this.#focused = focused
+    if (focused && this.#isFlashing) {
+      this.#isFlashing = false
+      this.#applyTitle()
+    }
     this.#needs.focusChanged(this)
     this.#notices.emit(focused ? 'focus' : 'blur')
   }
@@ -402,14 +419,15 @@ export class BrowserWindow implements ShellWindow {
       .catch(() => {})
   }
 
-  #applyTitle(badgeBefore = '') {
-    if (!this.#loaded || (this.#title === undefined && this.#badge === badgeBefore)) return
+  #applyTitle() {
+    const before = this.#titlePrefix
+    const prefix = (this.#isFlashing ? '● ' : '') + this.#badge
+    if (!this.#loaded || (this.#title === undefined && prefix === before)) return
+    this.#titlePrefix = prefix
     // Without a title of the shell's, the page's own stays.
     const title =
-      this.#title === undefined
-        ? `document.title.replace(${JSON.stringify(badgeBefore)}, '')`
-        : JSON.stringify(this.#title)
-    this.#send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(this.#badge)} + ${title}` })
+      this.#title === undefined ? `document.title.replace(${JSON.stringify(before)}, '')` : JSON.stringify(this.#title)
+    this.#send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(prefix)} + ${title}` })
   }
 
   #applyBackground() {

@@ -15,6 +15,7 @@ export interface PageStart {
   platform: string
   defaultShell: string
   systemFrame: boolean
+  nativeMenu?: boolean
 }
 
 export interface SpecialMemberNeeds {
@@ -50,6 +51,7 @@ export function createSpecialMembers(needs: SpecialMemberNeeds): SpecialMembers 
     shell: start.defaultShell,
     platform: start.platform,
     colorScheme: start.colorScheme,
+    'menu.isNative': start.nativeMenu ?? false,
     'windowControls.systemFrame': start.systemFrame,
 
     'startup.isBootWindow': bootSkeleton,

@@ -39,6 +39,7 @@ const MAX_RECENT_PROJECTS = 10
  */
 export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMenu(): Promise<void> } {
   const { shell, endpoint, registry, windowManager, shortcuts, progress, log, platform } = needs
+  const layout = platform === 'darwin' && shell.hasNativeMenu ? 'mac-menu-bar' : 'in-window'
   let current: SerializedMenu = { template: [], actionMap: new Map() }
   let devMenuBarOverride = false
   let devPanelVisible = false
@@ -68,7 +69,7 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
       devMenuBarOverride,
       devPanelVisible,
     }
-    const template = buildApplicationMenuTemplate(actions, platform, recent, options)
+    const template = buildApplicationMenuTemplate(actions, layout, recent, options)
     const native = template.filter(({ kind }) => !kind)
     shell.setApplicationMenu(native)
     shortcuts.setMenu(native)

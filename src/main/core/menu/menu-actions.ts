@@ -47,6 +47,7 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
     openLicenseAgreement: () => openLegalDocument(windowManager, 'terms'),
     openProductDemo: () => void windowManager.open('/product-demo', 800, 495, undefined, undefined, 'Product Demo'),
     closeWindow: () => shell.focusedWindow()?.close(),
+    quit: () => shell.quit(),
     nextTab: () => switchTab('next'),
     prevTab: () => switchTab('prev'),
     toggleDevTools() {

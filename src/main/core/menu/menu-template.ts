@@ -19,6 +19,7 @@ export interface MenuActions {
   openLicenseAgreement(): void
   openProductDemo(): void
   closeWindow(): void
+  quit(): void
   nextTab(): void
   prevTab(): void
   toggleDevTools(): void
@@ -45,15 +46,18 @@ export interface MenuOptions {
   devPanelVisible: boolean
 }
 
+/** The system's menu bar of macOS has an order and roles of its own. */
+export type MenuLayout = 'mac-menu-bar' | 'in-window'
+
 const separator: TemplateItem = { type: 'separator' }
 
 export function buildApplicationMenuTemplate(
   actions: MenuActions,
-  platform: string,
+  layout: MenuLayout,
   recentProjects: RecentProject[],
   options: MenuOptions,
 ): TemplateItem[] {
-  const isMac = platform === 'darwin'
+  const isMac = layout === 'mac-menu-bar'
   const { isDev, hasCloseableWindow } = options
   const whenInitialized = { enabled: options.isInitialized }
   const when = (action: unknown) => ({ enabled: options.isInitialized && Boolean(action) })
@@ -130,7 +134,14 @@ export function buildApplicationMenuTemplate(
     { kind: 'brand' },
     {
       label: 'File',
-      submenu: [...file, separator, about, settings, separator, { label: 'Quit', role: 'quit' }],
+      submenu: [
+        ...file,
+        separator,
+        about,
+        settings,
+        separator,
+        { label: 'Quit', accelerator: 'CmdOrCtrl+Q', click: actions.quit },
+      ],
     },
     { role: 'editMenu' },
     { label: 'View', submenu: view },

@@ -11,7 +11,13 @@ import {
 import { describe, expect, it, vi } from 'vitest'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { createApplicationMenu } from './application-menu'
-import { buildApplicationMenuTemplate, type MenuActions, type MenuOptions, type TemplateItem } from './menu-template'
+import {
+  buildApplicationMenuTemplate,
+  type MenuActions,
+  type MenuLayout,
+  type MenuOptions,
+  type TemplateItem,
+} from './menu-template'
 import { serializeMenuTemplate } from './serialize-menu'
 
 const ran: string[] = []
@@ -35,22 +41,23 @@ const labels = (items: TemplateItem[], matches = (_: TemplateItem) => true): str
   ])
 
 describe('the template', () => {
-  const disabled = (options: Partial<MenuOptions>, platform = 'linux') =>
+  const disabled = (options: Partial<MenuOptions>, layout: MenuLayout = 'in-window') =>
     labels(
-      buildApplicationMenuTemplate(actions, platform, [project('1', 'One')], { ...running, ...options }),
+      buildApplicationMenuTemplate(actions, layout, [project('1', 'One')], { ...running, ...options }),
       ({ enabled }) => enabled === false,
     )
 
   it('offers what the moment allows', () => {
     const untilInitialized = ['New Project', 'Open Project…', 'Recent Projects', 'Close Window', 'Console', 'Ask Ivra']
     expect(disabled({ isInitialized: false })).toEqual([...untilInitialized.toSpliced(4, 0, 'Settings')])
-    expect(disabled({ isInitialized: false }, 'darwin')).toEqual(['Settings…', ...untilInitialized])
+    expect(disabled({ isInitialized: false }, 'mac-menu-bar')).toEqual(['Settings…', ...untilInitialized])
     expect(disabled({ hasCloseableWindow: false })).toEqual(['Close Window', 'Next Tab', 'Previous Tab'])
     expect(disabled({})).toEqual([])
   })
 
   it('has the development items in development builds only', () => {
-    const build = (isDev: boolean) => labels(buildApplicationMenuTemplate(actions, 'linux', [], { ...running, isDev }))
+    const build = (isDev: boolean) =>
+      labels(buildApplicationMenuTemplate(actions, 'in-window', [], { ...running, isDev }))
     expect(build(true).filter((label) => !build(false).includes(label))).toEqual([
       'Toggle Developer Tools',
       'Development Build',
@@ -66,7 +73,9 @@ it('gives every action an id of its own, also for projects named alike or like a
   const openRepositories = [project('a', 'Shop'), project('b', 'Shop'), project('c', 'Next Tab')]
   const recent = [project('a', 'Shop'), project('b', 'Shop')]
   const options = { ...running, openRepositories }
-  const { template, actionMap } = serializeMenuTemplate(buildApplicationMenuTemplate(actions, 'linux', recent, options))
+  const { template, actionMap } = serializeMenuTemplate(
+    buildApplicationMenuTemplate(actions, 'in-window', recent, options),
+  )
 
   ran.length = 0
   for (const action of actionMap.values()) action()
@@ -78,6 +87,7 @@ it('gives every action an id of its own, also for projects named alike or like a
     'file.close-window': 'closeWindow',
     'file.about-ivra': 'openAbout',
     'file.settings': 'openSettings',
+    'file.quit': 'quit',
     'view.console': 'openConsole',
     'window.next-tab': 'nextTab',
     'window.previous-tab': 'prevTab',

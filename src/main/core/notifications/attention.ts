@@ -63,6 +63,7 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
         },
       })
       setBadge(String(++pendingAttentionCount))
+      if (platform === 'win32') window?.flashFrame()
       return true
     },
     /** The user has come back to the application. */

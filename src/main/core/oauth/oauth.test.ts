@@ -70,7 +70,7 @@ afterEach(() => {
 })
 
 it('brings sign-ins from the loopback address to the windows, if they were begun here', async () => {
-  const { protocolHandler, oauthCallbackServer } = setup({ isPackaged: false })
+  const { protocolHandler, oauthCallbackServer } = setup({ wantsUrlScheme: false })
   await oauthCallbackServer.start()
   await vi.waitFor(() => expect(messages()).toContainEqual(expect.stringContaining('listening')))
   const get = async (address: string) => {
@@ -98,10 +98,17 @@ it('brings sign-ins from the loopback address to the windows, if they were begun
 
 it('goes on without the loopback server when its port is taken, and can try again', async () => {
   const other = await listen(port)
-  const { oauthCallbackServer } = setup({ isPackaged: false })
+  const { oauthCallbackServer } = setup({ wantsUrlScheme: false })
   await vi.waitFor(() => expect(messages()).toContain('failed to start'))
   await new Promise((resolve) => other.close(resolve))
   await oauthCallbackServer.start()
+  expect((await fetch(oauthCallbackServer.redirectUri)).status).toBe(400)
+})
+
+it('falls back to the loopback server when the scheme cannot be registered', async () => {
+  expect(await setup({ wantsUrlScheme: true }).usesUrlScheme).toBe(true)
+  const { usesUrlScheme, oauthCallbackServer } = setup({ wantsUrlScheme: true, canRegister: false })
+  expect(await usesUrlScheme).toBe(false)
   expect((await fetch(oauthCallbackServer.redirectUri)).status).toBe(400)
 })
 
@@ -110,7 +117,7 @@ it('takes links from the system and from a second start, which brings a window f
   const window = (name: string, visible: boolean, minimized = false) =>
     ({ visible, minimized, focus: () => focused.push(name) }) as unknown as ShellWindow
   const windows = [window('diagrams', false)]
-  const { protocolHandler } = setup({ isPackaged: true, windows })
+  const { protocolHandler } = setup({ wantsUrlScheme: true, windows })
   const link = () => `ivra://auth/jira/callback?code=c&state=${protocolHandler.generateState()}`
 
   notices.emit('open-url', link())
@@ -125,18 +132,18 @@ it('takes links from the system and from a second start, which brings a window f
   expect(showStartupWindow).toHaveBeenCalledTimes(1)
 })
 
-function setup({ isPackaged, windows = [] }: { isPackaged: boolean; windows?: ShellWindow[] }) {
+function setup({ wantsUrlScheme = false, canRegister = true, windows = [] as ShellWindow[] }) {
   const shell = {
     ready: Promise.resolve(),
     on: notices.on.bind(notices),
     onWillQuit: (listener: () => void) => {
       stop = listener
     },
-    registerUrlScheme: vi.fn(),
+    registerUrlScheme: async () => canRegister,
     windows: () => windows,
   } as unknown as DesktopShell
   const oauthCallbackServer = new OAuthCallbackServer(port)
-  return setupOAuthCallbacks({ shell, endpoint, isPackaged, showStartupWindow, oauthCallbackServer })
+  return setupOAuthCallbacks({ shell, endpoint, wantsUrlScheme, showStartupWindow, oauthCallbackServer })
 }
 
 function messages() {

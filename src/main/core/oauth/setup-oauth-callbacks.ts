@@ -7,14 +7,15 @@ import { OAUTH_URL_SCHEME, OAuthProtocolHandler } from './protocol-handler'
 interface OAuthCallbacksNeeds {
   shell: Pick<DesktopShell, 'ready' | 'on' | 'onWillQuit' | 'registerUrlScheme' | 'windows'>
   endpoint: Pick<WindowEndpoint, 'broadcast'>
-  isPackaged: boolean
+  /** Where the scheme is not wanted, or cannot be registered, the loopback server takes the callbacks. */
+  wantsUrlScheme: boolean
   showStartupWindow(): void
   oauthCallbackServer?: OAuthCallbackServer
 }
 
 /** Brings sign-ins that return from the user's browser to the windows, where the settings complete them. */
 export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds) {
-  const { shell, endpoint, isPackaged, oauthCallbackServer = new OAuthCallbackServer() } = needs
+  const { shell, endpoint, oauthCallbackServer = new OAuthCallbackServer() } = needs
   const protocolHandler = new OAuthProtocolHandler()
   protocolHandler.onCallback((callback) => endpoint.broadcast('onOAuthCallback', callback))
 
@@ -27,19 +28,25 @@ export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds) {
     else needs.showStartupWindow()
   })
 
-  if (isPackaged) shell.registerUrlScheme(OAUTH_URL_SCHEME)
-  else {
-    // Any web page can call the server, so its callbacks take the same road, on which their state is checked.
-    oauthCallbackServer.onCallback(({ provider, code, state }) =>
-      protocolHandler.handleUrl(
-        `${OAUTH_URL_SCHEME}://auth/${provider}/callback?${new URLSearchParams({ code, state })}`,
-      ),
-    )
-    // Before that the log takes no entries, and nobody would learn of a port that is taken.
-    shell.ready
-      .then(() => oauthCallbackServer.start())
-      .catch((error: unknown) => logger.error('oauth', 'serverStart', 'failed to start', error))
-    shell.onWillQuit(() => oauthCallbackServer.stop())
+  // Any web page can call the server, so its callbacks go through the protocol handler, which checks their state.
+  oauthCallbackServer.onCallback(({ provider, code, state }) =>
+    protocolHandler.handleUrl(
+      `${OAUTH_URL_SCHEME}://auth/${provider}/callback?${new URLSearchParams({ code, state })}`,
+    ),
+  )
+  shell.onWillQuit(() => oauthCallbackServer.stop())
+
+  async function openReturnRoute(): Promise<boolean> {
+    // Until the shell is ready there is no log to report a failure to.
+    await shell.ready
+    if (needs.wantsUrlScheme && (await shell.registerUrlScheme(OAUTH_URL_SCHEME))) return true
+    await oauthCallbackServer.start()
+    return false
   }
-  return { protocolHandler, oauthCallbackServer }
+  /** True when sign-ins return through the URL scheme, false when through the loopback server. */
+  const usesUrlScheme = openReturnRoute().catch((error: unknown) => {
+    logger.error('oauth', 'serverStart', 'failed to start', error)
+    return false
+  })
+  return { protocolHandler, oauthCallbackServer, usesUrlScheme }
 }

@@ -8,6 +8,8 @@ export function resolveCspPolicy(isDev: boolean): string {
     "font-src 'self'",
     `connect-src 'self'${isDev ? ' ws://localhost:* http://localhost:*' : ''}`,
     "worker-src 'self' blob:",
+    // Cookies ignore ports: a form sent to another port of this machine would carry the session cookie.
+    "form-action 'none'",
   ].join('; ')
 }
 

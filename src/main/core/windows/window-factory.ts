@@ -45,7 +45,13 @@ export function createWindowFactory(needs: WindowFactoryNeeds) {
       content: {
         kind: 'app',
         route,
-        start: { colorScheme: scheme, bootSkeleton, platform: needs.platform, defaultShell: needs.defaultShell },
+        start: {
+          colorScheme: scheme,
+          bootSkeleton,
+          platform: needs.platform,
+          defaultShell: needs.defaultShell,
+          nativeMenu: shell.hasNativeMenu,
+        },
         rootAttributes: bootSkeleton ? skeletonAttributes(scheme) : {},
       },
     })

@@ -1,7 +1,9 @@
 import type { MenuTemplateItem } from '../../application-menu'
-import { command, request, subscription } from '../member'
+import { command, request, subscription, value } from '../member'
 
 export const menuMembers = {
+  /** Whether the shell can show the application's menu itself. */
+  'menu.isNative': value<boolean>(),
   'menu.getTemplate': request<[], MenuTemplateItem[]>(),
   'menu.onTemplateChanged': subscription<[template: MenuTemplateItem[]]>(),
   'menu.execute': command<[actionId: string]>(),

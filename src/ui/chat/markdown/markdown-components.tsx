@@ -14,7 +14,7 @@ const isWebAddress = (address: string | undefined) => /^https?:\/\//i.test(addre
 
 function Link({ href, title, children }: ComponentProps<'a'>) {
   return (
-    <a href={href} title={title} onClick={follow} onAuxClick={follow}>
+    <a href={href} title={title} onClick={follow} onAuxClick={(event) => event.button === 1 && follow(event)}>
       {children}
     </a>
   )

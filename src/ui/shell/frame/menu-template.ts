@@ -8,7 +8,7 @@ interface MenuTemplate {
   showMenuBar: boolean
 }
 
-const hasSystemMenuBar = WindowBridge.platform === 'darwin'
+const hasSystemMenuBar = WindowBridge.platform === 'darwin' && WindowBridge.menu.isNative
 
 export const useMenuTemplate = createStore<MenuTemplate>((set) => {
   const setTemplate = (template: MenuTemplateItem[]) => set({ template })

@@ -16,7 +16,7 @@ const template: MenuTemplateItem[] = [
       { label: 'Recent Projects', submenu: [{ label: 'Shop', actionId: 'shop' }] },
       { type: 'separator' },
       { label: 'Close Window', accelerator: 'CmdOrCtrl+W', enabled: false, actionId: 'close' },
-      { label: 'Quit', role: 'quit' },
+      { label: 'Minimize', role: 'minimize' },
     ],
   },
   {
@@ -68,10 +68,10 @@ it('runs commands in the main process, and roles here', () => {
   click('Shop')
   expect(item('New Project')).toBeNull()
   click('File')
-  click('Quit')
+  click('Minimize')
   expect(mainProcess.sent.filter(([name]) => name !== 'menu.getTemplate')).toEqual([
     ['menu.execute', 'shop'],
-    ['windowControls.close'],
+    ['windowControls.minimize'],
   ])
 })
 

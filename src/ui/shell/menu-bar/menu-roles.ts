@@ -6,7 +6,6 @@ const roles: Record<string, () => unknown> = {
   copy: () => document.execCommand('copy'),
   paste,
   selectAll: () => document.execCommand('selectAll'),
-  quit: () => WindowBridge.windowControls.close(),
   minimize: () => WindowBridge.windowControls.minimize(),
 }
 

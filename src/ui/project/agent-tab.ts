@@ -6,6 +6,8 @@ import type { RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository
 export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   /** Present while a session of the tab is live in this window. */
   session?: TabSession
+  /** The prompt file of `command`, relative to the worktree. */
+  commandPath?: string
   pullRequest?: { number: number; url: string; details?: PrDetails }
   firstCreatedIssue?: CreatedIssue
   lastCreatedIssue?: CreatedIssue

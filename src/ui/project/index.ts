@@ -1,4 +1,4 @@
-export type { AgentTab } from './agent-tab'
+export { type AgentTab, normalizeTab } from './agent-tab'
 export type { BoardCard, CombinedCard, EpicCard, GroupedCards, IssueCard } from './board/board-card'
 export { followBoardEvents } from './board/board-events'
 export { useBoardStore } from './board/board-store'
@@ -19,6 +19,7 @@ export { reorderIssueOptimistic } from './board/reorder-issue'
 export type { RoleModelLabels } from './board/role-model-labels'
 export type { ActionInfo } from './board/status-actions'
 export { useBoardColumns } from './board/use-board-columns'
+export { useFileWritersStore } from './git/file-writers-store'
 export { useReadinessStore } from './readiness/readiness-store'
 export {
   type ProjectOfWindow,

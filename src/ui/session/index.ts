@@ -1,1 +1,1 @@
-export { clearAllInflightDispatches } from './tabs/tab-records'
+export { useSessionManager } from './follow-project'

@@ -3,14 +3,15 @@ import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_
 import { expect, it } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
-import { updateTabSessionId, upsertTab } from './tab-records'
+import { updateTabSessionId } from './tab-records'
+import { appendTab, useTabs } from './tabs-store'
 
 it('keeps what a window knows of a live session when the tab is stored anew', () => {
   const ada = createAgentTab('Ada', 'worker', { session: { sdk: true }, isCompleted: true })
   const bob = createAgentTab('Bob', 'worker')
   const renamed = createAgentTab('Ada', 'reviewer', { session: { pty: true }, pullRequest: { number: 3, url: 'u' } })
-  expect(upsertTab([ada, bob], renamed)).toEqual([{ ...renamed, session: { sdk: true }, isCompleted: true }, bob])
-  expect(upsertTab([bob], ada)).toEqual([bob, ada])
+  for (const tab of [ada, bob, renamed]) appendTab(tab)
+  expect(useTabs.getState().tabs).toEqual([{ ...renamed, session: { sdk: true }, isCompleted: true }, bob])
 })
 
 it('clears a session id rather than storing an empty one', async () => {

@@ -1,13 +1,12 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { fetchBoardItems, followBoardEvents, useBoardStore, useRepositoryReadiness } from '@ui/project'
-import { clearAllInflightDispatches } from '@ui/session'
+import { clearAllInflightDispatches, useViewStore } from '@ui/session/tabs'
 import { type AddProjectScreen, beforeClosing, callsOf, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import { useParams } from 'react-router'
 import { followConnection } from './follow-connection'
 import { gateOf, ProjectGate } from './project-gate'
-import { useViewStore } from './view-store'
 import { Workspace } from './workspace'
 
 const LAUNCH_FADE_MS = 150

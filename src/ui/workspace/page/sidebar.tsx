@@ -1,8 +1,8 @@
+import { setActiveView, useViewStore } from '@ui/session/tabs'
 import { hasSystemButtons, MenuBar, useMenuTemplate } from '@ui/shell'
 import { HelpMenu } from './help-menu'
 import styles from './sidebar.module.css'
 import { SidebarResizer, useSidebarWidth } from './sidebar-width'
-import { useViewStore } from './view-store'
 import { views } from './views'
 
 /** The window's left column, with the application's menu and the way to each view. */
@@ -10,7 +10,6 @@ export function Sidebar() {
   const { template, showMenuBar } = useMenuTemplate()
   const { width, resize, save } = useSidebarWidth()
   const activeView = useViewStore((state) => state.activeView)
-  const show = useViewStore((state) => state.show)
   return (
     <div className={styles.sidebar} style={{ width }}>
       <div className={styles.header} data-system-buttons={(!showMenuBar && hasSystemButtons()) || undefined}>
@@ -24,7 +23,7 @@ export function Sidebar() {
             type="button"
             className={tourMark}
             aria-current={key === activeView ? 'page' : undefined}
-            onClick={() => show(key)}
+            onClick={() => setActiveView(key)}
           >
             <Icon size={16} />
             {name}

@@ -1,16 +1,15 @@
 import { Alert, Button } from '@mantine/core'
 import { type AgentTab, type RepositoryReadiness, refreshBoard, useBoardStore } from '@ui/project'
+import { selectIssue, useViewStore } from '@ui/session/tabs'
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Dashboard } from '../tasks/dashboard'
 import styles from './tasks-pane.module.css'
-import { useViewStore } from './view-store'
 
 const NO_TABS: AgentTab[] = []
 
 export function TasksPane({ readiness }: { readiness: RepositoryReadiness }) {
   const selectedIssue = useViewStore((state) => state.selectedIssue)
-  const selectIssue = useViewStore((state) => state.selectIssue)
   return (
     <div className={styles.pane}>
       <TrackerFailure />

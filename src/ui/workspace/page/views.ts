@@ -1,9 +1,9 @@
 import type { RepositoryReadiness } from '@ui/project'
+import type { ActiveView } from '@ui/session/tabs'
 import { type LucideIcon, SquareKanban } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { TasksControls } from './tasks-controls'
 import { TasksPane } from './tasks-pane'
-import type { ActiveView } from './view-store'
 
 interface ProjectView {
   key: ActiveView

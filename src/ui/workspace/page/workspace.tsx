@@ -1,8 +1,8 @@
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { RepositoryReadiness } from '@ui/project'
+import { useViewStore } from '@ui/session/tabs'
 import { MenuBar, useMenuTemplate, WindowControls } from '@ui/shell'
 import { Sidebar } from './sidebar'
-import { useViewStore } from './view-store'
 import { views } from './views'
 import styles from './workspace.module.css'
 

@@ -1,0 +1,67 @@
+export { activateTab } from './activate-tab'
+export { launchParamsOf } from './launch-params'
+export { log } from './log'
+export { followNavigation, handleNavigationItemClick, handleTabClick, type NavTarget } from './navigation'
+export {
+  handleCancelRename,
+  handleSaveRename,
+  handleSaveSubtabRename,
+  handleStartRename,
+  handleStartSubtabRename,
+  setRenameValue,
+} from './rename'
+export { handleDragEnd, handleMoveDown, handleMoveUp, handleReorderSubtabs } from './reorder'
+export { spawnPtySession, statusText } from './spawn-pty-session'
+export {
+  endSubtabSession,
+  handleCancelDeleteSubtab,
+  handleConfirmDeleteSubtab,
+  handleCreateSubtab,
+  handleRequestDeleteSubtab,
+  handleSubtabClick,
+  handleSubtabExit,
+  patchSubtab,
+  setSubtabSession,
+  startSubtabSession,
+} from './subtabs'
+export { useTabDialogs } from './tab-dialogs-store'
+export { applyTabRenames, deleteTab, dropTab, loadTabs, recordWriterIfDirty, refreshTabs } from './tab-list'
+export {
+  clearAllInflightDispatches,
+  clearDispatchAndSession,
+  storeTab,
+  tabCalls,
+  updateTab,
+  updateTabSessionId,
+} from './tab-records'
+export {
+  appendTab,
+  findSubtab,
+  findTab,
+  getTabCommand,
+  isGitEligibleTab,
+  isLaunching,
+  isPersistentTab,
+  patchTab,
+  selectActiveTab,
+  selectTab,
+  setLaunching,
+  setResumeTried,
+  type TabsState,
+  useTabs,
+  workingDirectoryOf,
+} from './tabs-store'
+export {
+  type ActiveView,
+  clearActiveSubtab,
+  clearActiveTab,
+  discardAndLeaveEditor,
+  isNamedView,
+  keepEditing,
+  type NamedView,
+  requestNewAgent,
+  selectIssue,
+  setActiveView,
+  useViewStore,
+} from './view-store'
+export { followWatchedWorktrees } from './watched-worktrees'

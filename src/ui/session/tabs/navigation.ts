@@ -1,0 +1,86 @@
+import type { RepositoryWindowSubtab } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { AgentTab } from '@ui/project'
+import { activateTab } from './activate-tab'
+import { handleSubtabClick } from './subtabs'
+import { findSubtab, findTab, isPersistentTab, patchTab, useTabs } from './tabs-store'
+import { clearActiveSubtab, requestNewAgent, setActiveView, useViewStore } from './view-store'
+
+export type NavTarget =
+  | { kind: 'tab'; tab: AgentTab }
+  | { kind: 'subtab'; subtab: RepositoryWindowSubtab; parentTab: AgentTab }
+  | { kind: 'new-task' | 'board' | 'usage' }
+
+const KEYS_OF_VIEWS = new Map([
+  ['new-agent', 'new-task'],
+  ['tasks', 'board'],
+  ['usage', 'usage'],
+])
+
+/** Opens the tab. An idle worker or reviewer has nothing to show, so New Task opens instead. */
+export function handleTabClick({ id }: { id: string }): void {
+  const tab = findTab(id)
+  if (!tab) return
+  if (isIdleAgent(tab)) {
+    requestNewAgent()
+    return
+  }
+  patchTab(id, { notificationState: undefined, ...(tab.role === 'admin' && { lastStatusUpdate: '' }) })
+  clearActiveSubtab()
+  activateTab(id)
+}
+
+export function handleNavigationItemClick(target: NavTarget): void {
+  if (target.kind === 'tab') handleTabClick(target.tab)
+  else if (target.kind === 'subtab') void handleSubtabClick(target.subtab, target.parentTab)
+  else if (target.kind === 'new-task') requestNewAgent()
+  else setActiveView(target.kind === 'board' ? 'tasks' : 'usage')
+}
+
+/** Answers the shortcuts for switching tabs and for New Task, and clicks on a tab's system notification. */
+export function followNavigation(): () => void {
+  const stops = [
+    WindowBridge.onActivateTab((id) => handleTabClick({ id })),
+    WindowBridge.onTabSwitch(switchTab),
+    WindowBridge.onTabFocusIndex(focusTabAt),
+    WindowBridge.onNewAgent(requestNewAgent),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+function switchTab(direction: 'next' | 'prev'): void {
+  const { tabs, activeTabId, activeSubtabId } = useTabs.getState()
+  if (tabs.length < 2) return
+  const keys = direction === 'next' ? getTabNavOrder() : getTabNavOrder().reverse()
+  const viewKey = KEYS_OF_VIEWS.get(useViewStore.getState().activeView) ?? ''
+  const index = keys.indexOf(activeSubtabId ? `subtab:${activeSubtabId}` : activeTabId ? `tab:${activeTabId}` : viewKey)
+  if (index < 0) return
+  const target = [...keys.slice(index + 1), ...keys.slice(0, index)]
+    .map(resolveNavKey)
+    .find((one) => one && !(one.kind === 'tab' && isIdleAgent(one.tab)))
+  if (target) handleNavigationItemClick(target)
+}
+
+function focusTabAt(index: number): void {
+  const target = resolveNavKey(getTabNavOrder().filter((key) => key.startsWith('tab:'))[index] ?? '')
+  if (target) handleNavigationItemClick(target)
+}
+
+/** The sidebar's rows carry `data-nav-key`: "tab:<id>", "subtab:<id>", "new-task", "board" or "usage". */
+function getTabNavOrder(): string[] {
+  const rows = document.querySelectorAll<HTMLElement>('[data-nav-key]')
+  return [...new Set([...rows].map((row) => row.dataset.navKey ?? ''))]
+}
+
+function resolveNavKey(key: string): NavTarget | undefined {
+  if (key === 'new-task' || key === 'board' || key === 'usage') return { kind: key }
+  const [kind, id = ''] = key.split(':')
+  const tab = kind === 'tab' && findTab(id)
+  if (tab) return { kind: 'tab', tab }
+  const found = kind === 'subtab' && findSubtab(id)
+  return found ? { kind: 'subtab', ...found } : undefined
+}
+
+/** A tab that holds an issue has something to show: its start-up, or why that failed. */
+const isIdleAgent = (tab: AgentTab) => isPersistentTab(tab) && !tab.session && !tab.dispatchedIssueNumber

@@ -1,0 +1,22 @@
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import type { TabStatus } from '@shared/tab-status'
+import type { PtySpawnRequest } from '@shared/terminals'
+import { callsOf } from '@ui/shell'
+import { tabCalls } from './tab-records'
+import { patchTab } from './tabs-store'
+
+/** Starts the terminal process of a tab or sub-tab. */
+export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
+  await callsOf(IvraDirectoryService)
+    .syncIvraDirectory({ directoryPath: request.cwd })
+    .catch(() => {})
+  WindowBridge.terminal.spawn(request)
+  const statusJson = statusText({ message: 'Session starting' })
+  patchTab(request.tabId, { lastStatusUpdate: statusJson })
+  tabCalls.updateTabStatus({ tabId: request.tabId, statusJson }).catch(() => {})
+}
+
+/** A value for a tab's `lastStatusUpdate`, stamped with the current time. */
+export function statusText(status: Omit<TabStatus, 'updatedAt'>): string {
+  return JSON.stringify({ ...status, updatedAt: new Date().toISOString() })
+}

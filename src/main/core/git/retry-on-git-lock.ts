@@ -1,4 +1,5 @@
 import { setTimeout } from 'node:timers/promises'
+import { GIT_LOCK_ATTEMPTS, isGitLocked, lockRetryDelay } from '@shared/git-lock'
 import { GitError, type GitResult, git } from './git'
 
 export interface RetryNotice {
@@ -12,10 +13,6 @@ interface RetryOptions {
   wait?(ms: number): Promise<unknown>
 }
 
-const ATTEMPTS = 5
-// Of two fetches at once, the slower one finds the branches moved already: "is at … but expected …".
-const LOCKED = /index\.lock|Another git process seems to be running|\.lock': File exists| but expected [0-9a-f]{40}/
-
 /** Runs a git command again while another process holds the repository. Its messages must be in English. */
 export async function retryOnGitLock<T>(run: () => Promise<T>, options: RetryOptions = {}): Promise<T> {
   const { onRetry, wait = setTimeout } = options
@@ -23,9 +20,9 @@ export async function retryOnGitLock<T>(run: () => Promise<T>, options: RetryOpt
     try {
       return await run()
     } catch (error) {
-      if (attempt === ATTEMPTS || !isLocked(error)) throw error
-      const delayMs = 100 * 2 ** attempt + Math.floor(Math.random() * 100)
-      onRetry?.({ nextAttempt: attempt + 1, totalAttempts: ATTEMPTS, delayMs })
+      if (attempt === GIT_LOCK_ATTEMPTS || !isLocked(error)) throw error
+      const delayMs = lockRetryDelay(attempt)
+      onRetry?.({ nextAttempt: attempt + 1, totalAttempts: GIT_LOCK_ATTEMPTS, delayMs })
       await wait(delayMs)
     }
   }
@@ -41,5 +38,5 @@ export function gitWithRetry(
 }
 
 function isLocked(error: unknown): boolean {
-  return error instanceof GitError && LOCKED.test(error.result.stderr)
+  return error instanceof GitError && isGitLocked(error.result.stderr)
 }

@@ -1,0 +1,13 @@
+/** Where work starts: the branch that the project's pull requests are merged into. */
+export interface WorkBase {
+  branch: string
+  /** `origin/<branch>` when the pull requests live at a host, otherwise the local `<branch>`. */
+  ref: string
+  /** Whether to fetch from and push to origin. False for local pull requests, even if the project has an origin. */
+  isRemote: boolean
+}
+
+/** The full ref name, which git cannot confuse with a tag or a file of the same name. */
+export function fullRefOf({ branch, isRemote }: WorkBase): string {
+  return isRemote ? `refs/remotes/origin/${branch}` : `refs/heads/${branch}`
+}

@@ -1,0 +1,138 @@
+import { GIT_LOCK_ATTEMPTS, isGitLocked, lockRetryDelay } from '@shared/git-lock'
+import type { StartupExecResult } from '@shared/startup'
+import { randomHexSuffix } from './branch-names'
+import { fail, report } from './steps'
+import type { StartupStrategyContext } from './strategy'
+
+/** Runs git, and again while another process holds the repository's lock. */
+export async function execWithLockRetry(context: StartupStrategyContext, args: string[]): Promise<StartupExecResult> {
+  for (let attempt = 1; ; attempt++) {
+    const result = await context.exec('git', args)
+    if (result.exitCode === 0 || attempt === GIT_LOCK_ATTEMPTS || !isGitLocked(result.stderr)) return result
+    const delayMs = lockRetryDelay(attempt)
+    context.emitMessage(`Git locked, retrying in ${delayMs}ms… (attempt ${attempt + 1}/${GIT_LOCK_ATTEMPTS})`, 'info')
+    await new Promise((resolve) => setTimeout(resolve, delayMs))
+  }
+}
+
+export function detailsOf({ stdout, stderr }: StartupExecResult): string {
+  return stderr.trim() || stdout.trim() || 'Unknown error'
+}
+
+/** The state of a branch that pull requests are made from and merged into: on origin, or the local one. */
+export function publishedRef({ base }: StartupStrategyContext, branch: string): string {
+  return base.isRemote ? `origin/${branch}` : branch
+}
+
+interface SyncWording {
+  fetchFailure?: string
+  mergeFailure?: string
+  /** Whether the agent is told how to get out of a merge conflict. */
+  explainsConflict?: boolean
+  showSender?: boolean
+}
+
+/** Does nothing when the base is a local branch. */
+export async function fetchOrigin(context: StartupStrategyContext, wording: SyncWording = {}): Promise<void> {
+  if (!context.base.isRemote) return
+  const { fetchFailure = 'Failed to fetch origin', showSender } = wording
+  const fetched = await execWithLockRetry(context, ['fetch', 'origin'])
+  if (fetched.exitCode !== 0) fail(context, `${fetchFailure}: ${detailsOf(fetched)}`, { showSender })
+}
+
+/** Merges the latest base into the branch that is checked out. */
+export async function syncWithBase(context: StartupStrategyContext, wording: SyncWording = {}): Promise<void> {
+  const { mergeFailure = 'Failed to sync worktree', explainsConflict = true, showSender } = wording
+  const { ref, branch } = context.base
+  await fetchOrigin(context, wording)
+  const merge = await execWithLockRetry(context, ['merge', ref, '--no-edit'])
+  if (merge.exitCode === 0) return
+
+  const isConflict = /CONFLICT|Automatic merge failed/.test(`${merge.stdout}\n${merge.stderr}`)
+  const instructions = [
+    `The worktree sync failed due to a merge conflict with ${ref}. The repository is currently in a mid-merge state.`,
+    'First run `git merge --abort` to restore the worktree to a clean state.',
+    `Then inform the user that the worktree has conflicts with ${branch} that need manual resolution before work can continue. Ask them to resolve the conflicts on the agent branch and relaunch this session.`,
+    `Raw git output: ${detailsOf(merge)}`,
+  ]
+  const forAgent = explainsConflict && isConflict ? instructions.join('\n') : undefined
+  fail(context, `${mergeFailure}: ${detailsOf(merge)}`, { forAgent, showSender })
+}
+
+export type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string }
+
+/** Checks out a new branch, which begins at the current commit unless `from` is given. */
+export function createBranch(context: StartupStrategyContext, branch: string, from?: string): Promise<Checkout> {
+  // With tracking, the agent's `git pull` and `git push` would go to the branch that it began at.
+  return checkOut(context, ['--no-track', '-b', branch, ...(from ? [from] : [])])
+}
+
+/** Checks out `branch` at the published state of `source`, moving it there when it exists. */
+export async function checkOutCopy(context: StartupStrategyContext, branch: string, source: string): Promise<Checkout> {
+  // The name comes from the pull request, and git would read it as an option.
+  if (source.startsWith('-')) return { kind: 'failed', details: `Not a branch name: "${source}"` }
+
+  // Some versions of git let `checkout -B` move a branch that another worktree has checked out.
+  const listed = await context.exec('git', ['branch', '--no-color', '--no-column', '--list', branch])
+  if (listed.exitCode !== 0) return { kind: 'failed', details: detailsOf(listed) }
+  if (listed.stdout.startsWith('+')) return { kind: 'collision', details: `'${branch}' is used by another worktree` }
+
+  const from = publishedRef(context, source)
+  // `-B` would write back the commit that it has read, over a merge that lands at the same moment.
+  if (from === branch) return checkOut(context, [branch])
+  if (listed.stdout.trim()) await context.keepBranchTip(branch)
+  return checkOut(context, ['-B', branch, from])
+}
+
+async function checkOut(context: StartupStrategyContext, args: string[]): Promise<Checkout> {
+  const result = await execWithLockRetry(context, ['checkout', ...args, '--'])
+  if (result.exitCode === 0) return { kind: 'done' }
+  const isCollision = /is already (used by worktree|checked out)|already exists/.test(result.stderr)
+  return { kind: isCollision ? 'collision' : 'failed', details: detailsOf(result) }
+}
+
+interface BranchAttempt {
+  branch: string
+  checkOut(branch: string): Promise<Checkout>
+  /** The second name, before its random suffix. Defaults to `branch`. */
+  fallback?: string
+  notice: string
+  failure: string
+}
+
+/** Tries a second name when the first is taken, and returns the one that is checked out. */
+export async function checkOutFreeBranch(context: StartupStrategyContext, attempt: BranchAttempt): Promise<string> {
+  let { branch } = attempt
+  let outcome = await attempt.checkOut(branch)
+  if (outcome.kind === 'collision') {
+    branch = `${attempt.fallback ?? branch}-${randomHexSuffix()}`
+    report(context, `${attempt.notice} — retrying as \`${branch}\`…`)
+    outcome = await attempt.checkOut(branch)
+  }
+  if (outcome.kind !== 'done') fail(context, `${attempt.failure}: ${outcome.details}`)
+  return branch
+}
+
+/** Checks out the latest state of a pull request's branch `head` under the name `branch`, or else `fallback`. */
+export async function checkOutForReview(
+  context: StartupStrategyContext,
+  { head, branch, fallback }: { head: string; branch: string; fallback?: string },
+): Promise<string> {
+  if (context.base.isRemote) report(context, 'Fetching latest from origin…')
+  await fetchOrigin(context)
+  report(context, `Checking out \`${branch}\`…`)
+  return checkOutFreeBranch(context, {
+    branch,
+    fallback,
+    checkOut: (name) => checkOutCopy(context, name, head),
+    notice: 'Branch collision detected',
+    failure: 'Failed to checkout PR branch',
+  })
+}
+
+export async function verifyBranch(context: StartupStrategyContext, expected: string): Promise<void> {
+  const actual = (await context.exec('git', ['branch', '--show-current'])).stdout.trim()
+  if (actual !== expected) {
+    fail(context, `Branch verification failed. Expected '${expected}', got '${actual}'.`, { showSender: true })
+  }
+}

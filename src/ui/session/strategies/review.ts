@@ -1,0 +1,58 @@
+import { parseEpicBranch } from '@shared/epic-branch'
+import { checkOutForReview, verifyBranch } from './git-steps'
+import { fail, fetchIssue, findPrToReview, lookUp, report, routeMessage } from './steps'
+import type { StartupStrategy } from './strategy'
+
+/** Puts a reviewer on a copy of the branch of its issue's pull request. */
+export const reviewStrategy: StartupStrategy = async (context) => {
+  const { issueId, tabId } = context
+  if (!issueId) {
+    return fail(context, 'No issue ID provided. Review requires an issue number.', {
+      showSender: true,
+      forAgent:
+        'No issue ID was provided to the review strategy. The tab may not have been properly configured with a dispatched issue. Ask the user to check that an issue was dispatched to this tab and relaunch the session if needed.',
+    })
+  }
+
+  const pr = await findPrToReview(context, issueId)
+  if (!pr) {
+    return fail(context, `No open PR found for issue ${issueId}. The PR may be merged — checking…`, {
+      severity: 'warn',
+      forAgent: [
+        `No open PR was found for issue ${issueId}.`,
+        'The PR may already be merged. Use find_pr_for_issue (or list_prs) to locate it.',
+        'If the PR is merged: fetch issue details with get_issue, then proceed exactly as the [route:review-merged] path in this prompt — skip the code review and run only the cleanup steps (post handoff comment, set status, close issue, check epic completion).',
+        `If no PR exists at all: inform the user that issue ${issueId} has no associated PR and ask them to verify the issue status or open a PR before requesting review.`,
+      ].join('\n'),
+    })
+  }
+
+  const { prNumber, headRefName } = pr
+  const pullRequest = { number: prNumber, url: pr.url }
+  report(context, 'Fetching PR details…')
+  const prDetails = await lookUp(context, context.getPrDetails(prNumber), `Failed to fetch PR details for #${prNumber}`)
+  const { baseRefName, headRefOid } = prDetails
+  const epic = parseEpicBranch(baseRefName)
+
+  if (prDetails.state === 'merged') {
+    report(context, 'PR is already merged. Routing to cleanup path.')
+    const issue = await fetchIssue(context, issueId)
+    const facts = { issueKey: issue.key, prNumber, headRefName, baseRefName, ...epic, issue }
+    return { initialMessage: routeMessage('review-merged', issueId, facts), pullRequest }
+  }
+
+  report(context, 'Fetching issue details and PR diff…')
+  const both = Promise.all([context.getIssue(issueId), context.getPrDiff(prNumber)])
+  const [issue, prDiff] = await lookUp(context, both, 'Failed to fetch issue or diff')
+
+  const branch = `review-pr-${prNumber}-${tabId.slice(0, 8)}`
+  const localBranch = await checkOutForReview(context, { head: headRefName, branch })
+  await verifyBranch(context, localBranch)
+  report(context, `On \`${localBranch}\`. Ready for review.`)
+  report(context, `Starting review of PR #${prNumber} — this may take a few minutes.`)
+
+  const branches = { localBranch, headRefName, baseRefName, headRefOid }
+  const facts = { issueKey: issue.key, prNumber, ...branches, ...epic, issue, prDetails, prDiff }
+  const route = context.forwarded ? 'review-forwarded' : 'review'
+  return { initialMessage: routeMessage(route, issueId, facts), pullRequest }
+}

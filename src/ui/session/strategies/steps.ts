@@ -1,0 +1,58 @@
+import { errorMessageOf } from '@shared/error-message'
+import type { PullRequestRef } from '@shared/pull-requests'
+import type { StartupStrategy, StartupStrategyContext, StrategySeverity } from './strategy'
+
+/** Ends a strategy from any depth. Its message is written for the agent. */
+class StepFailure extends Error {}
+
+/** Turns the failure of a step into the strategy's error result. Other exceptions pass. */
+export function catchingFailedSteps(strategy: StartupStrategy): StartupStrategy {
+  return (context) =>
+    strategy(context).catch((error) => {
+      if (error instanceof StepFailure) return { kind: 'error', errors: [error.message] }
+      throw error
+    })
+}
+
+/** Adds a line to the chat below the previous one, without repeating the sender. */
+export function report(context: StartupStrategyContext, text: string): void {
+  context.emitMessage(text, 'info', false)
+}
+
+export interface FailureOptions {
+  /** What the agent is told, when it needs more than the user. */
+  forAgent?: string
+  severity?: StrategySeverity
+  showSender?: boolean
+}
+
+/** Tells the user and ends the strategy. */
+export function fail(context: StartupStrategyContext, text: string, options: FailureOptions = {}): never {
+  const { forAgent = text, severity = 'error', showSender = false } = options
+  context.emitMessage(text, severity, showSender)
+  throw new StepFailure(forAgent)
+}
+
+/** Waits for an answer of the tracker or source control, and fails with "<failure>: <reason>". */
+export function lookUp<T>(context: StartupStrategyContext, answer: Promise<T>, failure: string): Promise<T> {
+  return answer.catch((error) => fail(context, `${failure}: ${errorMessageOf(error)}`))
+}
+
+export function fetchIssue(context: StartupStrategyContext, issueId: number) {
+  return lookUp(context, context.getIssue(issueId), `Failed to fetch issue ${issueId}`)
+}
+
+export async function findPrToReview(
+  context: StartupStrategyContext,
+  issueId: number,
+): Promise<PullRequestRef | undefined> {
+  context.emitMessage(`Looking up open PR for issue ${issueId}…`, 'info')
+  const pr = await lookUp(context, context.findPrForIssue(issueId), `Failed to look up PR for issue ${issueId}`)
+  if (pr) report(context, `Found PR #${pr.prNumber} on \`${pr.headRefName}\`.`)
+  return pr ?? undefined
+}
+
+/** A first message: the route marker and the issue's number, then the facts as JSON. */
+export function routeMessage(route: string, issueId: number, facts: object): string {
+  return `[route:${route}] ${issueId}\n${JSON.stringify(facts)}`
+}

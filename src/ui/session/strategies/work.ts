@@ -1,0 +1,128 @@
+import { parseEpicBranch } from '@shared/epic-branch'
+import type { Issue } from '@shared/issues'
+import type { PullRequestRef } from '@shared/pull-requests'
+import { slugifyBranchPart } from './branch-names'
+import {
+  checkOutCopy,
+  checkOutFreeBranch,
+  createBranch,
+  detailsOf,
+  fetchOrigin,
+  publishedRef,
+  syncWithBase,
+} from './git-steps'
+import { fail, fetchIssue, lookUp, report, routeMessage } from './steps'
+import type { StartupStrategy, StartupStrategyContext } from './strategy'
+
+/** Puts a worker on a branch for its issue: a new one, or a copy of the open pull request's. */
+export const workStrategy: StartupStrategy = async (context) => {
+  const { issueId } = context
+  if (!issueId) {
+    return fail(context, 'No issue ID provided. Work requires a dispatched issue.', {
+      showSender: true,
+      forAgent:
+        'No issue was dispatched to this tab. The Work strategy requires an issue ID to be set before the session starts. Ask the user to select an issue from the board and dispatch it to this tab, then relaunch the session.',
+    })
+  }
+
+  context.emitMessage('Syncing worktree…', 'info')
+  const current = await context.exec('git', ['branch', '--show-current'])
+  if (current.exitCode !== 0) fail(context, `Failed to detect current branch: ${detailsOf(current)}`)
+  await syncWithBase(context)
+  report(context, 'Worktree synced.')
+
+  report(context, `Fetching issue ${issueId}…`)
+  const issue = await fetchIssue(context, issueId)
+  refuseEpic(context, issue)
+  const epicBranch = await findEpicBranch(context, issue)
+
+  report(context, 'Checking for existing PR…')
+  const pr = await lookUp(context, context.findPrForIssue(issueId), 'Failed to check for existing PR')
+  // A detached HEAD has no branch name.
+  const taskBranch = pr
+    ? await checkOutRevision(context, pr, current.stdout.trim() || issue.key)
+    : await createTaskBranch(context, issue, epicBranch)
+
+  report(context, `On \`${taskBranch}\`. Ready to work.`)
+  return {
+    initialMessage: routeMessage('work', issueId, {
+      issueKey: issue.key,
+      taskBranch,
+      epicBranch,
+      prBaseBranch: epicBranch ?? context.base.branch,
+      revision: pr ? { prNumber: pr.prNumber, headRefName: pr.headRefName } : undefined,
+      issue,
+    }),
+  }
+}
+
+function refuseEpic(context: StartupStrategyContext, { key, issuetype, labels }: Issue): void {
+  if (issuetype?.toLowerCase() !== 'epic' && !labels.includes('epic')) return
+  fail(context, `Issue ${key} is an epic — epics are not directly workable.`, {
+    forAgent: `Issue ${key} is an epic and cannot be worked directly. Sub-issues should be created and claimed instead. Ask the user whether they want to: (a) select an existing sub-issue to work on, or (b) use the Build command to plan and create sub-issues for this epic. Do not attempt to implement the epic directly.`,
+  })
+}
+
+async function findEpicBranch(context: StartupStrategyContext, issue: Issue): Promise<string | undefined> {
+  const parent = issue.parent_number ?? parseParentIssueNumber(issue.body)
+  if (!parent) return undefined
+  report(context, `Detected sub-issue of #${parent}. Looking for epic branch…`)
+
+  // A format of our own leaves out "origin/" and the marks of branches that are checked out somewhere.
+  const listing = context.base.isRemote
+    ? ['--remotes', '--format=%(refname:lstrip=3)', '--list', 'origin/epic/*']
+    : ['--format=%(refname:lstrip=2)', '--list', 'epic/*']
+  const { stdout } = await context.exec('git', ['branch', '--no-column', ...listing])
+  const branch = stdout.split('\n').find((name) => parseEpicBranch(name).epicNumber === parent)
+  if (branch) report(context, `Found epic branch: \`${branch}\`.`)
+  return branch
+}
+
+function parseParentIssueNumber(body: string): number | undefined {
+  const digits = /Part of\s+(?:#|[A-Z]+-?)(\d+)/i.exec(body)?.[1]
+  return digits ? Number(digits) : undefined
+}
+
+async function checkOutRevision(context: StartupStrategyContext, pr: PullRequestRef, prefix: string): Promise<string> {
+  report(context, `Found PR #${pr.prNumber}. Checking out \`${pr.headRefName}\`…`)
+  await fetchOrigin(context)
+  return checkOutFreeBranch(context, {
+    branch: `${prefix}-pr-${pr.prNumber}`,
+    checkOut: (branch) => checkOutCopy(context, branch, pr.headRefName),
+    notice: 'Branch collision',
+    failure: 'Failed to checkout PR branch',
+  })
+}
+
+async function createTaskBranch(context: StartupStrategyContext, issue: Issue, epicBranch?: string): Promise<string> {
+  const branch = `${issue.key}-${slugifyBranchPart(issue.title)}`
+  if (!epicBranch) report(context, `Creating branch \`${branch}\`…`)
+  const from = epicBranch && (await prepareEpicBranch(context, epicBranch))
+  return checkOutFreeBranch(context, {
+    branch,
+    checkOut: (name) => createBranch(context, name, from),
+    notice: 'Branch collision',
+    failure: 'Failed to create task branch',
+  })
+}
+
+/** Brings a published epic branch up to date with the base, and returns the ref that the task branch starts at. */
+async function prepareEpicBranch(context: StartupStrategyContext, epic: string): Promise<string> {
+  report(context, `Checking out epic branch \`${epic}\`…`)
+  if (!context.base.isRemote) return epic
+
+  const checkout = await checkOutCopy(context, epic, epic)
+  if (checkout.kind === 'collision') {
+    report(context, 'Epic branch in use by another worktree — branching from remote ref…')
+    return publishedRef(context, epic)
+  }
+  if (checkout.kind === 'failed') fail(context, `Failed to checkout epic branch: ${checkout.details}`)
+
+  const merge = await context.exec('git', ['merge', context.base.ref, '--no-edit'])
+  if (merge.exitCode !== 0) {
+    fail(context, `Failed to sync epic branch with ${context.base.branch}: ${detailsOf(merge)}`)
+  }
+  // When the push fails, the merge reaches the epic with the sub-issue's pull request.
+  await context.exec('git', ['push', 'origin', epic])
+  return epic
+}

@@ -37,9 +37,13 @@ export async function findClaudeCode(): Promise<string> {
 
 /** Lets agents use a scripted model, and nothing of this machine's own settings and accounts. */
 export function agentEnvironment(modelUrl: string): Record<string, string> {
+  return { PATH: process.env.PATH ?? '', HOME: temporaryFolder(), ...modelEnvironment(modelUrl) }
+}
+
+/** Points Claude Code at a scripted model. It gives up on a failing model after two retries. */
+export function modelEnvironment(modelUrl: string): Record<string, string> {
   return {
-    PATH: process.env.PATH ?? '',
-    HOME: temporaryFolder(),
+    CLAUDE_CODE_MAX_RETRIES: '2',
     ANTHROPIC_BASE_URL: modelUrl,
     ANTHROPIC_API_KEY: 'test',
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',

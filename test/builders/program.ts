@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
+import { findClaudeCode, modelEnvironment } from './claude-code'
 import { processesWith } from './processes'
 import { temporaryFolder } from './temporary-folder'
 
@@ -13,6 +14,8 @@ export interface Place {
   dataDir: string
   /** Credentials and git's identity lie here. */
   home: string
+  /** Added to the program's environment. */
+  env?: Record<string, string>
 }
 
 export function createPlace(): Place {
@@ -33,18 +36,35 @@ export function installAgentAndIdentity({ home }: Place): void {
   writeFileSync(join(home, '.gitconfig'), '[user]\n  name = Ada\n  email = ada@example.com\n')
 }
 
+/** Like `installAgentAndIdentity`, with the real Claude Code, which talks to the scripted model at `modelUrl`. */
+export async function installClaudeCode(place: Place, modelUrl: string): Promise<void> {
+  installAgentAndIdentity(place)
+  const program = join(place.home, 'bin', 'claude')
+  rmSync(program)
+  symlinkSync(await findClaudeCode(), program)
+  place.env = { ...place.env, ...modelEnvironment(modelUrl) }
+}
+
+/** The environment of a program at this place, without this machine's own accounts and settings for Claude Code. */
+export function environmentOf({ home, env }: Place): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(([name]) => !/^(CLAUDE|ANTHROPIC)/.test(name))
+  return {
+    ...Object.fromEntries(inherited),
+    HOME: home,
+    // The login shell would put this machine's own programs in front.
+    SHELL: '/bin/false',
+    PATH: [join(home, 'bin'), process.env.PATH].join(delimiter),
+    ...env,
+  }
+}
+
 /** Runs the built program in the real browser, and ends it with the test. */
-export async function startProgram({ dataDir, home }: Place) {
+export async function startProgram(place: Place) {
+  const { dataDir } = place
   const portFile = join(dataDir, 'desktop', 'profile', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
   const program = spawn(process.execPath, [ENTRY, '--data-dir', dataDir, '--remote-debugging-port=0'], {
-    // The login shell would put this machine's own programs in front.
-    env: {
-      ...process.env,
-      HOME: home,
-      SHELL: '/bin/false',
-      PATH: [join(home, 'bin'), process.env.PATH].join(delimiter),
-    },
+    env: environmentOf(place),
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let output = ''

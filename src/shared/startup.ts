@@ -22,3 +22,8 @@ export interface StartupExecResult {
   stderr: string
   exitCode: number
 }
+
+/** The query that makes a project's page start connecting that tracker. */
+export function trackerPreferenceQuery(trackerPreference: string | undefined): string {
+  return trackerPreference ? `?trackerPreference=${encodeURIComponent(trackerPreference)}` : ''
+}

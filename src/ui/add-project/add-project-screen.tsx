@@ -22,12 +22,14 @@ interface Props {
   onRepoCreated?: (projectId: string, trackerPreference?: string) => void
   /** Why the screen is shown, when that is a problem. */
   errorMessage?: string
+  /** A directory that the user chose before this screen was shown. */
+  initialDirectory?: string
 }
 
 const templateCalls = callsOf(TemplateService)
 
 /** Leads from a directory, an address or a template to an open project. */
-export function AddProjectScreen({ onRepoCreated, errorMessage }: Props) {
+export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory }: Props) {
   const { view, show, isShown } = useView()
   const accounts = useAccounts()
   const destination = useDestination()
@@ -37,7 +39,7 @@ export function AddProjectScreen({ onRepoCreated, errorMessage }: Props) {
     (from: View): OpenProject =>
     (projectId, tracker = 'local') => {
       // This window belongs to whatever the user has gone on to meanwhile.
-      if (!isShown(from)) void WindowBridge.openRepositoryWindow(projectId)
+      if (!isShown(from)) void openInOwnWindow(projectId, tracker)
       else if (!onRepoCreated) void refreshCapabilityLevel()
       else if (tracker === 'local') onRepoCreated(projectId)
       else onRepoCreated(projectId, tracker)
@@ -64,7 +66,8 @@ export function AddProjectScreen({ onRepoCreated, errorMessage }: Props) {
   useEffect(() => WindowBridge.startup.onOpenDirectory((directory) => void openDirectory(directory)))
   // biome-ignore lint/correctness/useExhaustiveDependencies: the page has one such directory at most.
   useLayoutEffect(() => {
-    const directory = takePendingDirectory()
+    const pending = takePendingDirectory()
+    const directory = initialDirectory ?? pending
     if (directory) void openDirectory(directory)
   }, [])
 
@@ -139,6 +142,11 @@ export function AddProjectScreen({ onRepoCreated, errorMessage }: Props) {
       {content()}
     </div>
   )
+}
+
+function openInOwnWindow(projectId: string, tracker: string): Promise<void> {
+  if (tracker === 'local') return WindowBridge.openRepositoryWindow(projectId)
+  return WindowBridge.openRepositoryWindow(projectId, {}, tracker)
 }
 
 /** What is shown, and whether it is still shown once an answer has come. */

@@ -13,7 +13,7 @@ export interface SecondaryWindowOptions {
   bootSkeleton?: boolean
 }
 
-type Extra = Pick<SecondaryWindowOptions, 'minWidth' | 'minHeight'>
+type Extra = Pick<SecondaryWindowOptions, 'minWidth' | 'minHeight'> & { query?: string }
 
 /** Keeps one window per route, query included: asking for an open route focuses its window. */
 export class WindowManager {
@@ -30,7 +30,8 @@ export class WindowManager {
       existing.focus()
       return existing
     }
-    const window = this.#factory({ route, width, height, x, y, title, ...extra })
+    const { query = '', ...limits } = extra ?? {}
+    const window = this.#factory({ route: route + query, width, height, x, y, title, ...limits })
     this.#keep(route, window)
     return window
   }

@@ -22,8 +22,8 @@ interface ProjectWindowRequestNeeds extends OfferDirectoryNeeds {
 export function registerProjectWindowRequests(needs: ProjectWindowRequestNeeds): void {
   const { shell, endpoint, registry, projectWindows } = needs
 
-  endpoint.handle('openRepositoryWindow', (_window, repositoryId, bounds) => {
-    projectWindows.open(repositoryId, bounds)
+  endpoint.handle('openRepositoryWindow', (_window, repositoryId, bounds, trackerPreference) => {
+    projectWindows.open(repositoryId, bounds, trackerPreference)
   })
   endpoint.handle('browseAndAddProject', async () => {
     const directory = await shell.chooseDirectory(withDirectoryPickerDefaults({}))

@@ -15,6 +15,7 @@ import {
   SetFocusedWindowRouteRequestSchema,
   UpdateWindowStateRequestSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { trackerPreferenceQuery } from '@shared/startup'
 import { type ProjectResources, startProjectResources } from './project-resources'
 
 interface ProjectWindowNeeds {
@@ -44,7 +45,7 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
   const isOpen = (projectId: string) => windowManager.isOpen(routeOf(projectId))
 
   /** Focuses the project's window when there is one. */
-  function open(projectId: string, bounds: Partial<Rectangle> = {}): ShellWindow {
+  function open(projectId: string, bounds: Partial<Rectangle> = {}, trackerPreference?: string): ShellWindow {
     const { x, y, width = REPO_WINDOW_WIDTH, height = REPO_WINDOW_HEIGHT } = bounds
     const route = routeOf(projectId)
     log(`REPO-WINDOW: openRepoWindow id=${projectId} ${width}x${height} x=${x} y=${y}`)
@@ -53,7 +54,9 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
       return windowManager.open(route)
     }
     const isVisible = x !== undefined && y !== undefined && isPositionOnScreen(x, y, width, height, shell.workAreas())
-    const window = windowManager.open(route, width, height, ...(isVisible ? [x, y] : []))
+    const [left, top] = isVisible ? [x, y] : []
+    const query = trackerPreferenceQuery(trackerPreference)
+    const window = windowManager.open(route, width, height, left, top, undefined, { query })
     attach(window, projectId)
     return window
   }

@@ -11,7 +11,7 @@ import {
   type Repository,
   RepositoryWindowService,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import type { BootSnapshot } from '@shared/startup'
+import { type BootSnapshot, trackerPreferenceQuery } from '@shared/startup'
 import { execStartupCommand } from './exec-command'
 
 interface StartupRequestNeeds {
@@ -70,7 +70,7 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
       windowManager.open(route)
       windowManager.close('/startup')
     } else {
-      const query = trackerPreference ? `?trackerPreference=${encodeURIComponent(trackerPreference)}` : ''
+      const query = trackerPreferenceQuery(trackerPreference)
       needs.detachStartupCloseBehavior(asking)
       windowManager.reregister('/startup', route)
       if (!asking.destroyed) {

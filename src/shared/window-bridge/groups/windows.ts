@@ -8,7 +8,7 @@ interface Bounds {
 }
 
 export const windowMembers = {
-  openRepositoryWindow: request<[repositoryId: string, bounds?: Partial<Bounds>]>(),
+  openRepositoryWindow: request<[repositoryId: string, bounds?: Partial<Bounds>, trackerPreference?: string]>(),
   showStartupWindow: request(),
   openSettings: request<[tab?: string, repositoryId?: string, section?: string]>(),
   openConsole: request(),

@@ -3,6 +3,7 @@ import { CredentialService, type GetCredentialsResponse } from '@shared/schema/h
 import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { type Repository, RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService, type SyncIvraDirectoryResponse } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { trackerPreferenceQuery } from '@shared/startup'
 import { callsOf, type LaunchPhases, useIvraCapabilitiesStore } from '@ui/shell'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'
@@ -108,7 +109,14 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
   const vcsUsername = useVcsUsername(repo, keep)
   const directoryPath = repo?.directoryPath
   const level = useIvraCapabilitiesStore(({ honoredCapabilityLevel }) => honoredCapabilityLevel)
-  const onSynced = useEffectEvent(refreshTabs)
+  const onSynced = useEffectEvent(async () => {
+    await refreshTabs()
+    if (!repo || repo.isReadyToWork) return
+    // The project was set up after it was loaded.
+    const { repositories } = await projects.listRepositories({})
+    const project = repositories.find((one) => one.id === repo.id)
+    if (project && isShown(project)) keep(project)
+  })
   useEffect(() => {
     if (!directoryPath || level < CapabilityLevel.TEAM) return
     let isCurrent = true
@@ -150,7 +158,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
     readiness: { ...findings, trackerProvider, needsVcsUsername: repo?.vcsUsername === '' },
     phases: { repositoryLoaded: repo !== null || notFound, configurationSynced: !loading },
     recheck(repositoryId = id, trackerPreference) {
-      const query = trackerPreference ? `?trackerPreference=${encodeURIComponent(trackerPreference)}` : ''
+      const query = trackerPreferenceQuery(trackerPreference)
       if (repositoryId === id) setReloads((count) => count + 1)
       else void navigate(`/repository/${repositoryId}${query}`)
     },

@@ -51,6 +51,19 @@ it('names only the Git setting that is missing', async () => {
   ])
 })
 
+const Screen = ({ initialDirectory = '' }) => <p>Opening {initialDirectory}</p>
+
+it('opens a directory that was chosen in the menu during onboarding, instead of the last project', async () => {
+  capabilities = { level: CapabilityLevel.CODE_AGENT }
+  mainProcess.answer('startup.getConfig', () => ({ primaryRepoId: 'p1' }))
+  await act(async () => renderPage(<StartupPage AddProjectScreen={Screen} />))
+  act(() => mainProcess.push('startup.onOpenDirectory', '/code/shop'))
+
+  await changeLevel({ level: CapabilityLevel.REPOSITORY })
+  await screen.findByText('Opening /code/shop')
+  expect(sent('startup.complete')).toHaveLength(0)
+})
+
 // Last, because the page's bridge keeps the snapshot.
 it('opens the project of the start once, without asking for it again', async () => {
   capabilities = { level: CapabilityLevel.REPOSITORY }

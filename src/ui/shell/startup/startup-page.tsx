@@ -1,3 +1,4 @@
+import { notifications } from '@mantine/notifications'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { type ComponentType, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useIvraCapabilitiesStore } from '../capability/capability-store'
@@ -13,6 +14,7 @@ import { type StartupView, startupLevel, startupView } from './startup-view'
 export type AddProjectScreen = ComponentType<{
   onRepoCreated(projectId: string, trackerPreference?: string): void
   errorMessage?: string
+  initialDirectory?: string
 }>
 
 /** Leads the user from the start of the program to a project. */
@@ -21,6 +23,7 @@ export function StartupPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   const boot = useBootProgress()
   const snapshot = useBootSnapshot()
   const [addProject, setAddProject] = useState(false)
+  const [offeredDirectory, setOfferedDirectory] = useState<string>()
   const state = {
     honoredLevel,
     loading: loading || repoPath === null,
@@ -33,25 +36,45 @@ export function StartupPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   useOnce(true, () => void init())
   useOnce(honoredLevel > CapabilityLevel.NONE, () => WindowBridge.startup.menuReady())
   useOnce(startupLevel(state) >= CapabilityLevel.REPOSITORY, async () => {
+    if (offeredDirectory) return setAddProject(true)
     const repoId = snapshot?.primaryRepoId ?? (await WindowBridge.startup.getConfig()).primaryRepoId
     if (repoId) WindowBridge.startup.complete({ repoId })
     else setAddProject(true)
   })
   useElevatedWindow()
 
+  const view = startupView(state)
+  const isOnboarding = view.kind === 'coding-agent' || view.kind === 'git'
+  // The add-project screen listens for itself, but only once it is shown.
+  useEffect(
+    () =>
+      WindowBridge.startup.onOpenDirectory((directory) => {
+        setOfferedDirectory(directory)
+        if (!isOnboarding) return
+        notifications.show({ title: 'Finish this step first', message: `${directory} opens next.`, autoClose: 6000 })
+      }),
+    [isOnboarding],
+  )
+
   return (
     <div className="startup-frame">
       <TitleBar />
       <div className="startup-body">
         <main className="startup-pane">
-          <Content view={startupView(state)} AddProjectScreen={AddProjectScreen} />
+          <Content view={view} offeredDirectory={offeredDirectory} AddProjectScreen={AddProjectScreen} />
         </main>
       </div>
     </div>
   )
 }
 
-function Content({ view, AddProjectScreen }: { view: StartupView; AddProjectScreen: AddProjectScreen }) {
+interface ContentProps {
+  view: StartupView
+  offeredDirectory: string | undefined
+  AddProjectScreen: AddProjectScreen
+}
+
+function Content({ view, offeredDirectory, AddProjectScreen }: ContentProps) {
   const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
   switch (view.kind) {
     case 'launch':
@@ -68,6 +91,7 @@ function Content({ view, AddProjectScreen }: { view: StartupView; AddProjectScre
       return (
         <Suspense fallback={<StartupCardShell />}>
           <AddProjectScreen
+            initialDirectory={offeredDirectory}
             onRepoCreated={(repoId, trackerPreference) => WindowBridge.startup.complete({ repoId, trackerPreference })}
           />
         </Suspense>

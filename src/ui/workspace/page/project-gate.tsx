@@ -58,10 +58,10 @@ function Content({ gate, project, isReady, AddProjectScreen }: Props) {
   const { repo, phases, recheck, readiness } = project
   const launch = <LaunchSequence steps={launchSteps({ ...phases, projectOpened: true, agentsRestored: isReady })} />
 
-  async function open(projectId: string) {
+  async function open(projectId: string, trackerPreference?: string) {
     if (projectId === repo?.id) return recheck()
     // The main process keeps what runs for a project with the window that it opened for it.
-    await WindowBridge.openRepositoryWindow(projectId)
+    await WindowBridge.openRepositoryWindow(projectId, {}, trackerPreference)
     WindowBridge.confirmCloseWindow()
   }
 

@@ -1,0 +1,26 @@
+import { Code, Collapse, UnstyledButton } from '@mantine/core'
+import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
+import { ChevronRight } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import styles from './permissions-preview.module.css'
+
+/** Shows a control beside a toggle that unfolds the recommended permission rules. */
+export function PermissionsPreview({ children }: { children: ReactNode }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <div>
+      <div className={styles.preview}>
+        {children}
+        <UnstyledButton aria-expanded={open} onClick={() => setOpen(!open)}>
+          Show
+          <ChevronRight size={14} />
+        </UnstyledButton>
+      </div>
+      <Collapse expanded={open}>
+        <Code block mt={6} mah={180}>
+          {RECOMMENDED_PERMISSIONS.map((rule) => `  "${rule}"`).join('\n')}
+        </Code>
+      </Collapse>
+    </div>
+  )
+}

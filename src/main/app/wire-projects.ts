@@ -3,6 +3,7 @@ import { featureFlags } from '@main/core/feature-flags'
 import { applySettings } from '@main/core/settings/apply-settings'
 import { seedLocalStatuses } from '@main/integrations'
 import {
+  createWorkBaseResolver,
   registerCapabilityReset,
   registerCapabilityService,
   registerGitHandlers,
@@ -21,6 +22,7 @@ export type Projects = ReturnType<typeof wireProjects>
 /** Projects with their tabs, worktrees and workflows. */
 export function wireProjects(core: Core, { providers }: Integrations) {
   const { registry, connection, endpoint, logBuffer, webContentsToWindowId } = core
+  const resolveWorkBase = createWorkBaseResolver({ connection, providers })
   const tabs = registerRepositoryWindowService(registry, { connection, logBuffer })
 
   registerIvraDirectoryService(registry, {
@@ -41,11 +43,17 @@ export function wireProjects(core: Core, { providers }: Integrations) {
   registerCapabilityService(registry, { connection, programs })
   registerCapabilityReset(endpoint, isPackaged)
 
-  const gitHandle = registerGitHandlers({ endpoint, connection, loginFor: providers.loginFor, webContentsToWindowId })
+  const gitHandle = registerGitHandlers({
+    endpoint,
+    connection,
+    resolveWorkBase,
+    loginFor: providers.loginFor,
+    webContentsToWindowId,
+  })
   core.onSettingsUpdated((settings) =>
     applySettings(settings, { updateGitFetchInterval: (seconds) => gitHandle.updateAllFetchIntervals(seconds) }),
   )
   core.teardown.set('git-watchers', () => gitHandle.disposeAll())
 
-  return { tabs, gitHandle }
+  return { tabs, gitHandle, resolveWorkBase }
 }

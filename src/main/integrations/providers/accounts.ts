@@ -18,7 +18,12 @@ export interface Account {
   credential: ProviderCredential
 }
 
-/** Callers take it for a project that nobody has connected yet. */
+interface Scope {
+  projectId?: string
+  host?: string
+}
+
+/** Callers treat this as "the project is not connected yet". */
 export class MissingAccountError extends Error {
   override readonly name = 'MissingAccountError'
 
@@ -38,17 +43,23 @@ export function createAccounts(registry: ServiceRegistry) {
     return renewed.credential
   })
 
+  /** The project's own account, or else the shared one; with a host, only an account on that host. */
+  async function lookUp(provider: string | undefined, { projectId, host }: Scope): Promise<Account | undefined> {
+    const stored = await readStoredAccounts(registry)
+    for (const key of [`${provider}:repo:${projectId}`, `${provider}`]) {
+      const credential = stored[key]
+      if (credential?.token && (!host || belongsTo(credential, provider, host))) return { key, credential }
+    }
+  }
+
   return {
-    /** The project's own account, or else the shared one; with a host, only an account on that very host. */
-    async find(provider: string | undefined, { projectId, host }: { projectId?: string; host?: string }) {
-      const stored = await readStoredAccounts(registry)
-      for (const key of [`${provider}:repo:${projectId}`, `${provider}`]) {
-        const credential = stored[key]
-        if (credential?.token && (!host || belongsTo(credential, provider, host))) {
-          return { key, credential: await renewal.ensureFresh(key, credential) }
-        }
-      }
-      throw new MissingAccountError(provider)
+    lookUp,
+
+    /** Like `lookUp`, but refreshes an expiring token, and throws when there is no account. */
+    async find(provider: string | undefined, scope: Scope): Promise<Account> {
+      const account = await lookUp(provider, scope)
+      if (!account) throw new MissingAccountError(provider)
+      return { ...account, credential: await renewal.ensureFresh(account.key, account.credential) }
     },
 
     /** The remote that an account is stored for, with the login for git there. */

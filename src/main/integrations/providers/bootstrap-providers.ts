@@ -7,6 +7,7 @@ import type { SourceControlProvider } from '../contracts/source-control'
 import type { GitLogin } from '../git/git-login'
 import { LocalSourceControl } from '../local/local-source-control'
 import { LocalTracker } from '../local/local-tracker'
+import type { SourceControlHost } from '../remotes/parse-remote'
 import { readRemoteUrls } from '../remotes/remote-url'
 import type { RemoteMatch } from '../remotes/resolve-remote-credential'
 import { type Account, createAccounts, MissingAccountError } from './accounts'
@@ -42,7 +43,7 @@ interface Opened<Provider> {
 
 export type Providers = ReturnType<typeof bootstrapProviders>
 
-/** The way to every issue tracker and source control. Whoever asks again gets the accounts as they are then. */
+/** Opens issue trackers and source control. Nothing is cached: every call uses the current accounts. */
 export function bootstrapProviders({ registry, connection, remote = remoteProviders }: ProvidersNeeds) {
   const accounts = createAccounts(registry)
 
@@ -75,8 +76,8 @@ export function bootstrapProviders({ registry, connection, remote = remoteProvid
   }
 
   /**
-   * The host of the worktree's remotes, or Ivra's own pull requests when it has none. While the host has no account,
-   * agents open theirs in Ivra too, and from then on everybody has to find them there.
+   * The host of the worktree's remotes, or local pull requests when there is none. If the host has no account, agents
+   * fall back to local pull requests; windows do so once the project has any.
    */
   async function openForWorktree(place: Place, isForAgent: boolean): Promise<Opened<SourceControlProvider>> {
     const { projectId, directory } = place
@@ -99,6 +100,15 @@ export function bootstrapProviders({ registry, connection, remote = remoteProvid
     throw new Error(
       'Could not resolve SCM provider: no matching credentials, no recognized remote, and no repository_window_id',
     )
+  }
+
+  /** Who holds the pull requests that agents open: a host with an account, or else Ivra itself. */
+  async function findPullRequestHost(place: Place): Promise<SourceControlHost | 'local'> {
+    const { remoteUrls, resolved } = await matchRemotes(place)
+    const selected = selectRemote(resolved, remoteUrls)
+    if (!selected) return 'local'
+    const scope = { projectId: place.projectId, host: remoteToScmParams(selected).scm_host }
+    return (await accounts.lookUp(selected.provider, scope)) ? selected.provider : 'local'
   }
 
   async function matchRemotes({ projectId, directory }: Place): Promise<WorktreeRemotes> {
@@ -134,6 +144,7 @@ export function bootstrapProviders({ registry, connection, remote = remoteProvid
 
     resolveWorktreeScm: async (worktree: Worktree) =>
       (await openForWorktree(placeOfWorktree(worktree), false)).provider,
+    findPullRequestHost: (worktree: Worktree) => findPullRequestHost(placeOfWorktree(worktree)),
     /** Also answers where there is no account, for example for a push over SSH. */
     matchWorktreeRemotes: (worktree: Worktree) => matchRemotes(placeOfWorktree(worktree)),
     /** The shared account on the server of an address. */

@@ -1,11 +1,11 @@
 import { git } from '@main/core/git/git'
 
-/** The addresses a repository fetches from, each once; none when it cannot be read. */
+/** A repository's distinct fetch URLs, without those of sandboxes; none when it cannot be read. */
 export async function readRemoteUrls(directory: string): Promise<string[]> {
   const remotes = await git(directory, ['remote', '-v']).catch(() => undefined)
   const urls = (remotes?.stdout ?? '')
     .split('\n')
-    .filter((line) => line.includes('(fetch)'))
+    .filter((line) => line.includes('(fetch)') && !line.startsWith('sandbox-'))
     .flatMap((line) => line.split(/\s+/)[1] || [])
   return [...new Set(urls.map(withoutLogin))]
 }

@@ -3,7 +3,8 @@ import { mkdir, rename, rmdir } from 'node:fs/promises'
 import { dirname, normalize } from 'node:path'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
-import { holdsAnyWork, quitRebase, saveHead } from './unsaved-work'
+import { keepDetachedHead, quitRebase } from './keep-work'
+import { holdsWork } from './unsaved-work'
 
 export interface Worktree {
   path: string
@@ -11,7 +12,7 @@ export interface Worktree {
   head: string
   /** Empty when no branch is checked out. */
   branch: string
-  /** By its user, or by git until all its files are there. */
+  /** Locked by the user, or by git while it is still being checked out. */
   isLocked: boolean
 }
 
@@ -42,7 +43,7 @@ export function parseWorktreeOutput(output: string): Worktree[] {
 
 export async function listWorktreesWithStatus(repository: string): Promise<WorktreeWithStatus[]> {
   const found: WorktreeWithStatus[] = []
-  // In a large repository each takes several processors for a while.
+  // One at a time: in a large repository each `git status` keeps several cores busy.
   for (const { path, branch } of await listWorktrees(repository)) {
     found.push({ path, branch, status: await statusOf(path) })
   }
@@ -83,7 +84,7 @@ interface NewWorktree {
 }
 
 export async function addWorktree(repository: string, { branch, targetPath, startPoint }: NewWorktree): Promise<void> {
-  // Where git is set up to let new branches follow the one they begin at, the agent's `git push` would go to that one.
+  // With branch.autoSetupMerge the new branch would track its start point, and the agent's `git push` would go there.
   const options = ['--no-track', '-b', branch, targetPath, startPoint]
   await git(repository, ['worktree', 'add', ...options]).catch(unlessMade(targetPath, branch))
 }
@@ -96,7 +97,7 @@ export async function reattachWorktree(
   await git(repository, ['worktree', 'add', targetPath, branch]).catch(unlessMade(targetPath, branch))
 }
 
-/** git also fails when a hook of the user's does, but a worktree that it could not make itself it takes back. */
+/** `git worktree add` also fails when the user's post-checkout hook does, although the worktree is complete. */
 function unlessMade(path: string, branch: string) {
   return async (error: Error) => {
     const head = await git(path, ['symbolic-ref', 'HEAD']).catch(() => undefined)
@@ -121,8 +122,8 @@ export async function prepareWorktreePath(targetPath: string): Promise<void> {
  */
 export async function removeWorktree(repository: string, path: string): Promise<boolean> {
   if (existsSync(path)) {
-    if ((await holdsAnyWork(path)) || (await submodulesHoldWork(path))) return false
-    await saveHead(path, ['--branches'])
+    if ((await holdsWork(path)) || (await submodulesHoldWork(path))) return false
+    await keepDetachedHead(path)
     await quitRebase(path)
   }
   // git would refuse because of the files that Ivra itself has put there.
@@ -130,7 +131,7 @@ export async function removeWorktree(repository: string, path: string): Promise<
   return true
 }
 
-/** Each worktree has repositories of its own for its submodules, and they go with it. */
+/** A worktree has its own submodule repositories, which are deleted with it. */
 async function submodulesHoldWork(worktree: string): Promise<boolean> {
   const unpushed = ['submodule', 'foreach', '--quiet', '--recursive', 'git rev-list -n 1 --all --not --remotes']
   return (await git(worktree, unpushed)).stdout !== ''

@@ -38,7 +38,15 @@ export function findProject(connection: DatabaseConnection, id: string): Reposit
   return connection.queryOne<RepositoryRow>('SELECT * FROM repositories WHERE id = ?', id)
 }
 
-/** What the disk says about the project is looked up each time. */
+export function findProjectByDirectory(connection: DatabaseConnection, directory: string): RepositoryRow | undefined {
+  return connection.queryOne<RepositoryRow>('SELECT * FROM repositories WHERE directory_path = ?', directory)
+}
+
+export function listProjects(connection: DatabaseConnection): RepositoryRow[] {
+  return connection.queryAll<RepositoryRow>('SELECT * FROM repositories ORDER BY created_at')
+}
+
+/** Inspects the project's directory on every call. */
 export async function repositoryRowToMessage(row: RepositoryRow): Promise<Repository> {
   return create(RepositorySchema, {
     id: row.id,

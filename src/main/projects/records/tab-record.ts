@@ -66,6 +66,10 @@ export function findTab(connection: DatabaseConnection, tabId: string): TabRow |
   return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.id = ?`, tabId)
 }
 
+export function findTabByWorktree(connection: DatabaseConnection, worktreePath: string): TabRow | undefined {
+  return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.worktree_path = ?`, worktreePath)
+}
+
 export function listTabsOfProject(connection: DatabaseConnection, projectId: string): TabRow[] {
   return connection.queryAll<TabRow>(
     `${SELECT_TABS} WHERE tab.repository_window_id = ? ORDER BY tab.sort_order`,

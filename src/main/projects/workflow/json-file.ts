@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, realpathSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { replaceFile } from './replace-file'
+import { replaceFile } from '@main/core/files/replace-file'
 
 export type JsonObject = Record<string, unknown>
 

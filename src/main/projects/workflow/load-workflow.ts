@@ -1,29 +1,42 @@
-import { readFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { readProjectFile } from '@main/core/files/project-file'
 import { logger } from '@main/core/logging/logger'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
-import { objectOf } from './json-file'
-import { describeDispatchLabel, parseWorkflow, WORKFLOW_FILE } from './workflow-file'
+import { findProject } from '../records/repository-record'
+import { findTab } from '../records/tab-record'
+import { type JsonObject, objectOf } from './json-file'
+import { describeDispatchLabel, parseWorkflow, WORKFLOW_PATH } from './workflow-file'
 
-/** The workflow of the project that a tab belongs to, as it stands now; nothing when it cannot be read. */
+/** The current workflow of a tab's project; undefined when it cannot be read. */
 export function resolveWorkflowConfig(connection: DatabaseConnection, tabId: string): WorkflowSchema | undefined {
-  if (!connection.isOpen()) return undefined
-  const project = connection.queryOne<{ directory_path: string }>(
-    `SELECT directory_path FROM repositories
-     JOIN repository_window_tab ON repository_window_tab.repository_window_id = repositories.id
-     WHERE repository_window_tab.id = ?`,
-    tabId,
-  )
-  if (!project) return undefined
-  const path = join(project.directory_path, '.ivra', WORKFLOW_FILE)
+  const tab = connection.isOpen() ? findTab(connection, tabId) : undefined
+  const project = tab && findProject(connection, tab.repository_window_id)
+  return project && readWorkflow(project.directory_path)
+}
+
+/** The workflow of a project or worktree; undefined when it cannot be read. */
+export function readWorkflow(directory: string): WorkflowSchema | undefined {
   try {
-    const workflow = parseWorkflow(readFileSync(path, 'utf8'))
-    logger.debug('workflow', 'resolveConfig', `Parsed ${path} for tab ${tabId}: ${describeDispatchLabel(workflow)}`)
+    const workflow = parseWorkflow(readProjectFile(directory, WORKFLOW_PATH) ?? '')
+    logger.debug('workflow', 'resolveConfig', `Parsed the workflow of ${directory}: ${describeDispatchLabel(workflow)}`)
     return workflow
   } catch {
     return undefined
+  }
+}
+
+/** `git.defaultBranch` of a directory's workflow, or "main". */
+export function readDefaultBranch(directory: string): string {
+  const { defaultBranch, default_branch } = objectOf(readUnvalidated(directory).git)
+  return String(defaultBranch || default_branch || 'main')
+}
+
+/** A mistake elsewhere in the file must not hide the section that a caller needs. */
+function readUnvalidated(directory: string): JsonObject {
+  try {
+    return objectOf(JSON.parse(readProjectFile(directory, WORKFLOW_PATH) ?? ''))
+  } catch {
+    return {}
   }
 }
 
@@ -36,13 +49,7 @@ const OWNER_TYPES: Record<string, string> = {
 
 /** The tracker of a directory's workflow in the names that tracker calls use; nothing when there is none. */
 export async function resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined> {
-  let tracker: Record<string, unknown>
-  try {
-    const workflow: unknown = JSON.parse(await readFile(join(directory, '.ivra', WORKFLOW_FILE), 'utf8'))
-    tracker = objectOf(objectOf(workflow).tracker)
-  } catch {
-    return undefined
-  }
+  const tracker = objectOf(readUnvalidated(directory).tracker)
   const [jira, linear, owner] = [objectOf(tracker.jira), objectOf(tracker.linear), objectOf(tracker.owner)]
   const parameters = {
     provider: tracker.provider,

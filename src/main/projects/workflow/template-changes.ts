@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { replaceFile } from '@main/core/files/replace-file'
 import { git } from '@main/core/git/git'
 import type { SaveTemplateChangesResult, TemplateChange } from '@shared/command-templates'
 import { readFileInside } from './file-inside'
 import { objectOf } from './json-file'
-import { replaceFile } from './replace-file'
 import { WORKFLOW_FILE } from './workflow-file'
 
 const FOLDER = '.ivra/custom/templates'

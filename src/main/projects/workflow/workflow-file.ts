@@ -2,6 +2,7 @@ import { fromJson } from '@bufbuild/protobuf'
 import { type WorkflowSchema, WorkflowSchemaSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 
 export const WORKFLOW_FILE = 'workflows.json'
+export const WORKFLOW_PATH = `.ivra/${WORKFLOW_FILE}`
 
 /** Fails for a key that the schema lacks, unless `ignoreUnknownFields` is set. */
 export function parseWorkflow(text: string, options: { ignoreUnknownFields?: boolean } = {}): WorkflowSchema {

@@ -5,10 +5,12 @@ import type { SandboxConfig } from '../windows/project-resources'
 import type { LoginFor } from './fetch-remote'
 import type { RunInSandbox } from './run-in-sandbox'
 import { WorktreeStatusWatcher } from './status-watcher'
+import type { ResolveWorkBase } from './work-base'
 
 export interface GitHandleNeeds {
   endpoint: WindowEndpoint
   connection: DatabaseConnection
+  resolveWorkBase: ResolveWorkBase
   loginFor?: LoginFor
   /** Without it, the worktrees of every project are read on this machine. */
   runInSandbox?: RunInSandbox

@@ -13,6 +13,8 @@ import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { removeWorktree } from '../git/worktrees'
 import { registerGitHandlers } from './git-handlers'
 
+const resolveWorkBase = async () => ({ branch: 'main', ref: 'origin/main', isRemote: true })
+
 let connection: DatabaseConnection
 let root: string
 beforeEach(async () => {
@@ -25,7 +27,13 @@ beforeEach(async () => {
 function openPage(login?: GitLogin) {
   const { shell, endpoint, fromPage, connectPage, command, told } = createTestShell()
   const webContentsToWindowId = new Map([[1, 'a']])
-  const gitHandle = registerGitHandlers({ endpoint, connection, webContentsToWindowId, loginFor: () => login })
+  const gitHandle = registerGitHandlers({
+    endpoint,
+    connection,
+    webContentsToWindowId,
+    resolveWorkBase,
+    loginFor: () => login,
+  })
   onTestFinished(() => gitHandle.disposeAll())
 
   function openWindow() {
@@ -67,6 +75,7 @@ async function createProject(upstream: Record<string, string> = { 'new.txt': 'th
 it('resets a worktree so that its commits, changes and untracked files can be found again', async () => {
   const repository = await createProject()
   const { path, git } = addTab(repository, 'tab')
+  git('checkout', '--quiet', '--detach')
   git('commit', '--quiet', '--allow-empty', '--message', 'Unpushed')
   const commit = git('rev-parse', 'HEAD')
   writeFileSync(join(path, 'a.txt'), 'changed')
@@ -74,7 +83,7 @@ it('resets a worktree so that its commits, changes and untracked files can be fo
 
   const { ask } = openPage()
   expect(await ask('checkWorktree', path)).toEqual({ isDirty: true })
-  expect(await ask('resetWorktree', path)).toBeUndefined()
+  expect(await ask('resetWorktree', path)).toMatchObject({ kept: [{ kind: 'commits' }, { kind: 'changes' }] })
   expect(await ask('checkWorktree', path)).toEqual({ isDirty: false })
 
   expect(git('rev-parse', 'HEAD')).toBe(repository.git('rev-parse', 'next'))
@@ -116,7 +125,7 @@ it('leaves uncommitted work in a submodule alone', async () => {
 
   const { ask } = openPage()
   for (const answer of [await ask('resetWorktree', path), await ask('stashAndReset', path, 'work')]) {
-    expect(answer).toBeUndefined()
+    expect(answer).toEqual({ kept: [] })
   }
   expect(readFileSync(join(path, 'library', 'a.txt'), 'utf8')).toBe('work')
 })
@@ -127,7 +136,9 @@ it('stashes the changes of a worktree, and saves an untracked file that main rep
   writeFileSync(join(path, 'a.txt'), 'changed')
   writeFileSync(join(path, 'new.txt'), 'mine')
 
-  expect(await openPage().ask('stashAndReset', path, 'before lunch')).toBeUndefined()
+  expect(await openPage().ask('stashAndReset', path, 'before lunch')).toMatchObject({
+    kept: [{ kind: 'stash' }, { kind: 'changes' }],
+  })
   expect(git('status', '--porcelain')).toBe('')
   expect(git('stash', 'list')).toContain('before lunch')
   expect(git('show', 'stash@{0}:a.txt')).toBe('changed')

@@ -1,11 +1,15 @@
+import { assertBranchName } from '@main/core/git/branch-name'
 import { assertHttpsUrl } from '@main/core/validation/call-arguments'
 import type { ShellWindow } from '@main/desktop/shell'
+import { fullRefOf } from '@shared/work-base'
+import { keepBranchTip } from '../git/keep-work'
 import { holdsWork } from '../git/unsaved-work'
+import { findTabByWorktree } from '../records/tab-record'
 import { type CloneResult, cloneRepository } from './clone-repository'
 import { fetchRemote } from './fetch-remote'
 import { placeInSandbox, placeOnHost, readDiffStats, readFileDiff } from './file-diff'
 import { GitHandle, type GitHandleNeeds } from './git-handle'
-import { assertAgentWorktree, resetWorktree, stashAndReset } from './reset-worktree'
+import { assertAgentWorktree, type ResetPlan, resetWorktree, stashAndReset } from './reset-worktree'
 import { worktreeRoot } from './worktree-root'
 
 interface GitHandlersNeeds extends GitHandleNeeds {
@@ -15,27 +19,33 @@ interface GitHandlersNeeds extends GitHandleNeeds {
 
 /** Answers what windows ask of repositories and worktrees. */
 export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHandlersNeeds): GitHandle {
-  const { endpoint, connection, loginFor, runInSandbox } = needs
+  const { endpoint, connection, loginFor, runInSandbox, resolveWorkBase } = needs
   const gitHandle = new GitHandle(needs)
 
   endpoint.handle('git.getAllWorktreeStatus', () => gitHandle.getAllStates())
   endpoint.handle('git.requestRefresh', (_window, worktree) => gitHandle.refreshKnownWorktree(worktree))
   endpoint.on('git.pushWorktreePaths', (_window, projectId, paths) => gitHandle.updateWorktrees(projectId, paths))
 
-  const assertAllowed = (worktree: string) => assertAgentWorktree(worktree, worktreeRoot(connection))
+  endpoint.handle('git.getWorkBase', (_window, directory) => resolveWorkBase(directory))
+  endpoint.handle('git.keepBranchTip', async (_window, worktree, branch) => {
+    await assertBranchName(branch)
+    return { kept: await keepBranchTip(worktree, branch, fullRefOf(await resolveWorkBase(worktree))) }
+  })
+
+  const planReset = async (worktree: string): Promise<ResetPlan> => {
+    assertAgentWorktree(worktree, worktreeRoot(connection))
+    const ownBranch = findTabByWorktree(connection, worktree)?.base_branch || undefined
+    return { base: await resolveWorkBase(worktree), ownBranch }
+  }
   endpoint.handle('git.checkWorktree', async (_window, worktree) => {
-    assertAllowed(worktree)
-    await fetchRemote(worktree, 'origin', { loginFor })
+    const { base } = await planReset(worktree)
+    if (base.isRemote) await fetchRemote(worktree, 'origin', { loginFor })
     return { isDirty: await holdsWork(worktree) }
   })
-  endpoint.handle('git.resetWorktree', (_window, worktree) => {
-    assertAllowed(worktree)
-    return resetWorktree(worktree)
-  })
-  endpoint.handle('git.stashAndReset', (_window, worktree, message) => {
-    assertAllowed(worktree)
-    return stashAndReset(worktree, message)
-  })
+  endpoint.handle('git.resetWorktree', async (_window, worktree) => resetWorktree(worktree, await planReset(worktree)))
+  endpoint.handle('git.stashAndReset', async (_window, worktree, message) =>
+    stashAndReset(worktree, message, await planReset(worktree)),
+  )
 
   const placeOf = (window: ShellWindow, worktree: string) => {
     const sandbox = gitHandle.lookupSandboxConfig(worktree, webContentsToWindowId.get(window.id))
@@ -48,7 +58,7 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   )
   endpoint.handle('git.getDiffStats', (window, worktree) => readDiffStats(placeOf(window, worktree)))
 
-  /** By the window that shows how far it is. */
+  /** Keyed by the id of the window that shows the progress. */
   const runningClones = new Map<number, AbortController>()
   endpoint.handle('git.clone', async (window, url, destination): Promise<CloneResult> => {
     try {

@@ -1,3 +1,5 @@
+import type { ResetResult } from '../../kept-work'
+import type { WorkBase } from '../../work-base'
 import type { CloneProgress, DiffStats, WorktreeStatus } from '../../worktree-status'
 import { command, request, subscription } from '../member'
 
@@ -7,9 +9,13 @@ interface WatchedWorktree {
 }
 
 export const gitMembers = {
+  /** Takes a project's directory or one of its worktrees. */
+  'git.getWorkBase': request<[directory: string], WorkBase>(),
+  /** Saves a branch's unpushed commits before `git checkout -B` moves it. The branch need not exist. */
+  'git.keepBranchTip': request<[worktreePath: string, branch: string], ResetResult>(),
   'git.checkWorktree': request<[worktreePath: string], { isDirty: boolean }>(),
-  'git.resetWorktree': request<[worktreePath: string]>(),
-  'git.stashAndReset': request<[worktreePath: string, message: string]>(),
+  'git.resetWorktree': request<[worktreePath: string], ResetResult>(),
+  'git.stashAndReset': request<[worktreePath: string, message: string], ResetResult>(),
 
   'git.clone': request<[url: string, destination: string], { success: boolean; error?: string }>(),
   'git.cancelClone': command(),

@@ -3,7 +3,13 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { saveWork } from './unsaved-work'
+import { keepBranchTip, startSnapshot } from './keep-work'
+import { listUncommittedWork } from './unsaved-work'
+
+async function saveWork(worktree: string): Promise<void> {
+  await keepBranchTip(worktree, 'main', 'refs/remotes/origin/main')
+  await (await startSnapshot(worktree)).add(await listUncommittedWork(worktree))
+}
 
 const savedIn = ({ git }: TestRepository) => git('for-each-ref', '--format=%(objectname)', 'refs/ivra/saved')
 

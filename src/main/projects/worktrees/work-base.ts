@@ -1,0 +1,52 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { git } from '@main/core/git/git'
+import type { Providers } from '@main/integrations'
+import type { WorkBase } from '@shared/work-base'
+import { listWorktrees } from '../git/worktrees'
+import { findProject, findProjectByDirectory } from '../records/repository-record'
+import { findTabByWorktree } from '../records/tab-record'
+import { readDefaultBranch } from '../workflow/load-workflow'
+
+/** Takes a project's directory or one of its worktrees. */
+export type ResolveWorkBase = (directory: string) => Promise<WorkBase>
+
+interface WorkBaseNeeds {
+  connection: DatabaseConnection
+  providers: Pick<Providers, 'findPullRequestHost'>
+}
+
+/** Work starts from where the project's pull requests are merged: origin's default branch, or the local one. */
+export function createWorkBaseResolver({ connection, providers }: WorkBaseNeeds): ResolveWorkBase {
+  return async (directory) => {
+    const project = await projectOf(connection, directory)
+    const [host, origin, refs] = await Promise.all([
+      providers.findPullRequestHost({ worktreePath: project.directory_path, repoWindowId: project.id }),
+      git(project.directory_path, ['remote', 'get-url', 'origin'], { allow: [0, 2, 128] }),
+      git(project.directory_path, ['for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes/origin']),
+    ])
+    const isRemote = host !== 'local' && origin.code === 0
+    // The project's own workflow counts, not the copy on whichever branch a worktree has checked out.
+    const named = readDefaultBranch(project.directory_path)
+    const known = new Set(refs.stdout.split('\n'))
+    const exists = known.has(`refs/heads/${named}`) || known.has(`refs/remotes/origin/${named}`)
+    // Callers pass the name to git as an argument.
+    const branch = exists && !/^([-+]|HEAD$)/.test(named) ? named : 'main'
+
+    // A clone has a local branch only for the one that it checked out.
+    if (!isRemote && !known.has(`refs/heads/${branch}`) && known.has(`refs/remotes/origin/${branch}`)) {
+      await git(project.directory_path, ['branch', branch, `refs/remotes/origin/${branch}`], { allow: [0, 128] })
+    }
+    return { branch, ref: isRemote ? `origin/${branch}` : branch, isRemote }
+  }
+}
+
+async function projectOf(
+  connection: DatabaseConnection,
+  directory: string,
+): Promise<{ id?: string; directory_path: string }> {
+  const tab = findTabByWorktree(connection, directory)
+  const known = tab ? findProject(connection, tab.repository_window_id) : findProjectByDirectory(connection, directory)
+  if (known) return known
+  const path = (await listWorktrees(directory))[0]?.path ?? directory
+  return findProjectByDirectory(connection, path) ?? { directory_path: path }
+}

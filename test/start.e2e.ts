@@ -115,7 +115,7 @@ it('ends when it is told to while the browser does not come up', async () => {
 it.each(['SIGTERM', 'SIGKILL'] as const)('ends when npm is ended by %s', async (signal) => {
   const { dataDir, home } = createPlace()
   const npm = spawn('npm', ['start', '--', '--data-dir', dataDir], {
-    env: { ...process.env, HOME: home },
+    env: { ...process.env, HOME: home, DISPLAY: '', WAYLAND_DISPLAY: '' },
     stdio: ['ignore', 'pipe', 'inherit'],
     detached: true,
   })
@@ -126,7 +126,7 @@ it.each(['SIGTERM', 'SIGKILL'] as const)('ends when npm is ended by %s', async (
       // Its whole group has ended, as it should.
     }
   })
-  for await (const text of npm.stdout) if (`${text}`.includes('MCP bridge listening')) break
+  for await (const text of npm.stdout) if (`${text}`.includes('runs without a display')) break
   npm.kill(signal)
   await once(npm, 'exit')
   await expect.poll(() => processesWith(dataDir), { timeout: 10_000 }).toEqual([])

@@ -1,3 +1,4 @@
+import { logger } from '@main/core/logging/logger'
 import type { BridgeRequestHandler } from './http-bridge'
 import { type BridgeLogHandler, McpBridgeServer } from './mcp-bridge-server'
 
@@ -20,7 +21,7 @@ export async function startMcpBridge(socketPath: string): Promise<McpBridgeHandl
     onLog: (record, connection) => log(record, connection),
   })
   await bridge.start()
-  process.stdout.write(`MCP bridge listening on ${socketPath}\n`)
+  logger.info('mcp', 'bridge', `MCP bridge listening on ${socketPath}`)
 
   return {
     bridge,

@@ -49,6 +49,13 @@ export const pageScript = (packaged: boolean) => `(() => {
   afterThePage('drop', isLostDrop)
   if (window !== top) return
 
+  // An inert page, behind a modal dialog, would still get its shortcuts.
+  addEventListener('keydown', (event) => {
+    if (!document.documentElement.inert) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }, true)
+
   const leadsAway = (event) => {
     const link = event.composedPath().find((element) => element.localName === 'a' && element.href)
     if (!link) return false

@@ -180,8 +180,9 @@ export class BrowserWindow implements ShellWindow {
     this.#applyTitle()
   }
   /** Ignores the mouse and the keyboard, as the window behind a modal dialog does. */
-  setInputBlocked(ignore: boolean) {
-    this.#send('Input.setIgnoreInputEvents', { ignore })
+  setInputBlocked(blocked: boolean) {
+    // Not Input.setIgnoreInputEvents: with it the page no longer reports the focus, which must bring the dialog back.
+    this.#send('Runtime.evaluate', { expression: `document.documentElement.inert = ${blocked}` })
   }
   setBackgroundColor(color: string) {
     this.#backgroundColor = color

@@ -1,5 +1,8 @@
 import type { TrackerParams } from './issues'
 
+/** After this time an issue given to a tab counts as waiting again, whatever became of it. */
+export const INFLIGHT_TTL_MS = 300_000
+
 export interface DispatchItem {
   number: number
   status: string
@@ -18,6 +21,8 @@ export interface DispatchBoardState {
   dispatchLabel: string
   /** The names of the statuses in each queue. */
   roleStatusMappings: Record<string, string[]>
+  /** The workflow's name for the status that a started epic gets. */
+  inProgressStatus?: string
   trackerParams: TrackerParams
   repositoryWindowId: string
 }

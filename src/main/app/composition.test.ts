@@ -16,11 +16,6 @@ import { createStartupSteps } from './startup-steps'
 const UNANSWERED = [
   'container.restart',
   'container.stop',
-  'dispatch.clearPendingDirective',
-  'dispatch.reportBoardState',
-  'dispatch.reportCapacity',
-  'dispatch.requestDispatch',
-  'dispatch.requestUnqueue',
   'openInIde',
   'opencode.listProviders',
   'opencode.serverStatus',

@@ -1,6 +1,7 @@
+import { INFLIGHT_TTL_MS } from '@shared/dispatch'
 import { expect, it } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
-import { INFLIGHT_TTL_MS, keepInflight } from './inflight'
+import { keepInflight } from './inflight'
 
 it.each([
   { name: 'waits', items: [createBoardItem(1)], age: INFLIGHT_TTL_MS, kept: true },

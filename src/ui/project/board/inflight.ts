@@ -1,7 +1,5 @@
+import { INFLIGHT_TTL_MS } from '@shared/dispatch'
 import type { BoardItem } from '@shared/issues'
-
-/** After this time an issue given to a tab counts as waiting again, whatever became of it. */
-export const INFLIGHT_TTL_MS = 300_000
 
 /** An issue that was given to a tab and has not been seen to move yet. */
 export interface InflightEntry {

@@ -1,0 +1,224 @@
+import { logger } from '@main/core/logging/logger'
+import { type Providers, startEpic } from '@main/integrations'
+import {
+  type DispatchBoardState,
+  type DispatchCapacity,
+  type DispatchDirective,
+  INFLIGHT_TTL_MS,
+} from '@shared/dispatch'
+import { errorMessageOf } from '@shared/error-message'
+import { selectDispatchCandidates, subIssuesOfEpic, withoutDispatchLabel } from './plan'
+
+export interface DispatcherNeeds {
+  withTracker: Providers['withTracker']
+  /** A hand-over deletes a reviewer tab some time before the page stops reporting it as idle. */
+  tabExists(tabId: string): boolean
+  sendDirective(directive: DispatchDirective): void
+  triggerFetch(): void
+  now(): number
+}
+
+interface Issue {
+  number: number
+  title: string
+}
+
+interface InflightEntry {
+  timestamp: number
+  /** The issue's status when it was dispatched; empty when it was not on the board. */
+  status: string
+  tabId: string
+  /** Until the page confirms the directive, its reports may still list the tab as idle. */
+  isPending: boolean
+}
+
+const DISPATCH_ROLES = ['worker', 'reviewer']
+
+/**
+ * Gives the queued issues of one project window to its idle tabs. Reports arrive while a tracker call is awaited, so
+ * every directive is decided from the latest ones.
+ */
+export class AutoDispatcher {
+  readonly #needs: DispatcherNeeds
+  readonly #inflight = new Map<number, InflightEntry>()
+  readonly #dispatchingRoles = new Set<string>()
+  /** Roles for which a report arrived during their dispatch. */
+  readonly #outdatedRoles = new Set<string>()
+  #board: DispatchBoardState | undefined
+  #capacity: DispatchCapacity | undefined
+
+  constructor(needs: DispatcherNeeds) {
+    this.#needs = needs
+  }
+
+  /** Like the other reports, resolves when the dispatches that it started are over, and never rejects. */
+  updateBoardState(board: DispatchBoardState): Promise<void> {
+    const { items, epics, dispatchLabel } = board
+    log('debug', `Received board state: ${items.length} items, ${epics.length} epics, label="${dispatchLabel}"`)
+    this.#board = board
+    this.#evictStaleInflight()
+    return this.#tryDispatchCycle()
+  }
+
+  updateCapacity(capacity: DispatchCapacity): Promise<void> {
+    this.#capacity = capacity
+    // The page was reloaded or has lost its connection, and with it the directives that it had not confirmed.
+    if (!capacity.gateOpen) {
+      for (const [number, { isPending }] of this.#inflight) if (isPending) this.#inflight.delete(number)
+    }
+    return this.#tryDispatchCycle()
+  }
+
+  clearPendingDirective(issueId: string): Promise<void> {
+    const entry = this.#inflight.get(Number(issueId))
+    if (entry) entry.isPending = false
+    return this.#tryDispatchCycle()
+  }
+
+  /** Queues an issue, and starts it at once when it is not blocked and a tab is idle. Needs no continuous work. */
+  async handleManualDispatch(request: { issueNumber: number; title: string; role: string }): Promise<boolean> {
+    const { issueNumber: number, title, role } = request
+    const board = this.#board
+    if (!board || !this.#capacity?.gateOpen || this.#dispatchingRoles.has(role)) return false
+    const subIssues = subIssuesOfEpic(board, number)
+    return this.#holdingRole(role, () =>
+      subIssues ? this.#startEpic(board, number, subIssues) : this.#startIssue(board, { number, title }, role),
+    )
+  }
+
+  async handleUnqueue(issueNumber: number): Promise<boolean> {
+    const board = this.#board
+    if (!board?.dispatchLabel) return false
+    try {
+      await this.#needs.withTracker(board.trackerParams, (tracker) =>
+        tracker.removeLabel(issueNumber, [board.dispatchLabel]),
+      )
+    } catch (error) {
+      log('error', `Failed to remove label from #${issueNumber}: ${errorMessageOf(error)}`)
+      return false
+    }
+    // A tab that becomes idle before the next board report must not get the issue.
+    this.#board = withoutDispatchLabel(this.#board ?? board, issueNumber)
+    return true
+  }
+
+  dispose(): void {
+    this.#board = undefined
+    this.#capacity = undefined
+  }
+
+  #evictStaleInflight(): void {
+    for (const [number, { timestamp, status }] of this.#inflight) {
+      const hasMoved = (this.#statusOf(number) ?? status) !== status
+      if (hasMoved || this.#needs.now() - timestamp > INFLIGHT_TTL_MS) this.#inflight.delete(number)
+    }
+  }
+
+  async #tryDispatchCycle(): Promise<void> {
+    await Promise.all(DISPATCH_ROLES.map((role) => this.#tryDispatch(role)))
+  }
+
+  async #tryDispatch(role: string): Promise<void> {
+    if (this.#dispatchingRoles.has(role)) this.#outdatedRoles.add(role)
+    else if (this.#idleTab(role) && this.#candidates(role).length > 0) {
+      await this.#holdingRole(role, () => this.#executeAutoDispatch(role))
+    }
+  }
+
+  async #holdingRole<T>(role: string, dispatch: () => Promise<T>): Promise<T> {
+    this.#dispatchingRoles.add(role)
+    try {
+      return await dispatch()
+    } finally {
+      this.#dispatchingRoles.delete(role)
+      if (this.#outdatedRoles.delete(role)) await this.#tryDispatch(role)
+    }
+  }
+
+  async #executeAutoDispatch(role: string): Promise<void> {
+    for (const issue of this.#candidates(role)) {
+      if (!this.#idleTab(role)) return
+      if (await this.#isBlocked(issue.number)) continue
+      if (this.#candidates(role).some(({ number }) => number === issue.number)) this.#direct(issue, role)
+    }
+  }
+
+  async #startEpic(board: DispatchBoardState, epic: number, subIssues: number[]): Promise<boolean> {
+    const { trackerParams, dispatchLabel, inProgressStatus = 'In Progress' } = board
+    try {
+      await this.#needs.withTracker(trackerParams, (tracker) =>
+        startEpic(tracker, epic, subIssues, dispatchLabel, inProgressStatus),
+      )
+    } catch (error) {
+      log('error', `Epic cascade failed for #${epic}: ${errorMessageOf(error)}`)
+      return false
+    }
+    this.#needs.triggerFetch()
+    return true
+  }
+
+  async #startIssue({ trackerParams, dispatchLabel }: DispatchBoardState, issue: Issue, role: string) {
+    const { number } = issue
+    try {
+      await this.#needs.withTracker(trackerParams, (tracker) => tracker.addLabel(number, [dispatchLabel]))
+    } catch (error) {
+      log('error', `Failed to apply label to #${number}: ${errorMessageOf(error)}`)
+      return false
+    }
+    if (!(await this.#isBlocked(number)) && !this.#isHeldByTab(number)) this.#direct(issue, role)
+    return true
+  }
+
+  /** Also true when the tracker cannot tell. */
+  async #isBlocked(issueNumber: number): Promise<boolean> {
+    if (!this.#board) return true
+    try {
+      const blockers = await this.#needs.withTracker(this.#board.trackerParams, (tracker) =>
+        tracker.getOpenBlockers(issueNumber),
+      )
+      if (blockers.length === 0) return false
+      log('info', `#${issueNumber} is blocked by ${blockers.map(({ number }) => `#${number}`).join(', ')}`)
+    } catch (error) {
+      log('error', `Blocker check failed for #${issueNumber}: ${errorMessageOf(error)}`)
+    }
+    return true
+  }
+
+  /** Does nothing when no tab of the role is idle. */
+  #direct({ number, title }: Issue, role: string): void {
+    const tab = this.#idleTab(role)
+    if (!tab) return
+    const status = this.#statusOf(number) ?? ''
+    this.#inflight.set(number, { timestamp: this.#needs.now(), status, tabId: tab.id, isPending: true })
+    const target = { issueId: String(number), role, tabId: tab.id, tabName: tab.name }
+    this.#needs.sendDirective({ type: 'launchOnTab', issueNumber: number, title, ...target })
+    log('info', `Dispatched #${number} (${role})`, { ...target, directiveType: 'launchOnTab' })
+  }
+
+  #candidates(role: string): Issue[] {
+    if (!this.#board || !this.#capacity?.settings.continuousWork) return []
+    return selectDispatchCandidates(this.#board, role).filter(
+      ({ number }) => !this.#inflight.has(number) && !this.#isHeldByTab(number),
+    )
+  }
+
+  #isHeldByTab(issueNumber: number): boolean {
+    return Boolean(
+      this.#inflight.get(issueNumber)?.isPending || this.#capacity?.activeIssueIds.includes(String(issueNumber)),
+    )
+  }
+
+  #idleTab(role: string) {
+    if (!this.#capacity?.gateOpen) return undefined
+    const directed = new Set([...this.#inflight.values()].flatMap(({ isPending, tabId }) => (isPending ? [tabId] : [])))
+    return this.#capacity.idleTabsByRole[role]?.find(({ id }) => !directed.has(id) && this.#needs.tabExists(id))
+  }
+
+  #statusOf(issueNumber: number): string | undefined {
+    return this.#board?.items.find(({ number }) => number === issueNumber)?.status
+  }
+}
+
+function log(level: 'debug' | 'info' | 'error', message: string, data?: object): void {
+  logger[level]('dispatch', 'issue-workflow', message, data)
+}

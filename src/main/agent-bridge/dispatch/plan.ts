@@ -1,0 +1,21 @@
+import type { DispatchBoardState, DispatchItem } from '@shared/dispatch'
+
+/** The issues that wait in a role's queue, in board order. */
+export function selectDispatchCandidates(board: DispatchBoardState, role: string): DispatchItem[] {
+  const statuses = board.roleStatusMappings[role] ?? []
+  return board.items.filter(({ status, labels }) => statuses.includes(status) && labels?.includes(board.dispatchLabel))
+}
+
+/** The numbers of an epic's sub-issues, or undefined when the issue is no epic. */
+export function subIssuesOfEpic({ items, epics }: DispatchBoardState, issueNumber: number): number[] | undefined {
+  const subIssues = items.filter((item) => item.parent_number === issueNumber).map(({ number }) => number)
+  const hasEpicType = [...items, ...epics].some(
+    ({ number, issuetype }) => number === issueNumber && issuetype?.toLowerCase() === 'epic',
+  )
+  return hasEpicType || subIssues.length > 0 ? subIssues : undefined
+}
+
+export function withoutDispatchLabel(board: DispatchBoardState, issueNumber: number): DispatchBoardState {
+  const unlabel = (item: DispatchItem) => ({ ...item, labels: item.labels?.filter((l) => l !== board.dispatchLabel) })
+  return { ...board, items: board.items.map((item) => (item.number === issueNumber ? unlabel(item) : item)) }
+}

@@ -1,0 +1,1 @@
+export { dispatchIssue, unqueueIssue } from './queue-issue'

@@ -1,0 +1,30 @@
+import { errorMessageOf } from '@shared/error-message'
+import { fetchBoardItems, useBoardStore } from '@ui/project'
+import { log, useTabs } from '../tabs'
+
+/** Queues an issue or epic for agents. Does nothing until the window's earlier sessions are resumed. */
+export async function dispatchIssue(issueNumber: number, title: string, role: string): Promise<void> {
+  if (!useTabs.getState().resumePhaseComplete) return
+  const { addQueueing, removeQueueing } = useBoardStore.getState()
+  addQueueing(String(issueNumber))
+  try {
+    const { success } = await WindowBridge.dispatch.requestDispatch({ issueNumber, title, role })
+    // No event announces the new label, and the dispatcher knows the board only from this window.
+    if (success) await fetchBoardItems('dispatch')
+  } finally {
+    removeQueueing(String(issueNumber))
+  }
+}
+
+export async function unqueueIssue(issueNumber: number): Promise<void> {
+  const { addUnqueueing, removeUnqueueing } = useBoardStore.getState()
+  addUnqueueing(String(issueNumber))
+  try {
+    const { success } = await WindowBridge.dispatch.requestUnqueue(issueNumber)
+    if (success) await fetchBoardItems('unqueue')
+  } catch (error) {
+    log('error', 'dispatch/unqueue', `Failed to unqueue issue #${issueNumber}: ${errorMessageOf(error)}`)
+  } finally {
+    removeUnqueueing(String(issueNumber))
+  }
+}

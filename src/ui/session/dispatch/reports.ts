@@ -1,0 +1,100 @@
+import type { DiagnosticsIssue, DiagnosticsSnapshot, DiagnosticsTab } from '@shared/diagnostics'
+import type { DispatchBoardState, DispatchCapacity } from '@shared/dispatch'
+import type { BoardItem } from '@shared/issues'
+import { resolveRoleStatusDisplayNames, statusNames } from '@shared/workflow-statuses'
+import type { AgentTab, useBoardStore } from '@ui/project'
+import { isPersistentTab, type TabsState } from '../tabs/tabs-store'
+
+type Board = ReturnType<typeof useBoardStore.getState>
+type Tabs = Pick<TabsState, 'tabs' | 'launching' | 'resumePhaseComplete'>
+
+/** Undefined until the workflow is loaded, and for a project without a usable tracker. */
+export function buildBoardState({ items, epics, trackerParams, workflow }: Board): DispatchBoardState | undefined {
+  if (!trackerParams || !workflow) return undefined
+  const reduce = ({ number, status, title, labels, parent_number, issuetype }: BoardItem) => {
+    return { number, status, title, labels, parent_number, issuetype }
+  }
+  const queues = Object.keys(workflow.queue).map((key) => [key, resolveRoleStatusDisplayNames(workflow, key)])
+  return {
+    items: items.map(reduce),
+    epics: epics.map(reduce),
+    trackerParams,
+    roleStatusMappings: Object.fromEntries(queues),
+    inProgressStatus: statusNames(workflow).get('in_progress'),
+    dispatchLabel: trackerParams.label || 'ivra',
+    repositoryWindowId: trackerParams.repository_window_id ?? '',
+  }
+}
+
+export function buildCapacity(state: Tabs, continuousWork: boolean): DispatchCapacity {
+  const idleTabsByRole: DispatchCapacity['idleTabsByRole'] = {}
+  const activeIssueIds: string[] = []
+  for (const tab of state.tabs) {
+    const { id, name, role = '', dispatchedIssueNumber } = tab
+    const isRunning = Boolean(tab.session) || state.launching.has(id)
+    const awaitsResume = Boolean(tab.sessionId && dispatchedIssueNumber)
+    if (!isRunning && !awaitsResume) idleTabsByRole[role] = [...(idleTabsByRole[role] ?? []), { id, name }]
+    // Opening such a tab resumes its session, so no other tab may have taken the issue meanwhile.
+    const willResume = awaitsResume && !tab.isCompleted && isPersistentTab(tab)
+    if (dispatchedIssueNumber && (isRunning || willResume)) activeIssueIds.push(dispatchedIssueNumber)
+  }
+  return { idleTabsByRole, activeIssueIds, gateOpen: state.resumePhaseComplete, settings: { continuousWork } }
+}
+
+export function buildDiagnostics(
+  state: Tabs,
+  board: Board,
+  continuousWork: boolean,
+): Pick<DiagnosticsSnapshot, 'gate' | 'tabs' | 'issues'> {
+  const { worker = [], reviewer = [] } = buildCapacity(state, continuousWork).idleTabsByRole
+  return {
+    gate: {
+      open: state.resumePhaseComplete,
+      continuousWork,
+      idleWorkers: worker.length,
+      idleReviewers: reviewer.length,
+    },
+    tabs: state.tabs.map((tab) => describeTab(tab, state.launching.has(tab.id))),
+    issues: board.items.map((item) => describeIssue(item, board, state.tabs)),
+  }
+}
+
+function describeTab(tab: AgentTab, isLaunching: boolean): DiagnosticsTab {
+  return {
+    id: tab.id,
+    name: tab.name,
+    role: tab.role ?? '',
+    status: isLaunching ? 'launching' : tab.session ? 'active' : 'idle',
+    sessionType: tab.session?.pty ? 'pty' : tab.session?.sdk ? 'sdk' : null,
+    sessionId: tab.sessionId || null,
+    dispatchedIssueNumber: tab.dispatchedIssueNumber || null,
+    dispatchedIssueTitle: tab.dispatchedIssueTitle || null,
+    gitBranch: tab.gitBranch || null,
+    workingDir: tab.workingDir || null,
+    spawnModel: tab.spawnModel || null,
+    strategyState: tab.strategyState ?? null,
+    lastStatusUpdate: tab.lastStatusUpdate || null,
+    prNumber: tab.prNumber || null,
+    command: tab.command || null,
+    followingIssueNumber: tab.followingIssueNumber || null,
+  }
+}
+
+function describeIssue(item: BoardItem, board: Board, tabs: AgentTab[]): DiagnosticsIssue {
+  const id = String(item.number)
+  const label = board.trackerParams?.label
+  const mark = board.workerInflight.get(id)
+  const tabName = mark && tabs.find((tab) => tab.id === mark.tabId)?.name
+  return {
+    number: item.number,
+    key: item.key || null,
+    title: item.title,
+    status: item.status,
+    issuetype: item.issuetype ?? null,
+    hasDispatchLabel: Boolean(label && item.labels.includes(label)),
+    inflight: mark ? { timestamp: mark.timestamp, tabId: mark.tabId ?? '', tabName: tabName ?? null } : null,
+    queueState: board.queueingIssues.has(id) ? 'queueing' : board.unqueueingIssues.has(id) ? 'unqueueing' : null,
+    parentKey: item.parent_key ?? null,
+    parentNumber: item.parent_number ?? null,
+  }
+}

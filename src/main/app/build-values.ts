@@ -8,6 +8,7 @@ export const APP_NAME = 'Ivra'
 export const isPackaged: boolean = import.meta.env.IVRA_PACKAGED === true
 export const commitHash: string = import.meta.env.IVRA_COMMIT ?? ''
 export const buildNumber: string = import.meta.env.IVRA_BUILD_NUMBER ?? ''
+export const updateBaseUrl: string = import.meta.env.VITE_UPDATE_BASE_URL ?? ''
 /** Windows packages carry a version of four parts, and the update check compares that one. */
 export const appVersion = process.platform === 'win32' ? `${version}.40000` : version
 

@@ -51,8 +51,6 @@ const UNANSWERED = [
   'terminal.write',
   'terminal.writeMessage',
   'updateTabStatus',
-  'updates.getState',
-  'updates.showRestartDialog',
 ]
 
 it('answers everything that pages can ask for', async () => {
@@ -99,7 +97,7 @@ it('answers everything that pages can ask for', async () => {
     teardown,
   })
   const shared = { shell, endpoint, services, windows, shortcuts, progress, log }
-  const handlers = bootstrapHandlers({ ...shared, lifecycle, dataDir, isQuitting: () => false })
+  const handlers = bootstrapHandlers({ ...shared, lifecycle, dataDir, isQuitting: () => false, setQuitting() {} })
   const { steps, context } = createStartupSteps(services.core.registry, dataDir, Promise.resolve())
   for (const { execute } of steps) expect(await execute()).toEqual({ success: true })
   await bootstrapPostPipeline({ ...shared, handlers, mcpBridge: context.mcpBridge })

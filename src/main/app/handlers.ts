@@ -7,12 +7,14 @@ import { registerPortRequests } from '@main/core/network/port-requests'
 import { createAttentionNotifications } from '@main/core/notifications/attention'
 import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import type { StartupProgress } from '@main/core/startup/startup-progress'
+import { createAutoUpdater } from '@main/core/updates/auto-updater'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WindowFactory } from '@main/core/windows/window-factory'
 import { WindowManager } from '@main/core/windows/window-manager'
 import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
 import { createProjectWindows, type ProjectResources, registerProjectWindowRequests } from '@main/projects'
+import { appVersion, updateBaseUrl } from './build-values'
 import type { Services } from './services'
 
 interface HandlersNeeds {
@@ -26,6 +28,7 @@ interface HandlersNeeds {
   dataDir: string
   log(text: string): void
   isQuitting(): boolean
+  setQuitting(quitting: boolean): void
 }
 
 export type Handlers = ReturnType<typeof bootstrapHandlers>
@@ -70,6 +73,20 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
   const attention = createAttentionNotifications({ shell, endpoint, connection, webContentsToWindowId, platform })
   shell.on('window-focus', attention.reset)
 
+  const updates = createAutoUpdater({
+    shell,
+    updateBaseUrl,
+    build: { platform, arch: process.arch, version: appVersion },
+    setQuitting(quitting) {
+      if (quitting) projectWindows.saveOpenWindows()
+      needs.setQuitting(quitting)
+    },
+    onStateChange: (state) => endpoint.broadcast('updates.onStateChanged', state),
+  })
+  endpoint.handle('updates.getState', updates.getUpdateState)
+  endpoint.on('updates.showRestartDialog', () => void updates.showRestartDialog())
+  shell.onWillQuit(updates.dispose)
+
   const menu = createApplicationMenu({
     ...needs,
     registry,
@@ -78,12 +95,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     showStartupWindow,
     missingPages: ['/settings', '/help'],
     openProjectWindow: (projectId) => projectWindows.open(projectId),
-    checkForUpdates: () =>
-      void shell.showMessage({
-        title: 'Updates Not Available',
-        message: 'Auto-updates are not available in development builds.',
-        buttons: ['OK'],
-      }),
+    checkForUpdates: () => void updates.checkForUpdates(),
   })
-  return { windowManager, projectWindows, attention, rebuildMenu: menu.rebuildMenu }
+  return { windowManager, projectWindows, attention, updates, rebuildMenu: menu.rebuildMenu }
 }

@@ -38,6 +38,9 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
   const log = (text: string) => startupLog.log(text)
   let quitting = false
   const isQuitting = () => quitting
+  const setQuitting = (value: boolean) => {
+    quitting = value
+  }
 
   installCrashHandlers({ startupLog, shell, isQuitting })
   startCrashReporter({ startupLog, shell, folder: join(dataDir, 'crash-dumps') })
@@ -92,9 +95,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     platform: process.platform,
     isInitialized: () => progress.initialized,
     isQuitting,
-    setQuitting: () => {
-      quitting = true
-    },
+    setQuitting: () => setQuitting(true),
     flushWindowStates: () => handlers?.projectWindows.saveOpenWindows(),
     endAllSessions: async () => services?.projects.tabs.endAll(),
     endWindowSessions: async (window) => {
@@ -156,6 +157,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
       dataDir,
       log,
       isQuitting,
+      setQuitting,
     })
     const { windowManager } = handlers
     if (launchWindow && !launchWindow.destroyed) {

@@ -30,6 +30,7 @@ export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<v
   const { registry, fileAppender } = services.core
   const { projectWindows, rebuildMenu, windowManager } = handlers
 
+  handlers.updates.initAutoUpdater()
   if (mcpBridge) {
     log('POST-LEGAL: wiring MCP bridge request/log handlers')
     services.agentBridge.start(mcpBridge)

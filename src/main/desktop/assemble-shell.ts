@@ -190,6 +190,7 @@ export function assembleShell({
     theme,
     workAreas: () => workAreas,
     openExternal,
+    updater: undefined,
     secrets: createSecretCipher(options.appName),
 
     ...dialogs,

@@ -44,6 +44,8 @@ export interface DesktopShell {
   /** Makes this application the system's handler of links of a scheme; false where the system cannot be told. */
   registerUrlScheme(scheme: string): Promise<boolean>
   readonly secrets: SecretCipher
+  /** Undefined where the shell cannot update the application. */
+  readonly updater: PlatformUpdater | undefined
 }
 
 export interface ShellNotices {
@@ -212,4 +214,21 @@ export interface SecretCipher {
   isEncryptionAvailable(): boolean
   encryptString(text: string): Uint8Array
   decryptString(bytes: Uint8Array): string
+}
+
+/** Downloads, verifies and installs releases of the application. */
+export interface PlatformUpdater {
+  setFeed(feed: { url: string; serverType?: 'json' }): void
+  /** The outcome arrives as notices. An available update is downloaded at once. */
+  check(): void
+  quitAndInstall(): void
+  on<N extends keyof UpdaterNotices>(notice: N, listener: (...args: UpdaterNotices[N]) => void): () => void
+}
+
+export interface UpdaterNotices {
+  checking: []
+  available: []
+  'not-available': []
+  downloaded: [releaseName: string | undefined]
+  error: [error: Error]
 }

@@ -2,12 +2,14 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { createMcpRequestHandler } from '@main/agent-bridge/handlers'
 import type { SecretCipher } from '@main/desktop/shell'
-import { bootstrapProviders, registerCredentialService, seedLocalStatuses } from '@main/integrations'
+import { type bootstrapProviders, registerCredentialService, seedLocalStatuses } from '@main/integrations'
+import { countMergedPr } from '@main/projects'
 import { registerIvraDirectoryService, resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects/workflow'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { plainCallsOf } from './calls'
 import { createProject } from './project'
+import { connectProviders } from './providers'
 import { temporaryFolder } from './temporary-folder'
 
 type RemoteProviders = Parameters<typeof bootstrapProviders>[0]['remote']
@@ -19,7 +21,10 @@ type RemoteProviders = Parameters<typeof bootstrapProviders>[0]['remote']
 export async function createTrackedProject({ remote }: { remote?: RemoteProviders } = {}) {
   const project = await createProject()
   const { id, registry, connection, repository } = project
+  const { providers, resolveWorkBase } = connectProviders(registry, connection, remote)
   registerIvraDirectoryService(registry, {
+    providers,
+    resolveWorkBase,
     connection,
     resourcesPath: fileURLToPath(new URL('../../resources', import.meta.url)),
     seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
@@ -31,7 +36,6 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
   })
   await plainCallsOf(registry, IvraDirectoryService).syncIvraDirectory({ directoryPath: repository.path })
 
-  const providers = bootstrapProviders({ registry, connection, remote })
   /** What windows were told, without the project, which is always this one. */
   const events: unknown[][] = []
   const broadcastIvraEvent = (tabId: string, type: string, body: unknown, projectId?: string) => {
@@ -41,7 +45,9 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
   return {
     ...project,
     providers,
+    resolveWorkBase,
     events,
+    countMergedPr: (tabId: string) => countMergedPr(connection, tabId),
     broadcastIvraEvent,
     credentials: plainCallsOf(registry, CredentialService),
     /** Answers agents. */

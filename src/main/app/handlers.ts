@@ -13,7 +13,12 @@ import type { WindowFactory } from '@main/core/windows/window-factory'
 import { WindowManager } from '@main/core/windows/window-manager'
 import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
-import { createProjectWindows, type ProjectResources, registerProjectWindowRequests } from '@main/projects'
+import {
+  createProjectWindows,
+  type ProjectResources,
+  projectLookups,
+  registerProjectWindowRequests,
+} from '@main/projects'
 import { appVersion, updateBaseUrl } from './build-values'
 import type { Services } from './services'
 
@@ -70,7 +75,14 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
   })
   registerProjectWindowRequests({ ...needs, registry, windowManager, projectWindows, showStartupWindow })
 
-  const attention = createAttentionNotifications({ shell, endpoint, connection, webContentsToWindowId, platform })
+  const attention = createAttentionNotifications({
+    ...projectLookups(connection),
+    shell,
+    endpoint,
+    connection,
+    webContentsToWindowId,
+    platform,
+  })
   shell.on('window-focus', attention.reset)
 
   const updates = createAutoUpdater({

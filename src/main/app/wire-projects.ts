@@ -28,6 +28,8 @@ export function wireProjects(core: Core, { providers }: Integrations) {
   registerIvraDirectoryService(registry, {
     resourcesPath,
     connection,
+    providers,
+    resolveWorkBase,
     seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
   })
   registerWorkflowRequests(endpoint, { resourcesPath, connection })

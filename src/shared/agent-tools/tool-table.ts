@@ -520,7 +520,7 @@ const rows: ToolRow[] = [
     name: 'sync_upstream',
     hints: writes,
     description:
-      'Brings your branch up to date with the main branch, for a sub-issue by way of the branch of its epic. Returns a `status`: "merged", "up_to_date", "skipped" or "conflict", and on a conflict a `message` that says how to go on. Commit before.',
+      'Brings your branch up to date with the base branch (`BASE_REF`), for a sub-issue by way of the branch of its epic. Returns a `status`: "merged", "up_to_date", "skipped" or "conflict", and on a conflict a `message` that says how to go on. Commit before.',
     required: { cwd, has_remotes: flag('Whether the repository has a remote. Without one nothing happens.') },
     optional: {
       epic_branch: text('The branch of the epic, when you work on one of its sub-issues.'),
@@ -579,7 +579,7 @@ const rows: ToolRow[] = [
     name: 'push_branch',
     hints: writes,
     description:
-      'Pushes a branch to `origin` with the user\'s account, also where `git push` has no access. Returns a `status`: "pushed", "up_to_date", or "skipped" when there is no remote.',
+      'Pushes a branch to `origin` with the user\'s account, also where `git push` has no access. Returns a `status`: "pushed", "up_to_date", or "skipped" when the pull requests are local.',
     required: {},
     optional: {
       branch: text('The branch to push. Default: the current one.'),

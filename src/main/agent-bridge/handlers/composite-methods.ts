@@ -1,5 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { finalizeEpic, quickCreateIssue } from '@main/integrations'
+import { findTab, listTabsOfProject } from '@main/projects'
 import type { Caller, CallingTab } from './calling-tab'
 import type { TrackerMethod } from './issue-methods'
 
@@ -54,13 +55,6 @@ export function createCompositeMethods(connection: DatabaseConnection, tab: Call
 
 /** The worker tabs beside the calling one that could take an issue at once. */
 function countIdleWorkers(connection: DatabaseConnection, { tab_id = '' }: Caller): number {
-  const found = connection.queryOne<{ count: number }>(
-    `SELECT count(*) AS count
-     FROM repository_window_tab AS tab
-     JOIN repository_window_tab_role AS role ON role.id = tab.repository_window_tab_role_id
-     WHERE role.name = 'worker' AND coalesce(tab.session_id, '') = '' AND coalesce(tab.dispatched_issue_number, '') = ''
-       AND tab.repository_window_id = (SELECT repository_window_id FROM repository_window_tab WHERE id = ?)`,
-    tab_id,
-  )
-  return found?.count ?? 0
+  const tabs = listTabsOfProject(connection, findTab(connection, tab_id)?.repository_window_id ?? '')
+  return tabs.filter((tab) => tab.role === 'worker' && !tab.session_id && !tab.dispatched_issue_number).length
 }

@@ -1,5 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { PartlyDoneError, type Place, type Providers, placeOf } from '@main/integrations'
+import { readSettings } from '@main/core/settings/settings-service'
+import { PartlyDoneError, type Place, type Providers } from '@main/integrations'
+import { listProjects } from '@main/projects'
 import type { TrackerParams } from '@shared/issues'
 import type { BridgeRequestHandler } from '../http-bridge'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
@@ -14,7 +16,7 @@ import { createStatusMethods } from './status-methods'
 
 interface RequestHandlerNeeds extends CallingTabNeeds {
   connection: DatabaseConnection
-  providers: Pick<Providers, 'createScmProvider' | 'withTracker' | 'withSourceControl'>
+  providers: Pick<Providers, 'createScmProvider' | 'withTracker' | 'withSourceControl' | 'placeOf' | 'remoteParamsOf'>
   /** The tracker that a directory's workflow names, as tracker parameters; nothing when there is none. */
   resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined>
 }
@@ -65,7 +67,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     checkArguments(method, sent)
 
     const params = readParams(connection, method, sent)
-    const { projectId, projectDirectory, directory } = placeOfCall(connection, params)
+    const { projectId, projectDirectory, directory } = placeOfCall(needs, params)
     Object.assign(params, { repository_window_id: projectId, cwd: directory })
     // Worktrees lack the workflow while the project keeps it out of git.
     const directories = [directory, projectDirectory]
@@ -84,6 +86,10 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         // Ivra's own board also shows issues without the label, and agents are to see what the user sees.
         addMissing(params, tracker.provider === 'local' ? tracker : { ...tracker, label })
       }
+      // The local tracker has no use for them, and finding them starts git.
+      if (params.provider !== 'local' && !params.scm_provider) {
+        addMissing(params, await providers.remoteParamsOf(params).catch(() => ({})))
+      }
       const work = providers.withTracker(params, (tracker) => askTracker(tracker, params as never))
       const result = await work.catch((error) => {
         if (error instanceof PartlyDoneError) tab.announceBoard(params)
@@ -101,30 +107,25 @@ function readParams(connection: DatabaseConnection, method: string, sent: Record
   params.tab_id ||= params.tabId as string | undefined
   if (typeof params.body === 'string') {
     const body = normalizeBody(params.body)
-    const keepsAgent = !SIGNED_METHODS.has(method) || isAttributionEnabled(connection)
+    const keepsAgent = !SIGNED_METHODS.has(method) || readSettings(connection).agentAttribution
     params.body = keepsAgent ? body : stripAttribution(body)
   }
   return params
 }
 
-function isAttributionEnabled(connection: DatabaseConnection): boolean {
-  const settings = connection.queryOne<{ agent_attribution: number }>('SELECT agent_attribution FROM settings')
-  return settings?.agent_attribution !== 0
-}
-
 /** The agent of a tab works for its own project, whatever else it names. */
-function placeOfCall(connection: DatabaseConnection, params: Params): Place {
+function placeOfCall({ connection, providers }: RequestHandlerNeeds, params: Params): Place {
   const { tab_id, provider } = params
-  const place = placeOf(connection, tab_id ? { tab_id } : params)
+  const place = providers.placeOf(tab_id ? { tab_id } : params)
   if (place.projectId) return place
   if (tab_id) throw new Error(`Tab not found: ${tab_id}`)
 
   // Without a tab, it can only mean the issues of the only project.
-  const [project, another] = connection.queryAll<{ id: string }>('SELECT id FROM repositories LIMIT 2')
+  const [project, another] = listProjects(connection)
   if (provider !== 'local' || !project || another) return place
-  return placeOf(connection, { ...params, repository_window_id: project.id })
+  return providers.placeOf({ ...params, repository_window_id: project.id })
 }
 
-function addMissing(params: Params, defaults: Record<string, string | undefined>): void {
+function addMissing(params: Params, defaults: object): void {
   for (const [key, value] of Object.entries(defaults)) params[key] ||= value
 }

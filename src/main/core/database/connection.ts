@@ -40,9 +40,9 @@ export class DatabaseConnection {
   }
 
   queryOne<R = Row>(sql: string, ...parameters: SqlValue[]): R | undefined {
-    return this.#open()
-      .prepare(sql)
-      .get(...parameters) as R | undefined
+    const statement = this.#open().prepare(sql)
+    // A write with RETURNING commits after its last row, and `get` would drop that error, for example a full disk.
+    return (statement.readonly ? statement.get(...parameters) : statement.all(...parameters)[0]) as R | undefined
   }
 
   run(sql: string, ...parameters: SqlValue[]): { changes: number; lastInsertRowid: number | bigint } {

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { create } from '@bufbuild/protobuf'
 import {
   AcceptLegalAgreementResponseSchema,
@@ -8,6 +8,7 @@ import {
 } from '@shared/schema/havrindel/v1/legal_pb'
 import { registerService, type ServiceRegistry } from '../calls/service-registry'
 import type { DatabaseConnection } from '../database/connection'
+import { readAcceptedLegalHash, storeAcceptedLegalHash } from '../settings/legal-acceptance'
 import { PRIVACY_POLICY_TEXT, TERMS_OF_SERVICE_TEXT } from './documents'
 
 /** Changes with every character of the two documents, so that users are asked again. */
@@ -21,17 +22,14 @@ export function registerLegalService(
 ): void {
   registerService(registry, LegalService, {
     async checkLegalAgreement() {
-      const row = connection.queryOne<{ legal_agreement_hash: string | null }>(
-        'SELECT legal_agreement_hash FROM settings LIMIT 1',
-      )
       return create(CheckLegalAgreementResponseSchema, {
-        agreementCurrent: row?.legal_agreement_hash === CURRENT_LEGAL_HASH,
+        agreementCurrent: readAcceptedLegalHash(connection) === CURRENT_LEGAL_HASH,
         currentHash: CURRENT_LEGAL_HASH,
       })
     },
 
     async acceptLegalAgreement({ hash }) {
-      return create(AcceptLegalAgreementResponseSchema, { success: storeAcceptance(connection, hash) })
+      return create(AcceptLegalAgreementResponseSchema, { success: storeAcceptedLegalHash(connection, hash) })
     },
 
     async getLegalDocuments() {
@@ -42,13 +40,4 @@ export function registerLegalService(
       })
     },
   })
-}
-
-/** Stores nothing, and answers false, when it is unclear which settings are in use. */
-function storeAcceptance(connection: DatabaseConnection, hash: string): boolean {
-  const rows = connection.queryOne<{ count: number }>('SELECT COUNT(*) AS count FROM settings')?.count ?? 0
-  if (rows > 1) return false
-  if (rows === 1) connection.run('UPDATE settings SET legal_agreement_hash = ?', hash)
-  else connection.run('INSERT INTO settings (id, legal_agreement_hash) VALUES (?, ?)', randomUUID(), hash)
-  return true
 }

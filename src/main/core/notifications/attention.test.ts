@@ -27,12 +27,7 @@ it.each([
 
 it('notifies unless the user is looking, counts on the badge, and a click leads to the tab', async () => {
   const connection = await openTestDatabase()
-  connection.exec(`
-    INSERT INTO repositories (id, name, directory_path) VALUES ('project', 'Shop', '/shop');
-    INSERT INTO settings (id) VALUES ('settings');
-    INSERT INTO repository_window_tab (id, repository_window_id, name, type, shell_type)
-      VALUES ('tab', 'project', 'Ada', 'WORKTREE', 'CLAUDE_SDK');
-  `)
+  connection.exec("INSERT INTO settings (id) VALUES ('settings')")
   const shown: Parameters<ReturnType<typeof createTestShell>['shell']['showNotification']>[0][] = []
   const badges: string[] = []
   const { shell, endpoint, told } = createTestShell({
@@ -46,6 +41,7 @@ it('notifies unless the user is looking, counts on the badge, and a click leads 
   const webContentsToWindowId = new Map([[window.id, 'project']])
   const attention = createAttentionNotifications({
     ...{ shell, endpoint, connection, webContentsToWindowId },
+    findTab: (id) => (id === 'tab' ? { name: 'Ada', repository_window_id: 'project' } : undefined),
     platform: 'darwin',
   })
 

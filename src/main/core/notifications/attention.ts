@@ -1,4 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { readSettings } from '@main/core/settings/settings-service'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 
@@ -14,6 +15,7 @@ interface AttentionNeeds {
   shell: DesktopShell
   endpoint: WindowEndpoint
   connection: DatabaseConnection
+  findTab(tabId: string): { name: string; repository_window_id: string } | undefined
   /** Which project each page shows. */
   webContentsToWindowId: Map<number, string>
   platform: string
@@ -26,17 +28,7 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
   const { shell, endpoint, connection, platform } = needs
   let pendingAttentionCount = 0
 
-  function findTab(tabId: string) {
-    if (!connection.isOpen()) return undefined
-    const sql = 'SELECT name, repository_window_id AS projectId FROM repository_window_tab WHERE id = ?'
-    return connection.queryOne<{ name: string; projectId: string }>(sql, tabId)
-  }
-
-  function isEnabled(): boolean {
-    if (!connection.isOpen()) return true
-    const sql = 'SELECT desktop_notifications AS enabled FROM settings LIMIT 1'
-    return connection.queryOne<{ enabled: number }>(sql)?.enabled !== 0
-  }
+  const isEnabled = () => !connection.isOpen() || readSettings(connection).desktopNotifications
 
   function windowOf(projectId: string | undefined): ShellWindow | undefined {
     return shell.windows().find(({ id }) => projectId && needs.webContentsToWindowId.get(id) === projectId)
@@ -50,8 +42,8 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
     /** Whether a notification was shown. */
     notify(request: AttentionRequest): boolean {
       if (request.notificationType === 'idle_prompt' || !shell.notificationsSupported() || !isEnabled()) return false
-      const tab = findTab(request.tabId)
-      const window = windowOf(tab?.projectId)
+      const tab = connection.isOpen() ? needs.findTab(request.tabId) : undefined
+      const window = windowOf(tab?.repository_window_id)
       if (window && window === shell.focusedWindow()) return false
 
       shell.showNotification({

@@ -100,10 +100,13 @@ it('hands an epic to the user once its last sub-issue is closed', async () => {
   await createEpic()
   const complete = () => completeEpicIfReady(tracker, sourceControl, 1, 'In Review')
   repository.git('branch', 'epic/ISSUE-1-login')
-  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1)).toEqual({ branch: 'main' })
+  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1, 'trunk')).toEqual({ branch: 'trunk' })
   await sourceControl.createPr('Other', 'epic/ISSUE-10-other', 'main', '')
   await sourceControl.createPr('Login', 'epic/ISSUE-1-login', 'main', '', true)
-  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1)).toEqual({ branch: 'epic/ISSUE-1-login', prNumber: 2 })
+  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1, 'trunk')).toEqual({
+    branch: 'epic/ISSUE-1-login',
+    prNumber: 2,
+  })
 
   await tracker.closeIssue(2)
   expect(await complete()).toEqual({ completed: false })

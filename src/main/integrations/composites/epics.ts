@@ -50,17 +50,25 @@ export async function startEpic(
   await tracker.setIssueStatus([{ issueNumber: epic, status }])
 }
 
-/** The branch that work on an epic's sub-issues goes into: that of its open pull request, or else "main". */
+/**
+ * The branch that work on an epic's sub-issues goes into: that of its open tracking pull request, or else `baseBranch`.
+ * A missing `prNumber` means that there is no epic branch.
+ */
 export async function resolveEpicBaseBranch(
   tracker: IssueTrackerProvider,
   sourceControl: SourceControlProvider,
   epic: number,
+  baseBranch: string,
 ): Promise<{ branch: string; prNumber?: number }> {
-  const { key } = await tracker.getIssue(epic)
-  const [pr] = await sourceControl.listPrs({ state: 'open', head: `epic/${key}-*` })
-  const outcome = pr ? 'resolved to epic branch' : 'no tracking PR found — falling back to main'
+  const pr = await findTrackingPr(tracker, sourceControl, epic)
+  const outcome = pr ? 'resolved to epic branch' : `no tracking PR found — falling back to ${baseBranch}`
   logger.info('composites', 'resolveEpicBaseBranch', outcome, { epic, prNumber: pr?.number, branch: pr?.head })
-  return pr ? { branch: pr.head, prNumber: pr.number } : { branch: 'main' }
+  return pr ? { branch: pr.head, prNumber: pr.number } : { branch: baseBranch }
+}
+
+async function findTrackingPr(tracker: IssueTrackerProvider, sourceControl: SourceControlProvider, epic: number) {
+  const { key } = await tracker.getIssue(epic)
+  return (await sourceControl.listPrs({ state: 'open', head: `epic/${key}-*` })).at(0)
 }
 
 /** Hands an epic to the user once all its sub-issues are closed. */
@@ -73,7 +81,7 @@ export async function completeEpicIfReady(
   const { complete, total } = checkEpicCompletion(await tracker.getChildIssueStates(epic))
   if (!complete || (await tracker.getIssue(epic)).status === targetStatus) return { completed: false }
 
-  const { prNumber } = await resolveEpicBaseBranch(tracker, sourceControl, epic)
+  const prNumber = (await findTrackingPr(tracker, sourceControl, epic))?.number
   if (prNumber !== undefined) await markReady(sourceControl, prNumber)
   const ready = prNumber === undefined ? '' : ` PR #${prNumber} is marked ready for review.`
   const report = `All ${total} sub-issues have been closed.${ready} Epic transitioned to ${targetStatus}.`

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
-import { upsertIvraIssue, upsertIvraIssueAndLinkSession, upsertIvraIssues } from './issue-registry'
+import { upsertIvraIssue, upsertIvraIssues } from './issue-registry'
 import { buildIvraUri } from './issue-uri'
 
 function card(key: string, title: string, parent_key?: string) {
@@ -31,25 +31,4 @@ it('knows the issues of a board by their first ids and latest titles, below thei
   expect(list().slice(0, 3)).toEqual([first[0], { ...first[1], title: 'Login form' }, { ...first[2], parent: '#9' }])
   read(card('#2', 'Login form'))
   expect(list()[1]).toMatchObject({ key: '#2', parent: '#2' })
-})
-
-it.each([
-  { session: null, runtime: null, table: 'claude', links: [] },
-  { session: '', runtime: 'claude', table: 'claude', links: [] },
-  { session: 's1', runtime: null, table: 'claude', links: ['created'] },
-  { session: 's1', runtime: 'codex', table: 'codex', links: ['created'] },
-  { session: 's1', runtime: 'opencode', table: 'opencode', links: ['created'] },
-])('links session "$session" of $runtime to the issue it created', async ({ session, runtime, table, links }) => {
-  const connection = await openTestDatabase()
-  connection.run("INSERT INTO repositories (id, name, directory_path) VALUES ('p1', 'Project', '/project')")
-  connection.run(
-    `INSERT INTO repository_window_tab (id, repository_window_id, name, session_id, runtime) VALUES ('t', 'p1', 'Tab', ?, ?)`,
-    ...[session, runtime],
-  )
-  const issue = { issueKey: '#1', title: 'New', uri: buildIvraUri('p1', 'local', '#1') }
-  for (const _ of [1, 2]) upsertIvraIssueAndLinkSession(connection, { tabId: 't', ...issue })
-
-  expect(connection.queryAll('SELECT issue_key FROM ivra_issue')).toEqual([{ issue_key: '#1' }])
-  const stored = connection.queryAll<{ link_type: string }>(`SELECT link_type FROM ivra_issue_${table}_session`)
-  expect(stored.map(({ link_type }) => link_type)).toEqual(links)
 })

@@ -2,7 +2,6 @@ import { type DatabaseConnection, inTransaction } from '@main/core/database/conn
 import { uuidv7 } from '@main/core/uuid'
 import type { BoardItem } from '@shared/issues'
 import { buildIvraUri } from './issue-uri'
-import { linkSession } from './link-session'
 
 interface SeenIssue {
   issueKey: string
@@ -31,14 +30,6 @@ export function upsertIvraIssue(connection: DatabaseConnection, issue: SeenIssue
      RETURNING *`,
     ...[id, issueKey, title, uri, parentIssueId ?? id],
   ) as IvraIssueRow
-}
-
-/** Also counts the usage of the tab's session, if it has one, towards the issue. */
-export function upsertIvraIssueAndLinkSession(
-  connection: DatabaseConnection,
-  { tabId, ...issue }: SeenIssue & { tabId: string },
-): void {
-  linkSession(connection, tabId, upsertIvraIssue(connection, issue).id, 'created')
 }
 
 /** Makes the issues of a board known, below their parents where those are known. */

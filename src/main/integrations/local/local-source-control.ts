@@ -16,7 +16,7 @@ import type {
 import { closedIssueOf, matchesBranchPattern } from '../contracts/pull-request-rules'
 import type { NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import { listChangedFiles, readDiff, readFileDiff } from './branch-diff'
-import { hasStagedChanges, mergeBranches } from './merge-branches'
+import { hasConflicts, hasStagedChanges, mergeBranches } from './merge-branches'
 
 /** Keeps a project's pull requests in the application's own database, and merges them in its local repository. */
 export class LocalSourceControl implements SourceControlProvider {
@@ -37,7 +37,7 @@ export class LocalSourceControl implements SourceControlProvider {
 
   async createPr(title: string, head: string, base: string, body: string, draft = false) {
     for (const branch of [head, base]) await assertBranchName(branch)
-    // Nobody could merge it, nor give it another base.
+    // The pull request could never be merged, and its base cannot be changed later.
     if (!(await this.#commitOf(base))) throw new Error(`There is no branch "${base}" that it could go into`)
     const headCommit = await this.#commitOf(head)
     const id = uuidv7()
@@ -66,6 +66,7 @@ export class LocalSourceControl implements SourceControlProvider {
   async getPrDetails(prNumber: number): Promise<PrDetails> {
     const pr = this.#find(prNumber)
     const files = await this.getPrChangedFiles(prNumber).catch(() => [])
+    const conflicts = pr.status === 'open' && (await hasConflicts(this.#directory, pr.base_branch, pr.head_branch))
     return {
       number: pr.number,
       title: pr.title,
@@ -79,8 +80,8 @@ export class LocalSourceControl implements SourceControlProvider {
       additions: files.reduce((sum, { additions }) => sum + additions, 0),
       deletions: files.reduce((sum, { deletions }) => sum + deletions, 0),
       changedFiles: files.length,
-      mergeable: true,
-      mergeableState: 'clean',
+      mergeable: !conflicts,
+      mergeableState: conflicts ? 'dirty' : 'clean',
       draft: pr.draft === 1,
     }
   }

@@ -1,110 +1,102 @@
-import { existsSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { GitError, git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
-import { createTurns } from '@main/core/turns'
 import { errorMessageOf } from '@shared/error-message'
 import type { MergeResult } from '@shared/pull-requests'
+import { withMergeWorktree } from './merge-worktree'
+import { moveBranch, WITHOUT_HOOKS } from './move-branch'
 
 interface BranchMerge {
   head: string
   base: string
-  /** With it, one commit with this message takes the place of the branch's own commits. */
+  /** Squashes the branch's commits into one with this message. */
   squashMessage?: string
 }
 
+interface Merge {
+  ref: string
+  message: string
+  /** "ff" makes a merge commit only when a fast-forward is not possible. */
+  how: 'ff' | 'no-ff' | 'squash'
+}
+
+type MergeOutcome = { kind: 'merged' | 'up_to_date' } | { kind: 'conflict'; conflicts: string[] }
+
 const ATTEMPTS = 10
 
-// Most of the files that hooks expect are missing where the merge is made.
-const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
+/** Merges a pull request's branch into its base. Every failure is in the answer. */
+export async function mergeBranches(
+  repository: string,
+  { head, base, squashMessage }: BranchMerge,
+): Promise<MergeResult> {
+  try {
+    const outcome = await mergeIntoBranch(repository, base, {
+      ref: `refs/heads/${head}`,
+      message: squashMessage ?? `Merge branch '${head}' into ${base}`,
+      how: squashMessage === undefined ? 'no-ff' : 'squash',
+    })
+    if (outcome.kind === 'conflict') {
+      const advice = `Nothing was merged. Merge ${base} into ${head}, resolve the conflicts there and try again.`
+      return { merged: false, message: [...outcome.conflicts, advice].join('\n') }
+    }
+    const nothing = `Nothing to merge: ${base} has every change of ${head} already.`
+    return { merged: true, message: outcome.kind === 'merged' ? 'Merged via local git' : nothing }
+  } catch (error) {
+    return { merged: false, message: errorMessageOf(error) }
+  }
+}
 
 /**
- * Merges a branch into its base. Nobody's working files change, except where the base branch is checked out: there they
- * follow it, and a merge that would overwrite something is refused.
+ * Merges into a branch without checking it out. Working files change only where the branch is checked out already, and
+ * a merge that would overwrite changes there is refused. Retries when the branch moves meanwhile.
  */
-export async function mergeBranches(repository: string, merge: BranchMerge): Promise<MergeResult> {
+export async function mergeIntoBranch(repository: string, branch: string, merge: Merge): Promise<MergeOutcome> {
   for (let attempt = 1; ; attempt++) {
-    const base = await commitOf(repository, merge.base)
+    const start = await commitOf(repository, branch)
     try {
-      const merged = await buildMerge(repository, base, merge)
-      if (merged === base) {
-        return { merged: true, message: `Nothing to merge: ${merge.base} has every change of ${merge.head} already.` }
-      }
-      await moveBranch(repository, merge.base, base, merged)
-      return { merged: true, message: 'Merged via local git' }
+      const merged = await buildMerge(repository, start, merge)
+      if (merged === start) return { kind: 'up_to_date' }
+      await moveBranch(repository, branch, start, merged)
+      return { kind: 'merged' }
     } catch (error) {
-      const isOutdated = (await commitOf(repository, merge.base)) !== base
-      if (!isOutdated || attempt === ATTEMPTS) return { merged: false, message: explain(error, merge) }
+      if (attempt < ATTEMPTS && (await commitOf(repository, branch)) !== start) continue
+      // git reports conflicts on its standard output.
+      const output = error instanceof GitError ? error.result.stdout.split('\n') : []
+      const conflicts = output.filter((line) => line.startsWith('CONFLICT'))
+      if (conflicts.length === 0) throw error
+      return { kind: 'conflict', conflicts }
     }
   }
 }
 
-async function commitOf(repository: string, branch: string): Promise<string> {
-  return (await git(repository, ['rev-parse', '--verify', `refs/heads/${branch}`])).stdout.trim()
-}
-
-/** Makes the merge commit in a worktree of its own, and gives its id. */
-async function buildMerge(repository: string, start: string, { head, base, squashMessage }: BranchMerge) {
-  const folder = await mkdtemp(join(tmpdir(), 'ivra-merge-'))
-  const run = (...args: string[]) => gitWithRetry(folder, [...WITHOUT_HOOKS, ...args])
-  try {
-    await gitWithRetry(repository, ['worktree', 'add', '--no-checkout', '--detach', folder, start])
-    // git takes missing files for unchanged ones, so that only those are written that the merge concerns.
-    await run('read-tree', 'HEAD')
-    if (squashMessage === undefined) {
-      await run('merge', '--no-ff', '-m', `Merge branch '${head}' into ${base}`, `refs/heads/${head}`)
-    } else {
-      await run('merge', '--squash', '--ff', `refs/heads/${head}`)
-      if (await hasStagedChanges(folder)) await run('commit', '-m', squashMessage)
-    }
-    return (await run('rev-parse', 'HEAD')).stdout.trim()
-  } finally {
-    await git(repository, ['worktree', 'remove', '--force', folder]).catch(() => {})
-    await rm(folder, { recursive: true, force: true })
-  }
-}
-
-/** Of two merges at once in one worktree, git would stage that the files of the first are deleted. */
-const inTurn = createTurns()
-
-/** Moves a branch to a commit that follows `from`, unless it has moved meanwhile. */
-async function moveBranch(repository: string, branch: string, from: string, to: string): Promise<void> {
-  const worktree = await worktreeOf(repository, branch)
-  if (!worktree) {
-    await git(repository, ['update-ref', `refs/heads/${branch}`, to, from])
-    return
-  }
-  // By default git overwrites ignored files, and sets edits aside that it may then fail to bring back.
-  const options = [...WITHOUT_HOOKS, '-c', 'merge.autoStash=false']
-  try {
-    await inTurn(worktree, () =>
-      gitWithRetry(worktree, [...options, 'merge', '--ff-only', '--no-overwrite-ignore', to]),
-    )
-  } catch (error) {
-    throw new Error(`${worktree} has ${branch} checked out: ${(error as Error).message}`, { cause: error })
-  }
-}
-
-async function worktreeOf(repository: string, branch: string): Promise<string | undefined> {
-  const { stdout } = await git(repository, ['worktree', 'list', '--porcelain'])
-  const worktrees = stdout.split('\n\n').map((text) => text.split('\n'))
-  const [first] = worktrees.find((lines) => lines.includes(`branch refs/heads/${branch}`)) ?? []
-  const path = first?.slice('worktree '.length)
-  // git goes on listing worktrees whose folder was deleted by hand.
-  return path && existsSync(path) ? path : undefined
+/** Whether merging two branches would conflict. False when git cannot tell, as before version 2.38. */
+export async function hasConflicts(repository: string, base: string, head: string): Promise<boolean> {
+  const args = ['merge-tree', '--write-tree', '--name-only', `refs/heads/${base}`, `refs/heads/${head}`]
+  const result = await git(repository, args, { allow: [0, 1] }).catch(() => undefined)
+  // An unknown branch also exits with 1, but prints no tree.
+  return result?.code === 1 && result.stdout !== ''
 }
 
 export async function hasStagedChanges(worktree: string): Promise<boolean> {
   return (await git(worktree, ['diff', '--cached', '--quiet'], { allow: [0, 1] })).code === 1
 }
 
-function explain(error: unknown, { head, base }: BranchMerge): string {
-  // git reports conflicts among its other output.
-  const output = error instanceof GitError ? error.result.stdout.split('\n') : []
-  const conflicts = output.filter((line) => line.startsWith('CONFLICT'))
-  if (conflicts.length === 0) return errorMessageOf(error)
-  const advice = `Nothing was merged. Merge ${base} into ${head}, resolve the conflicts there and try again.`
-  return [...conflicts, advice].join('\n')
+async function commitOf(repository: string, branch: string): Promise<string> {
+  return (await git(repository, ['rev-parse', '--verify', `refs/heads/${branch}`])).stdout.trim()
+}
+
+/** Makes the merge commit in a temporary worktree and returns its id. */
+function buildMerge(repository: string, start: string, { ref, message, how }: Merge): Promise<string> {
+  return withMergeWorktree(repository, start, async (folder) => {
+    // Most of the files that hooks expect are missing in this worktree.
+    const run = (...args: string[]) => gitWithRetry(folder, [...WITHOUT_HOOKS, ...args])
+    // git treats missing files as unchanged, so only the files that the merge concerns are written.
+    await run('read-tree', 'HEAD')
+    if (how === 'squash') {
+      await run('merge', '--squash', '--ff', ref)
+      if (await hasStagedChanges(folder)) await run('commit', '-m', message)
+    } else {
+      await run('merge', `--${how}`, '-m', message, ref)
+    }
+    return (await run('rev-parse', 'HEAD')).stdout.trim()
+  })
 }

@@ -11,7 +11,7 @@ import type { SourceControlHost } from '../remotes/parse-remote'
 import { readRemoteUrls } from '../remotes/remote-url'
 import type { RemoteMatch } from '../remotes/resolve-remote-credential'
 import { type Account, createAccounts, MissingAccountError } from './accounts'
-import { type Place, placeOf } from './place'
+import { findPlace, type Place, type ProjectLookups } from './place'
 import { remoteToScmParams, selectRemote } from './remote-params'
 import { type RemoteProviders, remoteProviders } from './remote-providers'
 import { canRetryWithNewLogin } from './unauthorized-error'
@@ -19,6 +19,7 @@ import { canRetryWithNewLogin } from './unauthorized-error'
 interface ProvidersNeeds {
   registry: ServiceRegistry
   connection: DatabaseConnection
+  lookups: ProjectLookups
   remote?: RemoteProviders
 }
 
@@ -44,12 +45,13 @@ interface Opened<Provider> {
 export type Providers = ReturnType<typeof bootstrapProviders>
 
 /** Opens issue trackers and source control. Nothing is cached: every call uses the current accounts. */
-export function bootstrapProviders({ registry, connection, remote = remoteProviders }: ProvidersNeeds) {
+export function bootstrapProviders({ registry, connection, lookups, remote = remoteProviders }: ProvidersNeeds) {
   const accounts = createAccounts(registry)
+  const placeOf = (params: TrackerParams) => findPlace(lookups, params)
 
   async function openTracker(params: TrackerParams): Promise<Opened<IssueTrackerProvider>> {
     const { provider: kind, label } = params
-    const { projectId, directory } = placeOf(connection, params)
+    const { projectId, directory } = placeOf(params)
     if (kind === 'local') {
       const place = { repositoryWindowId: projectId, workingDirectory: directory }
       return { provider: new LocalTracker({ connection, ...place, label }) }
@@ -61,7 +63,7 @@ export function bootstrapProviders({ registry, connection, remote = remoteProvid
   }
 
   async function openSourceControl(params: TrackerParams): Promise<Opened<SourceControlProvider>> {
-    const place = placeOf(connection, params)
+    const place = placeOf(params)
     const kind = params.scm_provider || params.provider
     if (kind === 'local') {
       return { provider: new LocalSourceControl(connection, place.projectId, place.directory) }
@@ -118,7 +120,7 @@ export function bootstrapProviders({ registry, connection, remote = remoteProvid
   }
 
   const placeOfWorktree = ({ worktreePath, tabId, repoWindowId }: Worktree) =>
-    placeOf(connection, { cwd: worktreePath, tab_id: tabId, repository_window_id: repoWindowId })
+    placeOf({ cwd: worktreePath, tab_id: tabId, repository_window_id: repoWindowId })
 
   /** When the host no longer accepts a sign-in, renews it and tries once more. */
   async function use<P, T>(open: () => Promise<Opened<P>>, work: (provider: P) => Promise<T>): Promise<T> {
@@ -133,6 +135,7 @@ export function bootstrapProviders({ registry, connection, remote = remoteProvid
   }
 
   return {
+    placeOf,
     createProvider: async (params: TrackerParams) => (await openTracker(params)).provider,
     /** Without a provider in `params`, it is that of the worktree. */
     createScmProvider: async (params: TrackerParams) => (await openSourceControl(params)).provider,
@@ -147,6 +150,19 @@ export function bootstrapProviders({ registry, connection, remote = remoteProvid
     findPullRequestHost: (worktree: Worktree) => findPullRequestHost(placeOfWorktree(worktree)),
     /** Also answers where there is no account, for example for a push over SSH. */
     matchWorktreeRemotes: (worktree: Worktree) => matchRemotes(placeOfWorktree(worktree)),
+    /** The owner and repository of the remote that has an account, for tracker calls; empty when there is none. */
+    async remoteParamsOf(params: TrackerParams): Promise<TrackerParams> {
+      const { resolved } = await matchRemotes(placeOf(params))
+      const selected = selectRemote(resolved, [])
+      if (!selected) return {}
+      const { provider: _, ...remoteParams } = remoteToScmParams(selected)
+      return {
+        project_owner: selected.owner,
+        repo: selected.repo,
+        scm_project_path: resolved?.projectPath,
+        ...remoteParams,
+      }
+    },
     /** The shared account on the server of an address. */
     loginFor: async (url: string) => (await accounts.match([url])).login,
   }

@@ -1,15 +1,14 @@
-import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { PullRequestParams } from '@shared/pull-requests'
 import type { WindowBridge } from '@shared/window-bridge/members'
 import type { SourceControlProvider } from '../contracts/source-control'
-import { ensureSessionRow } from '../issue-registry/link-session'
 import type { Providers } from '../providers/bootstrap-providers'
 
 export interface PullRequestRequestNeeds {
   endpoint: Pick<WindowEndpoint, 'broadcast'>
-  connection: DatabaseConnection
+  /** For the usage reports. */
+  countMergedPr(tabId: string): void
   providers: Pick<Providers, 'resolveWorktreeScm'>
 }
 
@@ -19,7 +18,7 @@ export type PullRequestRequests =
 export function answerPullRequestRequests(
   needs: PullRequestRequestNeeds,
 ): Pick<WindowBridge['tracker'], PullRequestRequests> {
-  const { endpoint, connection, providers } = needs
+  const { endpoint, providers } = needs
 
   const ask =
     <P extends PullRequestParams, R>(answer: (sourceControl: SourceControlProvider, params: P) => Promise<R>) =>
@@ -42,7 +41,7 @@ export function answerPullRequestRequests(
         tell(true)
         try {
           const result = await sourceControl.mergePr(pr_number, merge_method, delete_branch)
-          if (result.merged && tab_id) countMerge(connection, tab_id)
+          if (result.merged && tab_id) countMerge(needs, tab_id)
           return result
         } finally {
           tell(false)
@@ -63,16 +62,10 @@ export function answerPullRequestRequests(
   }
 }
 
-/** For the usage reports. The merge is done, so nothing here may make it look like a failure. */
-function countMerge(connection: DatabaseConnection, tabId: string): void {
+/** The merge is done, so a failure here must not make it look failed. */
+function countMerge({ countMergedPr }: PullRequestRequestNeeds, tabId: string): void {
   try {
-    const session = ensureSessionRow(connection, tabId)
-    if (!session) return
-    const { sessions, id } = session.tables
-    connection.run(
-      `UPDATE ${sessions} SET merged_prs = merged_prs + 1, updated_at = datetime('now') WHERE ${id} = ?`,
-      session.row.session_id,
-    )
+    countMergedPr(tabId)
   } catch (error) {
     logger.debug('tracker', 'mergePr', `best-effort merged_prs increment failed: ${(error as Error).message}`)
   }

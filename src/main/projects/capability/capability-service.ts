@@ -6,6 +6,7 @@ import { CapabilityService, GetCapabilityLevelResponseSchema } from '@shared/sch
 import { CheckLegalAgreementRequestSchema, LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { type GitIdentity, readGitIdentity } from '../readiness/git-status'
 import type { Programs } from '../readiness/programs'
+import { listProjects } from '../records/repository-record'
 import { deriveCapabilityLevel } from './capability-level'
 
 interface CapabilityNeeds {
@@ -47,7 +48,7 @@ const NOTHING: Awaited<ReturnType<typeof inspectMachine>> = {
 
 async function inspectMachine(registry: ServiceRegistry, { connection, programs }: CapabilityNeeds) {
   // First, since it fails before the database is open.
-  const hasRepositories = connection.queryOne('SELECT 1 FROM repositories LIMIT 1') !== undefined
+  const hasRepositories = listProjects(connection).length > 0
   const [providers, { agreementCurrent }, hasCodeAgent, git] = await Promise.all([
     readStoredAccounts(registry),
     callsOf(registry, LegalService).checkLegalAgreement(create(CheckLegalAgreementRequestSchema)),

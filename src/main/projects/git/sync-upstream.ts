@@ -1,6 +1,9 @@
 import { assertBranchName } from '@main/core/git/branch-name'
-import { GitError } from '@main/core/git/git'
+import { GitError, git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { mergeIntoBranch } from '@main/integrations'
+import { fullRefOf, type WorkBase } from '@shared/work-base'
+import { listWorktrees } from './worktrees'
 
 export interface SyncResult {
   status: 'up_to_date' | 'merged' | 'conflict'
@@ -9,61 +12,91 @@ export interface SyncResult {
 
 interface SyncRequest {
   cwd: string
+  base: WorkBase
   epicBranch?: string
   taskBranch?: string
 }
 
-/**
- * Merges the remote's main branch into the task branch, through the epic's branch when there is one. A conflict leaves
- * the merge open for the agent to resolve.
- */
-export async function syncUpstreamNative({ cwd, epicBranch, taskBranch }: SyncRequest): Promise<SyncResult> {
-  for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
-  await gitWithRetry(cwd, ['fetch', 'origin', '--quiet'])
-  if (epicBranch && taskBranch) return syncThroughEpic(cwd, epicBranch, taskBranch)
+const UP_TO_DATE = 'Already up to date with upstream.'
+const TASK_CONFLICT =
+  'Merge conflict while merging epic branch into task branch. Resolve in your working tree, re-run guardrails, then commit.'
 
-  const status = await merge(cwd, 'origin/main')
+/**
+ * Merges the base into the task branch, through the epic's branch when there is one. A conflict leaves the merge open for
+ * the agent to resolve. With a local base nothing is fetched or pushed.
+ */
+export async function syncUpstreamNative({ cwd, base, epicBranch, taskBranch }: SyncRequest): Promise<SyncResult> {
+  for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
+  if (base.isRemote) await gitWithRetry(cwd, ['fetch', 'origin', '--quiet'])
+  if (epicBranch && taskBranch) return syncThroughEpic(cwd, base, epicBranch, taskBranch)
+
+  const status = await merge(cwd, base.ref)
   const message = {
     conflict: 'Merge produced conflicts. Resolve them in your working tree, re-run guardrails, then commit.',
-    up_to_date: 'Already up to date with upstream.',
-    merged: 'Synced with upstream main.',
+    up_to_date: UP_TO_DATE,
+    merged: `Synced with upstream ${base.branch}.`,
   }[status]
   return { status, message }
 }
 
-async function syncThroughEpic(cwd: string, epic: string, task: string): Promise<SyncResult> {
-  await gitWithRetry(cwd, ['-c', 'checkout.defaultRemote=origin', 'checkout', epic])
-  const epicMerge = await updateEpic(cwd, epic).catch(async (error) => {
-    // The agent would go on working on the epic's branch without knowing it.
-    await gitWithRetry(cwd, ['checkout', task]).catch(() => {})
-    throw error
-  })
-  if (epicMerge === 'conflict') {
-    const message = `Merge conflict while merging main into epic branch. You are currently on '${epic}', not your task branch '${task}'. Resolve conflicts, re-run guardrails, then commit and checkout your task branch.`
-    return { status: 'conflict', message }
+async function syncThroughEpic(cwd: string, base: WorkBase, epic: string, task: string): Promise<SyncResult> {
+  let isChanged = false
+  // The epic is not checked out for this: another worktree may have it.
+  for (const ref of [...(base.isRemote ? await trackPublishedEpic(cwd, epic) : []), fullRefOf(base)]) {
+    const { kind } = await mergeIntoBranch(cwd, epic, { ref, message: `Merge ${base.branch} into ${epic}`, how: 'ff' })
+    if (kind === 'conflict') return openEpicConflict(cwd, ref, base, epic, task)
+    isChanged ||= kind === 'merged'
   }
+  if (base.isRemote) await gitWithRetry(cwd, ['push', 'origin', `refs/heads/${epic}`])
 
-  await gitWithRetry(cwd, ['checkout', task])
-  const taskMerge = await merge(cwd, epic)
-  if (taskMerge === 'conflict') {
-    const message =
-      'Merge conflict while merging epic branch into task branch. Resolve in your working tree, re-run guardrails, then commit.'
-    return { status: 'conflict', message }
-  }
-  return epicMerge === 'up_to_date' && taskMerge === 'up_to_date'
-    ? { status: 'up_to_date', message: 'Already up to date with upstream.' }
-    : { status: 'merged', message: 'Synced task branch via epic branch with upstream.' }
+  await gitWithRetry(cwd, ['checkout', task, '--'])
+  const status = await merge(cwd, epic)
+  if (status === 'conflict') return { status, message: TASK_CONFLICT }
+  return isChanged || status === 'merged'
+    ? { status: 'merged', message: 'Synced task branch via epic branch with upstream.' }
+    : { status: 'up_to_date', message: UP_TO_DATE }
 }
 
-async function updateEpic(cwd: string, epic: string): Promise<SyncResult['status']> {
-  // Pull requests of other agents go into it on the remote, which would refuse an older state.
+/** Other agents' pull requests are merged into the epic on origin. Returns that ref, if any, and creates the local branch. */
+async function trackPublishedEpic(cwd: string, epic: string): Promise<string[]> {
   const published = `refs/remotes/origin/${epic}`
-  const { stdout: isPublished } = await gitWithRetry(cwd, ['for-each-ref', published])
-  if (isPublished && (await merge(cwd, published)) === 'conflict') return 'conflict'
+  const exists = async (ref: string) =>
+    (await git(cwd, ['show-ref', '--verify', '--quiet', ref], { allow: [0, 1] })).code === 0
+  if (!(await exists(published))) return []
+  if (!(await exists(`refs/heads/${epic}`))) await gitWithRetry(cwd, ['branch', '--track', epic, published])
+  return [published]
+}
 
-  const status = await merge(cwd, 'origin/main')
-  if (status !== 'conflict') await gitWithRetry(cwd, ['push', 'origin', epic])
-  return status
+/** Repeats the merge in the agent's worktree, where the agent can resolve it. */
+async function openEpicConflict(
+  cwd: string,
+  ref: string,
+  base: WorkBase,
+  epic: string,
+  task: string,
+): Promise<SyncResult> {
+  const conflict = `Merge conflict while merging ${base.branch} into epic branch.`
+  const holder = (await listWorktrees(cwd)).find(({ branch }) => branch === epic)
+  const isHere = (await git(cwd, ['branch', '--show-current'])).stdout.trim() === epic
+  if (!holder || isHere) {
+    await gitWithRetry(cwd, ['checkout', epic, '--'])
+    await merge(cwd, ref).catch(async (error) => {
+      // Otherwise the agent would go on working on the epic's branch without knowing it.
+      await gitWithRetry(cwd, ['checkout', task, '--']).catch(() => {})
+      throw error
+    })
+    const message = `${conflict} You are currently on '${epic}', not your task branch '${task}'. Resolve conflicts, re-run guardrails, then commit and checkout your task branch.`
+    return { status: 'conflict', message }
+  }
+
+  await gitWithRetry(cwd, ['checkout', task, '--'])
+  if ((await merge(cwd, epic)) === 'conflict') return { status: 'conflict', message: TASK_CONFLICT }
+  const status = await merge(cwd, ref)
+  const message =
+    status === 'conflict'
+      ? `${conflict} Another worktree has '${epic}' checked out, so the merge is open on your task branch '${task}'. Resolve conflicts, re-run guardrails, then commit; your pull request takes the result into the epic.`
+      : `Synced task branch with upstream. '${epic}' conflicts with it until your pull request is merged.`
+  return { status, message }
 }
 
 async function merge(cwd: string, ref: string): Promise<SyncResult['status']> {

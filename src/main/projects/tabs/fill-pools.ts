@@ -1,5 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
+import { readSettings } from '@main/core/settings/settings-service'
 import { createTurns } from '@main/core/turns'
 import { pickAgentNames } from '@shared/tab-names'
 import { findProject } from '../records/repository-record'
@@ -25,10 +26,7 @@ async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees
   const project = findProject(connection, projectId)
   if (project) await worktrees.removeLeftovers(project)
 
-  const settings = connection.queryOne<{ strategy: string }>(
-    'SELECT persistent_tab_naming_strategy AS strategy FROM settings',
-  )
-  if (!settings) return
+  const strategy = readSettings(connection).persistentTabNamingStrategy
   const missing = POOLS.flatMap(({ role, roleId, size }) => {
     const names = connection
       .queryAll<{ name: string }>(
@@ -36,7 +34,7 @@ async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees
         ...[projectId, roleId],
       )
       .map(({ name }) => name)
-    const added = pickAgentNames(settings.strategy || 'standard', role, size - names.length, names)
+    const added = pickAgentNames(strategy || 'standard', role, size - names.length, names)
     return added.map((name) => ({ name, role }))
   })
   for (const { name, role } of missing) {

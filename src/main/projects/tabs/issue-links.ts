@@ -1,6 +1,15 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { issueUrisOf, linkSession } from '@main/integrations'
+import { issueUrisOf, upsertIvraIssue } from '@main/integrations'
 import { findTab } from '../records/tab-record'
+import { linkSession } from './link-session'
+
+/** Registers an issue that a tab's agent has created, and counts the tab's session towards it. */
+export function upsertIvraIssueAndLinkSession(
+  connection: DatabaseConnection,
+  { tabId, ...issue }: Parameters<typeof upsertIvraIssue>[1] & { tabId: string },
+): void {
+  linkSession(connection, tabId, upsertIvraIssue(connection, issue).id, 'created')
+}
 
 /** Counts the session of a tab towards the issue that was dispatched to the tab, once both are known. */
 export function linkDispatchedIssue(connection: DatabaseConnection, tabId: string): void {

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
-import { ensureSessionRow } from '@main/integrations'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { findProject } from '../records/repository-record'
 import type { TabRow } from '../records/tab-record'
+import { ensureSessionRow } from './link-session'
 import type { TabResources } from './tab-resources'
 
 type SessionTab = Pick<TabRow, 'session_id' | 'runtime' | 'spawn_runtime'>

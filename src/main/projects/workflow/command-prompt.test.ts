@@ -8,6 +8,7 @@ import { GetIvraCommandPromptRequestSchema, IvraDirectoryService } from '@shared
 import { expect, it } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { writeFiles } from '../../../../test/builders/files'
+import { connectProviders } from '../../../../test/builders/providers'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { registerIvraDirectoryService } from './ivra-directory-service'
@@ -36,7 +37,7 @@ async function createProject() {
   )
 
   const registry = new ServiceRegistry()
-  registerIvraDirectoryService(registry, { resourcesPath, connection })
+  registerIvraDirectoryService(registry, { ...connectProviders(registry, connection), resourcesPath, connection })
   const prompt = async (request: { commandName?: string; tabId?: string; [field: string]: unknown }) => {
     const message = create(GetIvraCommandPromptRequestSchema, { directoryPath: project.path, ...request })
     return callsOf(registry, IvraDirectoryService).getIvraCommandPrompt(message)
@@ -62,7 +63,7 @@ it('tells an agent who it is, how the project works and what to do', async () =>
   registerService(registry, CredentialService, {
     getCredentials: async () =>
       create(GetCredentialsResponseSchema, {
-        credentials: { providers: { gitlab: { baseUrl: 'https://git.acme.example' } } },
+        credentials: { providers: { gitlab: { baseUrl: 'https://git.acme.example', token: 'secret' } } },
       }),
   })
   registerService(registry, ReadinessService, {
@@ -85,6 +86,8 @@ Do NOT run shell commands to re-derive them — use these values directly.
 - \`CAPABILITY_LEVEL\` = \`GUARDRAILS\`
 - \`HAS_REMOTES\` = \`true\`
 - \`SCM_PROVIDER\` = \`gitlab\`
+- \`BASE_BRANCH\` = \`main\`
+- \`BASE_REF\` = \`origin/main\`
 - \`HAS_GUARDRAILS\` = \`true\`
 - \`AGENT_ATTRIBUTION\` = \`true\`
 

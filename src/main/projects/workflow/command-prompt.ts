@@ -1,17 +1,15 @@
 import { readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
-import type { DatabaseConnection } from '@main/core/database/connection'
 import type { GetIvraCommandPromptRequest } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { expandReferences, resolveCommand, splitAtTemplates } from './command-file'
 import { readFileInside } from './file-inside'
-import { describeIdentity } from './identity'
+import { describeIdentity, type IdentityNeeds } from './identity'
 import { resolveTransitions } from './transitions'
 import { WORKFLOW_FILE } from './workflow-file'
 
-interface PromptNeeds {
+interface PromptNeeds extends IdentityNeeds {
   registry: ServiceRegistry
-  connection: DatabaseConnection
   resourcesPath: string
 }
 

@@ -1,47 +1,45 @@
-import { readdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { git } from '@main/core/git/git'
-import { type ConfiguredHosts, parseRemote, readStoredAccounts } from '@main/integrations'
+import { listProjectFolder } from '@main/core/files/project-file'
+import { readSettings } from '@main/core/settings/settings-service'
+import { type Providers, readStoredAccounts } from '@main/integrations'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { CheckReadinessRequestSchema, ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { deriveCapabilityLevel } from '../capability/capability-level'
+import { findProject } from '../records/repository-record'
+import { findTab, type TabRow } from '../records/tab-record'
+import type { ResolveWorkBase } from '../worktrees/work-base'
 
-interface TabIdentity {
-  type: string
-  worktree_path: string | null
-  base_branch: string | null
-  sort_order: number
-  role: string | null
-  directory_path: string
-  vcs_username: string | null
+export interface IdentityNeeds {
+  connection: DatabaseConnection
+  providers: Pick<Providers, 'findPullRequestHost'>
+  resolveWorkBase: ResolveWorkBase
 }
 
-/** What an agent would otherwise find out with shell commands, as parts of its prompt; none for an unknown tab. */
+/** Prompt segments with the facts that an agent would otherwise look up with shell commands; none for an unknown tab. */
 export async function describeIdentity(
-  { registry, connection }: { registry: ServiceRegistry; connection: DatabaseConnection },
+  { registry, connection, providers, resolveWorkBase }: IdentityNeeds & { registry: ServiceRegistry },
   { tabId, directoryPath, issueId }: { tabId: string; directoryPath: string; issueId?: number },
 ): Promise<string[]> {
-  const tab = connection.queryOne<TabIdentity>(
-    `SELECT tab.type, tab.worktree_path, tab.base_branch, tab.sort_order, role.name AS role,
-            project.directory_path, project.vcs_username
-     FROM repository_window_tab AS tab
-     LEFT JOIN repository_window_tab_role AS role ON role.id = tab.repository_window_tab_role_id
-     JOIN repositories AS project ON project.id = tab.repository_window_id
-     WHERE tab.id = ?`,
-    tabId,
-  )
-  if (!tab) return []
+  const tab = findTab(connection, tabId)
+  const project = tab && findProject(connection, tab.repository_window_id)
+  if (!tab || !project) return []
 
-  const { level, hosts } = await readCapability(registry, tab.directory_path).catch(() => NO_CAPABILITY)
-  const isAttributed = readAttribution(connection)
+  const [level, base, host] = await Promise.all([
+    readCapabilityLevel(registry, project.directory_path).catch(() => undefined),
+    resolveWorkBase(project.directory_path).catch(() => undefined),
+    providers.findPullRequestHost({ worktreePath: project.directory_path, tabId }).catch(() => 'local'),
+  ])
+  const isAttributed = readSettings(connection).agentAttribution
   const values = {
-    ...nameAgent(tab),
+    ...nameAgent(tab, project.vcs_username ?? ''),
     ISSUE_ID: issueId,
     CAPABILITY_LEVEL: level,
-    ...(await readRemotes(directoryPath, hosts)),
+    HAS_REMOTES: base?.isRemote ?? false,
+    SCM_PROVIDER: host,
+    BASE_BRANCH: base?.branch,
+    BASE_REF: base?.ref,
     HAS_GUARDRAILS: hasGuardrails(directoryPath),
     AGENT_ATTRIBUTION: isAttributed,
   }
@@ -68,8 +66,7 @@ The AGENT_ATTRIBUTION setting is disabled for this project. You MUST comply with
 These identity markers must be completely omitted, not replaced with alternatives. All other content (handoff structure, acceptance criteria, etc.) remains unchanged.`
 
 /** An agent's branch is named after its human and itself: "anna/swift-otter". */
-function nameAgent({ type, worktree_path, base_branch, sort_order, role, vcs_username }: TabIdentity) {
-  const human = vcs_username ?? ''
+function nameAgent({ type, worktree_path, base_branch, sort_order, role }: TabRow, human: string) {
   const branch = base_branch ?? ''
   const agent = branch.split('/').slice(1).join('/') || `${role ?? 'flex'}-${sort_order + 1}`
   return {
@@ -81,9 +78,7 @@ function nameAgent({ type, worktree_path, base_branch, sort_order, role, vcs_use
   }
 }
 
-const NO_CAPABILITY: { level?: string; hosts: ConfiguredHosts } = { hosts: {} }
-
-async function readCapability(registry: ServiceRegistry, project: string): Promise<typeof NO_CAPABILITY> {
+async function readCapabilityLevel(registry: ServiceRegistry, project: string): Promise<string | undefined> {
   const [providers, { result }] = await Promise.all([
     readStoredAccounts(registry),
     callsOf(registry, ReadinessService).checkReadiness(create(CheckReadinessRequestSchema)),
@@ -95,38 +90,13 @@ async function readCapability(registry: ServiceRegistry, project: string): Promi
     hasLegalAgreement: true,
     hasRepositories: true,
   })
-  return {
-    level: CapabilityLevel[level],
-    hosts: { github: providers.github?.baseUrl, gitlab: providers.gitlab?.baseUrl },
-  }
-}
-
-async function readRemotes(directory: string, hosts: ConfiguredHosts) {
-  const read = (...args: string[]) =>
-    git(directory, ['remote', ...args]).then(
-      ({ stdout }) => stdout.trim(),
-      () => '',
-    )
-  const [remotes, origin] = await Promise.all([read(), read('get-url', 'origin')])
-  return { HAS_REMOTES: remotes !== '', SCM_PROVIDER: parseRemote(origin, hosts)?.provider ?? 'local' }
+  return CapabilityLevel[level]
 }
 
 function hasGuardrails(directory: string): boolean {
   try {
-    return readdirSync(join(directory, '.ivra', 'guardrails')).some((name) => name.endsWith('.yml'))
+    return listProjectFolder(directory, '.ivra/guardrails').some((name) => name.endsWith('.yml'))
   } catch {
     return false
-  }
-}
-
-/** Whether agents sign what they write. */
-function readAttribution(connection: DatabaseConnection): boolean {
-  try {
-    const settings = connection.queryOne<{ agent_attribution: number }>(
-      'SELECT agent_attribution FROM settings LIMIT 1',
-    )
-    return settings?.agent_attribution !== 0
-  } catch {
-    return true
   }
 }

@@ -13,6 +13,7 @@ import {
 import { expect, it } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { writeFiles } from '../../../../test/builders/files'
+import { connectProviders } from '../../../../test/builders/providers'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { registerIvraDirectoryService } from './ivra-directory-service'
@@ -21,6 +22,7 @@ async function createService() {
   const [registry, connection, resourcesPath] = [new ServiceRegistry(), await openTestDatabase(), temporaryFolder()]
   const seeded: unknown[] = []
   registerIvraDirectoryService(registry, {
+    ...connectProviders(registry, connection),
     resourcesPath,
     connection,
     seedLocalTracker: (project, statuses) =>

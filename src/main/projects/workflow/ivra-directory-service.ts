@@ -3,7 +3,6 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
-import type { DatabaseConnection } from '@main/core/database/connection'
 import {
   CommitSetupChangesResponseSchema,
   DetectDirectoryModeResponseSchema,
@@ -14,8 +13,10 @@ import {
   SyncIvraDirectoryResponseSchema,
 } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { findProjectByDirectory } from '../records/repository-record'
 import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
+import type { IdentityNeeds } from './identity'
 import { commitSetupChanges } from './setup-commit'
 import { syncIvraDirectory } from './sync-directory'
 
@@ -25,9 +26,8 @@ export interface SeededStatus {
   state: 'OPEN' | 'CLOSED'
 }
 
-interface IvraDirectoryNeeds {
+interface IvraDirectoryNeeds extends IdentityNeeds {
   resourcesPath: string
-  connection: DatabaseConnection
   /** Gives a project's local tracker the statuses, in the order of the board, that it lacks. */
   seedLocalTracker?(repositoryWindowId: string, statuses: SeededStatus[]): void
 }
@@ -72,7 +72,7 @@ function detectMode(directory: string): DirectoryMode {
 function seedStatuses(needs: IvraDirectoryNeeds, directory: string, { tracker, statuses }: WorkflowSchema): void {
   const { connection, seedLocalTracker } = needs
   if (!seedLocalTracker || !connection.isOpen() || tracker?.provider !== 'local' || statuses.length === 0) return
-  const project = connection.queryOne<{ id: string }>('SELECT id FROM repositories WHERE directory_path = ?', directory)
+  const project = findProjectByDirectory(connection, directory)
   if (!project) return
   const seeded = statuses.map(({ id, name }) => ({ id, name, state: id === 'done' ? 'CLOSED' : 'OPEN' }) as const)
   seedLocalTracker(project.id, seeded)

@@ -1,4 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { readSettings } from '@main/core/settings/settings-service'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import type { SandboxConfig } from '../windows/project-resources'
@@ -46,7 +47,7 @@ export class GitHandle {
       repoPath,
       worktreePaths,
       hasRemotes,
-      fetchIntervalSeconds: fetchInterval(connection),
+      fetchIntervalSeconds: readSettings(connection).gitFetchIntervalSeconds || undefined,
       sandboxConfig,
       onStateChange: (worktreePath, state) => endpoint.broadcast('git.onWorktreeStatus', { worktreePath, state }),
     })
@@ -113,10 +114,4 @@ export class GitHandle {
     for (const { watcher } of this.#watchers.values()) watcher.dispose()
     this.#watchers.clear()
   }
-}
-
-/** In seconds; undefined leaves the choice to the watcher. */
-function fetchInterval(connection: DatabaseConnection): number | undefined {
-  const sql = 'SELECT git_fetch_interval_seconds AS seconds FROM settings WHERE git_fetch_interval_seconds > 0'
-  return connection.queryOne<{ seconds: number }>(sql)?.seconds
 }

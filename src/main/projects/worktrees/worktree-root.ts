@@ -1,11 +1,12 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { readSettings } from '@main/core/settings/settings-service'
 
 /** The folder under which every agent's worktree lies. */
 export function worktreeRoot(connection: DatabaseConnection): string {
-  const settings = connection.queryOne<{ worktree_directory: string }>('SELECT worktree_directory FROM settings')
-  // As the user would type it in a terminal at home; git would resolve it in each project.
-  const directory = (settings?.worktree_directory || join('.ivra', 'worktrees')).replace(/^~(?=$|[/\\])/, homedir())
+  const chosen = readSettings(connection).worktreeDirectory || join('.ivra', 'worktrees')
+  // A relative path is resolved against the home directory; git would resolve it against each project.
+  const directory = chosen.replace(/^~(?=$|[/\\])/, homedir())
   return resolve(homedir(), directory)
 }

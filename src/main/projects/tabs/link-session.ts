@@ -50,6 +50,17 @@ export function ensureSessionRow(connection: DatabaseConnection, tabId: string) 
   return { tables, row }
 }
 
+/** Counts a merged pull request towards the tab's session, for the usage reports. */
+export function countMergedPr(connection: DatabaseConnection, tabId: string): void {
+  const session = ensureSessionRow(connection, tabId)
+  if (!session) return
+  const { sessions, id } = session.tables
+  connection.run(
+    `UPDATE ${sessions} SET merged_prs = merged_prs + 1, updated_at = datetime('now') WHERE ${id} = ?`,
+    session.row.session_id,
+  )
+}
+
 interface TabSessionRow {
   session_id: string | null
   runtime: string | null

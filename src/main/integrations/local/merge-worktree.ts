@@ -1,0 +1,51 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { git } from '@main/core/git/git'
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+
+const inUse = new Set<string>()
+
+/** Runs `work` in a temporary worktree that stands on `commit` and has no files checked out. */
+export async function withMergeWorktree<T>(
+  repository: string,
+  commit: string,
+  work: (folder: string) => Promise<T>,
+): Promise<T> {
+  const name = `ivra-merge-${process.pid}-${randomBytes(6).toString('hex')}`
+  const folder = join(tmpdir(), name)
+  await mkdir(folder, { mode: 0o700 })
+  inUse.add(name)
+  try {
+    await gitWithRetry(repository, ['worktree', 'add', '--no-checkout', '--detach', folder, commit])
+    return await work(folder)
+  } finally {
+    await removeMergeWorktree(repository, folder)
+    inUse.delete(name)
+  }
+}
+
+/** Removes those of a repository's worktrees that a killed run made for a merge. They never hold anybody's work. */
+export async function removeAbandonedMergeWorktrees(repository: string, worktrees: string[]): Promise<void> {
+  for (const folder of worktrees) {
+    const pid = Number(/^ivra-merge-(\d+)-[0-9a-f]{12}$/.exec(basename(folder))?.[1])
+    // Another instance, with its own data directory, may be merging in the same repository.
+    const isAbandoned = pid === process.pid ? !inUse.has(basename(folder)) : pid > 0 && !isRunning(pid)
+    if (isAbandoned) await removeMergeWorktree(repository, folder)
+  }
+}
+
+async function removeMergeWorktree(repository: string, folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true })
+  // The second --force is for a worktree that is still locked because git was killed while adding it.
+  await git(repository, ['worktree', 'remove', '--force', '--force', folder]).catch(() => {})
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}

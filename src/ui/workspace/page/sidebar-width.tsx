@@ -1,6 +1,6 @@
 import { useSettingsStore } from '@ui/project'
+import { tellFailure } from '@ui/shell'
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
-import { tellFailure } from '../tasks/tell-failure'
 import styles from './sidebar.module.css'
 
 const MIN_WIDTH = 275

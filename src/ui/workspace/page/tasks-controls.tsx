@@ -1,8 +1,8 @@
 import { ActionIcon, Button } from '@mantine/core'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
+import { tellFailure } from '@ui/shell'
 import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide-react'
 import { TRACKER_NAMES } from '../tasks/card-texts'
-import { tellFailure } from '../tasks/tell-failure'
 import styles from './tasks-controls.module.css'
 import { trackerBoardUrl } from './tracker-board-url'
 

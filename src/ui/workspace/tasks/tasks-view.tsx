@@ -7,6 +7,7 @@ import {
   useBoardStore,
   useSettingsStore,
 } from '@ui/project'
+import { tellFailure } from '@ui/shell'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { TaskColumns } from './columns'
 import { FirstTask, useIsUnused } from './first-task'
@@ -15,7 +16,6 @@ import { TasksBoard } from './tasks-board'
 import { SelectedIssueContext, type TaskActions, type Tasks, TasksContext } from './tasks-context'
 import { TasksList } from './tasks-list'
 import styles from './tasks-view.module.css'
-import { tellFailure } from './tell-failure'
 import { useStableActions } from './use-stable-actions'
 
 export interface TasksViewProps extends TaskActions {

@@ -1,7 +1,7 @@
 import { moveIssueWithComment, reorderIssueOptimistic, useBoardStore } from '@ui/project'
+import { tellFailure } from '@ui/shell'
 import { formatIssueKey } from '../card-texts'
 import type { TaskActions } from '../tasks-context'
-import { tellFailure } from '../tell-failure'
 import { type DropTarget, decideDrop, type TaskDragData } from './decide-drop'
 
 /** Ends when the tracker has answered. When it refuses, the card is back in its place, and the user is told why. */

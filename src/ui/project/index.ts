@@ -19,7 +19,12 @@ export { reorderIssueOptimistic } from './board/reorder-issue'
 export type { RoleModelLabels } from './board/role-model-labels'
 export type { ActionInfo } from './board/status-actions'
 export { useBoardColumns } from './board/use-board-columns'
+export { type DiffLine, newFileDiffLines, parseUnifiedDiff } from './git/diff-lines'
 export { useFileWritersStore } from './git/file-writers-store'
+export { selectChangedFileCount, selectHasUncommittedChanges, useGitStatusStore } from './git/git-status-store'
+export { computeInlineSegments, type DiffSegment } from './git/inline-segments'
+export { type EditExtraction, extractPatchEdit } from './git/patch-edit'
+export { pollPrDetailsUntilMergeable } from './git/poll-pr-details'
 export { useReadinessStore } from './readiness/readiness-store'
 export {
   type ProjectOfWindow,

@@ -1,28 +1,49 @@
-import { isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
-import { createStore } from '@ui/shell'
+import { pathInWorktree } from '@shared/worktree-paths'
+import { type DiffStats, fileNames, isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
+import { createStore, withEntry, withoutEntry } from '@ui/shell'
+import { type DiffLine, newFileDiffLines, parseUnifiedDiff } from './diff-lines'
 
-/** What git says of the watched worktrees, by their paths. */
+/** Git status and cached diffs of the watched worktrees, by worktree path. */
 interface GitStatusState {
   statuses: ReadonlyMap<string, WorktreeStatus>
   /** Where a pull request is being merged: the files that change there are not the agent's. */
   mergeInProgress: ReadonlySet<string>
+  /** By file path as git's status gives it. Dropped when the worktree's status changes. */
+  diffs: ReadonlyMap<string, ReadonlyMap<string, DiffLine[]>>
+  diffStats: ReadonlyMap<string, DiffStats>
+  /** The file that the changes view is asked to show. */
+  activeChangesFile: ReadonlyMap<string, string>
   upsert(worktreePath: string, status: WorktreeStatus): void
   hydrate(worktrees: { worktreePath: string; state: WorktreeStatus }[]): void
   setMergeInProgress(worktreePath: string, active: boolean): void
+  fetchFileDiff(worktreePath: string, filePath: string, untracked: boolean): Promise<void>
+  fetchDiffStats(worktreePath: string): Promise<void>
+  /** Does nothing unless the file's diff is cached. */
+  refetchCachedDiff(worktreePath: string, absoluteFilePath: string): Promise<void>
+  selectChangedFile(worktreePath: string, filePath: string): void
+  clearActiveChangesFile(worktreePath: string): void
+  /** The answer arrives as a status push. */
+  requestRefresh(worktreePath: string): Promise<void>
+  /** Frees what is cached for a worktree whose tab was removed. */
+  forgetWorktree(worktreePath: string): void
 }
 
 export const useGitStatusStore = createStore<GitStatusState>((set, get) => ({
   statuses: new Map(),
   mergeInProgress: new Set(),
+  diffs: new Map(),
+  diffStats: new Map(),
+  activeChangesFile: new Map(),
 
   upsert(worktreePath, status) {
     const before = get().statuses.get(worktreePath)
     if (before && isSameWorktreeStatus(before, status)) return
-    set({ statuses: new Map(get().statuses).set(worktreePath, status) })
+    set({ statuses: withEntry(get().statuses, worktreePath, status), ...withoutDiffs(get(), worktreePath) })
   },
 
   hydrate(worktrees) {
-    set({ statuses: new Map(worktrees.map(({ worktreePath, state }) => [worktreePath, state])) })
+    const statuses = new Map(worktrees.map(({ worktreePath, state }) => [worktreePath, state]))
+    set({ statuses, ...[...statuses.keys()].reduce(withoutDiffs, { diffs: get().diffs, diffStats: get().diffStats }) })
   },
 
   setMergeInProgress(worktreePath, active) {
@@ -31,13 +52,62 @@ export const useGitStatusStore = createStore<GitStatusState>((set, get) => ({
     else merging.delete(worktreePath)
     set({ mergeInProgress: merging })
   },
+
+  async fetchFileDiff(worktreePath, filePath, untracked) {
+    const text = await WindowBridge.git.getFileDiff(worktreePath, filePath, untracked)
+    const lines = untracked ? newFileDiffLines(text) : parseUnifiedDiff(text)
+    const { diffs } = get()
+    set({ diffs: withEntry(diffs, worktreePath, withEntry(diffs.get(worktreePath) ?? new Map(), filePath, lines)) })
+  },
+
+  async fetchDiffStats(worktreePath) {
+    const stats = await WindowBridge.git.getDiffStats(worktreePath)
+    set({ diffStats: withEntry(get().diffStats, worktreePath, stats) })
+  },
+
+  async refetchCachedDiff(worktreePath, absoluteFilePath) {
+    const { diffs, statuses, fetchFileDiff } = get()
+    const relativePath = pathInWorktree(absoluteFilePath, worktreePath)
+    const isThatFile = (gitPath: string) => fileNames(gitPath).at(-1) === relativePath
+    const cachedPath = [...(diffs.get(worktreePath)?.keys() ?? [])].find(isThatFile)
+    if (!cachedPath) return
+    const status = statuses.get(worktreePath)?.files.find(({ path }) => isThatFile(path))?.status ?? ''
+    await fetchFileDiff(worktreePath, cachedPath, status === '??' || status.startsWith('A'))
+  },
+
+  selectChangedFile(worktreePath, filePath) {
+    set({ activeChangesFile: withEntry(get().activeChangesFile, worktreePath, filePath) })
+  },
+
+  clearActiveChangesFile(worktreePath) {
+    set({ activeChangesFile: withoutEntry(get().activeChangesFile, worktreePath) })
+  },
+
+  requestRefresh: (worktreePath) => WindowBridge.git.requestRefresh(worktreePath),
+
+  forgetWorktree(worktreePath) {
+    set({
+      statuses: withoutEntry(get().statuses, worktreePath),
+      activeChangesFile: withoutEntry(get().activeChangesFile, worktreePath),
+      ...withoutDiffs(get(), worktreePath),
+    })
+  },
 }))
+
+type CachedDiffs = Pick<GitStatusState, 'diffs' | 'diffStats'>
+
+function withoutDiffs({ diffs, diffStats }: CachedDiffs, worktreePath: string): CachedDiffs {
+  return { diffs: withoutEntry(diffs, worktreePath), diffStats: withoutEntry(diffStats, worktreePath) }
+}
 
 const { upsert, hydrate, setMergeInProgress } = useGitStatusStore.getState()
 WindowBridge.git.onWorktreeStatus(({ worktreePath, state }) => upsert(worktreePath, state))
 WindowBridge.git.onMergeInProgress(({ worktreePath, active }) => setMergeInProgress(worktreePath, active))
 void WindowBridge.git.getAllWorktreeStatus().then(hydrate)
 
-/** False during a merge. */
+/** Zero during a merge. */
+export const selectChangedFileCount = (worktreePath: string) => (state: GitStatusState) =>
+  state.mergeInProgress.has(worktreePath) ? 0 : (state.statuses.get(worktreePath)?.files.length ?? 0)
+
 export const selectHasUncommittedChanges = (worktreePath: string) => (state: GitStatusState) =>
-  !state.mergeInProgress.has(worktreePath) && !!state.statuses.get(worktreePath)?.files.length
+  selectChangedFileCount(worktreePath)(state) > 0

@@ -1,0 +1,43 @@
+import type { AttachedProject, LiveSession } from '@shared/agent-sessions'
+import { handleReplay, loadSlashCommands } from './claude/handle-message'
+import { finalizeStream } from './claude/stream-accumulator'
+import { patchConversation, updateMessages } from './conversations-store'
+import { receiveApproval, receiveQuestion, withdrawQuestion } from './prompts'
+import { usePermissionPromptStore } from './stores/permission-prompt-store'
+import { useStructuredChoiceStore } from './stores/structured-choice-store'
+import { endTurn } from './turns'
+
+/**
+ * Brings chats and prompts up to date with the answer of `sdk.attach`, without doubling what the page already has. Call
+ * it as soon as the answer arrives: later pushes continue from it.
+ */
+export function adoptConversations({ sessions, approvals, questions }: AttachedProject): void {
+  for (const session of sessions) adoptSession(session)
+
+  const { prompts, clearPrompt } = usePermissionPromptStore.getState()
+  for (const { tabId, toolUseID } of [...prompts.values()].flat()) {
+    if (!approvals.some((open) => open.tabId === tabId && open.toolUseID === toolUseID)) clearPrompt(tabId, toolUseID)
+  }
+  for (const approval of approvals) receiveApproval(approval)
+
+  const { choices } = useStructuredChoiceStore.getState()
+  for (const [tabId, { request }] of choices) {
+    if (request && !request.resolve && !questions.some((open) => open.tabId === tabId)) withdrawQuestion(tabId)
+  }
+  for (const question of questions) {
+    // Showing the same question anew would discard a half-typed answer.
+    const shown = choices.get(question.tabId)?.request?.questions
+    const isShown = 'questions' in question && JSON.stringify(shown) === JSON.stringify(question.questions)
+    if (!isShown) receiveQuestion(question)
+  }
+}
+
+function adoptSession({ tabId, isTurnRunning, replay }: LiveSession): void {
+  // The streaming message has missed deltas. The replay or a later push brings it whole.
+  const streamId = finalizeStream(tabId)
+  if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
+  handleReplay(replay)
+  if (isTurnRunning) patchConversation(tabId, { isTurnRunning })
+  else endTurn(tabId, 'completed')
+  void loadSlashCommands(tabId, [])
+}

@@ -1,0 +1,83 @@
+import type { ChatAttachment } from '@shared/chat-attachments'
+import { clearActiveSubtab } from '../tabs'
+import { createIvraMessage, createUserMessage, type IvraSeverity } from './chat-message'
+import { appendMessage, getConversation, patchSessionState } from './conversations-store'
+import { buildMessageContent } from './message-content'
+import { withdrawQuestion } from './prompts'
+import { type ToolApprovalDecision, usePermissionPromptStore } from './stores/permission-prompt-store'
+import { type QuestionAnswers, useStructuredChoiceStore } from './stores/structured-choice-store'
+import { beginTurn } from './turns'
+
+/** With a `worktreePath`, the files that the text mentions are sent along. */
+export function sendSdkMessage(
+  tabId: string,
+  text: string,
+  attachments?: ChatAttachment[],
+  worktreePath?: string,
+): void {
+  appendMessage(tabId, createUserMessage(text, attachments))
+  beginTurn(tabId, { lastUserMessage: text, canContinue: false, canRetry: false })
+  send(tabId, text, attachments, worktreePath)
+}
+
+export function continueSdkSession(tabId: string): void {
+  beginTurn(tabId, { canContinue: false })
+  send(tabId, 'Continue from where you left off.')
+}
+
+/** Sends the last message again, as plain text. */
+export function retrySdkSession(tabId: string): void {
+  const { lastUserMessage } = getConversation(tabId).sessionState
+  if (!lastUserMessage) return
+  beginTurn(tabId, { canRetry: false })
+  send(tabId, lastUserMessage)
+}
+
+export function emitIvraMessage(
+  tabId: string,
+  text: string,
+  severity: IvraSeverity = 'info',
+  effect?: 'highlight',
+): void {
+  appendMessage(tabId, createIvraMessage(text, severity, true, effect))
+}
+
+/** Decides the tab's oldest approval. */
+export function approveSdkTool(tabId: string, decision: ToolApprovalDecision): void {
+  const { prompts, decidePrompt } = usePermissionPromptStore.getState()
+  const oldest = prompts.get(tabId)?.[0]
+  if (oldest) decidePrompt(tabId, oldest.toolUseID, decision)
+}
+
+export function answerSdkQuestion(tabId: string, answers: QuestionAnswers): void {
+  useStructuredChoiceStore.getState().submitAnswers(tabId, answers)
+}
+
+export function rejectSdkQuestion(tabId: string, reason: string): void {
+  const isLocal = useStructuredChoiceStore.getState().choices.get(tabId)?.request?.resolve
+  withdrawQuestion(tabId)
+  if (!isLocal) WindowBridge.sdk.rejectQuestion(tabId, reason)
+}
+
+/** Rejects, and leaves the mode as it was, when the agent refuses. */
+export async function togglePlanMode(tabId: string): Promise<void> {
+  const planMode = !getConversation(tabId).sessionState.planMode
+  await WindowBridge.sdk.setPermissionMode(tabId, planMode ? 'plan' : 'default')
+  patchSessionState(tabId, { planMode })
+}
+
+/** The latest send of each tab that has not reached the agent yet. */
+const lastSends = new Map<string, Promise<void>>()
+
+/** Messages reach the agent in the order typed, even while an earlier one is still reading its mentioned files. */
+function send(tabId: string, text: string, attachments?: ChatAttachment[], worktreePath?: string): void {
+  clearActiveSubtab()
+  const sent: Promise<void> = Promise.all([
+    buildMessageContent(text, attachments, worktreePath),
+    lastSends.get(tabId),
+  ]).then(([content]) => {
+    if (lastSends.get(tabId) === sent) lastSends.delete(tabId)
+    WindowBridge.sdk.send(tabId, content)
+  })
+  lastSends.set(tabId, sent)
+}

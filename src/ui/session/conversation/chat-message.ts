@@ -1,0 +1,93 @@
+import type { ChatAttachment } from '@shared/chat-attachments'
+
+/** One entry of a chat. Never changed in place: views cache their rendering by the record's identity. */
+export interface ChatMessage {
+  /** Unique within its chat. */
+  id: string
+  role: 'user' | 'assistant' | 'system' | 'ivra'
+  /** For an assistant message, its text blocks joined. */
+  content: string
+  timestamp?: Date
+  contentBlocks?: ChatContentBlock[]
+  toolCalls?: ChatToolCall[]
+  attachments?: ChatAttachment[]
+  isStreaming?: boolean
+  wasStopped?: boolean
+  compactBoundary?: { trigger: string; preTokens: number }
+  /** A placeholder that stands until the agent's first output after it was given a command. */
+  isLearning?: boolean
+  learningCommand?: string
+  /** Claude Code sends each block of a model response as a message of its own; they share this id. */
+  responseId?: string
+  /** On a sub-agent's message: the tool call that started the sub-agent. */
+  parentToolUseId?: string
+
+  // Only for the role "ivra".
+  showSender?: boolean
+  ivraSeverity?: IvraSeverity
+  effect?: 'highlight'
+  /** Who the line speaks for. Absent means the application. */
+  source?: MessageSource
+}
+
+/** "response" is drawn like an assistant's reply. */
+export type IvraSeverity = 'info' | 'warn' | 'error' | 'response'
+export type MessageSource = 'anthropic' | 'claude-code' | 'ivra'
+
+export type ChatContentBlock =
+  | { type: 'text'; text: string }
+  | { type: 'thinking'; thinking: string }
+  | { type: 'tool_use'; toolCallId: string }
+  | ({ type: 'image' } & ChatImage)
+
+export interface ChatImage {
+  /** Base64. */
+  data: string
+  mimeType: string
+}
+
+export interface ChatToolCall {
+  id: string
+  name: string
+  input: Record<string, unknown>
+  /** Stays "in-progress" after its result has arrived, until the agent goes on or the turn ends. */
+  status: 'in-progress' | 'completed' | 'stopped' | 'error'
+  result?: string
+  imageResult?: ChatImage
+  /** The call failed or was denied, so it ends with the status "error". */
+  isError?: boolean
+}
+
+let messageCount = 0
+
+/** The counter keeps messages of the same millisecond apart. */
+export function createMessageId(prefix: string): string {
+  return `${prefix}-${Date.now()}-${++messageCount}`
+}
+
+/** A line in which the application itself speaks. */
+export function createIvraMessage(
+  content: string,
+  ivraSeverity: IvraSeverity,
+  showSender = true,
+  effect?: 'highlight',
+): ChatMessage {
+  return { id: createMessageId('ivra'), role: 'ivra', content, showSender, ivraSeverity, ...(effect && { effect }) }
+}
+
+export function createSourcedIvraMessage(source: MessageSource, content: string, severity: IvraSeverity): ChatMessage {
+  return { id: createMessageId(source), role: 'ivra', content, showSender: true, ivraSeverity: severity, source }
+}
+
+export function createSystemMessage(idPrefix: string, content: string): ChatMessage {
+  return { id: createMessageId(idPrefix), role: 'system', content }
+}
+
+export function createUserMessage(content: string, attachments?: ChatAttachment[]): ChatMessage {
+  return { id: createMessageId('user'), role: 'user', content, ...(attachments?.length && { attachments }) }
+}
+
+export function createLearningPlaceholder(tabId: string, command: string): ChatMessage {
+  const learningCommand = command.toLowerCase()
+  return { id: `learning-${tabId}`, role: 'system', content: '', isLearning: true, learningCommand }
+}

@@ -1,0 +1,92 @@
+import type { ChatAttachment } from '@shared/chat-attachments'
+import {
+  type ChatContentBlock,
+  type ChatImage,
+  type ChatMessage,
+  type ChatToolCall,
+  createMessageId,
+} from '../chat-message'
+import type { ToolResult } from '../message-list'
+import { blocksOf, type SdkBlock, type SdkMessage } from './sdk-message'
+
+export function convertAssistantMessage(record: SdkMessage): ChatMessage {
+  const blocks = blocksOf(record.message?.content)
+  const contentBlocks: ChatContentBlock[] = []
+  const toolCalls: ChatToolCall[] = []
+  for (const { type, text, thinking, id = '', name = '', input } of blocks) {
+    if (type === 'text' && text) contentBlocks.push({ type, text })
+    if (type === 'thinking' && thinking) contentBlocks.push({ type, thinking })
+    if (type === 'tool_use') {
+      contentBlocks.push({ type, toolCallId: id })
+      toolCalls.push({ id, name, input: input ?? {}, status: 'in-progress' })
+    }
+  }
+  return {
+    id: record.uuid ?? createMessageId('assistant'),
+    role: 'assistant',
+    content: textOf(blocks),
+    ...(contentBlocks.length > 0 && { contentBlocks }),
+    ...(toolCalls.length > 0 && { toolCalls }),
+    ...(record.message?.id && { responseId: record.message.id }),
+    ...(record.parent_tool_use_id && { parentToolUseId: record.parent_tool_use_id }),
+    ...(record.aborted && { wasStopped: true }),
+  }
+}
+
+/** The tool results in a user record. An image outside a result belongs to no particular call. */
+export function toolResultsOf(record: SdkMessage): ToolResult[] {
+  return blocksOf(record.message?.content).flatMap((block): ToolResult[] => {
+    if (block.type === 'image') return [{ text: '', images: imagesOf([block]) }]
+    if (block.type !== 'tool_result') return []
+    const { tool_use_id: toolUseId, content, is_error: isError } = block
+    const text = typeof content === 'string' ? content : textOf(blocksOf(content))
+    return [{ toolUseId, text, images: imagesOf(blocksOf(content)), isError }]
+  })
+}
+
+/** Claude Code stores these notes to the model as if the user had typed them. */
+const INTERNAL_PROMPT = /^(<task-notification>|<local-command-std|\[Request interrupted by user)/
+
+/** Undefined for a user record that is not something the user sent. */
+export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMessage | undefined {
+  const blocks =
+    typeof message?.content === 'string' ? [{ type: 'text', text: message.content }] : blocksOf(message?.content)
+  if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
+  const text = textOf(blocks)
+  if (INTERNAL_PROMPT.test(text)) return undefined
+
+  const attachments = imagesOf(blocks).map(
+    ({ data, mimeType }): ChatAttachment => ({
+      type: 'image',
+      mimeType,
+      base64Data: data,
+      name: 'replay-attachment',
+      previewUrl: `data:${mimeType};base64,${data}`,
+    }),
+  )
+  return {
+    id: uuid ?? createMessageId('replay-user'),
+    role: 'user',
+    content: slashCommandOf(text) ?? text,
+    ...(attachments.length > 0 && { attachments }),
+  }
+}
+
+/** A transcript holds a slash command as a set of tags. */
+function slashCommandOf(text: string): string | undefined {
+  if (!text.startsWith('<command-')) return undefined
+  const tag = (name: string) => new RegExp(`<${name}>(.*?)</${name}>`, 's').exec(text)?.[1] ?? ''
+  return `${tag('command-name')} ${tag('command-args')}`.trim() || undefined
+}
+
+function textOf(blocks: SdkBlock[]): string {
+  return blocks.map(({ type, text }) => (type === 'text' && text) || '').join('')
+}
+
+function imagesOf(blocks: SdkBlock[]): ChatImage[] {
+  return blocks.flatMap((block) => {
+    const data = block.source?.data ?? block.data
+    const mimeType = block.source?.media_type ?? block.mimeType
+    return block.type === 'image' && typeof data === 'string' && typeof mimeType === 'string' ? { data, mimeType } : []
+  })
+}

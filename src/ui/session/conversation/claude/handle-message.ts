@@ -1,0 +1,126 @@
+import type { ArtifactReplay, SessionMessageBatch } from '@shared/agent-sessions'
+import { isFileWritingTool } from '@shared/tool-names'
+import { useFileWritersStore } from '@ui/project'
+import { updateTabSessionId } from '../../tabs'
+import { createSystemMessage } from '../chat-message'
+import {
+  appendMessage,
+  getConversation,
+  hasConversation,
+  patchConversation,
+  patchSessionState,
+  updateMessages,
+} from '../conversations-store'
+import { appendAssistantMessage, applyToolResults, findToolCall } from '../message-list'
+import { putArtifact } from '../stores/artifact-store'
+import { convertAssistantMessage, toolResultsOf } from './convert-message'
+import { handleResult } from './handle-result'
+import { convertReplayBatch, mergeReplay } from './replay'
+import { type SdkMessage, toolNamesInSdkMessage } from './sdk-message'
+import { applyStreamEvent, finalizeStream, noteFirstContent, noteVisibleContent } from './stream-accumulator'
+import { announceEdit, editedFileOf, refreshEditedFile, showEditedFile, storeArtifacts } from './tool-effects'
+
+type Handler = (tabId: string, record: SdkMessage) => void
+
+/** By a record's type, and for "system" records by type and subtype. */
+const handlers: Record<string, Handler> = {
+  'system/init'(tabId, { session_id, slash_commands, permissionMode }) {
+    if (session_id) updateTabSessionId(tabId, session_id).catch(() => {})
+    patchSessionState(tabId, { planMode: permissionMode === 'plan' })
+    if (Array.isArray(slash_commands)) void loadSlashCommands(tabId, slash_commands)
+  },
+
+  'system/status'(tabId, { permissionMode, status }) {
+    if (permissionMode) patchSessionState(tabId, { planMode: permissionMode === 'plan' })
+    if (status !== undefined) patchSessionState(tabId, { compacting: status === 'compacting' })
+    // An agent also starts turns by itself, for example when a background task has finished.
+    if (status === 'requesting') patchConversation(tabId, { isTurnRunning: true })
+  },
+
+  'system/compact_boundary'(tabId, { compact_metadata }) {
+    appendMessage(tabId, {
+      ...createSystemMessage('compact-boundary', 'Earlier conversation summarized.'),
+      compactBoundary: { trigger: compact_metadata?.trigger ?? 'auto', preTokens: compact_metadata?.pre_tokens ?? 0 },
+    })
+  },
+
+  'system/api_retry'(tabId, { attempt = 1, max_retries = 1, error = 'unknown', retry_delay_ms = 0 }) {
+    const apiRetry = { attempt, maxRetries: max_retries, errorKind: error, retryDelayMs: retry_delay_ms }
+    patchSessionState(tabId, { apiRetry })
+  },
+
+  stream_event(tabId, { event, uuid, parent_tool_use_id }) {
+    if (!event || !uuid || parent_tool_use_id) return
+    if (event.type === 'message_start') patchConversation(tabId, { isTurnRunning: true })
+    applyStreamEvent(tabId, event, uuid)
+  },
+
+  assistant(tabId, record) {
+    if (!record.message?.content) return
+    const message = convertAssistantMessage(record)
+    const isOwn = !message.parentToolUseId
+    const streamId = isOwn ? finalizeStream(tabId) : undefined
+    if (isOwn) {
+      noteFirstContent(tabId)
+      noteVisibleContent(tabId)
+    }
+    updateMessages(tabId, (messages) => appendAssistantMessage(messages, message, streamId))
+
+    storeArtifacts(tabId, message.toolCalls ?? [])
+    const path = editedFileOf(message.toolCalls ?? [])
+    if (!path) return
+    announceEdit(tabId, path)
+    showEditedFile(tabId, path)
+  },
+
+  user(tabId, record) {
+    const results = toolResultsOf(record)
+    updateMessages(tabId, (messages) => applyToolResults(messages, results, record.uuid))
+    // Only now has the file changed, and its git status may have stayed the same.
+    const { messages } = getConversation(tabId)
+    const path = editedFileOf(results.flatMap(({ toolUseId }) => findToolCall(messages, toolUseId)?.call ?? []))
+    if (path) refreshEditedFile(tabId, path)
+  },
+
+  result: handleResult,
+}
+
+export function handleSdkMessage(tabId: string, record: SdkMessage): void {
+  noteWriter(tabId, record)
+  handlers[record.type === 'system' ? `system/${record.subtype}` : record.type]?.(tabId, record)
+}
+
+/** Unlike live messages, a replay never writes the tab's status line. */
+export function handleReplay({ tabId, messages }: SessionMessageBatch): void {
+  const records = messages.map(({ message }) => message)
+  const replayed = convertReplayBatch(records)
+  if (replayed.length === 0) return
+  updateMessages(tabId, (current) => mergeReplay(current, replayed))
+
+  for (const record of records) noteWriter(tabId, record)
+  const calls = replayed.flatMap(({ toolCalls }) => toolCalls ?? [])
+  storeArtifacts(tabId, calls)
+  const path = editedFileOf(calls)
+  if (path) showEditedFile(tabId, path)
+}
+
+export function handleArtifactReplay(replay: ArtifactReplay): void {
+  if ('artifacts' in replay) {
+    for (const { id, input } of replay.artifacts) putArtifact(replay.tabId, id, input)
+    return
+  }
+  const calls = replay.messages.flatMap(({ message }) => convertAssistantMessage(message).toolCalls ?? [])
+  storeArtifacts(replay.tabId, calls)
+}
+
+/** `names` stand in when the session cannot describe its commands. */
+export async function loadSlashCommands(tabId: string, names: string[]): Promise<void> {
+  const described = await WindowBridge.sdk.getSupportedCommands(tabId).catch(() => [])
+  const slashCommands =
+    described.length > 0 ? described : names.map((name) => ({ name, description: '', argumentHint: '' }))
+  if (hasConversation(tabId)) patchConversation(tabId, { slashCommands })
+}
+
+function noteWriter(tabId: string, record: SdkMessage): void {
+  if (toolNamesInSdkMessage(record).some(isFileWritingTool)) useFileWritersStore.getState().recordWrite(tabId)
+}

@@ -1,0 +1,62 @@
+import { errorMessageOf } from '@shared/error-message'
+import { patchTab } from '../../tabs'
+import { classifyAgentError } from '../agent-errors'
+import { createIvraMessage, createSystemMessage } from '../chat-message'
+import { appendMessage, getConversation, patchSessionState, updateMessages } from '../conversations-store'
+import { putMessage } from '../message-list'
+import { withdrawPrompts } from '../prompts'
+import { endTurn } from '../turns'
+import type { SdkMessage } from './sdk-message'
+
+/** The end of a turn. Approvals outlive a turn that was not stopped: a background sub-agent may wait for them. */
+export function handleResult(tabId: string, record: SdkMessage): void {
+  const { subtype, is_error, result, terminal_reason } = record
+  if (terminal_reason?.startsWith('aborted')) {
+    stopTurn(tabId)
+    return
+  }
+
+  const wasAnswered = hasAnswer(tabId)
+  endTurn(tabId, 'completed')
+  const say = (text: string) => appendMessage(tabId, createSystemMessage('result', text))
+  if (subtype === 'error_during_execution' || (subtype === 'success' && is_error)) {
+    reportFailure(tabId, record)
+  } else if (subtype === 'success') {
+    if (!wasAnswered) say(result?.trim() || 'Command completed.')
+  } else if (subtype === 'error_max_turns') {
+    say('Maximum turns reached. You can continue the conversation.')
+    patchSessionState(tabId, { canContinue: true })
+  } else {
+    say(subtype === 'error_max_budget_usd' ? 'Budget exceeded.' : `Error: ${subtype || 'unknown'}`)
+    withdrawPrompts(tabId)
+    patchTab(tabId, { session: undefined })
+  }
+}
+
+export function stopTurn(tabId: string): void {
+  endTurn(tabId, 'stopped')
+  withdrawPrompts(tabId)
+  patchSessionState(tabId, { canRetry: false })
+  appendMessage(tabId, createIvraMessage('Stopping...', 'info'))
+}
+
+function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
+  const text = result || errors?.map(errorMessageOf).join('; ') || 'Unknown error'
+  const { kind, userMessage } = classifyAgentError({ message: result, errors })
+  const line =
+    kind === 'context_exceeded'
+      ? createIvraMessage(userMessage, 'warn')
+      : createSystemMessage('result', `Error: ${text}`)
+  updateMessages(tabId, (messages) => {
+    // Claude Code first sends an API failure as if the model had said it. The line takes that message's place and id.
+    const last = messages.at(-1)
+    return putMessage(messages, last?.role === 'assistant' && last.content === text ? { ...line, id: last.id } : line)
+  })
+  patchSessionState(tabId, { canRetry: true })
+}
+
+function hasAnswer(tabId: string): boolean {
+  const { messages } = getConversation(tabId)
+  const last = messages.findLast(({ role, isLearning }) => role === 'user' || role === 'assistant' || isLearning)
+  return last !== undefined && last.role !== 'user'
+}

@@ -1,0 +1,95 @@
+import type { SlashCommand } from '@shared/agent-sessions'
+import { createStore, withEntry, withoutEntry } from '@ui/shell'
+import type { ChatMessage } from './chat-message'
+
+export interface Conversation {
+  messages: readonly ChatMessage[]
+  /** A message was sent and the agent has shown no output for it yet. */
+  isLoading: boolean
+  /** True for the whole turn, also between the agent's messages. */
+  isTurnRunning: boolean
+  sessionState: SdkSessionState
+  slashCommands: readonly SlashCommand[]
+}
+
+export interface SdkSessionState {
+  lastUserMessage?: string
+  /** The turn stopped at the turn limit. */
+  canContinue?: boolean
+  /** The turn failed. */
+  canRetry?: boolean
+  planMode?: boolean
+  compacting?: boolean
+  apiRetry?: ApiRetryState | null
+}
+
+export interface ApiRetryState {
+  attempt: number
+  maxRetries: number
+  errorKind: string
+  retryDelayMs: number
+}
+
+interface ConversationsState {
+  /** By tab id. A chat needs no tab in the tab list. */
+  conversations: ReadonlyMap<string, Conversation>
+}
+
+const EMPTY: Conversation = {
+  messages: [],
+  isLoading: false,
+  isTurnRunning: false,
+  sessionState: {},
+  slashCommands: [],
+}
+
+export const useConversations = createStore<ConversationsState>(() => ({ conversations: new Map() }))
+
+/** Selects a slice of one tab's chat. */
+export function useConversation<T>(tabId: string, select: (conversation: Conversation) => T): T {
+  return useConversations(({ conversations }) => select(conversations.get(tabId) ?? EMPTY))
+}
+
+export function getConversation(tabId: string): Conversation {
+  return useConversations.getState().conversations.get(tabId) ?? EMPTY
+}
+
+export function hasConversation(tabId: string): boolean {
+  return useConversations.getState().conversations.has(tabId)
+}
+
+/** Subscribers are not notified when all fields already have these values. */
+export function patchConversation(tabId: string, fields: Partial<Conversation>): void {
+  const before = getConversation(tabId)
+  if (Object.entries(fields).every(([key, value]) => before[key as keyof Conversation] === value)) return
+  useConversations.setState(({ conversations }) => ({
+    conversations: withEntry(conversations, tabId, { ...before, ...fields }),
+  }))
+}
+
+export function setMessages(tabId: string, messages: readonly ChatMessage[]): void {
+  patchConversation(tabId, { messages })
+}
+
+export function updateMessages(
+  tabId: string,
+  change: (messages: readonly ChatMessage[]) => readonly ChatMessage[],
+): void {
+  setMessages(tabId, change(getConversation(tabId).messages))
+}
+
+export function appendMessage(tabId: string, message: ChatMessage): void {
+  updateMessages(tabId, (messages) => [...messages, message])
+}
+
+export function setLoading(tabId: string, isLoading: boolean): void {
+  patchConversation(tabId, { isLoading })
+}
+
+export function patchSessionState(tabId: string, fields: SdkSessionState): void {
+  patchConversation(tabId, { sessionState: { ...getConversation(tabId).sessionState, ...fields } })
+}
+
+export function removeConversation(tabId: string): void {
+  useConversations.setState(({ conversations }) => ({ conversations: withoutEntry(conversations, tabId) }))
+}

@@ -1,0 +1,93 @@
+import type { CodexEvent, OpenCodeEvent } from '@shared/agent-sessions'
+import { useGitStatusStore } from '@ui/project'
+import { useTabs } from '../tabs'
+import { handleArtifactReplay, handleReplay, handleSdkMessage } from './claude/handle-message'
+import { finalizeStream } from './claude/stream-accumulator'
+import { removeConversation } from './conversations-store'
+import { followPromptMarks, receiveApproval, receiveQuestion, withdrawPrompts, withdrawQuestion } from './prompts'
+import { completeSession, failSession } from './session-end'
+import { useArtifactStore } from './stores/artifact-store'
+import { useTabViewStore } from './stores/tab-view-store'
+import { useThinkingStore } from './stores/thinking-store'
+import { useWarmingUpStore } from './stores/warming-up-store'
+import { endTurn } from './turns'
+
+/** The chats of help windows have no project, so their events reach every window. */
+const HELP_CHAT_PREFIX = 'sdk-chat-'
+
+/** Keeps the chats of a project's tabs, and frees those of tabs that are removed. */
+export function followConversations(): () => void {
+  // A removed tab's session still reports its end. A tab that is not listed yet may already have an agent.
+  const removed = new Set<string>()
+  const stops = [
+    followSessionEvents((tabId) => !tabId.startsWith(HELP_CHAT_PREFIX) && !removed.has(tabId)),
+    followPromptMarks(),
+    useTabs.subscribe(({ tabs }, before) => {
+      if (tabs === before.tabs) return
+      const listed = new Set(tabs.map(({ id }) => id))
+      for (const id of listed) removed.delete(id)
+      for (const { id, worktreePath } of before.tabs.filter(({ id }) => !listed.has(id))) {
+        removed.add(id)
+        forgetConversation(id)
+        const isShared = tabs.some((tab) => tab.worktreePath === worktreePath)
+        if (worktreePath && !isShared) useGitStatusStore.getState().forgetWorktree(worktreePath)
+      }
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+    for (const { id } of useTabs.getState().tabs) forgetConversation(id)
+  }
+}
+
+/** Feeds the chats and prompts of the accepted tab ids, which need not be in the tab list. */
+export function followSessionEvents(accepts: (tabId: string) => boolean): () => void {
+  const { sdk } = WindowBridge
+  const accepted =
+    <Event extends { tabId: string }>(handle: (event: Event) => void) =>
+    (event: Event) => {
+      if (accepts(event.tabId)) handle(event)
+    }
+  const stops = [
+    sdk.onMessage(
+      accepted(({ tabId, message, isReplay }) => {
+        if (!isReplay) handleSdkMessage(tabId, message)
+      }),
+    ),
+    sdk.onReplayBatch(accepted(handleReplay)),
+    sdk.onArtifactReplay(accepted(handleArtifactReplay)),
+    sdk.onToolApproval(accepted(receiveApproval)),
+    sdk.onQuestion(accepted(receiveQuestion)),
+    sdk.onQuestionClear(accepted(({ tabId }) => withdrawQuestion(tabId))),
+    sdk.onComplete(accepted(({ tabId }) => completeSession(tabId))),
+    sdk.onError(accepted(failSession)),
+    sdk.onOpenCodeEvent(accepted(endTurnWhenIdle)),
+    sdk.onCodexEvent(accepted(endTurnWhenIdle)),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Clears what the tab's previous session left beside its chat: artifacts, thinking and the chosen preview. */
+export function clearSessionOutput(tabId: string): void {
+  useArtifactStore.getState().clearArtifacts(tabId)
+  useThinkingStore.getState().clearThinking(tabId)
+  useTabViewStore.getState().clearTab(tabId)
+}
+
+function forgetConversation(tabId: string): void {
+  finalizeStream(tabId)
+  withdrawPrompts(tabId)
+  clearSessionOutput(tabId)
+  useWarmingUpStore.getState().clearWarmingUp(tabId)
+  removeConversation(tabId)
+}
+
+function endTurnWhenIdle({ tabId, event }: { tabId: string; event: OpenCodeEvent | CodexEvent }): void {
+  const isIdle =
+    event.type === 'session-status'
+      ? (event.status as { type?: string } | undefined)?.type === 'idle'
+      : ['turn-completed', 'turn-failed', 'turn-ivra-interrupted'].includes(event.type)
+  if (isIdle) endTurn(tabId, 'completed')
+}

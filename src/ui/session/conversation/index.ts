@@ -1,0 +1,56 @@
+export { adoptConversations } from './adopt-conversations'
+export {
+  answerSdkQuestion,
+  approveSdkTool,
+  continueSdkSession,
+  emitIvraMessage,
+  rejectSdkQuestion,
+  retrySdkSession,
+  sendSdkMessage,
+  togglePlanMode,
+} from './chat-actions'
+export {
+  type ChatContentBlock,
+  type ChatImage,
+  type ChatMessage,
+  type ChatToolCall,
+  createIvraMessage,
+  createLearningPlaceholder,
+  createSystemMessage,
+  createUserMessage,
+  type IvraSeverity,
+  type MessageSource,
+} from './chat-message'
+export {
+  type ApiRetryState,
+  appendMessage,
+  type Conversation,
+  getConversation,
+  type SdkSessionState,
+  setLoading,
+  setMessages,
+  useConversation,
+  useConversations,
+} from './conversations-store'
+export { clearSessionOutput, followConversations } from './follow-conversations'
+export { askLocalQuestion, withdrawPrompts } from './prompts'
+export { completeSession, resetSessionState } from './session-end'
+export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
+export {
+  type PermissionPrompt,
+  type ToolApprovalDecision,
+  usePendingApprovals,
+  usePermissionPromptStore,
+} from './stores/permission-prompt-store'
+export {
+  type AgentQuestion,
+  OTHER_LABEL,
+  type QuestionAnswers,
+  type QuestionRequest,
+  type StructuredChoice,
+  usePendingQuestion,
+  useStructuredChoiceStore,
+} from './stores/structured-choice-store'
+export { type PreviewView, type TabViewState, useTabView, useTabViewStore } from './stores/tab-view-store'
+export { useThinkingStore } from './stores/thinking-store'
+export { useIsWarmingUp, useWarmingUpStore } from './stores/warming-up-store'

@@ -1,0 +1,41 @@
+import type { ContentBlock } from '@shared/agent-sessions'
+import { attachmentsToContentBlocks, type ChatAttachment } from '@shared/chat-attachments'
+import { errorMessageOf } from '@shared/error-message'
+import { resolveInWorktree } from '@shared/worktree-paths'
+
+const FILE_MENTION_PATTERN = /(?<=^|\s)@([\p{L}\p{N}_./-]+)/gu
+
+/** What the agent receives for a typed message: the plain text, unless there are mentions or attachments. */
+export async function buildMessageContent(
+  text: string,
+  attachments: ChatAttachment[] = [],
+  worktreePath?: string,
+): Promise<string | ContentBlock[]> {
+  const expanded = worktreePath ? await expandFileMentions(text, worktreePath) : undefined
+  const attached = attachmentsToContentBlocks(attachments)
+  if (expanded) return [...expanded, ...attached]
+  if (attached.length === 0) return text
+  return text.trim() ? [...attached, { type: 'text', text }] : attached
+}
+
+/** One block per mentioned file, then the text. Undefined when the text mentions nothing. */
+async function expandFileMentions(text: string, worktreePath: string): Promise<ContentBlock[] | undefined> {
+  const paths = extractFileMentions(text)
+  if (paths.length === 0) return undefined
+  const files = await Promise.all(paths.map((path) => readMentionedFile(path, worktreePath)))
+  return [...files, text].map((text) => ({ type: 'text', text }))
+}
+
+function extractFileMentions(text: string): string[] {
+  return [...new Set([...text.matchAll(FILE_MENTION_PATTERN)].flatMap(([, path]) => path ?? []))]
+}
+
+async function readMentionedFile(path: string, worktreePath: string): Promise<string> {
+  try {
+    const content = await WindowBridge.readFile(resolveInWorktree(path.replace(/^\/+/, ''), worktreePath))
+    return `\`\`\`${path}\n${content}\n\`\`\``
+  } catch (error) {
+    const message = errorMessageOf(error)
+    return `[Error reading @${path}: ${message.includes('size limit') ? 'file exceeds 500KB size limit' : message}]`
+  }
+}

@@ -1,0 +1,82 @@
+// Approvals and questions: how they enter their stores, and how the tab's attention mark follows them.
+import type { SessionQuestion, ToolApproval } from '@shared/agent-sessions'
+import { findTab, patchTab, statusText } from '../tabs'
+import { usePermissionPromptStore } from './stores/permission-prompt-store'
+import {
+  type AgentQuestion,
+  OTHER_LABEL,
+  type QuestionAnswers,
+  type QuestionRequest,
+  useStructuredChoiceStore,
+} from './stores/structured-choice-store'
+
+export function receiveApproval({ tabId, toolName, toolUseID, input }: ToolApproval): void {
+  usePermissionPromptStore.getState().setPrompt(tabId, nameOfTab(tabId), toolName, toolUseID, input)
+  patchTab(tabId, { notificationState: 'permission_prompt' })
+}
+
+/** The permission requests of terminal agents come this way too; their own chat shows those. */
+export function receiveQuestion(question: SessionQuestion): void {
+  if (!('questions' in question) || !question.questions) return
+  const listOf = <T>(value: T[]) => (Array.isArray(value) ? value : [])
+  const questions = listOf(question.questions).map((one) => ({ ...one, options: listOf(one.options) }))
+  showQuestions({ tabId: question.tabId, questions })
+}
+
+/** Asks in the tab's chat on behalf of the window. Resolves with no answers when rejected or withdrawn. */
+export function askLocalQuestion(tabId: string, question: AgentQuestion): Promise<QuestionAnswers> {
+  return new Promise((resolve) => showQuestions({ tabId, questions: [question], resolve }))
+}
+
+export function withdrawQuestion(tabId: string): void {
+  useStructuredChoiceStore.getState().clearChoice(tabId)
+  clearMark(tabId, 'structured_choice')
+  clearMark(tabId, 'permission_prompt')
+}
+
+/** For when nobody waits for the tab's approvals and question any more. */
+export function withdrawPrompts(tabId: string): void {
+  usePermissionPromptStore.getState().clearPrompt(tabId)
+  withdrawQuestion(tabId)
+}
+
+/** Clears a tab's attention mark wherever its prompt is answered: in the chat or in the activity sidebar. */
+export function followPromptMarks(): () => void {
+  const stopApprovals = usePermissionPromptStore.subscribe(({ prompts }, before) => {
+    for (const tabId of before.prompts.keys()) if (!prompts.has(tabId)) clearMark(tabId, 'permission_prompt')
+  })
+  const stopChoices = useStructuredChoiceStore.subscribe(({ choices }, before) => {
+    for (const [tabId, { answeredLabel }] of before.choices) {
+      const label = choices.get(tabId)?.answeredLabel
+      if (!choices.has(tabId)) {
+        if (clearMark(tabId, 'structured_choice')) patchTab(tabId, { lastStatusUpdate: '' })
+      } else if (answeredLabel === undefined && label !== undefined) {
+        patchTab(tabId, { lastStatusUpdate: statusText({ message: label === OTHER_LABEL ? 'Answered' : label }) })
+        clearMark(tabId, 'structured_choice')
+      }
+    }
+  })
+  return () => {
+    stopApprovals()
+    stopChoices()
+  }
+}
+
+function showQuestions(request: QuestionRequest): void {
+  useStructuredChoiceStore.getState().setChoice(nameOfTab(request.tabId), request)
+  patchTab(request.tabId, { notificationState: 'structured_choice' })
+}
+
+/** Returns whether the tab had this mark. A prompt that still waits takes the mark over. */
+function clearMark(tabId: string, mark: 'permission_prompt' | 'structured_choice'): boolean {
+  if (findTab(tabId)?.notificationState !== mark) return false
+  const choice = useStructuredChoiceStore.getState().choices.get(tabId)
+  const asks = choice && choice.answeredLabel === undefined ? 'structured_choice' : undefined
+  const hasApproval = usePermissionPromptStore.getState().prompts.has(tabId)
+  patchTab(tabId, { notificationState: hasApproval ? 'permission_prompt' : asks })
+  return true
+}
+
+function nameOfTab(tabId: string): string {
+  return findTab(tabId)?.name ?? 'Unknown'
+}

@@ -1,0 +1,81 @@
+import type { SessionFailure } from '@shared/agent-sessions'
+import { errorMessageOf } from '@shared/error-message'
+import { useBoardStore } from '@ui/project'
+import {
+  clearDispatchAndSession,
+  findTab,
+  isLaunching,
+  isPersistentTab,
+  patchTab,
+  setResumeTried,
+  updateTab,
+  updateTabSessionId,
+} from '../tabs'
+import { classifyAgentError } from './agent-errors'
+import { type ChatMessage, createIvraMessage, createSourcedIvraMessage, createSystemMessage } from './chat-message'
+import { stopTurn } from './claude/handle-result'
+import { appendMessage, hasConversation, patchConversation, patchSessionState } from './conversations-store'
+import { withdrawPrompts } from './prompts'
+import { endTurn } from './turns'
+
+/** Resets what belongs to a tab's session, including its prompts. The messages stay. */
+export function resetSessionState(tabId: string): void {
+  endTurn(tabId, 'stopped')
+  withdrawPrompts(tabId)
+  if (hasConversation(tabId)) patchConversation(tabId, { sessionState: {} })
+}
+
+/** The tab's agent has ended. */
+export function completeSession(tabId: string): void {
+  // A killed session reports its end late, possibly when the tab is already launching its next issue.
+  if (isLaunching(tabId)) return
+  // An agent that ends its own session is killed inside that tool call, which did what it should.
+  endTurn(tabId, 'completed')
+  withdrawPrompts(tabId)
+
+  const tab = findTab(tabId)
+  if (!tab) return
+  patchTab(tabId, { isCompleted: true })
+  if (tab.role !== 'admin') void clearDispatchAndSession(tabId)
+  if (tab.dispatchedIssueNumber) useBoardStore.getState().removeWorkerInflight(tab.dispatchedIssueNumber)
+}
+
+export function failSession({ tabId, error, interrupted }: SessionFailure): void {
+  if (error.code === 'TRANSCRIPT_NOT_FOUND') {
+    giveUpSession(tabId)
+  } else if (error.code === 'CONTAINER_PREFLIGHT_FAILED' || error.code === 'SANDBOX_PREFLIGHT_FAILED') {
+    failTurn(tabId, createIvraMessage(error.message || 'Container preflight check failed.', 'warn'))
+  } else if (error.code === 'SESSION_TERMINATED') {
+    const text = 'Session ended after repeated errors. Start a new turn to continue.'
+    failTurn(tabId, createSystemMessage('session-terminated', text))
+  } else {
+    console.error(`Session error in tab ${tabId}: ${errorMessageOf(error)}`, error)
+    const { source, userMessage, severity } = classifyAgentError(error)
+    if (interrupted || isAbort(error)) stopTurn(tabId)
+    else failTurn(tabId, createSourcedIvraMessage(source, userMessage, severity))
+  }
+}
+
+function isAbort(error: object): boolean {
+  return ('name' in error && error.name === 'AbortError') || /abort|interrupt|cancel/i.test(errorMessageOf(error))
+}
+
+function failTurn(tabId: string, explanation: ChatMessage): void {
+  endTurn(tabId, 'stopped')
+  withdrawPrompts(tabId)
+  appendMessage(tabId, explanation)
+  patchSessionState(tabId, { canRetry: true })
+}
+
+/** The session cannot be resumed, so the tab becomes idle. */
+function giveUpSession(tabId: string): void {
+  resetSessionState(tabId)
+  const tab = findTab(tabId)
+  if (tab && isPersistentTab(tab)) void clearDispatchAndSession(tabId)
+  else {
+    patchTab(tabId, { session: undefined, sessionId: undefined })
+    updateTabSessionId(tabId).catch(() => {})
+  }
+  setResumeTried(tabId, false)
+  void updateTab(tabId, { isCompleted: false })
+}

@@ -1,0 +1,84 @@
+import type { ToolDecision } from '@shared/agent-sessions'
+import { createStore, withEntry, withoutEntry } from '@ui/shell'
+
+export interface PermissionPrompt {
+  tabId: string
+  tabName: string
+  toolName: string
+  toolUseID: string
+  input: Record<string, unknown>
+  summary: string
+  /** ISO time. */
+  receivedAt: string
+}
+
+export type ToolApprovalDecision =
+  | { behavior: 'allow'; updatedInput: Record<string, unknown>; alwaysAllow: boolean }
+  | { behavior: 'deny'; message: string }
+
+interface PermissionPromptState {
+  /** Oldest first. A tab without prompts has no entry. */
+  prompts: ReadonlyMap<string, readonly PermissionPrompt[]>
+  /** A prompt that is already listed is not added again. */
+  setPrompt(tabId: string, tabName: string, toolName: string, toolUseID: string, input: unknown): void
+  /** Withdraws one prompt, or all of the tab, without answering. */
+  clearPrompt(tabId: string, toolUseID?: string): void
+  decidePrompt(tabId: string, toolUseID: string, decision: ToolDecision): void
+  approvePrompt(tabId: string, toolUseID: string, options?: { alwaysAllow?: boolean }): void
+  denyPrompt(tabId: string, toolUseID: string, options?: { message?: string }): void
+}
+
+const NO_PROMPTS: readonly PermissionPrompt[] = []
+
+export const usePermissionPromptStore = createStore<PermissionPromptState>((set, get) => {
+  const promptsOf = (tabId: string) => get().prompts.get(tabId) ?? NO_PROMPTS
+  const find = (tabId: string, id: string) => promptsOf(tabId).find(({ toolUseID }) => toolUseID === id)
+
+  return {
+    prompts: new Map(),
+
+    setPrompt(tabId, tabName, toolName, toolUseID, toolInput) {
+      if (find(tabId, toolUseID)) return
+      const input = (toolInput ?? {}) as Record<string, unknown>
+      const summary = summarizeToolRequest(toolName, input)
+      const prompt = { tabId, tabName, toolName, toolUseID, input, summary, receivedAt: new Date().toISOString() }
+      set({ prompts: withEntry(get().prompts, tabId, [...promptsOf(tabId), prompt]) })
+    },
+
+    clearPrompt(tabId, id) {
+      const kept = id === undefined ? [] : promptsOf(tabId).filter(({ toolUseID }) => toolUseID !== id)
+      if (kept.length === promptsOf(tabId).length) return
+      set({ prompts: kept.length > 0 ? withEntry(get().prompts, tabId, kept) : withoutEntry(get().prompts, tabId) })
+    },
+
+    decidePrompt(tabId, toolUseID, decision) {
+      const prompt = find(tabId, toolUseID)
+      if (!prompt) return
+      get().clearPrompt(tabId, toolUseID)
+      WindowBridge.sdk.approve(tabId, toolUseID, { ...decision, toolName: prompt.toolName })
+    },
+
+    approvePrompt(tabId, toolUseID, { alwaysAllow = false } = {}) {
+      const updatedInput = find(tabId, toolUseID)?.input
+      get().decidePrompt(tabId, toolUseID, { behavior: 'allow', updatedInput, alwaysAllow })
+    },
+
+    denyPrompt(tabId, toolUseID, { message = 'User denied' } = {}) {
+      get().decidePrompt(tabId, toolUseID, { behavior: 'deny', message })
+    },
+  }
+})
+
+/** The tab's queue of approvals, oldest first. */
+export function usePendingApprovals(tabId: string): readonly PermissionPrompt[] {
+  return usePermissionPromptStore(({ prompts }) => prompts.get(tabId) ?? NO_PROMPTS)
+}
+
+function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
+  const field = (name: string) => input[name] || '(unknown)'
+  if (toolName === 'Bash') return `Run command: ${field('command')}`
+  if (toolName === 'Write') return `Write to ${field('file_path')}`
+  if (toolName === 'Edit') return `Edit ${field('file_path')}`
+  if (toolName === 'NotebookEdit') return `Edit notebook ${field('notebook_path')}`
+  return `Use tool: ${toolName}`
+}

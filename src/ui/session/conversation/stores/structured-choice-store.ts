@@ -1,0 +1,95 @@
+import type { AgentQuestion as SentQuestion } from '@shared/agent-sessions'
+import { createStore, withEntry, withoutEntry } from '@ui/shell'
+
+export interface AgentQuestion extends SentQuestion {
+  /** Label of the free-text choice. */
+  otherLabel?: string
+  /** Returns what is wrong with the free text, if anything. */
+  otherValidate?(text: string): string | null | undefined
+}
+
+/** The chosen label or the typed text, by question text. */
+export type QuestionAnswers = Record<string, string>
+
+export interface QuestionRequest {
+  tabId: string
+  questions: AgentQuestion[]
+  /** Open the form with the free-text choice selected. */
+  preSelectOther?: boolean
+  /** Set when the window itself asks. It gets the answers instead of the agent, and none when it is withdrawn. */
+  resolve?(answers: QuestionAnswers): void
+}
+
+/** A tab's latest request, with its first question as the activity sidebar shows it. */
+export interface StructuredChoice extends Pick<AgentQuestion, 'question' | 'options' | 'otherLabel'> {
+  tabId: string
+  tabName: string
+  /** ISO time. */
+  receivedAt: string
+  answeredLabel?: string
+  /** Present while someone waits for the answers. */
+  request?: QuestionRequest
+}
+
+/** The `answeredLabel` of a choice that the user answers with text of their own. */
+export const OTHER_LABEL = '__other__'
+
+interface StructuredChoiceState {
+  choices: ReadonlyMap<string, StructuredChoice>
+  /** Replaces the tab's earlier choice. */
+  setChoice(tabName: string, request: QuestionRequest): void
+  clearChoice(tabId: string): void
+  /** Sends the answers to whoever asked, once. */
+  submitAnswers(tabId: string, answers: QuestionAnswers): void
+  /** Answers with one option, unless the choice was already answered. */
+  answerChoice(tabId: string, question: string, label: string): void
+  /** Sends nothing: the user goes on to type the answer in the chat. */
+  selectOther(tabId: string): void
+}
+
+export const useStructuredChoiceStore = createStore<StructuredChoiceState>((set, get) => {
+  const put = (choice: StructuredChoice) => set({ choices: withEntry(get().choices, choice.tabId, choice) })
+
+  return {
+    choices: new Map(),
+
+    setChoice(tabName, request) {
+      const { tabId, questions } = request
+      if (!questions[0]) return
+      const { question, options, otherLabel } = questions[0]
+      get().choices.get(tabId)?.request?.resolve?.({})
+      put({ tabId, tabName, question, options, otherLabel, receivedAt: new Date().toISOString(), request })
+    },
+
+    clearChoice(tabId) {
+      const choice = get().choices.get(tabId)
+      if (!choice) return
+      set({ choices: withoutEntry(get().choices, tabId) })
+      choice.request?.resolve?.({})
+    },
+
+    submitAnswers(tabId, answers) {
+      const choice = get().choices.get(tabId)
+      if (!choice?.request) return
+      const { request, ...answered } = choice
+      const chosen = choice.options.find(({ label }) => label === answers[choice.question])
+      put({ ...answered, answeredLabel: chosen?.label ?? OTHER_LABEL })
+      if (request.resolve) request.resolve(answers)
+      else WindowBridge.sdk.answer(tabId, answers)
+    },
+
+    answerChoice(tabId, question, label) {
+      if (get().choices.get(tabId)?.answeredLabel === undefined) get().submitAnswers(tabId, { [question]: label })
+    },
+
+    selectOther(tabId) {
+      const choice = get().choices.get(tabId)
+      if (!choice?.request || choice.answeredLabel !== undefined) return
+      put({ ...choice, answeredLabel: OTHER_LABEL, request: { ...choice.request, preSelectOther: true } })
+    },
+  }
+})
+
+export function usePendingQuestion(tabId: string): QuestionRequest | undefined {
+  return useStructuredChoiceStore(({ choices }) => choices.get(tabId)?.request)
+}

@@ -17,6 +17,8 @@ export default defineConfig({
           setupFiles: ['test/builders/set-up-page.ts'],
           // The same identity and settings of git on every machine.
           env: { GIT_CONFIG_GLOBAL: at('test/builders/gitconfig'), GIT_CONFIG_NOSYSTEM: '1' },
+          // Other style sheets are replaced by empty ones; this one is read by its contrast test.
+          css: { include: [/tokens\.css/] },
           testTimeout: 20_000,
         },
       },

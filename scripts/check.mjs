@@ -12,6 +12,7 @@ const passed = await Promise.all([
   ...projects.map((folder) => check(`types in ${folder}`, 'node_modules/typescript/bin/tsc', '-p', folder)),
   check('lint and format', 'node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
   check('direction of imports', 'scripts/check-floors.mjs'),
+  check('colours from the theme', 'scripts/check-colors.mjs'),
 ])
 process.exitCode = passed.every(Boolean) ? 0 : 1
 

@@ -60,6 +60,9 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   await details.locator('strong', { hasText: 'this' }).waitFor()
   await details.getByRole('img', { name: 'Mermaid diagram' }).waitFor()
   await details.locator('em', { hasText: 'new' }).waitFor()
+  await callTool('post_issue_comment', { issue_number: 1, body: 'Posted while open' })
+  // Sooner than the board's periodic refresh would bring it.
+  await details.getByText('Posted while open').waitFor({ timeout: 10_000 })
 
   await page.getByRole('button', { name: 'List view' }).click()
   await page.getByRole('button', { name: 'Sort by priority' }).click()

@@ -9,3 +9,6 @@ export interface LogEntry {
   error?: string
   durationMs?: number
 }
+
+/** How many entries the main process's log buffer and the console keep. */
+export const LOG_BUFFER_CAPACITY = 5000

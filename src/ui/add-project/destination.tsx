@@ -1,6 +1,6 @@
-import { Alert, Text, TextInput } from '@mantine/core'
+import { Text, TextInput } from '@mantine/core'
 import { ApplicationService } from '@shared/schema/havrindel/v1/application_pb'
-import { callsOf } from '@ui/shell'
+import { Banner, callsOf } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import styles from './add-project.module.css'
 import { DirectoryButton } from './directory-button'
@@ -46,11 +46,7 @@ export function TargetDirectory({ path, conflict }: { path: string; conflict?: s
   return (
     <>
       <Text className={styles.path}>{path}</Text>
-      {conflict && (
-        <Alert color="yellow" p="sm">
-          {conflict}
-        </Alert>
-      )}
+      {conflict && <Banner tone="warning">{conflict}</Banner>}
       <PathSpacesWarning path={path} />
     </>
   )

@@ -11,21 +11,21 @@ export type View =
   | { kind: 'templates'; templates: ProjectTemplate[]; selected?: ProjectTemplate }
   | { kind: 'template'; templates: ProjectTemplate[]; selected: ProjectTemplate }
   | { kind: 'plain-directory'; directory: string; isEmpty: boolean }
-  | { kind: 'repository'; directory: string; needsFirstCommit: boolean }
+  | { kind: 'repository'; directory: string; needsFirstCommit: boolean; hasOrigin: boolean }
   | { kind: 'problem'; message: string }
 
 const calls = callsOf(RepositoryWindowService)
 
-/** Finds out what is left to ask about a directory; nothing when its repository is set up for Ivra already. */
+/** The view that follows the choice of a directory; undefined when it is already set up for Ivra. */
 export async function viewOfDirectory(directory: string): Promise<View | undefined> {
   const facts = await calls.validateGitDirectory({ directoryPath: directory })
-  // A repository's own data is there, but neither its root nor a working tree: all others have none of git's files.
+  // A bare repository or a .git folder: not a root, but unlike an ordinary sub-folder it has a HEAD file.
   const isGitData = facts.isGitRepository && !facts.isRepositoryRoot && (await holdsGitData(directory))
   const problem = problemOf(facts, isGitData)
   if (problem) return { kind: 'problem', message: problem }
   if (!facts.isGitRepository) return { kind: 'plain-directory', directory, isEmpty: facts.isDirectoryEmpty }
   if (facts.detectedProvider) return undefined
-  return { kind: 'repository', directory, needsFirstCommit: !facts.hasInitialCommit }
+  return { kind: 'repository', directory, needsFirstCommit: !facts.hasInitialCommit, hasOrigin: facts.hasOrigin }
 }
 
 function problemOf(facts: ValidateGitDirectoryResponse, isGitData: boolean): string | undefined {

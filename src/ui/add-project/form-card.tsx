@@ -1,5 +1,5 @@
-import { Alert, Button, Text, Title } from '@mantine/core'
-import { SetupCard } from '@ui/shell'
+import { Button, Text, Title } from '@mantine/core'
+import { Banner, SetupCard } from '@ui/shell'
 import type { ReactNode } from 'react'
 import styles from './add-project.module.css'
 import { explainFailure } from './explain-failure'
@@ -59,9 +59,9 @@ export function FormCard({ title, text, problem, onBack, backLabel = '← Back',
 export function Problem({ message }: { message: string }) {
   const explanation = explainFailure(message)
   return (
-    <Alert color="red" p="sm" className={styles.problem}>
+    <Banner tone="danger" className={styles.problem}>
       {explanation ?? message}
       {explanation && <code>{message}</code>}
-    </Alert>
+    </Banner>
   )
 }

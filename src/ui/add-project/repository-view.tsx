@@ -12,6 +12,7 @@ import { useSubmission } from './use-submission'
 interface Props {
   directory: string
   needsFirstCommit: boolean
+  hasOrigin: boolean
   accounts: Accounts
   onOpen: OpenProject
   onFailure: (message: string) => void
@@ -19,7 +20,7 @@ interface Props {
 }
 
 /** Asks before Ivra writes its configuration into a repository. */
-export function RepositoryView({ directory, needsFirstCommit, accounts, onOpen, onFailure, onBack }: Props) {
+export function RepositoryView({ directory, needsFirstCommit, hasOrigin, accounts, onOpen, onFailure, onBack }: Props) {
   const name = displayNameOf(directory)
   const [mergePermissions, setMergePermissions] = useState(true)
   const [tracker, setTracker] = useState<TrackerPreference>('local')
@@ -34,7 +35,7 @@ export function RepositoryView({ directory, needsFirstCommit, accounts, onOpen, 
   return (
     <FormCard
       title={name}
-      text="I'll add Ivra config and commit it to this repository."
+      text={`I'll add Ivra config and commit it to this repository.${hasOrigin ? ' The commit is also pushed to origin.' : ''}`}
       onBack={busy ? undefined : onBack}
       action={{ label: 'Add Project', busy, run: add }}
     >

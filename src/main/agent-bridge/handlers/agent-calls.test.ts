@@ -63,7 +63,8 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   expect(project.repository.git('log', '-1', '--format=%s', 'main')).toContain(head)
   expect(existsSync(join(project.repository.path, 'greeting.txt'))).toBe(true)
   const moved = (newStatus: string) => ['', 'ivra.v1.issueStatusChanged', { items: [{ issueNumber: 1, newStatus }] }]
-  expect(project.events).toEqual([['', 'ivra.v1.boardChanged', {}], moved('In Progress'), moved('Done')])
+  const changed = ['', 'ivra.v1.boardChanged', {}]
+  expect(project.events).toEqual([changed, moved('In Progress'), changed, moved('Done')])
   expect(project.connection.queryAll('SELECT issue_key, title FROM ivra_issue')).toEqual([
     { issue_key: '#1', title: 'Greet' },
   ])

@@ -30,6 +30,7 @@ const BOARD_METHODS = new Set([
   'quickCreateIssue',
   'editIssue',
   'closeIssue',
+  'postIssueComment', // The open issue details reload with the board.
   'removeLabel',
   'addSubIssue',
   'addToProject',

@@ -1,8 +1,7 @@
-import type { LogEntry } from '@shared/log-entry'
+import { LOG_BUFFER_CAPACITY, type LogEntry } from '@shared/log-entry'
 import { errorText, type LogSink } from './logger'
 import type { StartupLog } from './startup-log'
 
-const LOG_BUFFER_CAPACITY = 5000
 const MAX_TEXT_LENGTH = 1000
 const MAX_DATA_LENGTH = 4000
 

@@ -140,6 +140,7 @@ it('tells what a directory is before it is added', async () => {
     gitUserName: 'Test',
     detectedProvider: 'github',
     remoteUrls: ['https://example.com/a', 'git@example.com:b'],
+    hasOrigin: true,
   })
 
   await calls.createRepository({ directoryPath: repository.path })

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { create } from '@bufbuild/protobuf'
+import { git } from '@main/core/git/git'
 import { readRemoteUrls } from '@main/integrations'
 import {
   type ValidateGitDirectoryResponse,
@@ -21,8 +22,8 @@ export async function validateDirectory(directory: string): Promise<ValidateGitD
     detectProvider(directory),
     inspectRepository(directory),
   ])
-  const [gitUserName, remoteUrls] = repository
-    ? await Promise.all([readGitUserName(directory), readRemoteUrls(directory)])
+  const [gitUserName, remoteUrls, remoteNames] = repository
+    ? await Promise.all([readGitUserName(directory), readRemoteUrls(directory), git(directory, ['remote'])])
     : []
   return create(ValidateGitDirectoryResponseSchema, {
     directoryExists: true,
@@ -34,6 +35,7 @@ export async function validateDirectory(directory: string): Promise<ValidateGitD
     hasInitialCommit: repository?.hasCommit,
     detectedProvider,
     remoteUrls,
+    hasOrigin: remoteNames?.stdout.split('\n').includes('origin'),
   })
 }
 

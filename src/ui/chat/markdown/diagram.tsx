@@ -1,4 +1,5 @@
 import { useComputedColorScheme } from '@mantine/core'
+import { readColorToken } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import styles from './markdown.module.css'
 
@@ -8,7 +9,10 @@ interface Picture {
   height: number
 }
 
-/** A Mermaid diagram as a picture, and its text for as long as there is none. */
+/** A wide diagram shrinks to fit, but only this far; below it the labels are unreadable, so it scrolls instead. */
+const SMALLEST_SCALE = 0.8
+
+/** A Mermaid diagram as an image. Shows its source while it renders, and when it cannot be rendered. */
 export function Diagram({ source }: { source: string }) {
   const scheme = useComputedColorScheme()
   const [picture, setPicture] = useState<Picture>()
@@ -35,13 +39,15 @@ export function Diagram({ source }: { source: string }) {
 
   if (picture) {
     return (
-      <img
-        className={styles.diagram}
-        src={picture.address}
-        width={picture.width}
-        height={picture.height}
-        alt="Mermaid diagram"
-      />
+      <figure className={styles.diagram}>
+        <img
+          src={picture.address}
+          width={picture.width}
+          height={picture.height}
+          style={{ minWidth: picture.width * SMALLEST_SCALE }}
+          alt="Mermaid diagram"
+        />
+      </figure>
     )
   }
   return (
@@ -56,23 +62,35 @@ export function Diagram({ source }: { source: string }) {
   )
 }
 
-/** As quiet as the light theme's greys. */
-const DARK = {
-  background: '#191a1c',
-  mainBkg: '#2b2d31',
-  nodeBorder: '#6b6e75',
-  lineColor: '#9b9da1',
-  clusterBkg: '#1f2022',
-  clusterBorder: '#44464c',
-  strokeWidth: 1,
-  dropShadow: 'none',
-}
+/** The token for each of Mermaid's theme variables. It derives the other colours from these. */
+const THEME_TOKENS = {
+  background: '--ivra-sunken',
+  edgeLabelBackground: '--ivra-sunken',
+  primaryColor: '--ivra-overlay',
+  secondaryColor: '--ivra-pane',
+  tertiaryColor: '--ivra-pane',
+  noteBkgColor: '--ivra-overlay',
+  primaryTextColor: '--ivra-text',
+  noteTextColor: '--ivra-text',
+  primaryBorderColor: '--ivra-text-disabled',
+  noteBorderColor: '--ivra-agent-attention',
+  clusterBorder: '--ivra-line-strong',
+  lineColor: '--ivra-text-faint',
+  ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7, 8].map((series) => [`pie${series}`, `--ivra-chart-${series}` as const])),
+} as const
 
-/** As a picture of its own, whatever a diagram contains can neither run nor style the page. */
+/** Returns an image, not inline SVG, so that nothing in a diagram can run scripts or style the page. */
 async function draw(source: string, scheme: 'light' | 'dark'): Promise<Picture> {
   const { render } = await import('mermaid')
-  const { svg, width, height } = await render('diagram', source, {
-    config: scheme === 'dark' ? { theme: 'dark', themeVariables: DARK } : { theme: 'neutral' },
-  })
+  const colors = Object.entries(THEME_TOKENS).map(([variable, token]) => [variable, readColorToken(token)])
+  const themeVariables = {
+    ...Object.fromEntries(colors.filter(([, color]) => color)),
+    darkMode: scheme === 'dark',
+    fontSize: '14px',
+    strokeWidth: 1,
+    dropShadow: 'none',
+    useGradient: false,
+  }
+  const { svg, width, height } = await render('diagram', source, { config: { theme: 'base', themeVariables } })
   return { address: `data:image/svg+xml,${encodeURIComponent(svg)}`, width, height }
 }

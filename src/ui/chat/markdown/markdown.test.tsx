@@ -21,7 +21,7 @@ it('never lets a link replace the application', () => {
     // False when the browser is told not to follow the link.
     expect(fireEvent.click(screen.getByRole('link', { name }))).toBe(false)
   }
-  expect(mainProcess.sent).toEqual([
+  expect(mainProcess.sent.filter(([name]) => name === 'openExternal')).toEqual([
     ['openExternal', 'https://ivra.test/a'],
     ['openExternal', 'http://ivra.test/s.png'],
   ])

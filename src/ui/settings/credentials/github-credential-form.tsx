@@ -1,4 +1,5 @@
-import { Alert, Anchor, Button, Loader, PasswordInput, Text, TextInput } from '@mantine/core'
+import { Anchor, Button, Loader, PasswordInput, Text, TextInput } from '@mantine/core'
+import { Banner } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import { ConnectedAccount } from './connected-account'
 import styles from './credentials.module.css'
@@ -108,11 +109,7 @@ export function GitHubCredentialForm(props: Props) {
       {run.kind === 'waiting' && <DeviceFlowSteps info={run.info} onCancel={cancelSignIn} />}
       {isIdle && view === 'pat' && <TokenView {...props} />}
       {isIdle && view === 'pat' && deviceFlow && <BackLink onClick={leaveToken} />}
-      {signInError && (
-        <Alert color="red" p="sm">
-          {signInError}
-        </Alert>
-      )}
+      {signInError && <Banner tone="danger">{signInError}</Banner>}
       {isIdle && view !== 'pat' && (
         <Button fullWidth disabled={isSignInBlocked} onClick={signIn}>
           {signInError ? 'Try again' : 'Sign in with GitHub'}
@@ -130,11 +127,7 @@ export function GitHubCredentialForm(props: Props) {
 function TokenView({ token, onTokenChange, onTokenBlur, onTestConnection, isTesting, testResult }: Props) {
   return (
     <>
-      {testResult && !testResult.success && (
-        <Alert color="red" p="sm">
-          {explain(testResult.message)}
-        </Alert>
-      )}
+      {testResult && !testResult.success && <Banner tone="danger">{explain(testResult.message)}</Banner>}
       <PasswordInput
         label="Personal access token"
         description={<PatScopeHint />}
@@ -176,9 +169,9 @@ function PatScopeHint() {
 function EncryptionWarning({ section, encryptionAvailable = true }: Pick<Props, 'section' | 'encryptionAvailable'>) {
   if (section || encryptionAvailable) return null
   return (
-    <Alert color="yellow" p="sm">
+    <Banner tone="warning">
       OS keychain is not available (app is not code-signed). Credentials will be stored with fallback encryption that is
       tied to this machine. For production use, install a code-signed build.
-    </Alert>
+    </Banner>
   )
 }

@@ -50,9 +50,9 @@ it('shows what the agents and the issues of a project are at', async () => {
   })
   mainProcess.answer('diagnostics.getSnapshot', () => ({ a: work }))
   renderPage(<ConsolePage />)
-  await screen.findByRole('button', { name: 'Agents' })
 
   open('Agents')
+  await screen.findByRole('table')
   expect(rows()).toEqual([
     ['Agent 1', 'worker', '●active', 'sdk', 'KEY-7', '—', '—'],
     ['Agent 2', 'worker', '◌launching', '—', '—', '—', '#8'],
@@ -72,11 +72,11 @@ it('stays with the chosen project while its window is open', async () => {
   const shownAgent = () => rows()[0]?.[0]
   mainProcess.answer('diagnostics.getSnapshot', () => null)
   renderPage(<ConsolePage />)
-  await expect.poll(() => document.querySelector('main')).toBeTruthy()
-  expect(screen.queryByRole('button', { name: 'Agents' })).toBeNull()
+  await act(async () => {})
+  open('Agents')
+  expect(screen.getByText('Waiting for diagnostic data...')).toBeTruthy()
 
   push({ a, b, c })
-  open('Agents')
   expect(shownAgent()).toBe('Agent a')
   open('project b')
   push({ a, b, c })

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { EmptyState } from '../display/empty-state'
 import { TitleBar } from '../frame/title-bar'
 import { AgentsTable } from './agents-table'
 import styles from './console.module.css'
@@ -15,7 +16,7 @@ const CONSOLE_TABS = [
 
 type ConsoleTab = (typeof CONSOLE_TABS)[number]['key']
 
-/** A look inside the running application, which changes nothing there. */
+/** A read-only view of the log, and of each project window's agents and issues. */
 export function ConsolePage() {
   const [activeTab, setActiveTab] = useState<ConsoleTab>('logs')
   const [selectedId, setSelectedId] = useState<string>()
@@ -24,29 +25,24 @@ export function ConsolePage() {
     document.title = 'Ivra Console'
   }, [])
 
-  if (!diagnostics) return null
   const snapshots = Object.values(diagnostics)
   const selected = snapshots.find(({ repositoryWindowId }) => repositoryWindowId === selectedId) ?? snapshots[0]
-  // Until a project window tells of itself, there is nothing to show but the log.
-  const hasTabs = snapshots.length > 0 || activeTab !== 'logs'
   return (
     <div className={styles.page}>
       {!WindowBridge.windowControls.systemFrame && <TitleBar />}
       <div className={styles.body}>
-        {hasTabs && (
-          <nav className={styles.tabs} aria-label="Console">
-            {CONSOLE_TABS.map(({ key, name }) => (
-              <button
-                key={key}
-                type="button"
-                aria-current={key === activeTab ? 'page' : undefined}
-                onClick={() => setActiveTab(key)}
-              >
-                {name}
-              </button>
-            ))}
-          </nav>
-        )}
+        <nav className={styles.tabs} aria-label="Console">
+          {CONSOLE_TABS.map(({ key, name }) => (
+            <button
+              key={key}
+              type="button"
+              aria-current={key === activeTab ? 'page' : undefined}
+              onClick={() => setActiveTab(key)}
+            >
+              {name}
+            </button>
+          ))}
+        </nav>
         <main className={styles.view}>
           {activeTab === 'logs' ? (
             <LogList />
@@ -55,7 +51,7 @@ export function ConsolePage() {
           )}
           {activeTab === 'agents' && selected && <AgentsTable {...selected} />}
           {activeTab === 'issues' && selected && <IssuesTable {...selected} />}
-          {activeTab !== 'logs' && !selected && <p className={styles.empty}>Waiting for diagnostic data...</p>}
+          {activeTab !== 'logs' && !selected && <EmptyState compact title="Waiting for diagnostic data..." />}
         </main>
       </div>
     </div>

@@ -2,12 +2,12 @@ import { Table } from '@mantine/core'
 import type { ReactNode } from 'react'
 import styles from './console.module.css'
 
-export const WARNING_COLOR = 'var(--mantine-color-yellow-light-color)'
+export const WARNING_COLOR = 'var(--ivra-warning)'
 
 interface Props {
   columns: string[]
   rows: ReactNode[]
-  /** Said when there are no rows. */
+  /** Shown when there are no rows. */
   empty: string
 }
 
@@ -29,7 +29,7 @@ export function DiagnosticsTable({ columns, rows, empty }: Props) {
   )
 }
 
-/** One line of text; without any, the cell shows that there is none. */
+/** One line of text, or a dash when there is none. */
 export function Cell({ text, color }: { text?: string | number | null; color?: string }) {
   return (
     <Table.Td title={text ? String(text) : undefined} c={text ? color : 'dimmed'}>

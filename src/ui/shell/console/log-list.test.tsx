@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
-import type { LogEntry } from '@shared/log-entry'
+import { LOG_BUFFER_CAPACITY, type LogEntry } from '@shared/log-entry'
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, it } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
+import { appendEntries, blockKey, type LogBlocks } from './log-blocks'
 import { LogList } from './log-list'
 
 const entry = (message: string, more: Partial<LogEntry> = {}): LogEntry => ({
@@ -28,6 +29,17 @@ it('shows the log so far, and then every entry once and in order', async () => {
   for (const message of ['x', 'y']) mainProcess.push('subscribeConsole', entry(message))
   await screen.findByText('y')
   expect(shown()).toEqual([...before, 'while loading', 'x', 'y'])
+})
+
+it.each([1, 37, 12_000])('keeps only the newest entries when they arrive %i at a time', (batch) => {
+  const all = Array.from({ length: 12_000 }, (_, index) => entry(`${index}`))
+  let blocks: LogBlocks = []
+  for (let start = 0; start < all.length; start += batch)
+    blocks = appendEntries(blocks, all.slice(start, start + batch))
+  blocks = appendEntries(blocks, [entry('last')])
+
+  expect(blocks.flatMap(({ entries }) => entries)).toEqual([...all.slice(1 - LOG_BUFFER_CAPACITY), entry('last')])
+  expect(new Set(blocks.map(blockKey)).size).toBe(blocks.length)
 })
 
 it('opens what an entry carries', async () => {

@@ -1,9 +1,9 @@
 import { Button } from '@mantine/core'
-import type { LogEntry } from '@shared/log-entry'
 import { ArrowDown } from 'lucide-react'
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { EmptyState } from '../display/empty-state'
 import styles from './log.module.css'
-import { type LogBlocks, useLogBlocks } from './log-blocks'
+import { blockKey, type LogBlock, type LogBlocks, useLogBlocks } from './log-blocks'
 import { LogEntryRow } from './log-entry-row'
 
 /** Closer to the end than this, the list shows each new entry. */
@@ -12,7 +12,7 @@ const FOLLOW_WITHIN = 30
 export function LogList() {
   const blocks = useLogBlocks()
   if (!blocks) return null
-  if (blocks.length === 0) return <p className={styles.empty}>No log entries yet. Service calls will appear here.</p>
+  if (blocks.length === 0) return <EmptyState compact title="No log entries yet. Service calls will appear here." />
   return <FollowedLog blocks={blocks} />
 }
 
@@ -52,9 +52,8 @@ function FollowedLog({ blocks }: { blocks: LogBlocks }) {
         onKeyDown={moveToDetails}
       >
         <div ref={content}>
-          {blocks.map((entries, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added.
-            <Block key={index} entries={entries} />
+          {blocks.map((block) => (
+            <Block key={blockKey(block)} {...block} />
           ))}
         </div>
       </div>
@@ -66,7 +65,7 @@ function FollowedLog({ blocks }: { blocks: LogBlocks }) {
           leftSection={<ArrowDown size={14} />}
           onClick={() => {
             setIsFollowing(true)
-            // This button goes, and would take the focus with it.
+            // This button is about to unmount, so move the focus to the list.
             scroller.current?.focus()
           }}
         >
@@ -77,12 +76,12 @@ function FollowedLog({ blocks }: { blocks: LogBlocks }) {
   )
 }
 
-const Block = memo(function Block({ entries }: { entries: readonly LogEntry[] }) {
+const Block = memo(function Block({ start, entries }: LogBlock) {
   return (
     <div className={styles.block}>
       {entries.map((entry, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: entries have no name, and are only ever added.
-        <LogEntryRow key={index} entry={entry} />
+        // biome-ignore lint/suspicious/noArrayIndexKey: the sum is the entry's position in the whole log.
+        <LogEntryRow key={start + index} entry={entry} />
       ))}
     </div>
   )

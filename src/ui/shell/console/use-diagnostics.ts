@@ -1,20 +1,15 @@
 import type { DiagnosticsMap } from '@shared/diagnostics'
 import { useEffect, useState } from 'react'
 
-/** What each project window last said of itself; undefined until the main process has been asked. */
-export function useDiagnostics(): DiagnosticsMap | undefined {
-  const [snapshots, setSnapshots] = useState<DiagnosticsMap>()
+/** The latest snapshot of each open project window. */
+export function useDiagnostics(): DiagnosticsMap {
+  const [snapshots, setSnapshots] = useState<DiagnosticsMap>({})
 
   useEffect(() => {
     let stop = () => {}
     let isGone = false
     async function follow() {
-      let known: DiagnosticsMap | null = null
-      try {
-        known = await WindowBridge.diagnostics.getSnapshot()
-      } finally {
-        setSnapshots(known ?? {})
-      }
+      setSnapshots((await WindowBridge.diagnostics.getSnapshot()) ?? {})
       if (!isGone) stop = WindowBridge.diagnostics.subscribe(setSnapshots)
     }
     void follow()

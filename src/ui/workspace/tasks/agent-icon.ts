@@ -12,11 +12,11 @@ import {
 } from 'lucide-react'
 import { hasLiveSession, isAwaitingUser } from './card-texts'
 
-export const ATTENTION_COLOR = '#d29922'
-export const EPIC_COLOR = '#8b5cf6'
-export const MUTED_COLOR = 'light-dark(var(--mantine-color-gray-5), var(--mantine-color-dark-3))'
+export const ATTENTION_COLOR = 'var(--ivra-agent-attention)'
+export const EPIC_COLOR = 'var(--ivra-violet)'
+export const MUTED_COLOR = 'var(--ivra-agent-idle)'
 
-/** Without an icon, a card shows how far its column is. */
+/** Without an icon, a card shows its column's progress circle. */
 export interface AgentIcon {
   Icon?: LucideIcon
   color: string
@@ -42,11 +42,7 @@ const COMMAND_ICONS = new Map<string, LucideIcon>([
   ['claude_chat', CircleAlert],
 ])
 
-export function agentCommandIcon(
-  tab: AgentTab,
-  idleColor: string,
-  activeColor = 'var(--mantine-primary-color-filled)',
-): AgentIcon {
+export function agentCommandIcon(tab: AgentTab, idleColor: string, activeColor = 'var(--ivra-accent)'): AgentIcon {
   if (isAwaitingUser(tab)) return { Icon: CircleAlert, color: ATTENTION_COLOR }
   return {
     Icon: COMMAND_ICONS.get(tab.command?.toLowerCase() ?? ''),

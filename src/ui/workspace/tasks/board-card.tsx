@@ -14,32 +14,40 @@ export const BoardCard = memo(function BoardCard(props: CardProps) {
 })
 
 export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
-  const { icon, heading, subject, note, item, badge, subIssueCount, buttons, kind } = face
-  const hasFooter = item || buttons.length > 0
+  const { heading, subject, note, queueText, item, subIssueCount, buttons, kind } = face
+  // An agent's glyph stands before its name. An issue's stands before its key, which leaves the title the full width.
+  const isAgent = kind === 'agent-idle' || kind === 'combined' || kind === 'ephemeral'
+  const glyph = (
+    <span className={styles.icon} style={{ color: face.icon.color }}>
+      <CardIcon face={face} groupKey={groupKey} />
+    </span>
+  )
   return (
     <CardFrame face={face} className={styles.card}>
-      <span className={styles.icon} style={{ color: icon.color }}>
-        <CardIcon face={face} groupKey={groupKey} />
-      </span>
-      <div className={styles.text}>
+      <div className={styles.top}>
+        {isAgent && glyph}
         <MainButton face={face}>
           <span className={styles.heading} dir="auto">
             {heading}
           </span>
         </MainButton>
-        {subject && (
-          <p className={styles.subject} dir="auto">
-            {subject}
-          </p>
-        )}
-        {note && <p className={styles.note}>{note}</p>}
       </div>
-      {hasFooter && (
+      {subject && (
+        <p className={styles.subject} dir="auto">
+          {subject}
+        </p>
+      )}
+      {note && <p className={styles.note}>{note}</p>}
+      <div className={styles.chips}>
+        <EpicPill face={face} />
+        {kind !== 'epic' && <StatusBadge face={face} />}
+      </div>
+      {(item || buttons.length > 0) && (
         <footer className={styles.footer}>
+          {!isAgent && glyph}
           <KeyPill face={face} />
           <SubIssueCountBadge count={subIssueCount} />
-          <EpicPill face={face} />
-          {kind !== 'epic' && badge && <StatusBadge face={face} />}
+          {queueText && <span className={styles.note}>{queueText}</span>}
           <span className={styles.buttons}>
             <CardButtons buttons={buttons} isCompact />
           </span>
@@ -50,6 +58,6 @@ export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: Qu
 }
 
 function CardIcon({ face: { kind, icon }, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
-  if (kind === 'epic') return <Zap size={14} fill="currentColor" />
-  return icon.Icon ? <icon.Icon size={14} /> : <ProgressCircleIcon size={14} fill={COLUMN_PROGRESS[groupKey]} />
+  if (kind === 'epic') return <Zap size={13} fill="currentColor" />
+  return icon.Icon ? <icon.Icon size={13} /> : <ProgressCircleIcon size={13} fill={COLUMN_PROGRESS[groupKey]} />
 }

@@ -20,7 +20,7 @@ export function MainButton({ face, children }: { face: CardFace; children: React
       aria-disabled={open ? undefined : true}
       aria-describedby={drag && DRAG_INSTRUCTIONS_ID}
       onClick={open}
-      onPointerEnter={showWhatIsCut}
+      onPointerEnter={showFullTextIfCut}
       onKeyDown={drag && ((event) => cardDrag?.key(event, drag))}
     >
       {children}
@@ -28,13 +28,13 @@ export function MainButton({ face, children }: { face: CardFace; children: React
   )
 }
 
-function showWhatIsCut({ currentTarget: button }: PointerEvent<HTMLElement>) {
+function showFullTextIfCut({ currentTarget: button }: PointerEvent<HTMLElement>) {
   const text = button.firstElementChild
   const isCut = text && (text.scrollWidth > text.clientWidth || text.scrollHeight > text.clientHeight)
   button.title = isCut ? (text.textContent ?? '') : ''
 }
 
-/** The issue's key. With the local tracker it shows the issue, else it leads to the tracker. */
+/** The issue's key. A click opens the details with the local tracker, and the tracker's site with any other. */
 export function KeyPill({ face: { item } }: { face: CardFace }) {
   const { trackerParams, onSelectIssue, onOpenIssueInTracker } = useTasks()
   if (!item) return null

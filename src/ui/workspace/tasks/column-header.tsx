@@ -1,4 +1,5 @@
 import type { QueueGroupKey } from '@ui/project'
+import { IconButton } from '@ui/shell'
 import { Plus } from 'lucide-react'
 import type { CSSProperties } from 'react'
 import styles from './column-header.module.css'
@@ -22,7 +23,7 @@ export function ColumnHeader({ groupKey, name, color, count = 0, model, tourMark
   const role = ROLES[groupKey]
   return (
     <header className={styles.header} style={{ '--column': color } as CSSProperties} data-testid={tourMark}>
-      <ProgressCircleIcon size={15} fill={COLUMN_PROGRESS[groupKey]} color={color} />
+      <ProgressCircleIcon size={14} fill={COLUMN_PROGRESS[groupKey]} color={color} />
       <h2>{name}</h2>
       {model && <span className={styles.model}>· {model}</span>}
       {count > 0 && (
@@ -30,17 +31,7 @@ export function ColumnHeader({ groupKey, name, color, count = 0, model, tourMark
           {count > 9 ? '9+' : count}
         </span>
       )}
-      {role && onCreateTab && (
-        <button
-          type="button"
-          className="quiet-button"
-          aria-label={`Add ${role}`}
-          title={`Add ${role}`}
-          onClick={() => onCreateTab(role)}
-        >
-          <Plus size={14} />
-        </button>
-      )}
+      {role && onCreateTab && <IconButton icon={Plus} label={`Add ${role}`} onClick={() => onCreateTab(role)} />}
     </header>
   )
 }

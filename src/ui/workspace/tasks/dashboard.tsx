@@ -1,13 +1,13 @@
-import { Alert, List } from '@mantine/core'
+import { List } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { TriangleAlert } from 'lucide-react'
+import { Banner } from '@ui/shell'
 import type { ReactNode } from 'react'
 import styles from './dashboard.module.css'
 import { TasksView, type TasksViewProps } from './tasks-view'
 
 interface Props extends TasksViewProps {
   capabilityLevel?: CapabilityLevel
-  /** What leads a project to its board; shown alone until the project has one. */
+  /** The set-up checklist, shown instead of the board until the project is set up. */
   setup?: ReactNode
   workflowValidationErrors?: string[]
   onDismissValidationWarning?: () => void
@@ -22,14 +22,11 @@ export function Dashboard(props: Props) {
   return (
     <div className={styles.dashboard}>
       {workflowValidationErrors.length > 0 && (
-        <Alert
+        <Banner
           className={styles.warning}
-          color="yellow"
+          tone="warning"
           title="Workflow configuration invalid"
-          icon={<TriangleAlert size={16} />}
-          withCloseButton={Boolean(onDismissValidationWarning)}
-          closeButtonLabel="Dismiss"
-          onClose={onDismissValidationWarning}
+          onDismiss={onDismissValidationWarning}
         >
           The .ivra/workflows.json file has validation errors. Run the connect-tracker command to fix.
           <List size="sm" mt={4}>
@@ -37,7 +34,7 @@ export function Dashboard(props: Props) {
               <List.Item key={error}>{error}</List.Item>
             ))}
           </List>
-        </Alert>
+        </Banner>
       )}
       <div className={styles.tasks}>
         <TasksView {...tasks} />

@@ -23,7 +23,10 @@ export interface CardFace {
   heading: string
   /** The title of the issue that the agent works on. */
   subject?: string
+  /** The agent's status line. */
   note?: string
+  /** "Queued", or the progress of a queue request. */
+  queueText?: string
   isIdle?: boolean
   isAwaitingUser?: boolean
   item?: BoardItem
@@ -32,16 +35,16 @@ export interface CardFace {
   open?: () => void
   buttons: CardButton[]
   drag?: TaskDragData
-  /** It also takes another place in its column. */
+  /** Dragging can also reorder it within its column. */
   isSortable?: boolean
-  /** Its order is the tracker's affair, which is told to whoever tries to drag it. */
+  /** Only the tracker can reorder it; an attempt to drag it shows a hint. */
   isOrderedElsewhere?: boolean
 }
 
 export interface CardButton {
   kind: CardAction['kind']
   label: string
-  /** Says it all where there is no room for the label. */
+  /** The tooltip. On the board, a button that has one shows only its icon. */
   hint?: string
   run: () => void
 }
@@ -166,7 +169,7 @@ function describeEpic(card: EpicCard, groupKey: QueueGroupKey, tasks: Tasks): Om
   }
 }
 
-/** The first action of an issue whose handler is there. */
+/** The issue's first action, if there is a handler for it. */
 function primaryButton(
   { number, title }: BoardItem,
   actions: CardAction[],
@@ -204,7 +207,7 @@ function actionInfoOf({ status }: BoardItem, groupKey: QueueGroupKey, tasks: Tas
   return [status, ...(column?.statusNames ?? [])].map((name) => tasks.actionableStatuses.get(name)).find(Boolean)
 }
 
-/** Nothing where the column's name says it already. */
+/** No badge when the status is the only one of its column. */
 function statusBadge({ status }: BoardItem, text: string, { queueGroups, statusColors }: Tasks): CardFace['badge'] {
   const isAlone = queueGroups.some(({ statusNames }) => statusNames.length === 1 && statusNames[0] === status)
   const color = statusColors.get(status)

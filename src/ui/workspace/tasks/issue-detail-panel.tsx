@@ -1,6 +1,7 @@
-import { ActionIcon, Alert, Badge, Loader, Title } from '@mantine/core'
+import { Badge, Loader, Title } from '@mantine/core'
 import type { Issue, IssueComment } from '@shared/issues'
 import { documentComponents, Markdown } from '@ui/chat'
+import { Banner, IconButton, SectionHeading } from '@ui/shell'
 import { ExternalLink, X } from 'lucide-react'
 import styles from './issue-detail-panel.module.css'
 import { useTasks } from './tasks-context'
@@ -12,11 +13,11 @@ interface Props {
   onClose: () => void
 }
 
-/** One issue with its text and comments, to be read. */
+/** A read-only view of one issue with its body and comments. */
 export function IssueDetailPanel({ issueNumber, onClose }: Props) {
   if (issueNumber === null) return null
   return (
-    // A click on the text takes the focus here, so that Escape still closes the panel.
+    // A click on the text focuses the panel, so that Escape still closes the panel.
     <aside className={styles.panel} aria-label="Issue details" tabIndex={-1}>
       <div className={styles.details}>
         <IssueDetails key={issueNumber} issueNumber={Number(issueNumber)} onClose={onClose} />
@@ -31,17 +32,15 @@ function IssueDetails({ issueNumber, onClose }: { issueNumber: number; onClose: 
     <>
       <header className={styles.header}>
         {issue.kind === 'loaded' && <IssueState issue={issue.value} />}
-        <ActionIcon variant="subtle" color="gray" aria-label="Close panel" title="Close panel" onClick={onClose}>
-          <X size={16} />
-        </ActionIcon>
+        <IconButton icon={X} label="Close panel" size="md" onClick={onClose} />
       </header>
       {issue.kind === 'loading' && (
         <Loader type="dots" size="lg" className={styles.loader} aria-label="Loading the issue" />
       )}
       {issue.kind === 'failed' && (
-        <Alert color="red" title="Failed to load issue" className={styles.failure}>
+        <Banner tone="danger" title="Failed to load issue" className={styles.failure}>
           {issue.reason}
-        </Alert>
+        </Banner>
       )}
       {issue.kind === 'loaded' && (
         <>
@@ -65,15 +64,12 @@ function IssueState({ issue: { key, status, number } }: { issue: Issue }) {
       {color && <i className={styles.dot} style={{ background: color }} />}
       <span className={styles.status}>{status}</span>
       {trackerParams?.provider !== 'local' && onOpenIssueInTracker && (
-        <ActionIcon
-          variant="subtle"
-          color="gray"
-          aria-label="Open in tracker"
-          title="Open in tracker"
+        <IconButton
+          icon={ExternalLink}
+          label="Open in tracker"
+          size="md"
           onClick={() => onOpenIssueInTracker(number)}
-        >
-          <ExternalLink size={15} />
-        </ActionIcon>
+        />
       )}
     </>
   )
@@ -90,7 +86,7 @@ function IssueTitle({ issue: { title, labels } }: { issue: Issue }) {
       {shown.length > 0 && (
         <div className={styles.labels}>
           {shown.map((label) => (
-            <Badge key={label} variant="light" color="gray" fw={500} title={label}>
+            <Badge key={label} color="gray" title={label}>
               {label}
             </Badge>
           ))}
@@ -103,20 +99,27 @@ function IssueTitle({ issue: { title, labels } }: { issue: Issue }) {
 function Comments({ comments }: { comments: Answer<IssueComment[]> }) {
   return (
     <section className={styles.comments}>
-      <Title order={3}>Comments</Title>
+      <SectionHeading count={(comments.kind === 'loaded' && comments.value.length) || undefined}>
+        Comments
+      </SectionHeading>
       {comments.kind === 'loading' && (
         <Loader type="dots" size="sm" className={styles.loading} aria-label="Loading the comments" />
       )}
       {comments.kind === 'failed' && (
-        <Alert color="red" title="Failed to load comments">
+        <Banner tone="danger" title="Failed to load comments">
           {comments.reason}
-        </Alert>
+        </Banner>
       )}
       {comments.kind === 'loaded' && comments.value.length === 0 && <p className={styles.none}>No comments yet</p>}
       {comments.kind === 'loaded' &&
         comments.value.map(({ id, author, createdAt, body }) => (
           <article key={id} className={styles.comment}>
             <header>
+              {author && (
+                <span className={styles.avatar} aria-hidden>
+                  {[...author][0]}
+                </span>
+              )}
               {author && <strong>{author}</strong>}
               <time dateTime={createdAt}>{momentText(createdAt)}</time>
             </header>

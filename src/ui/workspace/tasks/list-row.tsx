@@ -3,9 +3,11 @@ import { GripVertical, Zap } from 'lucide-react'
 import { memo } from 'react'
 import { CardFrame } from './card-frame'
 import { CardButtons, EpicPill, KeyPill, MainButton, StatusBadge } from './card-pieces'
+import { formatIssueKey } from './card-texts'
 import type { CardFace } from './describe-card'
 import styles from './list-row.module.css'
 import { SubIssueCountBadge } from './sub-issue-count-badge'
+import { useTasks } from './tasks-context'
 import { type CardProps, useCardFace } from './use-card-face'
 
 export const ListRow = memo(function ListRow(props: CardProps) {
@@ -13,33 +15,39 @@ export const ListRow = memo(function ListRow(props: CardProps) {
 })
 
 export function ListRowFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
-  const { icon, heading, subject, note, item, buttons, kind } = face
-  // There the title is all that tells what to review.
+  const { icon, heading, subject, note, queueText, item, buttons, kind } = face
+  const { trackerParams } = useTasks()
+  // In this section only the title says what to review, so it wraps instead of being cut.
   const isWhole = groupKey === 'human-review' && kind === 'combined'
   return (
     <CardFrame face={face} className={styles.row}>
       <span className={styles.mark} style={{ color: icon.color }}>
         <Mark face={face} />
       </span>
-      <span className={styles.key}>{item ? <KeyPill face={face} /> : '–'}</span>
-      <MainButton face={face}>
-        <span className={styles.heading} dir="auto" data-whole={isWhole || undefined}>
-          {heading}
-        </span>
-      </MainButton>
-      {subject && (
-        <span className={styles.subject} dir="auto">
-          {subject}
-        </span>
-      )}
-      <SubIssueCountBadge count={face.subIssueCount} />
-      <EpicPill face={face} />
-      <StatusBadge face={face} />
-      {note && (
-        <span className={styles.note} data-whole={kind === 'issue' || undefined}>
-          {note}
-        </span>
-      )}
+      <span className={styles.key} style={{ minWidth: `${formatIssueKey(9999, trackerParams).length}ch` }}>
+        {item ? <KeyPill face={face} /> : '–'}
+      </span>
+      <div className={styles.title}>
+        <MainButton face={face}>
+          <span className={styles.heading} dir="auto" data-whole={isWhole || undefined}>
+            {heading}
+          </span>
+        </MainButton>
+        {subject && (
+          <span className={styles.subject} dir="auto">
+            {subject}
+          </span>
+        )}
+        <SubIssueCountBadge count={face.subIssueCount} />
+        {note && <span className={styles.note}>{note}</span>}
+      </div>
+      <span className={styles.epic}>
+        <EpicPill face={face} />
+      </span>
+      <span className={styles.state}>
+        <StatusBadge face={face} />
+        {queueText && <span>{queueText}</span>}
+      </span>
       <span className={styles.end}>
         <CardButtons buttons={buttons} />
         {kind === 'ephemeral' && icon.Icon && <icon.Icon size={14} color={icon.color} />}

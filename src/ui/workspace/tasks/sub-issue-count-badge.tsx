@@ -5,7 +5,7 @@ export function SubIssueCountBadge({ count }: { count: number | undefined }) {
   if (!count || count < 0) return null
   const label = count === 1 ? '1 sub-issue' : `${count} sub-issues`
   return (
-    <Badge size="sm" variant="default" title={label} aria-label={label}>
+    <Badge size="sm" color="gray" flex="none" title={label} aria-label={label}>
       {count}
     </Badge>
   )

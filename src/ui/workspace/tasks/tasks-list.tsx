@@ -10,7 +10,7 @@ import { TaskArea } from './task-area'
 import { useTasks } from './tasks-context'
 import { WindowedList } from './windowed-list'
 
-const ROW_HEIGHT = 35
+const ROW_HEIGHT = 34
 
 interface Props extends TaskColumns {
   /** What is nearest to being done comes first. */

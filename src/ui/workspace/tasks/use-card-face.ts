@@ -5,7 +5,7 @@ import { useTasks } from './tasks-context'
 export interface CardProps {
   card: BoardCard
   groupKey: QueueGroupKey
-  /** Of the column. */
+  /** The column's colour. */
   color: string
 }
 
@@ -14,6 +14,5 @@ export function useCardFace({ card, groupKey, color }: CardProps): CardFace {
   const queueText = useBoardStore(({ trackerParams, queueingIssues, unqueueingIssues }) =>
     queueStatusLabel(card, groupKey, trackerParams?.label, queueingIssues, unqueueingIssues),
   )
-  const face = describeCard(card, groupKey, color, tasks)
-  return { ...face, note: queueText ?? face.note }
+  return { ...describeCard(card, groupKey, color, tasks), queueText: queueText ?? undefined }
 }

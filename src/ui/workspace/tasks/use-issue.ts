@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react'
 
 export type Answer<T> = { kind: 'loading' } | { kind: 'failed'; reason: string } | { kind: 'loaded'; value: T }
 
-/** An issue and, once it is there, its comments; both are asked for again when the board has changed. */
+/** Fetches an issue and then its comments, and both again after each board refresh or change of its card. */
 export function useIssue(issueNumber: number): { issue: Answer<Issue>; comments: Answer<IssueComment[]> } {
   const trackerParams = useBoardStore((board) => board.trackerParams)
   const [issue, setIssue] = useState<Answer<Issue>>({ kind: 'loading' })
@@ -37,7 +37,7 @@ export function useIssue(issueNumber: number): { issue: Answer<Issue>; comments:
   return { issue, comments }
 }
 
-/** Tells whether there is a new answer to be shown. */
+/** Stores the request's outcome unless a newer request has started. Returns whether it stored a value. */
 async function keepAnswer<T>(
   request: Promise<T>,
   isCurrent: () => boolean,
@@ -50,7 +50,7 @@ async function keepAnswer<T>(
     return true
   } catch (error) {
     const failed = { kind: 'failed', reason: errorMessageOf(error) } as const
-    // What is shown is worth more than the news that it could not be read again.
+    // A failed refresh keeps the content that is already shown.
     if (isCurrent()) set((before) => (before.kind === 'loaded' ? before : failed))
     return false
   }

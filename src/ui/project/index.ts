@@ -1,4 +1,4 @@
-export { type AgentTab, normalizeTab } from './agent-tab'
+export { type AgentTab, normalizeTab, type TabSession } from './agent-tab'
 export type { BoardCard, CombinedCard, EpicCard, GroupedCards, IssueCard } from './board/board-card'
 export { followBoardEvents } from './board/board-events'
 export { useBoardStore } from './board/board-store'
@@ -8,13 +8,14 @@ export {
   getCardActions,
   queueStatusLabel,
 } from './board/card-actions'
-export { moveIssueWithComment } from './board/change-status'
+export { checkAndSetIssueStatus, moveIssueWithComment, setIssueStatusOptimistic } from './board/change-status'
 export { loadDoneItems, loadMoreDoneItems } from './board/done-items'
 export { fetchBoardItems } from './board/fetch-board'
 export { LINEAR_HOST } from './board/issue-url'
 export { findIssue } from './board/move-issue'
 export type { QueueGroup, QueueGroupKey } from './board/queue-groups'
 export { refreshBoard } from './board/refresh-board'
+export { removeIssueLabels } from './board/remove-labels'
 export { reorderIssueOptimistic } from './board/reorder-issue'
 export type { RoleModelLabels } from './board/role-model-labels'
 export type { ActionInfo } from './board/status-actions'

@@ -1,0 +1,35 @@
+import { createStore } from '@ui/shell'
+
+export interface TargetStatus {
+  name: string
+  color: string
+}
+
+export interface StopSessionConfig {
+  issueNumber: string
+  issueTitle: string
+  /** Where the issue can be moved back to. */
+  targetStatuses: TargetStatus[]
+  role: 'worker' | 'reviewer'
+  tabId?: string
+  hasActiveSession: boolean
+  /** Set when the issue had been moved by someone else and was left there. */
+  outcome?: { currentStatus: string }
+}
+
+/** Each dialog is open while its field is set. */
+interface SessionDialogsState {
+  stopSession: StopSessionConfig | null
+  /** "End session?" of the close-tab shortcut. */
+  endSessionConfirmOpen: boolean
+  /** The running sessions that closing the window would end. */
+  closeWindowSessionNames: string[] | null
+  projectSettingsOpen: boolean
+}
+
+export const useSessionDialogs = createStore<SessionDialogsState>(() => ({
+  stopSession: null,
+  endSessionConfirmOpen: false,
+  closeWindowSessionNames: null,
+  projectSettingsOpen: false,
+}))

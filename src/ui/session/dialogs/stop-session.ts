@@ -1,0 +1,87 @@
+import {
+  checkAndSetIssueStatus,
+  refreshBoard,
+  removeIssueLabels,
+  setIssueStatusOptimistic,
+  useBoardStore,
+} from '@ui/project'
+import { tellFailure } from '@ui/shell'
+import { endSession } from '../launch'
+import { clearActiveTab, findTab, isLaunching, useTabs } from '../tabs'
+import { type StopSessionConfig, type TargetStatus, useSessionDialogs } from './session-dialogs-store'
+
+/** Asks where the issue of a worker or reviewer should go when its session is stopped. */
+export function handleStopSession({ id: tabId }: { id: string }): void {
+  const tab = findTab(tabId)
+  if (!tab?.dispatchedIssueNumber || (tab.role !== 'worker' && tab.role !== 'reviewer')) return
+  useSessionDialogs.setState({
+    stopSession: {
+      issueNumber: tab.dispatchedIssueNumber,
+      issueTitle: tab.dispatchedIssueTitle || tab.dispatchedIssueNumber,
+      targetStatuses: targetStatusesForRole(tab.role),
+      hasActiveSession: !!tab.session || isLaunching(tabId),
+      role: tab.role,
+      tabId,
+    },
+  })
+}
+
+/** Offers to move back an issue that is in progress although no agent works on it. */
+export function handleResetOrphan(issue: { number: number; title: string }, roleName: string): void {
+  const role = roleName === 'reviewer' ? 'reviewer' : 'worker'
+  useSessionDialogs.setState({
+    stopSession: {
+      issueNumber: String(issue.number),
+      issueTitle: issue.title,
+      targetStatuses: targetStatusesForRole(role),
+      hasActiveSession: false,
+      role,
+    },
+  })
+}
+
+/** Moves the issue, unless someone else has moved it. Its session ends and its dispatch label goes in any case. */
+export async function handleStopSessionConfirm(status: string): Promise<void> {
+  const config = useSessionDialogs.getState().stopSession
+  if (!config) return
+  const outcome = await moveBack(config, status).catch(tellFailure(`The issue could not be moved to ${status}`))
+
+  const label = useBoardStore.getState().trackerParams?.label
+  if (label) removeIssueLabels(config.issueNumber, [label]).catch(() => {})
+  // While the dialog was open, its tab may have finished the issue and taken another.
+  const holder = useTabs
+    .getState()
+    .tabs.find(
+      (tab) =>
+        tab.dispatchedIssueNumber === config.issueNumber &&
+        (config.tabId ? tab.id === config.tabId : tab.session && tab.role !== 'admin'),
+    )
+  if (holder) endSession(holder.id)
+  if (holder?.id === useTabs.getState().activeTabId) clearActiveTab()
+
+  if (useSessionDialogs.getState().stopSession !== config) return
+  useSessionDialogs.setState({ stopSession: outcome ? { ...config, outcome } : null })
+}
+
+export function closeStopSession(): void {
+  // The board did not know that the issue had moved.
+  if (useSessionDialogs.getState().stopSession?.outcome) void refreshBoard()
+  useSessionDialogs.setState({ stopSession: null })
+}
+
+function targetStatusesForRole(role: StopSessionConfig['role']): TargetStatus[] {
+  const { queueGroups, boardStatuses } = useBoardStore.getState()
+  const queues = role === 'worker' ? ['worker'] : ['reviewer', 'worker']
+  const names = queues.flatMap((queue) => queueGroups.find(({ key }) => key === queue)?.statusNames ?? [])
+  return [...new Set(names)].map((name) => ({
+    name,
+    color: boardStatuses.find((status) => status.name === name)?.color || 'var(--ivra-text-muted)',
+  }))
+}
+
+async function moveBack({ issueNumber, role }: StopSessionConfig, status: string) {
+  const home = useBoardStore.getState().roleHomeStatuses[role]
+  if (!home) return setIssueStatusOptimistic(issueNumber, status)
+  const { updated, currentStatus } = await checkAndSetIssueStatus(issueNumber, home, status)
+  return updated ? undefined : { currentStatus }
+}

@@ -1,0 +1,51 @@
+import { useReadinessStore } from '@ui/project'
+import { finishBeforeClosing, tellFailure } from '@ui/shell'
+import { endSession, handleAdminCommand } from '../launch'
+import { endSubtabSession, findTab, setActiveView, useTabs } from '../tabs'
+import { useSessionDialogs } from './session-dialogs-store'
+
+/** Ends the tab's session, if it has one, and shows New Task. */
+export function endTabSession({ id }: { id: string }): void {
+  if (!findTab(id)?.session) return
+  endSession(id)
+  setActiveView('new-agent')
+}
+
+export function handleEndSessionConfirm(): void {
+  useSessionDialogs.setState({ endSessionConfirmOpen: false })
+  const { activeTabId, activeSubtabId, subtabSessions } = useTabs.getState()
+  if (activeSubtabId && subtabSessions.has(activeSubtabId)) endSubtabSession(activeSubtabId)
+  else endTabSession({ id: activeTabId })
+}
+
+export function handleCloseWindowCancel(): void {
+  useSessionDialogs.setState({ closeWindowSessionNames: null })
+}
+
+export async function handleCloseWindowConfirm(): Promise<void> {
+  handleCloseWindowCancel()
+  await finishBeforeClosing()
+  WindowBridge.confirmCloseWindow()
+}
+
+/** Without its credential the project cannot be used. */
+export function handleCredentialCancel(): void {
+  WindowBridge.confirmCloseWindow()
+}
+
+export function handleOpenTrackerSettings(): void {
+  if (useReadinessStore.getState().hasPerRepoToken) useSessionDialogs.setState({ projectSettingsOpen: true })
+  else handleOpenScmSettings()
+}
+
+export function handleOpenScmSettings(): void {
+  const opening = WindowBridge.openSettings('issue-tracker', useTabs.getState().projectId)
+  opening.catch(tellFailure('The settings could not be opened'))
+}
+
+/** An entry of the project menu. */
+export async function handleAdminCommandWrapped(command: string): Promise<void> {
+  if (command === 'Project Settings') return useSessionDialogs.setState({ projectSettingsOpen: true })
+  const outcome = await handleAdminCommand(command)
+  if ('reason' in outcome) tellFailure(`${command} could not be started`)(outcome.reason)
+}

@@ -1,0 +1,55 @@
+import type { AgentTab } from '@ui/project'
+import { appendMessage, createSystemMessage, resetSessionState, useWarmingUpStore } from '../conversation'
+import { clearDispatchAndSession, deleteTab, endSubtabSession, findTab, isLaunching, patchTab, useTabs } from '../tabs'
+import { cancelLaunch } from './run-launch'
+
+/** Ends the tab's session, or cancels its launch. A command tab is closed; any other tab is free for the next issue. */
+export function endSession(tabId: string): void {
+  const tab = findTab(tabId)
+  if (!tab) return
+  const isBusy = tab.session || isLaunching(tabId)
+  if (!isBusy) {
+    if (tab.dispatchedIssueNumber || tab.sessionId || tab.launchParams) void clearDispatchAndSession(tabId)
+  } else if (tab.role === 'admin') dismissCompletedTab(tabId)
+  else {
+    // The kill goes first: a tab that is free may get its next issue at once.
+    stopAgent(tab)
+    patchTab(tabId, { spawnModel: undefined, spawnRuntime: undefined })
+    void clearDispatchAndSession(tabId)
+    if (!tab.session?.pty) appendMessage(tabId, createSystemMessage('stopped', 'Session stopped.'))
+  }
+}
+
+/** Stops the running turn; the session goes on. */
+export function interruptSession(tabId: string): void {
+  WindowBridge.sdk.interrupt(tabId)
+  useWarmingUpStore.getState().clearWarmingUp(tabId)
+}
+
+/** Closes a command tab, with whatever still runs in it. */
+export function dismissCompletedTab(tabId: string): void {
+  const tab = findTab(tabId)
+  if (tab) closeTab(tab).catch(() => {})
+}
+
+/** For dismissals that the user did not ask for. A tab whose worktree may hold uncommitted work stays open. */
+export async function dismissUnlessDirty(tabId: string): Promise<void> {
+  const { worktreePath } = findTab(tabId) ?? {}
+  const check = worktreePath ? WindowBridge.git.checkWorktree(worktreePath) : undefined
+  const worktree = await check?.catch(() => ({ isDirty: true }))
+  if (!worktree?.isDirty) dismissCompletedTab(tabId)
+}
+
+/** Rejects when the main process does not delete the tab. */
+export function closeTab(tab: AgentTab): Promise<void> {
+  for (const { id } of tab.subtabs) if (useTabs.getState().subtabSessions.has(id)) endSubtabSession(id)
+  stopAgent(tab)
+  return deleteTab(tab.id)
+}
+
+function stopAgent({ id, session }: AgentTab): void {
+  cancelLaunch(id)
+  if (session?.sdk) WindowBridge.sdk.kill(id)
+  else if (session) WindowBridge.terminal.kill(id)
+  resetSessionState(id)
+}

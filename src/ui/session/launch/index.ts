@@ -1,0 +1,24 @@
+export { handleAdminCommand } from './admin-command'
+export type { LaunchOutcome } from './command-tab'
+export {
+  handleCancelDelete,
+  handleConfirmDelete,
+  handleCopyCommand,
+  handleRequestDelete,
+  worktreeRemoveCommand,
+} from './confirm-delete'
+export { dismissCompletedTab, dismissUnlessDirty, endSession, interruptSession } from './end-session'
+export { type LaunchOptions, launchEphemeralCommand } from './launch-command'
+export { handleCancelFlexPicker, handleSelectFlexCommand, launchSession, NO_SESSION_RESULTS } from './launch-session'
+export { type DirtyWorktreeQuestion, resolveDirtyWorktree, useDirtyWorktreeQueue } from './prepare-worktree'
+export {
+  adoptPullRequest,
+  hydratePrAssociation,
+  invalidatePrDetails,
+  setPrViewShown,
+  updatePrDetails,
+} from './pull-request'
+export { runLaunch } from './run-launch'
+export { runStrategy } from './run-strategy'
+export { startSdkAgent } from './start-sdk-agent'
+export { isTerminalShell, startTerminalAgent } from './start-terminal-agent'

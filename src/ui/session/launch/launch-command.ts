@@ -1,0 +1,155 @@
+import { attachmentsToContentBlocks, type ChatAttachment } from '@shared/chat-attachments'
+import { commandNameOfPath } from '@shared/command-name'
+import { resolveRuntime, resolveShellType } from '@shared/models'
+import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentTab, useSettingsStore } from '@ui/project'
+import { CAPABILITY_LABELS, useIvraCapabilitiesStore } from '@ui/shell'
+import { appendMessage, createLearningPlaceholder, createUserMessage } from '../conversation'
+import { getStartupStrategy } from '../strategies'
+import { activateTab, log, recordWriterIfDirty, updateTab, useTabs, workingDirectoryOf } from '../tabs'
+import { checkAgentBridge, createCommandTab, type LaunchOutcome } from './command-tab'
+import { describeCommand, isCommandAvailable } from './commands'
+import { issueUriOf } from './launch-session'
+import { adoptPullRequest } from './pull-request'
+import { runLaunch } from './run-launch'
+import { runStrategy } from './run-strategy'
+import { startSdkAgent } from './start-sdk-agent'
+import { isTerminalShell, startTerminalAgent } from './start-terminal-agent'
+import { resolvePtyPreflight } from './terminal-preflight'
+
+export interface LaunchOptions {
+  tabName?: string
+  /** Does not switch to the new tab. */
+  background?: boolean
+  /** Relative to `.ivra`, such as "commands/connect-tracker.md". */
+  commandPath?: string
+  initialMessage?: string
+  initialAttachments?: ChatAttachment[]
+  /** A model preference as JSON text. */
+  modelOverride?: string
+  effortOverride?: string
+}
+
+/** `commandPath` is missing for a plain chat. */
+interface CommandLaunch extends LaunchOptions {
+  command: string
+  issueId?: number
+  model?: string
+  shellType: ShellType
+}
+
+/** By "<command>:<issue>". */
+const underWay = new Map<string, Promise<LaunchOutcome>>()
+
+/**
+ * Opens a tab that runs one command, and answers once its agent has been asked to start. An issue gets one tab: a
+ * second launch only brings that to the front.
+ */
+export async function launchEphemeralCommand(
+  command: string,
+  issueNumber?: number,
+  options: LaunchOptions = {},
+): Promise<LaunchOutcome> {
+  const level = useIvraCapabilitiesStore.getState().honoredCapabilityLevel
+  if (!isCommandAvailable(command, level)) {
+    const name = CAPABILITY_LABELS[level]
+    log('warn', 'session/capability', `Command "${command}" not available at capability level ${name}`)
+    return { reason: "This kind of task is not available until the project's setup is finished." }
+  }
+  if (!issueNumber) return openTab(planLaunch(command, undefined, options))
+
+  const open = useTabs
+    .getState()
+    .tabs.find(
+      (tab) =>
+        tab.role === 'admin' && tab.dispatchedIssueNumber === `${issueNumber}` && tab.session && !tab.isCompleted,
+    )
+  if (open) {
+    if (!options.background) activateTab(open.id)
+    return { tabId: open.id }
+  }
+  const key = `${command}:${issueNumber}`
+  const launch =
+    underWay.get(key) ?? openTab(planLaunch(command, issueNumber, options)).finally(() => underWay.delete(key))
+  underWay.set(key, launch)
+  return launch
+}
+
+function planLaunch(command: string, issueId: number | undefined, options: LaunchOptions): CommandLaunch {
+  const { tabName, hasPrompt, modelSetting } = describeCommand(command)
+  const settings = useSettingsStore.getState().global
+  const model = options.modelOverride || (modelSetting && settings?.[modelSetting]) || settings?.preferredModel
+  return {
+    ...options,
+    command,
+    issueId,
+    tabName: options.tabName || tabName,
+    commandPath: options.commandPath || (hasPrompt && `commands/${command}.md`),
+    model: model || undefined,
+    shellType: resolveShellType(model, settings?.anthropicEngine),
+  }
+}
+
+async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
+  const { command, commandPath, issueId, model, shellType } = launch
+  const refusal = commandPath && (await checkAgentBridge('ephemeral command'))
+  if (refusal) return refusal
+  const tab = await createCommandTab({ name: launch.tabName ?? command, shellType, command, commandPath })
+  if ('reason' in tab) return tab
+
+  if (issueId) {
+    void updateTab(tab.id, {
+      dispatchedIssueNumber: String(issueId),
+      dispatchedIssueUri: issueUriOf(issueId),
+      followingIssueNumber: issueId,
+    })
+  }
+  log('debug', 'session/launch', `launchEphemeralCommand cmd=${command} effectiveModel=${model} shellType=${shellType}`)
+  const started = runLaunch(tab.id, (signal) => startAgent(tab, launch, signal))
+  if (!launch.background) activateTab(tab.id)
+  await started
+  return { tabId: tab.id }
+}
+
+async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSignal): Promise<void> {
+  const { command, commandPath, issueId, model, shellType, initialAttachments } = launch
+  const tabId = tab.id
+  const cwd = workingDirectoryOf(tab)
+  const plan = await runStrategy(command, {
+    tabId,
+    cwd,
+    issueId,
+    path: 'cold',
+    signal,
+    initialMessage: launch.initialMessage,
+    initialAttachments,
+    launchCommand: (other) => void launchEphemeralCommand(other),
+  })
+  if (!plan) return
+  const initialMessage = plan.initialMessage || launch.initialMessage
+  if (commandPath) appendMessage(tabId, createLearningPlaceholder(tabId, command))
+  else if (initialMessage || initialAttachments?.length) {
+    appendMessage(tabId, createUserMessage(initialMessage ?? '', initialAttachments))
+  }
+
+  if (isTerminalShell(shellType)) {
+    const preflight = await resolvePtyPreflight(tab, commandNameOfPath(commandPath ?? ''), issueId)
+    const headless = shellType === ShellType.CLAUDE_HEADLESS_PTY
+    await startTerminalAgent({ tabId, cwd, headless, preflight, initialMessage }, signal)
+  } else {
+    const request = {
+      tabId,
+      worktreePath: cwd,
+      ...(commandPath && { role: 'admin', commandPath, issueId }),
+      preferredModel: model,
+      effort: launch.effortOverride,
+      runtime: resolveRuntime(model),
+      ...(initialAttachments?.length
+        ? { initialContent: attachmentsToContentBlocks(initialAttachments, initialMessage) }
+        : { initialMessage }),
+    }
+    if (!(await startSdkAgent(request, signal))) return
+  }
+  if (plan.pullRequest) adoptPullRequest(tabId, plan.pullRequest)
+  if (getStartupStrategy(command)) void recordWriterIfDirty(tab)
+}

@@ -1,0 +1,155 @@
+import { resolveEffectiveModel, resolveRuntime, resolveShellType } from '@shared/models'
+import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentTab, findIssue, useBoardStore, useSettingsStore } from '@ui/project'
+import { clearSessionOutput, createLearningPlaceholder, setMessages } from '../conversation'
+import {
+  activateTab,
+  findTab,
+  isPersistentTab,
+  log,
+  patchTab,
+  statusText,
+  storeTab,
+  updateTabSessionId,
+  useTabDialogs,
+  workingDirectoryOf,
+} from '../tabs'
+import { prepareWorktreeForSession } from './prepare-worktree'
+import { runLaunch } from './run-launch'
+import { runStrategy, type StartupPlan } from './run-strategy'
+import { startSdkAgent } from './start-sdk-agent'
+import { isTerminalShell, startTerminalAgent } from './start-terminal-agent'
+import type { StrategyRun } from './strategy-context'
+import { resolvePtyPreflight } from './terminal-preflight'
+
+const ROLE_COMMAND_NAMES: Record<string, string | undefined> = { worker: 'Work', planner: 'Build', reviewer: 'Review' }
+
+/** What a tab knows of its previous session. */
+export const NO_SESSION_RESULTS = {
+  isCompleted: false,
+  strategyState: undefined,
+  pullRequest: undefined,
+  prNumber: undefined,
+  prUrl: undefined,
+  prViewShown: false,
+  followingIssueNumber: undefined,
+  firstCreatedIssue: undefined,
+  firstCreatedIssueNumber: undefined,
+  firstCreatedIssueTitle: undefined,
+  lastCreatedIssue: undefined,
+  lastCreatedIssueNumber: undefined,
+  lastCreatedIssueTitle: undefined,
+} satisfies Partial<AgentTab>
+
+/** Starts a tab's agent on an issue. Does nothing when the tab is unknown, has a session or is launching already. */
+export async function launchSession(tabId: string, issueNumber?: number, issueTitle = ''): Promise<void> {
+  const tab = findTab(tabId)
+  if (!tab || !workingDirectoryOf(tab)) return
+  await runLaunch(tabId, async (signal) => {
+    const settings = useSettingsStore.getState().global
+    const model = resolveEffectiveModel(tab.role, settings)
+    const shellType = tab.shellType || resolveShellType(model, settings?.anthropicEngine)
+    const command = ROLE_COMMAND_NAMES[tab.role]
+    log(
+      'info',
+      'session/launch',
+      `Launching: command=${command ?? tab.role}, type=${ShellType[shellType]}, tab=${tab.name} (${tabId})`,
+      { command, shellType, tabId, tabName: tab.name, issueId: issueNumber },
+    )
+    recordDispatch(tab, issueNumber, issueTitle)
+
+    const run: StrategyRun = { tabId, cwd: workingDirectoryOf(tab), issueId: issueNumber, path: 'persistent', signal }
+    if (!isTerminalShell(shellType)) return startSdkSession(tab, run, model)
+    // A flex tab starts once the user has chosen its command.
+    if (tab.role === 'flex') return
+    if (command) recordCommand(tabId, command)
+    await startClaudeSession(tab, run, command, shellType === ShellType.CLAUDE_HEADLESS_PTY)
+  })
+}
+
+/** Starts the flex tab that waits for its command, in a terminal. */
+export async function handleSelectFlexCommand(command: string): Promise<void> {
+  const tab = findTab(useTabDialogs.getState().pendingCommandTabId ?? '')
+  handleCancelFlexPicker()
+  if (!tab) return
+  recordCommand(tab.id, command)
+  activateTab(tab.id)
+  await runLaunch(tab.id, (signal) =>
+    startClaudeSession(tab, { tabId: tab.id, cwd: workingDirectoryOf(tab), path: 'persistent', signal }, command),
+  )
+}
+
+export function handleCancelFlexPicker(): void {
+  useTabDialogs.setState({ pendingCommandTabId: null })
+}
+
+/** Empty when unknown. A stored URI that is not overwritten links the session, with its cost, to the former issue. */
+export function issueUriOf(issueNumber: number | undefined): string {
+  return findIssue(useBoardStore.getState(), String(issueNumber))?.item.ivraUri ?? ''
+}
+
+function recordDispatch({ id, role, sessionId }: AgentTab, issueNumber: number | undefined, title: string): void {
+  // Together with the new issue, the id would make the next start of the window resume the wrong conversation.
+  if (sessionId) updateTabSessionId(id).catch(() => {})
+  const dispatch = issueNumber && {
+    dispatchedIssueNumber: String(issueNumber),
+    dispatchedIssueTitle: title,
+    followingIssueNumber: issueNumber,
+  }
+  const message = `Starting ${role === 'reviewer' ? 'review for' : 'work on'} issue ${issueNumber}`
+  patchTab(id, {
+    ...NO_SESSION_RESULTS,
+    sessionId: undefined,
+    ...(dispatch && { ...dispatch, lastStatusUpdate: statusText({ message, branch: '', cwd: '' }) }),
+  })
+  void storeTab(id, {
+    ...dispatch,
+    dispatchedIssueUri: issueUriOf(issueNumber),
+    isCompleted: false,
+    prViewShown: false,
+  })
+}
+
+function recordCommand(tabId: string, command: string): void {
+  patchTab(tabId, { command, commandPath: `.ivra/commands/${command.toLowerCase()}.md` })
+  void storeTab(tabId, { command })
+}
+
+async function startSdkSession(tab: AgentTab, run: StrategyRun, model: string | undefined): Promise<void> {
+  const { tabId, cwd, issueId, signal } = run
+  patchTab(tabId, { lastStatusUpdate: '' })
+  clearSessionOutput(tabId)
+  const command = ROLE_COMMAND_NAMES[tab.role]?.toLowerCase()
+  if (command) {
+    recordCommand(tabId, command)
+    setMessages(tabId, [createLearningPlaceholder(tabId, command)])
+  }
+
+  const plan = await prepare(tab, run)
+  if (!plan) return
+  const request = {
+    tabId,
+    worktreePath: cwd,
+    role: tab.role || undefined,
+    issueId,
+    preferredModel: model,
+    runtime: resolveRuntime(model),
+    initialMessage: plan.initialMessage,
+  }
+  const isRunning = await startSdkAgent(request, signal)
+  // A review leaves the issue's status as it is, so nothing else would drop the mark.
+  if (isRunning && issueId && tab.role === 'reviewer') useBoardStore.getState().removeWorkerInflight(String(issueId))
+}
+
+async function startClaudeSession(tab: AgentTab, run: StrategyRun, command = '', headless = false): Promise<void> {
+  const { tabId, cwd, issueId, signal } = run
+  const plan = await prepare(tab, { ...run, isSilent: true })
+  if (!plan) return
+  const preflight = await resolvePtyPreflight(tab, command.toLowerCase(), issueId)
+  await startTerminalAgent({ tabId, cwd, headless, preflight, initialMessage: plan.initialMessage }, signal)
+}
+
+async function prepare(tab: AgentTab, run: StrategyRun): Promise<StartupPlan | null> {
+  await prepareWorktreeForSession(tab.id, run.cwd, run.signal)
+  return isPersistentTab(tab) ? runStrategy(tab.role === 'worker' ? 'work' : 'review', run) : {}
+}

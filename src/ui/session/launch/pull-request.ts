@@ -1,0 +1,51 @@
+import type { PrDetails } from '@shared/pull-requests'
+import { pollPrDetailsUntilMergeable } from '@ui/project'
+import { useTabViewStore } from '../conversation'
+import { findTab, patchTab, updateTab, workingDirectoryOf } from '../tabs'
+
+/**
+ * Gives the tab its pull request and fetches the details. Resolves with the first answer, which also turns the preview
+ * to the pull request; further answers follow until the host knows whether it can be merged.
+ */
+export async function hydratePrAssociation(tabId: string, number: number, url?: string): Promise<void> {
+  const tab = findTab(tabId)
+  if (!tab) return
+  const { setPrWriting, setUserView } = useTabViewStore.getState()
+  setPrWriting(tabId, false)
+  const knownUrl = url || tab.pullRequest?.url || ''
+  patchTab(tabId, { pullRequest: { number, url: knownUrl } })
+
+  const request = { worktree_path: workingDirectoryOf(tab), pr_number: number, tab_id: tabId }
+  let isFirst = true
+  await new Promise<void>((resolve, onError) => {
+    const onDetails = (details: PrDetails) => {
+      // The tab may have gone on to its next issue.
+      if (findTab(tabId)?.pullRequest?.number === number) {
+        patchTab(tabId, { pullRequest: { number, url: details.url || knownUrl, details } })
+        if (isFirst) setUserView(tabId, 'pr')
+      }
+      isFirst = false
+      resolve()
+    }
+    pollPrDetailsUntilMergeable(() => WindowBridge.tracker.getPrDetails(request), onDetails, { onError })
+  })
+}
+
+/** Takes over the pull request that a start-up strategy found. */
+export function adoptPullRequest(tabId: string, { number, url }: { number: number; url: string }): void {
+  void updateTab(tabId, { prUrl: url })
+  hydratePrAssociation(tabId, number, url).catch(() => {})
+}
+
+export function updatePrDetails(tabId: string, details: PrDetails | undefined): void {
+  const pullRequest = findTab(tabId)?.pullRequest
+  if (pullRequest) patchTab(tabId, { pullRequest: { ...pullRequest, details } })
+}
+
+export function invalidatePrDetails(tabId: string): void {
+  updatePrDetails(tabId, undefined)
+}
+
+export function setPrViewShown(tabId: string): void {
+  void updateTab(tabId, { prViewShown: true })
+}

@@ -1,0 +1,46 @@
+import { errorMessageOf } from '@shared/error-message'
+import type { AgentTab } from '@ui/project'
+import { appendMessage, createIvraMessage } from '../conversation'
+import { formatStrategyError, getStartupStrategy, isStrategyError } from '../strategies'
+import { log, patchTab } from '../tabs'
+import { createStrategyContext, type StrategyRun } from './strategy-context'
+
+export interface StartupPlan {
+  initialMessage?: string
+  pullRequest?: { number: number; url: string }
+}
+
+/**
+ * Runs the start-up strategy of a command, if it has one. A failure becomes the agent's first message; null means that
+ * no session is to start. Throws only when the run's signal has fired.
+ */
+export async function runStrategy(command: string, run: StrategyRun): Promise<StartupPlan | null> {
+  const strategy = getStartupStrategy(command)
+  if (!strategy) return {}
+  const { tabId, issueId, path, signal, isSilent } = run
+  const topic = `strategy/${command}` as const
+  const subject = `for ${command} on tab ${tabId}`
+  const setState = (strategyState: AgentTab['strategyState']) => patchTab(tabId, isSilent ? {} : { strategyState })
+
+  setState('running')
+  log('debug', topic, `strategy starting ${subject} (issue=${issueId ?? 'none'}, path=${path})`)
+  try {
+    const result = await strategy(await createStrategyContext(run))
+    signal.throwIfAborted()
+    setState(result || path === 'forward' ? 'complete' : 'failed')
+    if (!isStrategyError(result)) {
+      log('debug', topic, `strategy ${result ? 'complete' : 'returned null (abort)'} ${subject} (path=${path})`)
+      return result
+    }
+    log('error', topic, `strategy operational failure ${subject} (path=${path}): ${result.errors.join('; ')}`)
+    return { initialMessage: formatStrategyError(command, result.errors) }
+  } catch (error) {
+    if (signal.aborted) setState(undefined)
+    signal.throwIfAborted()
+    const message = errorMessageOf(error)
+    log('error', topic, `strategy threw ${subject} (path=${path}): ${message}`, { stack: (error as Error).stack })
+    if (!isSilent) appendMessage(tabId, createIvraMessage(`Strategy failed: ${message}`, 'error'))
+    setState(path === 'forward' ? 'failed' : 'complete')
+    return { initialMessage: formatStrategyError(command, [message]) }
+  }
+}

@@ -1,0 +1,73 @@
+import type { SdkSpawnRequest } from '@shared/agent-sessions'
+import { errorMessageOf } from '@shared/error-message'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useSettingsStore } from '@ui/project'
+import { appendMessage, createIvraMessage, createSystemMessage, setLoading, useWarmingUpStore } from '../conversation'
+import { findTab, log, patchTab, updateTab } from '../tabs'
+
+/**
+ * Starts or resumes a tab's agent through its SDK, and gives the tab its session. Answers whether the agent runs; when
+ * it does not, the chat says why. Call it within `runLaunch`.
+ */
+export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSignal): Promise<boolean> {
+  const { tabId, resumeSessionId, worktreePath, preferredModel, runtime = 'claude' } = request
+  signal.throwIfAborted()
+  if (!resumeSessionId) announceStart(request)
+
+  let isRunning = false
+  try {
+    isRunning = await spawn(request)
+  } catch (error) {
+    const reason = errorMessageOf(error)
+    log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
+    if (!signal.aborted) appendMessage(tabId, createSystemMessage('error', `Failed to start session: ${reason}`))
+  }
+  if (isRunning && signal.aborted) WindowBridge.sdk.kill(tabId)
+  if (!isRunning || signal.aborted) {
+    useWarmingUpStore.getState().clearWarmingUp(tabId)
+    return false
+  }
+
+  patchTab(tabId, { session: { sdk: true } })
+  void updateTab(tabId, {
+    isCompleted: false,
+    spawnRuntime: runtime,
+    ...(!resumeSessionId && { workingDir: worktreePath, spawnModel: preferredModel }),
+  })
+  setLoading(tabId, false)
+  return true
+}
+
+function announceStart({ tabId, role, initialMessage, initialContent }: SdkSpawnRequest): void {
+  if (useSettingsStore.getState().repo?.runtimeTarget === RuntimeTarget.DOCKER_SANDBOX) {
+    appendMessage(tabId, createIvraMessage('Connecting to Docker Sandbox...', 'info', false))
+  }
+  // A plain chat without a first message stays silent until the user writes.
+  if (role || initialMessage || initialContent) useWarmingUpStore.getState().startWarmingUp(tabId)
+}
+
+/** The request also succeeds when a preflight failed or the transcript is gone; a coded error then precedes the answer. */
+async function spawn(request: SdkSpawnRequest): Promise<boolean> {
+  let hasFailed = false
+  let mayHaveEnded = false
+  const stops = [
+    WindowBridge.sdk.onError(({ tabId, error }) => {
+      if (tabId !== request.tabId) return
+      if (error?.code) hasFailed = true
+      else mayHaveEnded = true
+    }),
+    WindowBridge.sdk.onComplete(({ tabId }) => {
+      if (tabId === request.tabId) mayHaveEnded = true
+    }),
+  ]
+  try {
+    await WindowBridge.sdk.spawn(request)
+    // Completions of launching tabs are ignored as the previous session's, but this one may be the new session's.
+    if (!hasFailed && mayHaveEnded && !(await WindowBridge.sdk.isActive(request.tabId))) {
+      throw new Error('The agent exited right after it started.')
+    }
+    return !hasFailed
+  } finally {
+    for (const stop of stops) stop()
+  }
+}

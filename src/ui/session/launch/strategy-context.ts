@@ -1,0 +1,78 @@
+import type { ChatAttachment } from '@shared/chat-attachments'
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { useBoardStore } from '@ui/project'
+import { useIvraCapabilitiesStore } from '@ui/shell'
+import { appendMessage, askLocalQuestion, createIvraMessage, createUserMessage } from '../conversation'
+import type { StartupStrategyContext, StrategyChoice, StrategyOption } from '../strategies'
+import { tellKeptWork } from './prepare-worktree'
+
+export interface StrategyRun {
+  tabId: string
+  cwd: string
+  issueId?: number
+  /** A worker's or reviewer's launch, a new command tab ("cold"), or a running session that changes its command. */
+  path: 'persistent' | 'cold' | 'forward'
+  /** Once it has fired, the strategy can no longer change the worktree or write to the chat. */
+  signal: AbortSignal
+  /** The tab will show a terminal, not its chat. */
+  isSilent?: boolean
+  forwarded?: boolean
+  initialMessage?: string
+  initialAttachments?: ChatAttachment[]
+  launchCommand?(command: string): void
+}
+
+export async function createStrategyContext(run: StrategyRun): Promise<StartupStrategyContext> {
+  const { tabId, cwd, issueId, path, signal, forwarded, initialMessage } = run
+  const canWrite = () => !run.isSilent && !signal.aborted
+  const pullRequest = (number: number) => ({ worktree_path: cwd, pr_number: number, tab_id: tabId })
+  return {
+    tabId,
+    worktreePath: cwd,
+    issueId,
+    forwarded,
+    initialMessage,
+    base: await WindowBridge.git.getWorkBase(cwd),
+    hasGuardrails: useIvraCapabilitiesStore.getState().honoredCapabilityLevel >= CapabilityLevel.GUARDRAILS,
+
+    emitMessage(text, severity, showSender) {
+      if (canWrite()) appendMessage(tabId, createIvraMessage(text, severity, showSender))
+    },
+    emitUserMessage(text) {
+      if (canWrite() && path !== 'persistent') appendMessage(tabId, createUserMessage(text, run.initialAttachments))
+    },
+    async askChoice(question, options) {
+      signal.throwIfAborted()
+      if (path === 'persistent') throw new Error(`Not available for ${run.isSilent ? 'PTY ' : ''}persistent tabs`)
+      return path === 'cold' ? askInChat(tabId, question, options) : { label: '', isOther: true, text: '' }
+    },
+    launchCommand(command) {
+      if (!signal.aborted) run.launchCommand?.(command)
+    },
+
+    async exec(program, args) {
+      signal.throwIfAborted()
+      return WindowBridge.startup.exec(cwd, program, args)
+    },
+    keepBranchTip: async (branch) => tellKeptWork(tabId, await WindowBridge.git.keepBranchTip(cwd, branch)),
+
+    async findPrForIssue(issueNumber) {
+      const { trackerParams } = useBoardStore.getState()
+      return trackerParams && WindowBridge.tracker.findPrForIssue({ ...trackerParams, issueNumber, cwd })
+    },
+    async getIssue(issueNumber) {
+      const { trackerParams } = useBoardStore.getState()
+      if (!trackerParams) throw new Error('Tracker params not available')
+      return WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber })
+    },
+    getPrDetails: (number) => WindowBridge.tracker.getPrDetails(pullRequest(number)),
+    getPrDiff: (number) => WindowBridge.tracker.getPrDiff(pullRequest(number)),
+  }
+}
+
+async function askInChat(tabId: string, question: string, options: StrategyOption[]): Promise<StrategyChoice> {
+  const answers = await askLocalQuestion(tabId, { question, header: '', options, multiSelect: false })
+  const [text = ''] = Object.values(answers)
+  const isOption = options.some(({ label }) => label === text)
+  return isOption ? { label: text, isOther: false } : { label: '', isOther: true, text }
+}

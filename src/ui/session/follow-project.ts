@@ -1,10 +1,16 @@
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useEffect, useEffectEvent } from 'react'
 import { followConversations } from './conversation'
+import { followDispatcher } from './dispatch'
 import { followNavigation, followWatchedWorktrees, loadTabs, useTabDialogs, useTabs, useViewStore } from './tabs'
 
 /** Everything that listens while a project's window is open. Each returns its stop; they start in this order. */
-const followers: (() => () => void)[] = [followNavigation, followWatchedWorktrees, followConversations]
+const followers: (() => () => void)[] = [
+  followNavigation,
+  followWatchedWorktrees,
+  followConversations,
+  followDispatcher,
+]
 
 /** The stores that hold one project's state, which are reset when the window leaves it. */
 const stores: { getInitialState(): unknown; setState(state: never, replace: true): void }[] = [

@@ -1,1 +1,2 @@
+export { followDispatcher } from './follow-dispatcher'
 export { dispatchIssue, unqueueIssue } from './queue-issue'

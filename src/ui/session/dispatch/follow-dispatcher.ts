@@ -1,0 +1,102 @@
+import type { DispatchDirective } from '@shared/dispatch'
+import { errorMessageOf } from '@shared/error-message'
+import { fetchBoardItems, useBoardStore, useSettingsStore } from '@ui/project'
+import { launchSession } from '../launch'
+import { log, useTabs } from '../tabs'
+import { buildBoardState, buildCapacity, buildDiagnostics } from './reports'
+
+const DIAGNOSTICS_DELAY_MS = 250
+
+/** Reports the board and the idle tabs to the window's dispatcher, and carries out what it directs. */
+export function followDispatcher(): () => void {
+  const stops = [
+    WindowBridge.dispatch.onDirective((directive) => void carryOut(directive)),
+    WindowBridge.dispatch.onTriggerFetch(() => void fetchBoardItems('scheduled')),
+    // Capacity first: a reloaded page must close the gate before its board can start a dispatch.
+    followCapacity(),
+    followBoard(),
+    followDiagnostics(),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+const isContinuousWork = () => useSettingsStore.getState().repo?.continuousWork ?? false
+
+const currentCapacity = () => buildCapacity(useTabs.getState(), isContinuousWork())
+
+async function carryOut({ issueId, issueNumber, title, tabId, tabName, role }: DispatchDirective): Promise<void> {
+  try {
+    // The dispatcher decided from a report that may be out of date by now.
+    const { gateOpen, activeIssueIds, idleTabsByRole } = currentCapacity()
+    const isIdle = idleTabsByRole[role]?.some(({ id }) => id === tabId)
+    if (!gateOpen || !isIdle || activeIssueIds.includes(issueId)) return
+    useBoardStore.getState().addWorkerInflight([issueId], { id: tabId, name: tabName })
+    await launchSession(tabId, issueNumber, title)
+  } catch (error) {
+    log('error', 'dispatch/directive', `Failed to launch issue #${issueId} on ${tabName}: ${errorMessageOf(error)}`)
+  } finally {
+    WindowBridge.dispatch.clearPendingDirective(issueId)
+  }
+}
+
+function followCapacity(): () => void {
+  let sent = ''
+  return watch([useTabs, useSettingsStore], () => {
+    const capacity = currentCapacity()
+    const text = JSON.stringify(capacity)
+    if (text === sent) return
+    sent = text
+    WindowBridge.dispatch.reportCapacity(capacity)
+  })
+}
+
+function followBoard(): () => void {
+  let reported: unknown[] = []
+  return watch([useBoardStore], () => {
+    const board = useBoardStore.getState()
+    const sources = [board.items, board.epics, board.trackerParams, board.workflow]
+    if (sources.every((source, index) => source === reported[index])) return
+    reported = sources
+    const state = buildBoardState(board)
+    if (state) WindowBridge.dispatch.reportBoardState(state)
+  })
+}
+
+/** The snapshot is built once per burst of changes, since it lists the whole board. */
+function followDiagnostics(): () => void {
+  let sent = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function send() {
+    timer = undefined
+    const tabs = useTabs.getState()
+    const snapshot = {
+      repositoryWindowId: tabs.projectId,
+      repositoryName: useSettingsStore.getState().repoName ?? '',
+      ...buildDiagnostics(tabs, useBoardStore.getState(), isContinuousWork()),
+    }
+    const text = JSON.stringify(snapshot)
+    if (text === sent) return
+    sent = text
+    WindowBridge.diagnostics.pushSnapshot({ ...snapshot, timestamp: Date.now() })
+  }
+
+  const stop = watch([useTabs, useBoardStore, useSettingsStore], () => {
+    timer ??= setTimeout(send, DIAGNOSTICS_DELAY_MS)
+  })
+  return () => {
+    stop()
+    clearTimeout(timer)
+  }
+}
+
+/** Calls `onChange` now, and after every change of one of the stores. */
+function watch(stores: { subscribe(listener: () => void): () => void }[], onChange: () => void): () => void {
+  const stops = stores.map((store) => store.subscribe(onChange))
+  onChange()
+  return () => {
+    for (const stop of stops) stop()
+  }
+}

@@ -33,7 +33,7 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
     const [upper, lower] = await Promise.all([3, 1].map((n) => page.locator(`[data-card=issue-${n}]`).boundingBox()))
     return (lower?.y ?? 0) - (upper?.y ?? 0) - (upper?.height ?? 0)
   }
-  await expect.poll(gap).toBeCloseTo(6, 0)
+  await expect.poll(gap).toBeCloseTo(8, 0)
   await page.keyboard.press('Escape')
   await setStatus(2, 'To Do')
   await expect.poll(columns).toEqual({ 'To Do': ['Basket', 'Invoice', 'Search'], Done: [] })

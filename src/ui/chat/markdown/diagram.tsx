@@ -76,13 +76,23 @@ const THEME_TOKENS = {
   noteBorderColor: '--ivra-agent-attention',
   clusterBorder: '--ivra-line-strong',
   lineColor: '--ivra-text-faint',
-  ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7, 8].map((series) => [`pie${series}`, `--ivra-chart-${series}` as const])),
+  pieStrokeColor: '--ivra-sunken',
+  pieOuterStrokeColor: '--ivra-sunken',
 } as const
+
+/** Mermaid's variables for slices, git branches, and the sections of mind maps and timelines. */
+const SERIES_TOKENS = [0, 1, 2, 3, 4, 5, 6, 7].flatMap((index) => [
+  ...[`pie${index + 1}`, `git${index}`, `cScale${index}`].map((name) => [name, `--ivra-chart-${index + 1}`] as const),
+  ...[`gitBranchLabel${index}`, `cScaleLabel${index}`].map((name) => [name, '--ivra-pane'] as const),
+])
 
 /** Returns an image, not inline SVG, so that nothing in a diagram can run scripts or style the page. */
 async function draw(source: string, scheme: 'light' | 'dark'): Promise<Picture> {
   const { render } = await import('mermaid')
-  const colors = Object.entries(THEME_TOKENS).map(([variable, token]) => [variable, readColorToken(token)])
+  const colors = [...Object.entries(THEME_TOKENS), ...SERIES_TOKENS].map(([variable, token]) => [
+    variable,
+    readColorToken(token),
+  ])
   const themeVariables = {
     ...Object.fromEntries(colors.filter(([, color]) => color)),
     darkMode: scheme === 'dark',
@@ -91,6 +101,12 @@ async function draw(source: string, scheme: 'light' | 'dark'): Promise<Picture> 
     dropShadow: 'none',
     useGradient: false,
   }
-  const { svg, width, height } = await render('diagram', source, { config: { theme: 'base', themeVariables } })
+  const { svg, width, height } = await render('diagram', source, {
+    config: {
+      theme: 'base',
+      themeVariables,
+      flowchart: { rankSpacing: 32, nodeSpacing: 28, padding: 10, minNodeWidth: 0 },
+    },
+  })
   return { address: `data:image/svg+xml,${encodeURIComponent(svg)}`, width, height }
 }

@@ -41,7 +41,7 @@ export function StartupPage({ AddProjectScreen }: { AddProjectScreen: AddProject
     if (repoId) WindowBridge.startup.complete({ repoId })
     else setAddProject(true)
   })
-  useElevatedWindow()
+  useStartupBackground()
 
   const view = startupView(state)
   const isOnboarding = view.kind === 'coding-agent' || view.kind === 'git'
@@ -111,11 +111,11 @@ function useOnce(due: boolean, action: () => void) {
   })
 }
 
-/** Draws the window around the panes in the panes' colour, as the boot skeleton does. */
-function useElevatedWindow() {
+/** Gives the window the boot skeleton's background, so that nothing flashes when the page replaces it. */
+function useStartupBackground() {
   useLayoutEffect(() => {
     const { style } = document.documentElement
-    style.setProperty('--ivra-window', 'var(--ivra-pane)')
+    style.setProperty('--ivra-window', 'var(--ivra-startup)')
     return () => void style.removeProperty('--ivra-window')
   }, [])
 }

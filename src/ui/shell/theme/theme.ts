@@ -90,6 +90,7 @@ export const theme = createTheme({
     Modal: { defaultProps: { centered: true, padding: 'lg', radius: 'xl' } },
     Tooltip: { defaultProps: { openDelay: 400 } },
     Popover: { defaultProps: { radius: 'lg' } },
+    Select: { defaultProps: { checkIconPosition: 'right' } },
     Switch: { defaultProps: { withThumbIndicator: false } },
     Table: { defaultProps: { verticalSpacing: 5 } },
   },
@@ -140,6 +141,7 @@ function toneVariables(color: string, tone: string) {
   const solid = `var(--ivra-${tone}-solid)`
   return Object.entries({
     text,
+    6: text, // Menu items take their text colour from this shade.
     filled: solid,
     'filled-hover': `color-mix(in srgb, ${solid} 88%, black)`,
     light: soft,

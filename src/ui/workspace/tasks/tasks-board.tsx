@@ -9,7 +9,7 @@ import { TaskArea } from './task-area'
 import { useTasks } from './tasks-context'
 import { WindowedList } from './windowed-list'
 
-const CARD_HEIGHT = 64
+const CARD_HEIGHT = 68
 
 interface Props extends TaskColumns {
   onCreateTab?: (role: 'worker' | 'reviewer') => void

@@ -4,6 +4,7 @@ import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_
 import { plainCallsOf } from './calls'
 import { openTestDatabase } from './database'
 import { createRepository } from './repository'
+import { withoutAgents } from './tab-processes'
 import { temporaryFolder } from './temporary-folder'
 
 /** A project with its own database, whose agents' worktrees lie in a folder of their own. */
@@ -15,7 +16,7 @@ export async function createProject(needs: Partial<Parameters<typeof registerRep
     worktreeFolder,
   )
   const registry = new ServiceRegistry()
-  const service = registerRepositoryWindowService(registry, { connection, ...needs })
+  const service = registerRepositoryWindowService(registry, { connection, ...withoutAgents, ...needs })
   const calls = plainCallsOf(registry, RepositoryWindowService)
   const added = await calls.createRepository({ directoryPath: repository.path, vcsUsername: 'Jane Doe' })
   const id = added.repository?.id ?? ''

@@ -1,4 +1,5 @@
 export type { Agents } from './agents'
+export { createAgents } from './create-agents'
 export { extractScriptFromCmdWrapper } from './programs/cmd-wrapper'
 export { type CodexLogin, readCodexLogin } from './programs/codex-login'
 export { findOnPath, resolveBinary, resolveCodexBinary, resolveOpenCodeBinary } from './programs/find-program'

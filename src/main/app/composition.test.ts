@@ -30,18 +30,6 @@ const UNANSWERED = [
   'sandbox.stop',
   'sandbox.validateDataDir',
   'sandbox.validateName',
-  'sdk.answer',
-  'sdk.approve',
-  'sdk.attach',
-  'sdk.ensureWorktree',
-  'sdk.getSupportedCommands',
-  'sdk.interrupt',
-  'sdk.isActive',
-  'sdk.kill',
-  'sdk.rejectQuestion',
-  'sdk.send',
-  'sdk.setPermissionMode',
-  'sdk.spawn',
   'setSessionTail',
   'terminal.isActive',
   'terminal.kill',
@@ -50,7 +38,6 @@ const UNANSWERED = [
   'terminal.spawn',
   'terminal.write',
   'terminal.writeMessage',
-  'updateTabStatus',
 ]
 
 it('answers everything that pages can ask for', async () => {

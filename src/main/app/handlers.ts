@@ -4,7 +4,6 @@ import type { Lifecycle } from '@main/core/lifecycle/quit'
 import { registerConsoleRequests } from '@main/core/logging/console-requests'
 import { createApplicationMenu } from '@main/core/menu/application-menu'
 import { registerPortRequests } from '@main/core/network/port-requests'
-import { createAttentionNotifications } from '@main/core/notifications/attention'
 import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import type { StartupProgress } from '@main/core/startup/startup-progress'
 import { createAutoUpdater } from '@main/core/updates/auto-updater'
@@ -13,12 +12,7 @@ import type { WindowFactory } from '@main/core/windows/window-factory'
 import { WindowManager } from '@main/core/windows/window-manager'
 import { registerWindowRequests } from '@main/core/windows/window-requests'
 import type { DesktopShell } from '@main/desktop/shell'
-import {
-  createProjectWindows,
-  type ProjectResources,
-  projectLookups,
-  registerProjectWindowRequests,
-} from '@main/projects'
+import { createProjectWindows, registerProjectWindowRequests } from '@main/projects'
 import { appVersion, updateBaseUrl } from './build-values'
 import type { Services } from './services'
 
@@ -63,27 +57,16 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     showsProject: (window) => webContentsToWindowId.has(window.id),
   })
 
-  const resources: ProjectResources = { worktrees: services.projects.gitHandle }
   const projectWindows = createProjectWindows({
     ...needs,
     registry,
     connection,
     windowManager,
     webContentsToWindowId,
-    resources,
+    resources: { worktrees: services.projects.gitHandle, processes: services.agents.tabProcesses },
     rebuildMenu: () => menu.rebuildMenu(),
   })
   registerProjectWindowRequests({ ...needs, registry, windowManager, projectWindows, showStartupWindow })
-
-  const attention = createAttentionNotifications({
-    ...projectLookups(connection),
-    shell,
-    endpoint,
-    connection,
-    webContentsToWindowId,
-    platform,
-  })
-  shell.on('window-focus', attention.reset)
 
   const updates = createAutoUpdater({
     shell,
@@ -109,5 +92,5 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     openProjectWindow: (projectId) => projectWindows.open(projectId),
     checkForUpdates: () => void updates.checkForUpdates(),
   })
-  return { windowManager, projectWindows, attention, updates, rebuildMenu: menu.rebuildMenu }
+  return { windowManager, projectWindows, updates, rebuildMenu: menu.rebuildMenu }
 }

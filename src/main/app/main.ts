@@ -101,7 +101,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     endAllSessions: async () => services?.projects.tabs.endAll(),
     endWindowSessions: async (window) => {
       const projectId = services?.core.webContentsToWindowId.get(window.id)
-      if (projectId) await services?.projects.tabs.endOfProject(projectId, window.id)
+      if (projectId) await services?.projects.tabs.endOfProject(projectId)
     },
     teardown,
   })

@@ -1,4 +1,5 @@
 import { wireAgentBridge } from './wire-agent-bridge'
+import { wireAgents } from './wire-agents'
 import { type CoreNeeds, wireCore } from './wire-core'
 import { wireIntegrations } from './wire-integrations'
 import { wireProjects } from './wire-projects'
@@ -9,7 +10,8 @@ export type Services = ReturnType<typeof bootstrapServices>
 export function bootstrapServices(needs: CoreNeeds) {
   const core = wireCore(needs)
   const integrations = wireIntegrations(core)
-  const projects = wireProjects(core, integrations)
+  const agents = wireAgents(core)
+  const projects = wireProjects(core, integrations, agents.tabProcesses)
   const agentBridge = wireAgentBridge(core, integrations)
-  return { core, integrations, projects, agentBridge }
+  return { core, integrations, agents, projects, agentBridge }
 }

@@ -12,6 +12,7 @@ import {
   registerRepositoryWindowService,
   registerTemplateService,
   registerWorkflowRequests,
+  type TabProcesses,
 } from '@main/projects'
 import { isPackaged, resourcesPath } from './build-values'
 import type { Core } from './wire-core'
@@ -20,10 +21,10 @@ import type { Integrations } from './wire-integrations'
 export type Projects = ReturnType<typeof wireProjects>
 
 /** Projects with their tabs, worktrees and workflows. */
-export function wireProjects(core: Core, { providers }: Integrations) {
+export function wireProjects(core: Core, { providers }: Integrations, processes: TabProcesses) {
   const { registry, connection, endpoint, logBuffer, webContentsToWindowId } = core
   const resolveWorkBase = createWorkBaseResolver({ connection, providers })
-  const tabs = registerRepositoryWindowService(registry, { connection, logBuffer })
+  const tabs = registerRepositoryWindowService(registry, { connection, logBuffer, processes, usage: {} })
 
   registerIvraDirectoryService(registry, {
     resourcesPath,

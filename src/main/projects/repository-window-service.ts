@@ -1,5 +1,4 @@
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
-import type { DatabaseConnection } from '@main/core/database/connection'
 import type { LogSink } from '@main/core/logging/logger'
 import { registerRepositoryCalls } from './repositories/repository-calls'
 import type { ReconcileSandbox } from './repositories/update-repository'
@@ -7,20 +6,17 @@ import { endAllTabs, endTabsOfProject } from './tabs/end-tabs'
 import { registerSessionCalls } from './tabs/session-calls'
 import { registerSubtabCalls } from './tabs/subtab-calls'
 import { registerTabCalls } from './tabs/tab-calls'
-import type { TabResources } from './tabs/tab-resources'
+import type { TabNeeds } from './tabs/tab-processes'
 
-interface RepositoryWindowNeeds {
-  connection: DatabaseConnection
+interface RepositoryWindowNeeds extends Omit<TabNeeds, 'launchedTabs'> {
   /** Shows what the agents say about their work. */
   logBuffer?: LogSink
-  resources?: TabResources
   reconcileSandbox?: ReconcileSandbox
 }
 
 /** Answers the calls about projects, their tabs and terminals. What it returns ends the work on tabs. */
 export function registerRepositoryWindowService(registry: ServiceRegistry, needs: RepositoryWindowNeeds) {
-  const { connection, resources = {} } = needs
-  const tabNeeds = { ...needs, resources, launchedTabs: new Set<string>() }
+  const tabNeeds = { ...needs, launchedTabs: new Set<string>() }
   registerRepositoryCalls(registry, needs)
   registerTabCalls(registry, tabNeeds)
   registerSessionCalls(registry, tabNeeds)
@@ -28,8 +24,8 @@ export function registerRepositoryWindowService(registry: ServiceRegistry, needs
 
   return {
     /** For an application that is about to quit. */
-    endAll: () => endAllTabs(connection, resources),
+    endAll: () => endAllTabs(tabNeeds),
     /** For a project whose window is about to close. */
-    endOfProject: (projectId: string, pageId: number) => endTabsOfProject(tabNeeds, projectId, pageId),
+    endOfProject: (projectId: string) => endTabsOfProject(tabNeeds, projectId),
   }
 }

@@ -10,12 +10,13 @@ import {
 import { expect, it } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { createRepository } from '../../../../test/builders/repository'
+import { withoutAgents } from '../../../../test/builders/tab-processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { registerRepositoryWindowService } from '../repository-window-service'
 
 async function listRepositories(connection: DatabaseConnection) {
   const registry = new ServiceRegistry()
-  registerRepositoryWindowService(registry, { connection })
+  registerRepositoryWindowService(registry, { connection, ...withoutAgents })
   const calls = callsOf(registry, RepositoryWindowService)
   return (await calls.listRepositories(create(ListRepositoriesRequestSchema))).repositories
 }

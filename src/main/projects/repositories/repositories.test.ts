@@ -10,13 +10,14 @@ import { plainCallsOf } from '../../../../test/builders/calls'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { createProject } from '../../../../test/builders/project'
 import { createRepository } from '../../../../test/builders/repository'
+import { withoutAgents } from '../../../../test/builders/tab-processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { registerRepositoryWindowService } from '../repository-window-service'
 
 async function startService() {
   const connection = await openTestDatabase()
   const registry = new ServiceRegistry()
-  registerRepositoryWindowService(registry, { connection })
+  registerRepositoryWindowService(registry, { connection, ...withoutAgents })
   return { connection, registry, calls: plainCallsOf(registry, RepositoryWindowService) }
 }
 

@@ -18,7 +18,7 @@ import { findTab, tabRowToMessage } from '../records/tab-record'
 import { findRoleId } from '../records/tab-roles'
 import { linkCreatedIssue, linkDispatchedIssue } from './issue-links'
 import { startRecording, stopRecording } from './session-usage'
-import type { TabNeeds } from './tab-resources'
+import type { TabNeeds } from './tab-processes'
 
 interface Needs extends TabNeeds {
   logBuffer?: LogSink
@@ -29,7 +29,7 @@ const RUNTIMES = ['claude', 'opencode', 'codex']
 /** What a tab is at work on: its session, issue, pull request and status. */
 export function registerSessionCalls(
   registry: ServiceRegistry,
-  { connection, resources, launchedTabs, logBuffer }: Needs,
+  { connection, usage, launchedTabs, logBuffer }: Needs,
 ): void {
   registerService(registry, RepositoryWindowService, {
     async updateTab(request) {
@@ -50,7 +50,7 @@ export function registerSessionCalls(
       change(required(tabId), { session_id: sessionId ?? null })
       const tab = findTab(connection, tabId)
       if (tab?.session_id) {
-        startRecording(connection, resources, tab)
+        startRecording(connection, usage, tab)
         linkDispatchedIssue(connection, tabId)
       }
       return create(UpdateTabSessionIdResponseSchema, { tab: read(tabId) })
@@ -60,7 +60,7 @@ export function registerSessionCalls(
       const before = findTab(connection, required(tabId))
       change(tabId, CLEARED)
       launchedTabs.delete(tabId)
-      if (before) stopRecording(resources, before)
+      if (before) stopRecording(usage, before)
       return create(ClearDispatchAndSessionResponseSchema, { tab: read(tabId) })
     },
 

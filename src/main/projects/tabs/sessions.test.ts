@@ -9,7 +9,7 @@ async function createWorker() {
   const usage = { register: vi.fn(), unregister: vi.fn() }
   const append = vi.fn()
   const project = await createProject({
-    resources: { usage: { claude: usage, codex: usage, opencode: usage } },
+    usage: { claude: usage, codex: usage, opencode: usage },
     logBuffer: { append },
   })
   const { id: tabId } = await project.createTab('permissions', 'worker')

@@ -14,10 +14,10 @@ import {
 import { loadSubtabs, resolveTabCwd, type SubtabRow, subtabRowToMessage } from '../records/tab-record'
 import { freeTerminalName, nextTerminalName, shortName } from './names'
 import { closeGaps, nextPlace, placeInOrder } from './order'
-import type { TabNeeds } from './tab-resources'
+import type { TabNeeds } from './tab-processes'
 
 /** The calls about the terminals under a tab. */
-export function registerSubtabCalls(registry: ServiceRegistry, { connection, resources }: TabNeeds): void {
+export function registerSubtabCalls(registry: ServiceRegistry, { connection, processes }: TabNeeds): void {
   const find = (id: string) => connection.queryOne<SubtabRow>('SELECT * FROM repository_window_subtab WHERE id = ?', id)
   const messageOf = (row: SubtabRow | undefined) =>
     row && subtabRowToMessage(row, resolveTabCwd(connection, row.repository_window_tab_id))
@@ -65,7 +65,7 @@ export function registerSubtabCalls(registry: ServiceRegistry, { connection, res
     async deleteSubtab({ subtabId }) {
       const subtab = find(subtabId)
       if (!subtab) throw new Error('Sub-tab not found')
-      if (resources.terminals?.has(subtabId)) resources.terminals.kill(subtabId)
+      if (processes.has(subtabId)) void processes.end(subtabId)
       inTransaction(connection, () => {
         connection.run('DELETE FROM repository_window_subtab WHERE id = ?', subtabId)
         closeGaps(connection, 'repository_window_subtab', subtab.repository_window_tab_id)

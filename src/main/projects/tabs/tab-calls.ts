@@ -17,18 +17,19 @@ import { findTab, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/t
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import { createTab } from './create-tab'
 import { deleteTabAndWorktree } from './delete-tab'
-import { endAdminTab } from './end-tabs'
+import { endTab } from './end-tabs'
 import { createPoolFiller } from './fill-pools'
 import { shortName } from './names'
 import { placeInOrder } from './order'
 import { reconcileWorktrees } from './reconcile-worktrees'
 import { stopRecording } from './session-usage'
 import { listSubtabs } from './subtab-calls'
-import type { TabNeeds } from './tab-resources'
+import type { TabNeeds } from './tab-processes'
 import { createTabWorktrees } from './tab-worktrees'
 
 /** The calls about the tabs of a project as the user sees them; `registerSessionCalls` has those about their work. */
-export function registerTabCalls(registry: ServiceRegistry, { connection, resources, launchedTabs }: TabNeeds): void {
+export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): void {
+  const { connection, usage, launchedTabs } = needs
   const worktrees = createTabWorktrees(connection)
   const fillPools = createPoolFiller(connection, worktrees)
 
@@ -85,15 +86,13 @@ export function registerTabCalls(registry: ServiceRegistry, { connection, resour
     },
 
     async deleteTab({ repositoryWindowId, tabId }) {
-      const tab = findProjectTab(repositoryWindowId, tabId)
-      if (!tab) return create(DeleteTabResponseSchema)
-      const roleId = tab.repository_window_tab_role_id
-      if ((roleId === WORKER_ROLE_ID || roleId === REVIEWER_ROLE_ID) && countTabs(repositoryWindowId, tab.role) <= 1) {
-        throw new Error(`Cannot delete the last ${tab.role ?? 'protected'} tab`)
+      if (findDeletableTab(repositoryWindowId, tabId)) await endTab(needs, tabId)
+      // Other tabs may have been deleted while its agent was ending.
+      const tab = findDeletableTab(repositoryWindowId, tabId)
+      if (tab) {
+        stopRecording(usage, tab)
+        await deleteTabAndWorktree(connection, tab)
       }
-      stopRecording(resources, tab)
-      if (roleId === ADMIN_ROLE_ID) await endAdminTab(connection, resources, tabId)
-      else await deleteTabAndWorktree(connection, tab)
       return create(DeleteTabResponseSchema)
     },
 
@@ -121,6 +120,16 @@ export function registerTabCalls(registry: ServiceRegistry, { connection, resour
   function findProjectTab(projectId: string, tabId: string): TabRow | undefined {
     const row = findTab(connection, tabId)
     return row?.repository_window_id === projectId ? row : undefined
+  }
+
+  /** Fails for the last worker and the last reviewer. */
+  function findDeletableTab(projectId: string, tabId: string) {
+    const tab = findProjectTab(projectId, tabId)
+    const roleId = tab?.repository_window_tab_role_id
+    if (tab && (roleId === WORKER_ROLE_ID || roleId === REVIEWER_ROLE_ID) && countTabs(projectId, tab.role) <= 1) {
+      throw new Error(`Cannot delete the last ${tab.role ?? 'protected'} tab`)
+    }
+    return tab
   }
 
   function countTabs(projectId: string, role: string | null): number {

@@ -80,7 +80,7 @@ it('keeps a command tab only while its agent is being started or has a session',
   const admins = async () => (await listTabs()).flatMap(({ role, name }) => (role === 'admin' ? [name] : []))
   expect(await admins()).toEqual(['Launched', 'Working'])
   expect(idle.worktreePath).not.toBe('')
-  await service.endOfProject(id, 1)
+  await service.endOfProject(id)
   expect(await admins()).toEqual(['Working'])
 })
 

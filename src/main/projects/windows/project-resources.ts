@@ -3,13 +3,12 @@ import { runProgram } from '@main/core/environment/run-program'
 import { logger } from '@main/core/logging/logger'
 import type { ShellWindow } from '@main/desktop/shell'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { TabProcesses } from '../tabs/tab-processes'
 
-/**
- * What other subsystems keep running for a project's window. It is looked up when it is needed, so a part may be added
- * later; a missing one has nothing running.
- */
+/** What runs for a project while its window is open. */
 export interface ProjectResources {
-  worktrees?: {
+  processes: Pick<TabProcesses, 'endOfProject'>
+  worktrees: {
     setWindowRepoPath(projectId: string, directory: string): void
     deleteWindowRepoPath(projectId: string): void
     registerSandboxConfig(directory: string, config: SandboxConfig): void
@@ -25,13 +24,6 @@ export interface ProjectResources {
     acquireForWindow(projectId: string, project: ProjectRow): Promise<unknown>
     /** Does nothing for a project without a sandbox. */
     releaseForWindow(projectId: string): Promise<void>
-  }
-  terminals?: { disposeForPage(pageId: number): void }
-  agents?: {
-    /** The tabs of all projects that have a session. */
-    activeTabIds(): string[]
-    /** Without waiting for the agent to finish. */
-    endSession(tabId: string): void
   }
 }
 
@@ -61,10 +53,10 @@ interface Needs {
 export function startProjectResources(window: ShellWindow, projectId: string, needs: Needs): void {
   const { connection, resources } = needs
   window.on('closed', () => {
+    // A window can also close unasked, as when the browser crashes.
+    if (connection.isOpen()) void resources.processes.endOfProject(projectId)
     // Also for a project that got its sandbox only after the window had opened.
     void releaseSandbox(projectId, resources)
-    resources.terminals?.disposeForPage(window.id)
-    endSessions(projectId, needs)
   })
 
   if (!connection.isOpen()) {
@@ -85,7 +77,6 @@ export function startProjectResources(window: ShellWindow, projectId: string, ne
 
 async function watchWorktrees(window: ShellWindow, projectId: string, project: ProjectRow, { resources }: Needs) {
   const { worktrees } = resources
-  if (!worktrees) return
   const { directory_path: directory, sandbox_name: sandboxName } = project
   worktrees.setWindowRepoPath(projectId, directory)
   window.on('closed', () => worktrees.deleteWindowRepoPath(projectId))
@@ -128,15 +119,6 @@ async function releaseSandbox(projectId: string, { sandboxes }: ProjectResources
 
 function logSandboxFailure(message: string, error: unknown): void {
   logger.error('sandbox', 'window-lifecycle', message, error)
-}
-
-function endSessions(projectId: string, { connection, resources: { agents } }: Needs): void {
-  const active = new Set(agents?.activeTabIds())
-  if (!agents || active.size === 0 || !connection.isOpen()) return
-  const sql = 'SELECT id FROM repository_window_tab WHERE repository_window_id = ?'
-  for (const { id } of connection.queryAll<{ id: string }>(sql, projectId)) {
-    if (active.has(id)) agents.endSession(id)
-  }
 }
 
 /** A folder that git cannot read counts as one without. */

@@ -51,7 +51,16 @@ function registerWindowRecords(registry: ServiceRegistry): void {
   })
 }
 
-function start(resources: ProjectResources = {}) {
+function start(given: Partial<ProjectResources> = {}) {
+  const ignore = () => {}
+  const worktrees = {
+    setWindowRepoPath: ignore,
+    deleteWindowRepoPath: ignore,
+    registerSandboxConfig: ignore,
+    getOrCreateWatcher: ignore,
+    releaseWatcher: ignore,
+  }
+  const resources = { processes: { endOfProject: async () => {} }, worktrees, ...given }
   const test = createTestShell()
   const { shell, endpoint, windowManager } = test
   const registry = new ServiceRegistry()
@@ -166,8 +175,6 @@ it('starts what the project needs and ends it with the window', async () => {
     repository.path,
     RuntimeTarget.DOCKER_SANDBOX,
   )
-  connection.exec(`INSERT INTO repository_window_tab (id, repository_window_id, name, type, shell_type)
-    VALUES ('mine', 'a', 'Ada', 'WORKTREE', 'CLAUDE_SDK'), ('idle', 'a', 'Bob', 'WORKTREE', 'CLAUDE_SDK')`)
 
   const did: unknown[][] = []
   const note =
@@ -188,8 +195,7 @@ it('starts what the project needs and ends it with the window', async () => {
       acquireForWindow: () => new Promise<void>((resolve) => (sandboxIsReady = resolve)),
       releaseForWindow: async (id) => note('release sandbox')(id),
     },
-    terminals: { disposeForPage: note('end terminals') },
-    agents: { activeTabIds: () => ['mine', 'elsewhere'], endSession: note('end session') },
+    processes: { endOfProject: async (id) => note('end agents')(id) },
   })
 
   const window = projectWindows.open('a')
@@ -201,13 +207,7 @@ it('starts what the project needs and ends it with the window', async () => {
 
   await closeConfirmed(window)
   const released = ['release sandbox', 'a']
-  expect(did.splice(0)).toEqual([
-    released,
-    ['end terminals', window.id],
-    ['end session', 'mine'],
-    ['no path', 'a'],
-    ['stop watching', repository.path],
-  ])
+  expect(did.splice(0)).toEqual([['end agents', 'a'], released, ['no path', 'a'], ['stop watching', repository.path]])
   sandboxIsReady()
   await turn()
   expect(did.splice(0)).toEqual([released])

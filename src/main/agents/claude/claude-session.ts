@@ -1,0 +1,226 @@
+import type {
+  Options,
+  PermissionMode,
+  Query,
+  query,
+  SDKMessage,
+  SDKUserMessage,
+  SpawnOptions,
+} from '@anthropic-ai/claude-agent-sdk/core'
+import { logger } from '@main/core/logging/logger'
+import type { AgentMessage, ContentBlock, SessionFailure, SlashCommand } from '@shared/agent-sessions'
+import { errorMessageOf } from '@shared/error-message'
+import { SupervisedProcess } from '../processes/supervisor'
+import type { Prompts } from '../prompts/prompts'
+import type { AgentSession } from '../sessions/agent-session'
+import type { SessionEvents } from '../sessions/session-events'
+import type { TranscriptRecord } from '../transcripts/claude-transcript'
+import { MessageChannel } from './message-channel'
+import { createCanUseTool } from './tool-permissions'
+
+interface ClaudeSessionNeeds {
+  tabId: string
+  query: typeof query
+  options: Options
+  resumeSessionId: string | undefined
+  events: SessionEvents
+  prompts: Prompts
+  /** Called when the conversation is over for good. */
+  release(): void
+  /** Runs between the end of one process and the start of the next; never fails. */
+  prepareRestart(sessionId: string | undefined): Promise<void>
+  isTranscriptMissing(sessionId: string, error: unknown): Promise<boolean>
+  readTranscript(sessionId: string): Promise<TranscriptRecord[]>
+}
+
+/** One process of Claude Code. A session has a new one after each restart. */
+interface Run {
+  channel: MessageChannel<SDKUserMessage>
+  abort: AbortController
+  query?: Query
+  process?: SupervisedProcess
+}
+
+const RESTART_LIMIT = 3
+/** How many of the latest messages are kept, because Claude Code writes its transcript with a delay. */
+const LATEST_MESSAGES = 20
+const MAX_STDERR_LENGTH = 2000
+
+/** A conversation with Claude Code, which is restarted where it was when its process fails. */
+export class ClaudeSession implements AgentSession {
+  sessionId: string | undefined
+  isTurnRunning = false
+  readonly #needs: ClaudeSessionNeeds
+  /** Missing after a failure that is not retried; the next message then starts a new one. */
+  #run: Run | undefined
+  #isKilled = false
+  #isInterrupted = false
+  /** The id that the start asked to resume, until the first process has ended normally. */
+  #resumedId: string | undefined
+  #consecutiveRestarts = 0
+  #latestMessages: (AgentMessage & { uuid?: string })[] = []
+
+  constructor(needs: ClaudeSessionNeeds) {
+    this.#needs = needs
+    this.sessionId = needs.resumeSessionId
+    this.#resumedId = needs.resumeSessionId
+    this.#startRun(Promise.resolve())
+  }
+
+  send(content: string | ContentBlock[]): void {
+    if (this.#isKilled) return
+    if (!this.#run) {
+      this.#consecutiveRestarts = 0
+      this.#restart()
+    }
+    this.#isInterrupted = false
+    this.isTurnRunning = true
+    const message = { role: 'user', content } as SDKUserMessage['message']
+    this.#run?.channel.push({ type: 'user', message, parent_tool_use_id: null, session_id: '' })
+  }
+
+  async interrupt(): Promise<void> {
+    if (!this.#run?.query) return
+    this.#isInterrupted = true
+    await this.#run.query.interrupt()
+  }
+
+  async kill(): Promise<void> {
+    this.#isKilled = true
+    this.isTurnRunning = false
+    if (this.#run) await endRun(this.#run)
+  }
+
+  async getSupportedCommands(): Promise<SlashCommand[]> {
+    return (await this.#run?.query?.supportedCommands().catch(() => [])) ?? []
+  }
+
+  async setPermissionMode(mode: string): Promise<void> {
+    // A restart must not silently leave plan mode.
+    this.#needs.options.permissionMode = mode as PermissionMode
+    await this.#run?.query?.setPermissionMode(mode as PermissionMode).catch(() => {})
+  }
+
+  async loadReplay(): Promise<() => AgentMessage[]> {
+    const written = this.sessionId ? await this.#needs.readTranscript(this.sessionId) : []
+    return () => {
+      const ids = new Set(written.map(({ uuid }) => uuid))
+      const lastWritten = this.#latestMessages.findLastIndex(({ uuid }) => ids.has(uuid))
+      return [...written, ...this.#latestMessages.slice(lastWritten + 1)]
+    }
+  }
+
+  #restart(): void {
+    this.#latestMessages = []
+    this.#startRun(this.#needs.prepareRestart(this.sessionId))
+  }
+
+  #startRun(prepared: Promise<void>): void {
+    const run: Run = { channel: new MessageChannel(), abort: new AbortController() }
+    this.#run = run
+    prepared
+      .then(() => this.#consumeMessages(run))
+      .then(
+        () => this.#finishRun(run, undefined),
+        (error) => this.#finishRun(run, { error }),
+      )
+      .catch((error) => logger.error('session', 'sdk', `Session failed (tabId=${this.#needs.tabId})`, error))
+  }
+
+  async #consumeMessages(run: Run): Promise<void> {
+    if (this.#isKilled) return
+    const { tabId, options, events, prompts } = this.#needs
+    logger.debug('session', 'sdk', `Starting Claude SDK session — tabId=${tabId}`, {
+      model: options.model ?? '(SDK default)',
+      cwd: options.cwd,
+      resume: this.sessionId,
+    })
+    run.query = this.#needs.query({
+      prompt: run.channel.generator(),
+      options: {
+        ...options,
+        resume: this.sessionId,
+        abortController: run.abort,
+        canUseTool: createCanUseTool(tabId, prompts),
+        spawnClaudeCodeProcess(spawn) {
+          run.process = spawnClaude(spawn)
+          return run.process
+        },
+      },
+    })
+    for await (const message of run.query) {
+      if (this.#isKilled) return
+      this.#note(message)
+      events.queueMessage(tabId, message)
+    }
+  }
+
+  #note(message: SDKMessage): void {
+    const isInit = message.type === 'system' && message.subtype === 'init'
+    const isFromSubagent = 'parent_tool_use_id' in message && Boolean(message.parent_tool_use_id)
+    if (isInit) this.sessionId = message.session_id
+    // A queued message or a finished background task starts a turn too.
+    if (isInit) this.isTurnRunning = true
+    else if (message.type === 'result') this.isTurnRunning = false
+    // A conversation that cannot be resumed also sends a result, and the records of hooks, before it fails.
+    if (isInit || (message.type !== 'result' && message.type !== 'system')) this.#consecutiveRestarts = 0
+
+    if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) {
+      this.#latestMessages = [...this.#latestMessages.slice(1 - LATEST_MESSAGES), message]
+    }
+  }
+
+  async #finishRun(run: Run, failure: { error: unknown } | undefined): Promise<void> {
+    const { tabId, events, prompts, release, isTranscriptMissing } = this.#needs
+    await endRun(run)
+    const resumedId = this.#resumedId
+    const isMissing = failure && resumedId && !this.#isKilled && (await isTranscriptMissing(resumedId, failure.error))
+    // The stream of a killed session may end with or without an error.
+    if (this.#isKilled) return
+
+    this.#run = undefined
+    this.isTurnRunning = false
+    prompts.withdrawAll(tabId, 'Session finished')
+    const report = (details: Omit<SessionFailure, 'tabId'>) =>
+      events.broadcastSdkEvent('sdk.onError', { tabId, ...details })
+
+    if (!failure && resumedId) {
+      this.#resumedId = undefined
+      this.#restart()
+    } else if (!failure) {
+      release()
+      events.broadcastSdkEvent('sdk.onComplete', { tabId })
+    } else if (this.#isInterrupted) {
+      this.#isInterrupted = false
+      report({ error: { message: errorMessageOf(failure.error) }, interrupted: true })
+    } else if (isMissing) {
+      release()
+      report({ error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: resumedId } })
+    } else {
+      const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
+      logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)
+      const error = { message: errorMessageOf(failure.error) }
+      report({ error })
+      if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart()
+      else report({ error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: error } })
+    }
+  }
+}
+
+/** Left to the SDK, an aborted Claude Code would go on with its turn for about two seconds. */
+async function endRun(run: Run): Promise<void> {
+  const terminated = run.process?.terminate()
+  run.abort.abort()
+  run.channel.close()
+  await terminated
+}
+
+function spawnClaude({ command, args, cwd, env }: SpawnOptions): SupervisedProcess {
+  const child = new SupervisedProcess(command, args, { cwd, env })
+  let stderr = ''
+  child.stderr.on('data', (text) => (stderr = (stderr + text).slice(-MAX_STDERR_LENGTH)))
+  child.on('exit', (code) => {
+    if (code && stderr && !child.killed) logger.error('session', 'sdk', `claude exited ${code} — stderr: ${stderr}`)
+  })
+  return child
+}

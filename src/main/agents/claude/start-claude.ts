@@ -1,0 +1,62 @@
+import { existsSync } from 'node:fs'
+import { logger } from '@main/core/logging/logger'
+import { errorMessageOf } from '@shared/error-message'
+import { toReplayBatch } from '../sessions/session-events'
+import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
+import type { StartRuntime } from '../start/session-start'
+import { transcriptPathOf } from '../transcripts/claude-paths'
+import { loadReplayMessages, scrubDanglingToolUses } from '../transcripts/claude-transcript'
+import { composeHelpOptions, composeSdkSpawnOptions } from './claude-options'
+import { ClaudeSession } from './claude-session'
+
+/** Starts Claude Code through its SDK. A resumed conversation is replayed to the windows before anything new. */
+export const startClaude: StartRuntime = async (start) => {
+  const { request, events, prompts, release } = start
+  const { tabId, worktreePath, helpMode } = request
+  const resumeSessionId = (worktreePath && request.resumeSessionId) || undefined
+  // A window resumes a plain chat with the role of its tab, which has no command.
+  const isPlainChat = request.role && resumeSessionId && !hasCommand(request.role, request.commandPath)
+  const role = helpMode || isPlainChat ? undefined : request.role
+
+  const [{ query }, options] = await Promise.all([
+    import('@anthropic-ai/claude-agent-sdk/core'),
+    helpMode ? composeHelpOptions(start) : composeSdkSpawnOptions(start, role),
+  ])
+  const transcriptOf = (sessionId: string) => transcriptPathOf(options.cwd ?? '', sessionId)
+  const readTranscript = (sessionId: string) => transcriptOf(sessionId).then(loadReplayMessages, () => [])
+  async function scrub(sessionId: string): Promise<void> {
+    await transcriptOf(sessionId)
+      .then(scrubDanglingToolUses)
+      .catch((error) => logger.debug('session', 'sdkSpawn', `transcript scrub skipped — ${errorMessageOf(error)}`))
+  }
+
+  if (resumeSessionId) {
+    await scrub(resumeSessionId)
+    const earlier = await readTranscript(resumeSessionId)
+    if (earlier.length > 0) events.broadcastSdkEvent('sdk.onMessage', toReplayBatch(tabId, earlier))
+    logger.debug('session', 'sdkSpawn', `tabId=${tabId} replayed=${earlier.length}`)
+  }
+
+  const session = new ClaudeSession({
+    ...{ tabId, query, options, resumeSessionId, events, prompts, release, readTranscript },
+    async prepareRestart(sessionId) {
+      await start.prepareWorktree()
+      // A call that the crash left open would make the next resume cut off everything said after it.
+      if (sessionId) await scrub(sessionId)
+    },
+    async isTranscriptMissing(sessionId, error) {
+      // The error alone does not tell on the host: a missing program or directory gives ENOENT too.
+      if (start.isolation.kind !== 'host') return errorMessageOf(error).includes(sessionId)
+      return transcriptOf(sessionId).then(
+        (path) => !existsSync(path),
+        () => true,
+      )
+    },
+  })
+  const firstText = resumeSessionId
+    ? pickResumeKickoffMessage(role)
+    : request.initialMessage || (role ? 'Begin' : undefined)
+  const firstMessage = request.initialContent?.length ? request.initialContent : firstText
+  if (firstMessage) session.send(firstMessage)
+  return session
+}

@@ -1,0 +1,25 @@
+import type { CanUseTool } from '@anthropic-ai/claude-agent-sdk/core'
+import type { AgentQuestion } from '@shared/agent-sessions'
+import type { Prompts } from '../prompts/prompts'
+
+/** Turns the SDK's permission callback into approvals and questions for the user. */
+export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
+  return async (toolName, input, { toolUseID, suggestions, signal }) => {
+    if (toolName === 'AskUserQuestion') {
+      const answers = await prompts.askQuestion(tabId, questionsOf(input), signal)
+      return { behavior: 'allow', updatedInput: { ...input, answers } }
+    }
+
+    const decision = await prompts.askApproval({ tabId, toolName, toolUseID, input, suggestions }, signal)
+    if (decision.behavior !== 'allow') return { behavior: 'deny', message: decision.message || 'User denied' }
+    return { behavior: 'allow', updatedInput: (decision.updatedInput as Record<string, unknown> | undefined) ?? input }
+  }
+}
+
+function questionsOf({ questions }: Record<string, unknown>): AgentQuestion[] {
+  if (!Array.isArray(questions)) return []
+  return questions.map((question) => ({
+    ...question,
+    options: Array.isArray(question?.options) ? question.options : [],
+  }))
+}

@@ -1,0 +1,196 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import { PassThrough, Writable } from 'node:stream'
+import crossSpawn from 'cross-spawn'
+
+/**
+ * An agent whose parent is killed goes on with its turn, unseen and at the user's cost, and no handler runs on SIGKILL.
+ * So agents are children of a small supervisor process, which ends them when its channel to this process closes. It also
+ * spares this process the wait for a large program to start. It runs this text, which nothing builds or checks.
+ */
+const SUPERVISOR = `
+  const { spawn, spawnSync } = require('node:child_process')
+  const children = new Map()
+  const pids = new Set()
+  const tell = (notice) => process.connected && process.send(notice, () => {})
+  const killGroup = (pid, signal) => {
+    if (process.platform === 'win32') return spawnSync('taskkill', ['/pid', pid, '/T', '/F'], { windowsHide: true })
+    try { process.kill(-pid, signal) } catch {}
+  }
+  const orders = {
+    spawn({ id, command, args, options }) {
+      const fail = ({ message, code }) => tell({ id, type: 'error', message, code })
+      try {
+        const child = spawn(command, args, { ...options, detached: process.platform !== 'win32', windowsHide: true })
+        child.on('error', fail)
+        if (!child.pid) return
+        children.set(id, child)
+        pids.add(child.pid)
+        tell({ id, type: 'started', pid: child.pid })
+        child.stdin.on('error', () => {})
+        for (const type of ['stdout', 'stderr']) child[type].on('data', (data) => tell({ id, type, data }))
+        const report = (code, signal) => children.delete(id) && tell({ id, type: 'exit', code, signal })
+        child.on('close', report)
+        child.on('exit', (...ending) => {
+          pids.delete(child.pid)
+          // What it has left running may hold its output open for ever.
+          setTimeout(() => setImmediate(report, ...ending), 500)
+        })
+      } catch (error) {
+        fail(error)
+      }
+    },
+    write: ({ id, data }) => children.get(id)?.stdin.write(data),
+    endInput: ({ id }) => children.get(id)?.stdin.end(),
+    kill: ({ id, signal }) => pids.has(children.get(id)?.pid) && killGroup(children.get(id).pid, signal),
+    watch: ({ pid }) => pids.add(pid),
+    forget: ({ pid }) => pids.delete(pid),
+  }
+  process.on('message', (order) => orders[order.type](order))
+  process.on('disconnect', () => {
+    if (pids.size === 0) process.exit()
+    // SIGTERM first: it lets an agent end the commands that it runs in process groups of their own.
+    for (const pid of pids) killGroup(pid, 'SIGTERM')
+    setTimeout(() => {
+      for (const pid of pids) killGroup(pid, 'SIGKILL')
+      process.exit()
+    }, 1500)
+  })
+`
+
+type Notice = { id: number } & (
+  | { type: 'started'; pid: number }
+  | { type: 'stdout' | 'stderr'; data: Buffer }
+  | { type: 'exit'; code: number | null; signal: NodeJS.Signals | null }
+  | { type: 'error'; message: string; code?: string }
+)
+
+interface Command {
+  command: string
+  args: string[]
+  options: { cwd?: string; env: NodeJS.ProcessEnv }
+}
+
+const KILL_AFTER_MS = 3000
+
+const running = new Map<number, SupervisedProcess>()
+let supervisor: ChildProcess | undefined
+let lastId = 0
+
+/** A child process that ends with this process, however that ends. It emits "exit", or "error" when it cannot start. */
+export class SupervisedProcess extends EventEmitter {
+  readonly #id = ++lastId
+  #pid: number | undefined
+  #markEnded = () => {}
+  readonly ended = new Promise<void>((resolve) => {
+    this.#markEnded = resolve
+  })
+  readonly stdout = new PassThrough()
+  readonly stderr = new PassThrough()
+  readonly stdin = new Writable({
+    write: (data, _encoding, done) => done(void this.#order({ type: 'write', data })),
+    final: (done) => done(void this.#order({ type: 'endInput' })),
+  })
+  killed = false
+  exitCode: number | null = null
+  signalCode: NodeJS.Signals | null = null
+
+  constructor(command: string, args: string[], options: Command['options']) {
+    super()
+    running.set(this.#id, this)
+    this.#order({ type: 'spawn', ...forThisSystem({ command, args, options }) })
+    supervisor?.channel?.ref()
+  }
+
+  /** Signals the process and its process group. */
+  kill(signal: NodeJS.Signals): boolean {
+    this.killed = true
+    return this.#order({ type: 'kill', signal })
+  }
+
+  /** Asks the process to end, kills it when it does not, and waits until it is gone. */
+  async terminate(): Promise<void> {
+    this.kill('SIGTERM')
+    const timer = setTimeout(() => this.kill('SIGKILL'), KILL_AFTER_MS)
+    await this.ended
+    clearTimeout(timer)
+  }
+
+  receive(notice: Notice): void {
+    if (notice.type === 'started') this.#pid = notice.pid
+    else if (notice.type === 'exit') {
+      this.exitCode = notice.code
+      this.signalCode = notice.signal
+      this.#finish('exit', notice.code, notice.signal)
+    } else if (notice.type === 'error') {
+      this.#finish('error', Object.assign(new Error(notice.message), { code: notice.code }))
+    } else this[notice.type].write(notice.data)
+  }
+
+  /** Nobody can reach the process any more, so it must not go on. */
+  loseSupervisor(): void {
+    try {
+      if (this.#pid) process.kill(process.platform === 'win32' ? this.#pid : -this.#pid, 'SIGKILL')
+    } catch {
+      // It has ended already.
+    }
+    this.receive({ id: this.#id, type: 'exit', code: null, signal: 'SIGKILL' })
+  }
+
+  #order(order: object): boolean {
+    return running.has(this.#id) && tellSupervisor({ id: this.#id, ...order })
+  }
+
+  #finish(event: 'exit' | 'error', ...details: unknown[]): void {
+    running.delete(this.#id)
+    if (running.size === 0) supervisor?.channel?.unref()
+    this.#markEnded()
+    if (this.listenerCount(event) > 0) this.emit(event, ...details)
+    this.stdout.end()
+    this.stderr.end()
+  }
+}
+
+/**
+ * For a process that something else has started as the leader of a process group, such as a pseudo-terminal's. Call the
+ * returned function when it has exited, since its id will be used again.
+ */
+export function endWithMainProcess(pid: number): () => void {
+  tellSupervisor({ type: 'watch', pid })
+  return () => void tellSupervisor({ type: 'forget', pid })
+}
+
+function tellSupervisor(order: object): boolean {
+  supervisor ??= startSupervisor()
+  // A failed send is followed by the supervisor's exit, which is handled there.
+  supervisor.send(order, () => {})
+  return true
+}
+
+function startSupervisor(): ChildProcess {
+  const child = spawn(process.execPath, ['-e', SUPERVISOR], {
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    serialization: 'advanced',
+    // Ctrl+C in a terminal must not reach it.
+    detached: true,
+    windowsHide: true,
+  })
+  child.unref()
+  child.on('message', (notice: Notice) => running.get(notice.id)?.receive(notice))
+  child.channel?.unref()
+  const fail = () => {
+    if (supervisor !== child) return
+    supervisor = undefined
+    for (const orphan of [...running.values()]) orphan.loseSupervisor()
+  }
+  child.on('error', fail)
+  child.on('exit', fail)
+  return child
+}
+
+/** Windows runs a `.cmd` file only through its command shell; cross-spawn quotes the arguments for that. */
+function forThisSystem({ command, args, options }: Command): Command {
+  const { _parse } = crossSpawn as unknown as { _parse(...spawn: unknown[]): Command }
+  const parsed = _parse(command, args, { ...options, env: { ...options.env } })
+  return { command: parsed.command, args: parsed.args, options: parsed.options }
+}

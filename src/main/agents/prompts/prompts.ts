@@ -1,0 +1,143 @@
+import type { AgentQuestion, SessionQuestion, ToolApproval, ToolDecision } from '@shared/agent-sessions'
+import type { SessionEvents } from '../sessions/session-events'
+
+export type Answers = Record<string, unknown>
+
+interface OpenApproval {
+  approval: ToolApproval
+  settle(decision: ToolDecision): void
+}
+
+interface OpenQuestion {
+  question: SessionQuestion
+  /** Asked by one of Ivra's own tools, not by the agent program. */
+  isFromBridge: boolean
+  answer(answers: Answers): void
+  withdraw(reason: string): void
+}
+
+export const MCP_QUESTION_TIMEOUT_MS = 600_000
+
+const ABORTED: ToolDecision = { behavior: 'deny', message: 'Session aborted' }
+
+export type Prompts = ReturnType<typeof createPrompts>
+
+/**
+ * Every approval and question that waits for the user; each is settled exactly once. An answer does not name its
+ * question, so a tab shows one question at a time and the others wait behind it.
+ */
+export function createPrompts(
+  { broadcastSdkEvent }: Pick<SessionEvents, 'broadcastSdkEvent'>,
+  bridgeTimeoutMs = MCP_QUESTION_TIMEOUT_MS,
+) {
+  const approvals = new Set<OpenApproval>()
+  const questions = new Set<OpenQuestion>()
+  const approvalsOf = (tabId: string) => [...approvals].filter(({ approval }) => approval.tabId === tabId)
+  const questionsOf = (tabId: string) => [...questions].filter(({ question }) => question.tabId === tabId)
+  const bridgeQuestionOf = (tabId: string) => questionsOf(tabId).find(({ isFromBridge }) => isFromBridge)
+
+  /** `signal` fires when the agent no longer wants the decision. */
+  function askApproval(approval: ToolApproval, signal: AbortSignal): Promise<ToolDecision> {
+    if (signal.aborted) return Promise.resolve(ABORTED)
+    return new Promise((resolve) => {
+      const open: OpenApproval = {
+        approval,
+        settle(decision) {
+          approvals.delete(open)
+          resolve(decision)
+        },
+      }
+      approvals.add(open)
+      signal.addEventListener('abort', () => open.settle(ABORTED), { once: true })
+      broadcastSdkEvent('sdk.onToolApproval', approval)
+    })
+  }
+
+  /** A question of the agent program. When it is withdrawn, the answers are empty. */
+  function askQuestion(tabId: string, asked: AgentQuestion[], signal: AbortSignal): Promise<Answers> {
+    if (signal.aborted) return Promise.resolve({})
+    return new Promise((resolve) => {
+      const question = { tabId, questions: asked }
+      const open: OpenQuestion = { question, isFromBridge: false, answer: resolve, withdraw: () => resolve({}) }
+      signal.addEventListener('abort', () => withdraw(open, 'Turn stopped'), { once: true })
+      enqueue(open)
+    })
+  }
+
+  function askForBridge(question: SessionQuestion, refusal: string, timeoutReason: string) {
+    if (bridgeQuestionOf(question.tabId)) return Promise.reject(new Error(refusal))
+    let timer: NodeJS.Timeout | undefined
+    return new Promise<{ answers: Answers }>((resolve, reject) => {
+      const open: OpenQuestion = {
+        question,
+        isFromBridge: true,
+        answer: (answers) => resolve({ answers }),
+        withdraw: (reason) => reject(new Error(reason)),
+      }
+      timer = setTimeout(withdraw, bridgeTimeoutMs, open, timeoutReason)
+      enqueue(open)
+    }).finally(() => clearTimeout(timer))
+  }
+
+  function enqueue(open: OpenQuestion): void {
+    questions.add(open)
+    if (questionsOf(open.question.tabId).length === 1) broadcastSdkEvent('sdk.onQuestion', open.question)
+  }
+
+  function showNext(tabId: string): void {
+    const [next] = questionsOf(tabId)
+    if (next) broadcastSdkEvent('sdk.onQuestion', next.question)
+  }
+
+  function withdraw(open: OpenQuestion | undefined, reason: string): void {
+    if (!open || !questions.has(open)) return
+    const { tabId } = open.question
+    const wasShown = questionsOf(tabId)[0] === open
+    questions.delete(open)
+    open.withdraw(reason)
+    if (!wasShown) return
+    broadcastSdkEvent('sdk.onQuestionClear', { tabId })
+    showNext(tabId)
+  }
+
+  return {
+    askApproval,
+    askQuestion,
+    askStructuredChoice: (tabId: string, asked: AgentQuestion[]) =>
+      askForBridge(
+        { tabId, questions: asked },
+        'A structured choice is already pending for this tab',
+        'Structured choice timed out',
+      ),
+    askPermission: (tabId: string, toolName: string, input: unknown) =>
+      askForBridge(
+        { tabId, toolName: 'havrindel_permission', request: { toolName, input } },
+        'A permission request is already pending for this tab',
+        'Permission request timed out',
+      ),
+
+    /** False when nothing waits for this decision any more. */
+    approve(tabId: string, toolUseId: string, decision: ToolDecision): boolean {
+      const open = approvalsOf(tabId).find(({ approval }) => approval.toolUseID === toolUseId)
+      open?.settle(decision)
+      return open !== undefined
+    },
+    /** Answers the question that the tab shows. */
+    answer(tabId: string, answers: Answers): void {
+      const [shown] = questionsOf(tabId)
+      if (!shown) return
+      questions.delete(shown)
+      shown.answer(answers)
+      showNext(tabId)
+    },
+    rejectPendingMcpQuestion: (tabId: string, reason: string) => withdraw(bridgeQuestionOf(tabId), reason),
+    withdrawAll(tabId: string, reason: string): void {
+      for (const open of approvalsOf(tabId)) open.settle(ABORTED)
+      // Last first, so that none of the waiting ones is shown in between.
+      for (const open of questionsOf(tabId).reverse()) withdraw(open, reason)
+    },
+
+    openApprovalsOf: (tabId: string) => approvalsOf(tabId).map(({ approval }) => approval),
+    shownQuestionOf: (tabId: string): SessionQuestion | undefined => questionsOf(tabId)[0]?.question,
+  }
+}

@@ -1,0 +1,87 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import { logger } from '@main/core/logging/logger'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { listTabsOfProject, repairWorktree, resolveTabCwd } from '@main/projects'
+import type { Agents } from './agents'
+import { writeLocalPermission } from './prompts/local-permissions'
+import type { Prompts } from './prompts/prompts'
+import { attach } from './sessions/attach'
+import type { SessionEvents } from './sessions/session-events'
+import type { Sessions } from './sessions/sessions'
+
+interface RequestNeeds {
+  connection: DatabaseConnection
+  broadcastIvraEvent: BroadcastIvraEvent
+  agents: Agents
+  sessions: Sessions
+  prompts: Prompts
+  events: SessionEvents
+}
+
+/** Answers what windows ask of the agents of their tabs. */
+export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
+  const { connection, broadcastIvraEvent, agents, sessions, prompts } = needs
+
+  endpoint.handle('sdk.spawn', async (_, request) => void (await agents.start(request)))
+  endpoint.handle('sdk.ensureWorktree', (_, worktreePath, tabId) => repairWorktree(connection, worktreePath, tabId))
+  endpoint.handle('sdk.isActive', (_, tabId) => agents.has(tabId))
+  endpoint.handle('sdk.attach', (_, projectId) =>
+    attach(
+      needs,
+      listTabsOfProject(connection, projectId).map(({ id }) => id),
+    ),
+  )
+  endpoint.handle('sdk.getSupportedCommands', (_, tabId) => sessions.find(tabId)?.session?.getSupportedCommands() ?? [])
+  endpoint.handle('sdk.setPermissionMode', async (_, tabId, mode) =>
+    (await sessions.whenSettled(tabId))?.setPermissionMode(mode),
+  )
+
+  endpoint.on('sdk.send', (_, tabId, message) => agents.send(tabId, message))
+  endpoint.on('sdk.kill', (_, tabId) => void agents.end(tabId))
+  endpoint.on('sdk.rejectQuestion', (_, tabId, reason) => prompts.rejectPendingMcpQuestion(tabId, reason))
+  endpoint.on('sdk.interrupt', (_, tabId) => {
+    interrupt(tabId).catch((error) => logger.warn('session', 'sdk', `Interrupt failed (tabId=${tabId})`, `${error}`))
+  })
+
+  endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
+    if (!prompts.approve(tabId, toolUseId, decision)) return
+    const isAllowed = decision.behavior === 'allow'
+    if (isAllowed) rememberPermission(tabId, decision)
+    const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
+    broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
+    broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
+  })
+
+  endpoint.on('sdk.answer', (_, tabId, answers) => {
+    // The keys of other answers are questions that the agent has worded.
+    if ('request' in (prompts.shownQuestionOf(tabId) ?? {})) rememberPermission(tabId, answers)
+    prompts.answer(tabId, answers)
+  })
+
+  endpoint.on('updateTabStatus', (_, tabId, message, options) => {
+    const status = { message, ...(options?.hideFromActivity && { hide_from_activity: true as const }) }
+    void agents.storeTabStatus(tabId, status)
+    broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', status)
+  })
+
+  async function interrupt(tabId: string): Promise<void> {
+    try {
+      await (await sessions.whenSettled(tabId))?.interrupt()
+    } finally {
+      // The bridge does not learn that the agent has given up its call, and would refuse its next question.
+      prompts.rejectPendingMcpQuestion(tabId, 'Turn stopped')
+    }
+  }
+
+  /** A failure to write must not hold the decision up. */
+  function rememberPermission(tabId: string, { alwaysAllow, toolName }: { alwaysAllow?: unknown; toolName?: unknown }) {
+    if (!alwaysAllow || !toolName || typeof toolName !== 'string') return
+    try {
+      const directory = agents.worktreeOf(tabId) ?? resolveTabCwd(connection, tabId)
+      if (directory) writeLocalPermission(directory, toolName)
+    } catch (error) {
+      logger.warn('session', 'permissions', `The permission for ${toolName} was not saved`, `${error}`)
+    }
+  }
+}

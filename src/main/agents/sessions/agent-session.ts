@@ -1,0 +1,17 @@
+import type { AgentMessage, ContentBlock, SlashCommand } from '@shared/agent-sessions'
+
+/** One conversation with an agent, whichever program runs it. Its approvals and questions wait in `Prompts`. */
+export interface AgentSession {
+  /** The agent program's own id of the conversation, once it is known. */
+  readonly sessionId: string | undefined
+  readonly isTurnRunning: boolean
+  send(message: string | ContentBlock[]): void
+  /** Stops the turn; the conversation goes on. */
+  interrupt(): Promise<void>
+  /** Resolves when the agent has stopped working. The session sends no events afterwards. */
+  kill(): Promise<void>
+  getSupportedCommands(): Promise<SlashCommand[]>
+  setPermissionMode(mode: string): Promise<void>
+  /** Reads the conversation so far. The returned function adds what has arrived since, at the moment it is called. */
+  loadReplay(): Promise<() => AgentMessage[]>
+}

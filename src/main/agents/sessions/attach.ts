@@ -1,0 +1,36 @@
+import type { AttachedProject, LiveSession } from '@shared/agent-sessions'
+import type { Prompts } from '../prompts/prompts'
+import { type SessionEvents, toReplayBatch } from './session-events'
+import type { Sessions } from './sessions'
+
+interface AttachNeeds {
+  sessions: Sessions
+  prompts: Prompts
+  events: SessionEvents
+}
+
+/** What runs on these tabs, for a page that has missed events. */
+export async function attach({ sessions, prompts, events }: AttachNeeds, tabIds: string[]): Promise<AttachedProject> {
+  const loaded = await Promise.all(
+    tabIds.map(async (tabId) => {
+      const session = await sessions.whenSettled(tabId)
+      return { tabId, session, readReplay: await session?.loadReplay() }
+    }),
+  )
+
+  // Nothing waits from here on: what was pushed before the answer is in it, and what is not in it is pushed after.
+  const live = loaded.flatMap(({ tabId, session: loadedSession, readReplay }): LiveSession[] => {
+    const record = sessions.find(tabId)
+    if (!record) return []
+    events.flush(tabId)
+    const { runtime, session } = record
+    const replay = toReplayBatch(tabId, (session === loadedSession && readReplay?.()) || [])
+    return [{ tabId, runtime, sessionId: session?.sessionId, isTurnRunning: session?.isTurnRunning ?? false, replay }]
+  })
+  return {
+    sessions: live,
+    terminals: [],
+    approvals: tabIds.flatMap(prompts.openApprovalsOf),
+    questions: tabIds.flatMap((tabId) => prompts.shownQuestionOf(tabId) ?? []),
+  }
+}

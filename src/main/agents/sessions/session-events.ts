@@ -1,0 +1,75 @@
+import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import type { AttentionRequest } from '@main/core/notifications/attention'
+import type { AgentMessage, SessionMessageBatch, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
+import type { BridgeTable } from '@shared/window-bridge/members'
+
+export type SessionEventKind = Exclude<Extract<keyof BridgeTable, `sdk.on${string}`>, 'sdk.onReplayBatch'>
+export type SessionEventPayload<Kind extends SessionEventKind> = NonNullable<BridgeTable[Kind]['types']>[0][0]
+
+export interface SessionEventsNeeds {
+  /** Sends to the windows of the payload's tab. */
+  push(kind: SessionEventKind, payload: SessionEventPayload<SessionEventKind>): void
+  broadcastIvraEvent: BroadcastIvraEvent
+  notify(request: AttentionRequest): void
+}
+
+const BATCH_INTERVAL_MS = 96
+
+export type SessionEvents = ReturnType<typeof createSessionEvents>
+
+/** The one way by which the events of sessions reach windows, in the order in which they happened. */
+export function createSessionEvents({ push, broadcastIvraEvent, notify }: SessionEventsNeeds) {
+  const batches = new Map<string, { messages: SessionMessageBatch['messages']; timer: NodeJS.Timeout }>()
+
+  /** Sends the message with the tab's next batch. */
+  function queueMessage(tabId: string, message: AgentMessage): void {
+    const batch = batches.get(tabId) ?? { messages: [], timer: setTimeout(flush, BATCH_INTERVAL_MS, tabId) }
+    batch.messages.push({ tabId, message })
+    batches.set(tabId, batch)
+  }
+
+  function flush(tabId: string): void {
+    const batch = batches.get(tabId)
+    if (!batch) return
+    batches.delete(tabId)
+    clearTimeout(batch.timer)
+    push('sdk.onMessage', { tabId, messages: batch.messages })
+  }
+
+  function broadcastSdkEvent<Kind extends SessionEventKind>(kind: Kind, payload: SessionEventPayload<Kind>): void {
+    const { tabId } = payload
+    flush(tabId)
+    push(kind, payload)
+
+    const attention = attentionFor(kind, payload)
+    if (!attention) return
+    const { notificationType, message } = attention
+    broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { notificationType, message })
+    notify({ tabId, ...attention })
+  }
+
+  return { queueMessage, flush, broadcastSdkEvent }
+}
+
+export function toReplayBatch(tabId: string, messages: AgentMessage[]): SessionMessageBatch {
+  return { tabId, messages: messages.map((message) => ({ tabId, message })), isReplay: true }
+}
+
+function attentionFor(kind: SessionEventKind, payload: object): Omit<AttentionRequest, 'tabId'> | undefined {
+  switch (kind) {
+    case 'sdk.onToolApproval':
+      return {
+        notificationType: 'permission_prompt',
+        message: `Awaiting approval for ${(payload as ToolApproval).toolName}`,
+      }
+    case 'sdk.onQuestion': {
+      const asked = payload as SessionQuestion
+      const questionText = 'questions' in asked ? asked.questions[0]?.question : undefined
+      return { notificationType: 'structured_choice', message: 'Agent has a question', questionText }
+    }
+    case 'sdk.onComplete':
+      return { notificationType: 'idle_prompt', message: 'Finished' }
+    default:
+      return undefined
+  }
+}

@@ -1,0 +1,46 @@
+import { resolveSocketPath } from '@main/core/environment/socket-path'
+import { readProjectFile } from '@main/core/files/project-file'
+
+export interface McpServerEntry {
+  command: string
+  args?: string[]
+  env?: Record<string, string>
+}
+
+const SERVER_NAME = 'havrindel'
+
+/** The environment of an agent and of the MCP server that it starts, which finds its tab and this process by it. */
+export function buildEnvVars(tabId: string, dataDir: string): NodeJS.ProcessEnv {
+  return { ...process.env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir) }
+}
+
+/** Ivra's own entry of the worktree's `.mcp.json`; undefined when the file is missing or lists no servers. */
+export function readMcpConfig(
+  worktreePath: string,
+  variables: NodeJS.ProcessEnv,
+): Record<string, McpServerEntry> | undefined {
+  const servers = parseMcpFile(readProjectFile(worktreePath, '.mcp.json'))?.mcpServers
+  if (!servers) return undefined
+  const entry = servers[SERVER_NAME]
+  if (!entry) return {}
+
+  const expand = (text: string) => expandEnvVars(text, variables)
+  const env = entry.env && Object.fromEntries(Object.entries(entry.env).map(([name, value]) => [name, expand(value)]))
+  return { [SERVER_NAME]: { command: expand(entry.command), args: entry.args?.map(expand), env } }
+}
+
+/** Replaces `${NAME}` and `${NAME:-default}`, as Claude Code does. An unset name without a default stays as it is. */
+export function expandEnvVars(text: string, variables: NodeJS.ProcessEnv): string {
+  return text.replace(
+    /\$\{([^}]+?)(?::-([^}]*))?\}/g,
+    (reference, name: string, fallback?: string) => variables[name] ?? fallback ?? reference,
+  )
+}
+
+function parseMcpFile(text: string | undefined): { mcpServers?: Record<string, McpServerEntry> } | null {
+  try {
+    return JSON.parse(text ?? 'null')
+  } catch (error) {
+    throw new Error(`.mcp.json cannot be read: ${(error as Error).message}`, { cause: error })
+  }
+}

@@ -1,0 +1,23 @@
+import { commandNameOfPath } from '@shared/command-name'
+
+const DEFAULT_COMMAND_PATHS = new Map([
+  ['planner', 'commands/build.md'],
+  ['worker', 'commands/work.md'],
+  ['reviewer', 'commands/review.md'],
+])
+
+export function hasCommand(role: string, commandPath: string | undefined): boolean {
+  return Boolean(commandPath) || DEFAULT_COMMAND_PATHS.has(role)
+}
+
+/** "commands/work.md" is the command "work", and "commands/custom/triage.md" is "triage". */
+export function resolveCommandName(role: string, commandPath: string | undefined): string {
+  const path = commandPath || DEFAULT_COMMAND_PATHS.get(role)
+  if (!path) throw new Error(`No default command mapping for role "${role}". Provide an explicit commandPath.`)
+  return commandNameOfPath(path)
+}
+
+/** Workers and reviewers go on by themselves after a resume; all others wait for the user. */
+export function pickResumeKickoffMessage(role: string | undefined): string | undefined {
+  return role === 'worker' || role === 'reviewer' ? 'Resume your work from where you left off.' : undefined
+}

@@ -1,0 +1,24 @@
+import type { SdkSpawnRequest } from '@shared/agent-sessions'
+import type { Isolation } from '../isolation/isolation'
+import type { Prompts } from '../prompts/prompts'
+import type { AgentSession } from '../sessions/agent-session'
+import type { SessionEvents } from '../sessions/session-events'
+import type { SessionScope } from '../sessions/sessions'
+
+/** What a runtime gets to start a session, after the steps that all runtimes share. */
+export interface SessionStart extends SessionScope {
+  request: SdkSpawnRequest
+  isolation: Isolation
+  /** The request's model choice, else the one of the settings. */
+  model: string | undefined
+  dataDir: string
+  resourcesPath: string
+  events: SessionEvents
+  prompts: Prompts
+  /** The system prompt of a command, for this tab and issue. */
+  loadCommandPrompt(commandName: string): Promise<string>
+  /** Repairs and syncs the worktree. It has been done for the start; never fails. */
+  prepareWorktree(): Promise<void>
+}
+
+export type StartRuntime = (start: SessionStart) => Promise<AgentSession>

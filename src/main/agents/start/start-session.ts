@@ -1,0 +1,131 @@
+import { create } from '@bufbuild/protobuf'
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { featureFlags } from '@main/core/feature-flags'
+import { logger } from '@main/core/logging/logger'
+import { readSettings } from '@main/core/settings/settings-service'
+import { findProject, findTab, repairWorktree } from '@main/projects'
+import { syncIvraDirectory } from '@main/projects/workflow'
+import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
+import { resolveEffectiveModel } from '@shared/models'
+import {
+  RepositoryWindowService,
+  UpdateTabLaunchParamsRequestSchema,
+  UpdateTabRuntimeRequestSchema,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
+import { GetIvraCommandPromptRequestSchema, IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { IsolationError, resolveIsolation } from '../isolation/isolation'
+import type { Prompts } from '../prompts/prompts'
+import type { SessionEvents } from '../sessions/session-events'
+import type { SessionScope, Sessions } from '../sessions/sessions'
+import type { SessionStart, StartRuntime } from './session-start'
+
+export interface StartNeeds {
+  registry: ServiceRegistry
+  connection: DatabaseConnection
+  dataDir: string
+  resourcesPath: string
+  runtimes: Partial<Record<AgentRuntime, StartRuntime>>
+  sessions: Sessions
+  events: SessionEvents
+  prompts: Prompts
+}
+
+/** Starts or resumes a tab's agent. False when its isolation failed, which has then been pushed as a coded error. */
+export async function startSession(needs: StartNeeds, request: SdkSpawnRequest): Promise<boolean> {
+  const { tabId, role, helpMode } = request
+  const runtime = chooseRuntime(request)
+  const { preferredModel, resumeSessionId } = request
+  logger.debug('session', 'sdkSpawn', `Starting a session (tabId=${tabId})`, {
+    role,
+    runtime,
+    preferredModel,
+    resumeSessionId,
+  })
+  if (!helpMode) recordStartOnTab(needs.registry, request, runtime)
+
+  try {
+    const startRuntime = needs.runtimes[runtime]
+    if (!startRuntime) throw new Error(`This version of Ivra cannot run agents on ${runtime}.`)
+    const worktreePath = (!helpMode && request.worktreePath) || undefined
+    await needs.sessions.start(tabId, { runtime, worktreePath }, async (scope) =>
+      startRuntime(await prepareStart(needs, { ...request, worktreePath }, scope)),
+    )
+    return true
+  } catch (error) {
+    if (error instanceof IsolationError) {
+      const place = error.code === 'SANDBOX_PREFLIGHT_FAILED' ? 'Sandbox' : 'Container'
+      logger.error('session', 'sdkSpawn', `${place} setup failed (tabId=${tabId})`, error)
+      needs.events.broadcastSdkEvent('sdk.onError', { tabId, error: { code: error.code, message: error.message } })
+      return false
+    }
+    const facts = `tabId=${tabId}, role=${role ?? '(none)'}, runtime=${request.runtime ?? 'claude'}`
+    logger.error('session', 'sdkSpawn', `SDK spawn failed (${facts})`, error)
+    throw error
+  }
+}
+
+/** The help assistant, unknown runtimes and those that the build has switched off run on Claude. */
+function chooseRuntime({ tabId, runtime, helpMode }: SdkSpawnRequest): AgentRuntime {
+  if (helpMode || (runtime !== 'codex' && runtime !== 'opencode')) return 'claude'
+  if (featureFlags[runtime]) return runtime
+  const name = runtime === 'codex' ? 'Codex' : 'OpenCode'
+  logger.warn('session', 'sdkSpawn', `${name} disabled — coercing to Claude (tabId=${tabId})`)
+  return 'claude'
+}
+
+/** A window reads these back to resume the tab. The start neither waits for them nor fails with them. */
+function recordStartOnTab(registry: ServiceRegistry, request: SdkSpawnRequest, runtime: AgentRuntime): void {
+  const { tabId, commandPath, issueId, preferredModel, role, helpMode } = request
+  const tabs = callsOf(registry, RepositoryWindowService)
+  tabs.updateTabRuntime(create(UpdateTabRuntimeRequestSchema, { tabId, runtime })).catch(() => {})
+  if (request.resumeSessionId) return
+
+  const json = JSON.stringify({ commandPath, issueId, preferredModel, role, helpMode })
+  const launchParams = json === '{}' ? '' : json
+  tabs.updateTabLaunchParams(create(UpdateTabLaunchParamsRequestSchema, { tabId, launchParams })).catch(() => {})
+}
+
+async function prepareStart(needs: StartNeeds, request: SdkSpawnRequest, scope: SessionScope): Promise<SessionStart> {
+  const { registry, connection, dataDir, resourcesPath, events, prompts } = needs
+  const { tabId, worktreePath, issueId } = request
+
+  async function prepareWorktree(): Promise<void> {
+    if (!worktreePath) return
+    await repairWorktree(connection, worktreePath, tabId).catch((error) =>
+      logger.warn('session', 'sdkSpawn', `Worktree repair failed — continuing anyway (tabId=${tabId})`, `${error}`),
+    )
+    await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath }).catch(() => {})
+  }
+
+  async function loadCommandPrompt(commandName: string): Promise<string> {
+    const asked = create(GetIvraCommandPromptRequestSchema, {
+      directoryPath: worktreePath,
+      commandName,
+      tabId,
+      issueId,
+    })
+    return (await callsOf(registry, IvraDirectoryService).getIvraCommandPrompt(asked)).prompt
+  }
+
+  await prepareWorktree()
+  const tab = request.helpMode ? undefined : findTab(connection, tabId)
+  // Without its tab the project's isolation is unknown, and nothing would ever end the agent.
+  if (!tab && !request.helpMode) throw new Error(`Tab not found: ${tabId}`)
+  const isolation = await resolveIsolation(tab && findProject(connection, tab.repository_window_id)?.runtime_target)
+  const model = request.preferredModel || modelOfSettings(connection, request)
+  const shared = { dataDir, resourcesPath, events, prompts }
+  return { ...scope, ...shared, request, isolation, model, loadCommandPrompt, prepareWorktree }
+}
+
+function modelOfSettings(connection: DatabaseConnection, { role, commandPath }: SdkSpawnRequest): string | undefined {
+  if (!role) return undefined
+  try {
+    return resolveEffectiveModel(
+      commandPath?.includes('human-review') ? 'human_review' : role,
+      readSettings(connection),
+    )
+  } catch {
+    return undefined // The agent's own default.
+  }
+}

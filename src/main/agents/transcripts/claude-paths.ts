@@ -1,0 +1,44 @@
+import { existsSync } from 'node:fs'
+import { readdir, realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+const MAX_NAME_LENGTH = 200
+
+/** The root of Claude Code's transcripts. */
+export function defaultProjectsDir(): string {
+  return join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'projects')
+}
+
+/** The name that Claude Code gives the transcript folder of a directory; `realPath` has no symbolic links. */
+export function encodeCwdForProjects(realPath: string): string {
+  const name = realPath.replace(/[^a-zA-Z0-9]/g, '-')
+  if (name.length <= MAX_NAME_LENGTH) return name
+  let hash = 0
+  for (let index = 0; index < realPath.length; index++) hash = (Math.imul(hash, 31) + realPath.charCodeAt(index)) | 0
+  return `${name.slice(0, MAX_NAME_LENGTH)}-${Math.abs(hash).toString(36)}`
+}
+
+/** Where Claude Code keeps what it remembers about a directory. */
+export async function memoryDirectoryOf(cwd: string): Promise<string> {
+  return join(defaultProjectsDir(), await folderNameOf(cwd), 'memory')
+}
+
+/** The path of a session's transcript, whether or not the file exists. */
+export async function transcriptPathOf(cwd: string, sessionId: string): Promise<string> {
+  // The id comes from a page, and the file may be rewritten.
+  if (!/^[\w-]+$/.test(sessionId)) throw new Error(`Invalid session id: ${sessionId}`)
+  const root = defaultProjectsDir()
+  const pathIn = (folder: string) => join(root, folder, `${sessionId}.jsonl`)
+  const name = await folderNameOf(cwd)
+  if (name.length <= MAX_NAME_LENGTH) return pathIn(name)
+
+  // The hash at the end of a shortened name differs between versions of Claude Code.
+  const folders = await readdir(root).catch(() => [])
+  const start = name.slice(0, MAX_NAME_LENGTH)
+  return pathIn(folders.find((folder) => folder.startsWith(start) && existsSync(pathIn(folder))) ?? name)
+}
+
+async function folderNameOf(cwd: string): Promise<string> {
+  return encodeCwdForProjects(await realpath(cwd).catch(() => cwd))
+}

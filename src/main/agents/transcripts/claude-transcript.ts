@@ -1,0 +1,85 @@
+import { copyFile, truncate } from 'node:fs/promises'
+import { isArtifactTool } from '@shared/tool-names'
+import { readJsonLines } from './json-lines'
+
+/** A line of a transcript, as far as it is read here. */
+export interface TranscriptRecord {
+  type: string
+  uuid?: string
+  isMeta?: boolean
+  isCompactSummary?: boolean
+  message?: { role?: string; content?: unknown }
+}
+
+interface Block {
+  type?: string
+  id?: string
+  name?: string
+  tool_use_id?: string
+}
+
+const MAX_RECENT_RECORDS = 200
+
+/** The latest messages of a conversation, and the artifacts of all of it. Empty when the file cannot be read. */
+export async function loadReplayMessages(path: string, maxRecent = MAX_RECENT_RECORDS): Promise<TranscriptRecord[]> {
+  const artifactIds = new Set<string | undefined>()
+  const earlierArtifacts: TranscriptRecord[] = []
+  const recent: TranscriptRecord[] = []
+  const belongsToArtifact = (record: TranscriptRecord) =>
+    toolCallsOf(record).some(({ id }) => artifactIds.has(id)) ||
+    toolResultsOf(record).some(({ tool_use_id }) => artifactIds.has(tool_use_id))
+
+  try {
+    for await (const { record } of readJsonLines<TranscriptRecord>(path)) {
+      if (!record || !isChatMessage(record)) continue
+      for (const { id, name } of toolCallsOf(record)) {
+        if (id && typeof name === 'string' && isArtifactTool(name)) artifactIds.add(id)
+      }
+      recent.push(record)
+      const dropped = recent.length > maxRecent ? recent.shift() : undefined
+      if (dropped && belongsToArtifact(dropped)) earlierArtifacts.push(dropped)
+    }
+  } catch {
+    return []
+  }
+  return [...earlierArtifacts, ...recent]
+}
+
+/**
+ * Cuts a transcript back to the last line at which every tool call had its result, and keeps the whole file as ".bak".
+ * The session's process must have ended.
+ */
+export async function scrubDanglingToolUses(path: string) {
+  const openCalls = new Set<string | undefined>()
+  let originalLines = 0
+  let finalLines = 0
+  let cleanLength = 0
+  for await (const { record, end } of readJsonLines<TranscriptRecord>(path)) {
+    originalLines++
+    for (const { id } of record ? toolCallsOf(record) : []) openCalls.add(id)
+    for (const { tool_use_id } of record ? toolResultsOf(record) : []) openCalls.delete(tool_use_id)
+    if (openCalls.size > 0) continue
+    finalLines = originalLines
+    cleanLength = end
+  }
+
+  const scrubbed = finalLines < originalLines
+  if (scrubbed) {
+    await copyFile(path, `${path}.bak`)
+    await truncate(path, cleanLength)
+  }
+  return { scrubbed, originalLines, finalLines }
+}
+
+/** Most lines are bookkeeping, and Claude Code writes its own notes and summaries as if the user had typed them. */
+function isChatMessage({ type, isMeta, isCompactSummary }: TranscriptRecord): boolean {
+  return (type === 'user' || type === 'assistant') && !isMeta && !isCompactSummary
+}
+
+const toolCallsOf = (record: TranscriptRecord) => blocksOf(record, 'assistant', 'tool_use')
+const toolResultsOf = (record: TranscriptRecord) => blocksOf(record, 'user', 'tool_result')
+
+function blocksOf({ type, message }: TranscriptRecord, role: string, blockType: string): Block[] {
+  if ((message?.role ?? type) !== role || !Array.isArray(message?.content)) return []
+  return message.content.filter((block: Block | null) => block?.type === blockType)
+}

@@ -1,0 +1,36 @@
+import { createReadStream } from 'node:fs'
+
+export interface JsonLine<Record> {
+  /** Missing for a line that is no JSON object. */
+  record?: Record
+  /** The offset of the first byte after the line and its line break. */
+  end: number
+}
+
+const LINE_BREAK = 0x0a
+
+/** Reads a file of JSON lines in steps, since a transcript can have hundreds of megabytes. */
+export async function* readJsonLines<Record extends object>(path: string): AsyncGenerator<JsonLine<Record>> {
+  let pieces: Buffer[] = []
+  let offset = 0
+  for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>) {
+    let start = 0
+    for (let at = chunk.indexOf(LINE_BREAK); at !== -1; at = chunk.indexOf(LINE_BREAK, start)) {
+      yield { record: parse([...pieces, chunk.subarray(start, at)]), end: offset + at + 1 }
+      pieces = []
+      start = at + 1
+    }
+    if (start < chunk.length) pieces.push(chunk.subarray(start))
+    offset += chunk.length
+  }
+  if (pieces.length > 0) yield { record: parse(pieces), end: offset }
+}
+
+function parse<Record>(pieces: Buffer[]): Record | undefined {
+  try {
+    const value = JSON.parse(Buffer.concat(pieces).toString())
+    return typeof value === 'object' && value !== null ? value : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,30 @@
+import { createAgents } from '@main/agents'
+import { resolveTargetWindows } from '@main/core/events/tab-events'
+import { createAttentionNotifications } from '@main/core/notifications/attention'
+import { projectLookups } from '@main/projects'
+import { resourcesPath } from './build-values'
+import type { Core } from './wire-core'
+
+/** The agents of tabs: their sessions, and what they ask the user. */
+export function wireAgents(core: Core) {
+  const { shell, endpoint, windowsOfProjects } = core
+  const attention = createAttentionNotifications({
+    ...core,
+    ...projectLookups(core.connection),
+    platform: process.platform,
+  })
+  shell.on('window-focus', attention.reset)
+
+  const agents = createAgents({
+    ...core,
+    resourcesPath,
+    notify: attention.notify,
+    push(kind, payload) {
+      for (const window of resolveTargetWindows(windowsOfProjects, payload.tabId)) {
+        endpoint.push(window, kind, payload as never)
+      }
+    },
+  })
+  core.teardown.set('claude-sessions', agents.tabProcesses.endAll)
+  return agents
+}

@@ -1,0 +1,62 @@
+import { realpath } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { git } from '@main/core/git/git'
+import { logger } from '@main/core/logging/logger'
+import { createTurns } from '@main/core/turns'
+import {
+  addWorktree,
+  currentBranch,
+  isValidGitWorktree,
+  prepareWorktreePath,
+  pruneWorktrees,
+  reattachWorktree,
+} from '../git/worktrees'
+import { findProject } from '../records/repository-record'
+import { findTab } from '../records/tab-record'
+
+/** A second repair at the same time would move the first one's new worktree aside. */
+const inTurn = createTurns()
+
+/** Brings back a tab's worktree that was deleted, or lost its repository. No file is deleted for it. */
+export async function repairWorktree(connection: DatabaseConnection, path: string, tabId: string): Promise<void> {
+  if (!path) return
+  await inTurn(path, async () => {
+    if (await isValidGitWorktree(path)) return
+    const tab = findTab(connection, tabId)
+    const repository = tab && findProject(connection, tab.repository_window_id)?.directory_path
+    if (!repository) {
+      return logger.warn('git', 'worktree', `Cannot repair worktree — repository not found (tabId=${tabId})`)
+    }
+    // Whatever is at the path gets moved aside, which must never happen to the project or to another folder.
+    const isOwnWorktree = tab.worktree_path && (await isSamePath(path, tab.worktree_path))
+    if (!isOwnWorktree || (await isSamePath(path, repository))) return
+
+    const branch = tab.base_branch
+    logger.info('git', 'worktree', `Repairing deleted worktree (tabId=${tabId})`, { path, repository, branch })
+    // This is enough for a project that was moved.
+    await git(repository, ['worktree', 'repair', path]).catch(() => {})
+    if (!(await isValidGitWorktree(path))) await recreateWorktree(repository, path, branch, tabId)
+  })
+}
+
+async function recreateWorktree(repository: string, targetPath: string, baseBranch: string | null, tabId: string) {
+  await pruneWorktrees(repository)
+  await prepareWorktreePath(targetPath)
+  if (baseBranch) {
+    try {
+      await reattachWorktree(repository, { targetPath, branch: baseBranch })
+      return logger.info('git', 'worktree', `Worktree repaired by reattaching branch (tabId=${tabId})`)
+    } catch {
+      // The branch may be gone too, as in a project that was cloned anew.
+    }
+  }
+  const branch = baseBranch || `repair-${tabId.slice(0, 8)}`
+  await addWorktree(repository, { targetPath, branch, startPoint: await currentBranch(repository) })
+  logger.info('git', 'worktree', `Worktree repaired with new branch ${branch} (tabId=${tabId})`)
+}
+
+async function isSamePath(one: string, other: string): Promise<boolean> {
+  const real = (path: string) => realpath(path).catch(() => resolve(path))
+  return (await real(one)) === (await real(other))
+}

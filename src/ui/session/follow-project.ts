@@ -1,5 +1,6 @@
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useEffect, useEffectEvent } from 'react'
+import { followActivity, useAgentTabsStore } from './activity'
 import { followConversations } from './conversation'
 import { followDispatcher } from './dispatch'
 import { followNavigation, followWatchedWorktrees, loadTabs, useTabDialogs, useTabs, useViewStore } from './tabs'
@@ -9,6 +10,7 @@ const followers: (() => () => void)[] = [
   followNavigation,
   followWatchedWorktrees,
   followConversations,
+  followActivity,
   followDispatcher,
 ]
 
@@ -17,6 +19,7 @@ const stores: { getInitialState(): unknown; setState(state: never, replace: true
   useTabs,
   useViewStore,
   useTabDialogs,
+  useAgentTabsStore,
 ]
 
 type Project = Pick<Repository, 'id' | 'directoryPath' | 'vcsUsername' | 'activeTabId'>

@@ -1,0 +1,1 @@
+export { ActivitySidebar } from './activity-sidebar'

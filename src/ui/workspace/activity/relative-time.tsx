@@ -1,0 +1,32 @@
+import { createContext, type ReactNode, use, useEffect, useState } from 'react'
+import styles from './activity.module.css'
+
+const TICK_MS = 30_000
+const Tick = createContext(0)
+
+/** Keeps every `RelativeTime` inside it current with one timer. */
+export function RelativeTimeClock({ children }: { children: ReactNode }) {
+  const [tick, setTick] = useState(0)
+  useEffect(() => {
+    const timer = setInterval(() => setTick((count) => count + 1), TICK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  return <Tick value={tick}>{children}</Tick>
+}
+
+export function RelativeTime({ time }: { time: string }) {
+  use(Tick)
+  return (
+    <time className={styles.time} dateTime={time}>
+      {formatRelativeTime(time)}
+    </time>
+  )
+}
+
+export function formatRelativeTime(time: string, now = Date.now()): string {
+  const minutes = Math.floor((now - Date.parse(time)) / 60_000)
+  if (minutes < 1) return 'just now'
+  if (minutes < 60) return `${minutes}m ago`
+  const hours = Math.floor(minutes / 60)
+  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
+}

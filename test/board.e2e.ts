@@ -22,7 +22,7 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   await callTool('post_issue_comment', { issue_number: 1, body: 'Use the *new* prices' })
   await expect.poll(columns).toEqual({ 'To Do': ['Basket', 'Invoice', 'Search'], Done: [] })
 
-  const card = (title: string) => page.getByRole('button', { name: title })
+  const card = (title: string) => page.getByRole('main').getByRole('button', { name: title })
   const setStatus = (issue_number: number, status: string) =>
     callTool('set_issue_status', { status_field_id: '', status_options: {}, items: [{ issue_number, status }] })
   await card('Search').focus()

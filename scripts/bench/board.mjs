@@ -68,7 +68,7 @@ function noteFirstCards() {
     }
   }
   const observer = new MutationObserver(() => {
-    if (!document.querySelector('[data-card]')) return
+    if (!document.querySelector('main [data-card]')) return
     observer.disconnect()
     requestAnimationFrame(() => {
       // The next message is handled after the frame.
@@ -120,7 +120,7 @@ async function dragCard(page) {
 
 /** How long after an agent has its answer a card shows the title that it has given to the issue. */
 async function changeCard(page, callTool) {
-  const card = page.locator('[data-card]').first()
+  const card = page.locator('main [data-card]').first()
   const [, number] = /#(\d+)/.exec(await card.innerText())
   const title = `Changed at ${Date.now()}`
   await callTool('edit_issue', { issue_number: Number(number), title })

@@ -5,7 +5,7 @@ import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, fireEvent, screen, within } from '@testing-library/react'
 import { useBoardStore } from '@ui/project/board/board-store'
 import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -43,6 +43,7 @@ mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHa
 mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
 mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => ({ tabs: [] }))
+mainProcess.answerCall(RepositoryWindowService.method.listTabRoles, () => ({ roles: [] }))
 mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
 mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
 mainProcess.answer('tracker.listBoardItems', () => [])
@@ -78,7 +79,7 @@ it.each([
 it('opens on the board, until the directory is deleted', async () => {
   openWindow()
   expect((await screen.findByRole('button', { name: 'Board' })).getAttribute('aria-current')).toBe('page')
-  screen.getByTitle('shop')
+  screen.getByText('shop')
 
   mainProcess.answer('fileExists', () => false)
   act(() => void window.dispatchEvent(new Event('focus')))
@@ -109,6 +110,6 @@ it('shows open and finished issues after another try', async () => {
   const retry = await screen.findByRole('button', { name: 'Retry' })
   isDown = false
   fireEvent.click(retry)
-  await screen.findByRole('button', { name: 'Issue 1' })
-  await screen.findByRole('button', { name: 'Issue 2' })
+  await within(screen.getByRole('main')).findByRole('button', { name: 'Issue 1' })
+  await within(screen.getByRole('main')).findByRole('button', { name: 'Issue 2' })
 })

@@ -1,42 +1,79 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { fetchBoardItems, followBoardEvents, useBoardStore, useRepositoryReadiness } from '@ui/project'
-import { clearAllInflightDispatches, useViewStore } from '@ui/session/tabs'
-import { type AddProjectScreen, beforeClosing, callsOf, useIvraCapabilitiesStore } from '@ui/shell'
+import { useSessionManager } from '@ui/session'
+import { clearAllInflightDispatches, refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
+import { type AddProjectScreen, beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import { useParams } from 'react-router'
+import { toggleActivityFeed } from '../actions/activity-feed'
+import { followAutoHumanReviews } from '../actions/auto-human-reviews'
+import { followCloseShortcut } from '../actions/close-shortcut'
+import { ReadinessModals } from '../modals/readiness-modals'
 import { followConnection } from './follow-connection'
+import { Overlays } from './overlays'
 import { gateOf, ProjectGate } from './project-gate'
+import { useTrackerPreference } from './use-tracker-preference'
 import { Workspace } from './workspace'
 
 const LAUNCH_FADE_MS = 150
-const projects = callsOf(RepositoryWindowService)
+
+/** The listeners that live as long as the page. Each returns its stop. */
+const followers: (() => () => void)[] = [
+  followBoardEvents,
+  followConnection,
+  followCloseShortcut,
+  followAutoHumanReviews,
+  () => WindowBridge.onToggleDemoSidebar(toggleActivityFeed),
+  () => beforeClosing(clearAllInflightDispatches),
+]
 
 /** A project's window, from the first step of opening the project on. */
 export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProjectScreen }) {
   const { id = '' } = useParams()
-  // Asking for the tabs of a project's agents makes those that are missing, each with a worktree of its own.
-  const project = useRepositoryReadiness(id, () => projects.listTabs({ repositoryWindowId: id }))
+  const project = useRepositoryReadiness(id, refreshTabs)
+  const { repo, readiness } = project
+  // Without its repository a project can have no worktrees, so its tabs are not loaded.
+  const hasRepository = Boolean(repo?.directoryExists && repo.isGitRepository)
+  useSessionManager(hasRepository ? repo : null)
+  useEffect(followPage, [])
+  useBoardFetch(readiness.needsTrackerCredential)
+
   const level = useIvraCapabilitiesStore(({ honoredCapabilityLevel }) => honoredCapabilityLevel)
-  const isReady = !project.loading && level !== CapabilityLevel.UNSPECIFIED
+  const areTabsLoading = useTabs((state) => state.loading) && hasRepository
+  const isReady = !project.loading && level !== CapabilityLevel.UNSPECIFIED && !areTabsLoading
   const isSettled = useDelayedLatch(isReady, LAUNCH_FADE_MS)
+  const gate = gateOf({ project, level, isReady, isSettled })
+  useTrackerPreference(!gate)
 
-  useEffect(followBoardEvents, [])
-  useEffect(followConnection, [])
-  useEffect(() => beforeClosing(clearAllInflightDispatches), [])
-  useEffect(() => WindowBridge.onTabClose(() => WindowBridge.windowControls.close()), [])
-  // biome-ignore lint/correctness/useExhaustiveDependencies(id): another project starts on its board.
-  useEffect(() => () => useViewStore.setState(useViewStore.getInitialState()), [id])
+  const needsSetup = isReady && repo?.hasIvraDirectory === false
+  useEffect(() => {
+    // The set-up checklist stands in the board's place.
+    if (needsSetup && !useTabs.getState().activeTabId) setActiveView('tasks')
+  }, [needsSetup])
 
-  const { needsTrackerCredential } = project.readiness
+  return (
+    <>
+      {gate && <ProjectGate gate={gate} project={project} isReady={isReady} AddProjectScreen={AddProjectScreen} />}
+      {!gate && repo && <Workspace repo={repo} />}
+      {!gate && <ReadinessModals readiness={readiness} vcsUsername={project.vcsUsername} />}
+      <Overlays />
+    </>
+  )
+}
+
+function followPage(): () => void {
+  const stops = followers.map((follow) => follow())
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Fetches the board once the tracker can be reached. */
+function useBoardFetch(needsTrackerCredential: boolean): void {
   const trackerParams = useBoardStore((board) => board.trackerParams)
   useEffect(() => {
     if (trackerParams && !needsTrackerCredential) void fetchBoardItems()
   }, [trackerParams, needsTrackerCredential])
-
-  const gate = gateOf({ project, level, isReady, isSettled })
-  if (gate) return <ProjectGate gate={gate} project={project} isReady={isReady} AddProjectScreen={AddProjectScreen} />
-  return project.repo && <Workspace repo={project.repo} readiness={project.readiness} />
 }
 
 /** Turns true once `value` has been true for that long, and stays so. */

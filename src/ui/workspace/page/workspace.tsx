@@ -1,56 +1,30 @@
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
-import type { RepositoryReadiness } from '@ui/project'
-import { useViewStore } from '@ui/session/tabs'
-import { MenuBar, useMenuTemplate, WindowControls } from '@ui/shell'
-import { Sidebar } from './sidebar'
-import { views } from './views'
+import { selectActiveTab, useTabs, useViewStore } from '@ui/session/tabs'
+import { useIvraCapabilitiesStore } from '@ui/shell'
+import { memo } from 'react'
+import { ViewHeader } from '../header/view-header'
+import { WorkspacePanes } from '../panes/workspace-panes'
+import { Sidebar } from '../sidebar/sidebar'
 import styles from './workspace.module.css'
 
-interface Props {
-  repo: Repository
-  readiness: RepositoryReadiness
-}
-
-/** The window of an open project: the sidebar, and beside it the view that the user has chosen. */
-export function Workspace({ repo, readiness }: Props) {
-  const activeView = useViewStore((state) => state.activeView)
+/** The window of an open project: the sidebar, the chosen view or tab, and the activity feed. */
+export const Workspace = memo(function Workspace({ repo }: { repo: Repository }) {
+  const isBelowTeam = useIvraCapabilitiesStore((state) => state.honoredCapabilityLevel < CapabilityLevel.TEAM)
+  const isSetupMode = useTabs((state) => selectActiveTab(state)?.command === 'setup') && isBelowTeam
+  const isOnChecklist = useViewStore(({ activeView }) => activeView === 'tasks')
+  const isOnTab = useTabs((state) => state.activeTabId !== '')
+  // Until the project is set up, only the checklist or the tab that works on it is offered.
+  const isCovered = isBelowTeam && (isOnChecklist || isOnTab)
   return (
-    <div className={styles.workspace}>
-      <Sidebar />
+    <div className={styles.workspace} data-setup-mode={isSetupMode || undefined}>
+      {!isSetupMode && <Sidebar isCovered={isCovered} />}
       <div className={styles.content}>
-        <ProjectTitleBar name={shownName(repo)} />
-        <main className={styles.panes} data-testid="agent-content-area">
-          {/* Hidden views keep their state. */}
-          {views.map(({ key, Pane }) => (
-            <div key={key} className={styles.pane} hidden={key !== activeView}>
-              <Pane readiness={readiness} />
-            </div>
-          ))}
-        </main>
+        <ViewHeader repo={repo} isSetupMode={isSetupMode} />
+        <div className={styles.body}>
+          <WorkspacePanes />
+        </div>
       </div>
     </div>
   )
-}
-
-function ProjectTitleBar({ name }: { name: string }) {
-  const { template, showMenuBar } = useMenuTemplate()
-  const activeView = useViewStore((state) => state.activeView)
-  const view = views.find(({ key }) => key === activeView)
-  return (
-    <header className={styles.titleBar}>
-      {showMenuBar && template && <MenuBar template={template} include={['Development Build']} />}
-      <p className={styles.title}>
-        <strong title={name}>{name}</strong>
-        <span>/</span>
-        <span>{view?.name}</span>
-      </p>
-      {view && <view.Controls />}
-      <WindowControls />
-    </header>
-  )
-}
-
-/** Users know a project by its directory. */
-function shownName({ directoryPath, name }: Repository): string {
-  return directoryPath.split(/[/\\]/).findLast(Boolean) ?? name
-}
+})

@@ -1,8 +1,8 @@
-import { ActionIcon, Menu } from '@mantine/core'
+import { Menu } from '@mantine/core'
 import type { MenuTemplateItem } from '@shared/application-menu'
+import { IconButton } from '@ui/shell'
 import { CircleQuestionMark } from 'lucide-react'
 import { useMemo } from 'react'
-import styles from './sidebar.module.css'
 
 /** The application menu's help, which stays within reach where the system draws the menu. */
 export function HelpMenu({ template }: { template: MenuTemplateItem[] }) {
@@ -11,9 +11,7 @@ export function HelpMenu({ template }: { template: MenuTemplateItem[] }) {
   return (
     <Menu position="bottom-end" width={200}>
       <Menu.Target>
-        <ActionIcon variant="subtle" color="gray" aria-label="Help" title="Help" className={styles.help}>
-          <CircleQuestionMark size={16} />
-        </ActionIcon>
+        <IconButton icon={CircleQuestionMark} label="Help" />
       </Menu.Target>
       <Menu.Dropdown>
         {items.map(({ type, label, enabled = true, actionId }, index) =>

@@ -1,6 +1,6 @@
-import { ActionIcon, Button } from '@mantine/core'
+import { Button } from '@mantine/core'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
-import { tellFailure } from '@ui/shell'
+import { IconButton, tellFailure } from '@ui/shell'
 import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide-react'
 import { TRACKER_NAMES } from '../tasks/card-texts'
 import styles from './tasks-controls.module.css'
@@ -26,18 +26,15 @@ function RefreshButton() {
   const isLoading = useBoardStore(({ loading }) => loading)
   const label = tracker ? `Refresh from ${tracker}` : 'Refresh now'
   return (
-    <ActionIcon
-      variant="subtle"
-      color="gray"
-      aria-label={label}
-      title={label}
+    <IconButton
+      icon={RefreshCw}
+      label={label}
+      size="md"
+      spinning={isLoading}
       // A disabled button would lose the focus each time.
       aria-disabled={isLoading}
-      className={`${styles.button} ${styles.refresh}`}
       onClick={() => !isLoading && void refreshBoard()}
-    >
-      <RefreshCw size={15} />
-    </ActionIcon>
+    />
   )
 }
 
@@ -45,18 +42,16 @@ function SortButton({ isList }: { isList: boolean }) {
   const isOn = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
   const order = isOn ? 'Ready for Review first' : 'To Do first'
   return (
-    <ActionIcon
-      variant="subtle"
-      color="gray"
-      className={styles.button}
+    <IconButton
+      icon={ArrowDownUp}
+      label={isList ? order : "Board view can't be sorted"}
+      size="md"
+      className={styles.sort}
       data-on={isOn || undefined}
       aria-label={isOn ? 'Disable sort by priority' : 'Sort by priority'}
-      title={isList ? order : "Board view can't be sorted"}
       disabled={!isList}
       onClick={() => change({ tasksSortByPriority: !isOn })}
-    >
-      <ArrowDownUp size={15} />
-    </ActionIcon>
+    />
   )
 }
 

@@ -1,0 +1,35 @@
+import { type AgentTab, findIssue, useBoardStore, useGitStatusStore } from '@ui/project'
+import { useTabArtifacts, useTabView, useTabViewStore } from '@ui/session/conversation'
+import { IconButton } from '@ui/shell'
+import { ChartColumn, FileText, GitPullRequest, Zap } from 'lucide-react'
+
+type Preview = NonNullable<ReturnType<typeof useTabView>['userView']>
+
+/** Choose what the preview panel beside the tab shows. */
+export function PreviewButtons({ tab }: { tab: AgentTab }) {
+  const { effectiveView } = useTabView(tab.id)
+  const { hasArtifacts } = useTabArtifacts(tab.id)
+  const hasChanges = useGitStatusStore(({ statuses }) => Boolean(statuses.get(tab.worktreePath)?.files.length))
+  const hasEpic = useBoardStore((board) => {
+    const issue = findIssue(board, tab.dispatchedIssueNumber ?? '')?.item
+    return issue?.parent_number !== undefined || issue?.issuetype === 'Epic'
+  })
+  const showing = (view: Preview, ...alsoPressedFor: Preview[]) => ({
+    size: 'md' as const,
+    'aria-pressed': [view, ...alsoPressedFor].some((one) => one === effectiveView),
+    onClick: () => useTabViewStore.getState().setUserView(tab.id, view),
+  })
+  return (
+    <>
+      <IconButton
+        icon={GitPullRequest}
+        label="Pull Request / Changes"
+        disabled={!tab.pullRequest && !hasChanges}
+        {...showing(tab.pullRequest ? 'pr' : 'changes', 'pr', 'changes')}
+      />
+      <IconButton icon={FileText} label="Documents" disabled={!hasArtifacts} {...showing('artifact')} />
+      <IconButton icon={ChartColumn} label="Usage" {...showing('cost')} />
+      {hasEpic && <IconButton icon={Zap} label="View epic" {...showing('epic')} />}
+    </>
+  )
+}

@@ -1,0 +1,64 @@
+import { RuntimeTarget, TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentTab, useSettingsStore } from '@ui/project'
+import { handleStopSession, useSessionDialogs } from '@ui/session/dialogs'
+import {
+  handleCreateSubtab,
+  handleRequestDeleteSubtab,
+  isGitEligibleTab,
+  isPersistentTab,
+  useTabs,
+} from '@ui/session/tabs'
+import { IconButton } from '@ui/shell'
+import { SquareTerminal, X } from 'lucide-react'
+import { closeTab } from '../actions/close-tabs'
+import { slots } from '../slots'
+import { hasLiveSession } from '../tasks/card-texts'
+import { PreviewButtons } from './preview-buttons'
+import styles from './view-header.module.css'
+
+/** The controls of the active tab, or of its active sub-tab. */
+export function SessionControlBar({ tab }: { tab: AgentTab }) {
+  const subtab = useTabs(({ activeSubtabId }) => tab.subtabs.find(({ id }) => id === activeSubtabId))
+  const isSandboxed = useSettingsStore(({ repo }) => repo?.runtimeTarget === RuntimeTarget.DOCKER_SANDBOX)
+  const isLive = hasLiveSession(tab)
+  if (!subtab && (tab.type !== TabType.WORKTREE || (isPersistentTab(tab) && !isLive))) return null
+
+  const isPreparing = tab.strategyState !== undefined && tab.strategyState !== 'complete'
+  const disabled = (isPreparing && !subtab) || (isSandboxed && !isLive)
+  return (
+    <>
+      {isGitEligibleTab(tab.id) && (
+        <>
+          {slots.IdeButtons && <slots.IdeButtons worktreePath={tab.worktreePath} disabled={disabled} />}
+          {slots.SubtabPane && (
+            <IconButton
+              icon={SquareTerminal}
+              label="Open a shell in this worktree"
+              size="md"
+              disabled={disabled}
+              onClick={() => void handleCreateSubtab(tab.id)}
+            />
+          )}
+          {slots.RunConfigLauncher && (
+            <slots.RunConfigLauncher parentTabId={tab.id} tooltip="Run app in this worktree" disabled={disabled} />
+          )}
+        </>
+      )}
+      <i className={styles.divider} />
+      {slots.PreviewPanel && <PreviewButtons tab={tab} />}
+      <i className={styles.divider} />
+      <IconButton
+        icon={X}
+        label="Close session"
+        size="md"
+        onClick={() => (subtab ? handleRequestDeleteSubtab(subtab) : closeSession(tab))}
+      />
+    </>
+  )
+}
+
+function closeSession(tab: AgentTab): void {
+  if (!isPersistentTab(tab)) closeTab(tab)
+  else if (tab.dispatchedIssueNumber) handleStopSession(tab)
+  else useSessionDialogs.setState({ endSessionConfirmOpen: true })
+}

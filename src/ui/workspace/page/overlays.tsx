@@ -1,0 +1,17 @@
+import { memo } from 'react'
+import { SessionModals } from '../modals/session-modals'
+import { TabModals } from '../modals/tab-modals'
+import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
+import { slots } from '../slots'
+
+/** Dialogs and overlays of a project's window. Each is always mounted, and opens on its own condition. */
+export const Overlays = memo(function Overlays() {
+  return (
+    <>
+      <TabModals />
+      <SessionModals />
+      <UnsavedChangesModal />
+      {slots.ProjectSettingsModal && <slots.ProjectSettingsModal />}
+    </>
+  )
+})

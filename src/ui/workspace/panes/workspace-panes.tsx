@@ -1,0 +1,67 @@
+import { useTabs, useViewStore } from '@ui/session/tabs'
+import { ErrorBoundary } from '@ui/shell'
+import { memo, type ReactNode } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { slots } from '../slots'
+import { epicNumberOf, views } from '../views'
+import styles from './workspace-panes.module.css'
+
+/** One pane per view, tab and sub-tab. Hidden panes stay mounted, so that chats and terminals keep their state. */
+export const WorkspacePanes = memo(function WorkspacePanes() {
+  const subtabIds = useTabs(useShallow(({ tabs }) => tabs.flatMap(({ subtabs }) => subtabs.map(({ id }) => id))))
+  return (
+    <main className={styles.row}>
+      <div className={styles.panes} data-testid="agent-content-area">
+        {views.map(({ key, Pane }) => (
+          <PaneFrame key={key} id={key}>
+            <Pane />
+          </PaneFrame>
+        ))}
+        <EpicPane />
+        {subtabIds.map((id) => (
+          <SubtabPane key={id} subtabId={id} />
+        ))}
+      </div>
+      <Preview />
+    </main>
+  )
+})
+
+/** `id` is a view, a tab's id or a sub-tab's id. An error in one pane leaves the others working. */
+function PaneFrame({ id, children }: { id: string; children: ReactNode }) {
+  const activeSubtabId = useTabs((state) => state.activeSubtabId)
+  const isShown = useViewStore(({ activeView }) => (activeSubtabId ?? activeView) === id)
+  return (
+    <div className={styles.pane} hidden={!isShown}>
+      <ErrorBoundary name="WorkspacePane" fallback="inline">
+        {children}
+      </ErrorBoundary>
+    </div>
+  )
+}
+
+function SubtabPane({ subtabId }: { subtabId: string }) {
+  const isActive = useTabs((state) => state.activeSubtabId === subtabId)
+  return (
+    slots.SubtabPane && (
+      <PaneFrame id={subtabId}>
+        <slots.SubtabPane subtabId={subtabId} isActive={isActive} />
+      </PaneFrame>
+    )
+  )
+}
+
+function EpicPane() {
+  const epicNumber = useViewStore(({ activeView }) => epicNumberOf(activeView))
+  if (epicNumber === undefined || !slots.EpicPanel) return null
+  return (
+    <PaneFrame key={epicNumber} id={`epic-${epicNumber}`}>
+      <slots.EpicPanel epicNumber={epicNumber} />
+    </PaneFrame>
+  )
+}
+
+function Preview() {
+  const tabId = useTabs((state) => state.activeTabId)
+  return tabId && slots.PreviewPanel ? <slots.PreviewPanel tabId={tabId} /> : null
+}

@@ -1,0 +1,36 @@
+import { errorMessageOf } from '@shared/error-message'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { useBoardStore, useCustomWorkflowStore, useSettingsStore } from '@ui/project'
+import { callsOf, useIvraCapabilitiesStore } from '@ui/shell'
+
+export type SetupResult = { success: true } | { success: false; error: string }
+export type CommitResult = { success: true; hasOrigin: boolean; pushed: boolean } | { success: false; error: string }
+
+const ivraDirectory = callsOf(IvraDirectoryService)
+
+/** Creates the project's `.ivra` directory and loads its workflows. Never rejects. */
+export async function handleSetupLocal(directoryPath: string, mergePermissions: boolean): Promise<SetupResult> {
+  try {
+    const { valid, errors, workflow, customWorkflows } = await ivraDirectory.syncIvraDirectory({
+      directoryPath,
+      mergeRecommendedPermissions: mergePermissions,
+    })
+    if (!valid) return { success: false, error: errors.join(', ') || 'Setup failed' }
+    if (workflow) useBoardStore.getState().setWorkflow(workflow, useSettingsStore.getState().repoId ?? undefined)
+    if (customWorkflows) useCustomWorkflowStore.getState().setCustomWorkflows(customWorkflows)
+    await useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
+    return { success: true }
+  } catch (error) {
+    return { success: false, error: errorMessageOf(error) || 'Setup failed' }
+  }
+}
+
+/** Commits the set-up files, and pushes them when there is an origin. Never rejects. */
+export async function handleCommitSetup(directoryPath: string): Promise<CommitResult> {
+  try {
+    const { success, hasOrigin, pushed, error } = await ivraDirectory.commitSetupChanges({ directoryPath })
+    return success ? { success, hasOrigin, pushed } : { success, error: error || 'Commit failed' }
+  } catch (error) {
+    return { success: false, error: errorMessageOf(error) || 'Commit failed' }
+  }
+}

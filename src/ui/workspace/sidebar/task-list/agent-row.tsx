@@ -1,0 +1,86 @@
+import { type BoardCard, getCardActions, type QueueGroupKey } from '@ui/project'
+import { handleStopSession } from '@ui/session/dialogs'
+import { handleStartRename, handleTabClick, isPersistentTab, useTabs } from '@ui/session/tabs'
+import { type AgentState, AgentStateDot } from '@ui/shell'
+import { memo, useState } from 'react'
+import { closeTab, useCloseQuestions } from '../../actions/close-tabs'
+import { cardAgentIcon } from '../../tasks/agent-icon'
+import { agentStatusLine, hasLiveSession, idleStatusText, isAwaitingUser } from '../../tasks/card-texts'
+import { COLUMN_PROGRESS, ProgressCircleIcon } from '../../tasks/progress-circle-icon'
+import { EpicMark } from './issue-rows'
+import { NameField } from './name-field'
+import { KeyBadge, Row, withHandlers } from './row'
+import styles from './row.module.css'
+import { SubtabRow } from './subtab-row'
+
+interface Props {
+  card: Extract<BoardCard, { agent: unknown }>
+  /** Absent under Drafts. */
+  groupKey?: QueueGroupKey
+  color: string
+  /** It is the only tab of its role. */
+  isAtMinimum?: boolean
+}
+
+/** A tab's row, followed by the rows of its sub-tabs. */
+export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, color, isAtMinimum }: Props) {
+  const { agent: tab } = card
+  const isActive = useTabs(({ activeTabId, activeSubtabId }) => activeTabId === tab.id && !activeSubtabId)
+  const [isRenaming, setIsRenaming] = useState(false)
+
+  const item = card.kind === 'combined' ? card.item : undefined
+  // A human review is known by its issue, not by its tab's name.
+  const reviewed = groupKey === 'human-review' ? item : undefined
+  const canRename = card.kind !== 'ephemeral' && !reviewed
+  const isIdle = card.kind === 'agent-idle' ? !hasLiveSession(tab) : !item && tab.isCompleted && !tab.session
+  const status = agentStatusLine(tab) || (card.kind === 'agent-idle' && groupKey && idleStatusText(tab, groupKey))
+  const actions = withHandlers(getCardActions(card, { groupKey: groupKey ?? 'in_progress', isAtMinimum }), {
+    'stop-session': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
+    'reset-agent': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
+    'dismiss-tab': () => (isPersistentTab(tab) ? useCloseQuestions.setState({ removingTabId: tab.id }) : closeTab(tab)),
+  })
+
+  return (
+    <>
+      <Row
+        data-testid={`tab-${tab.id}`}
+        data-nav-key={`tab:${tab.id}`}
+        data-idle={isIdle || undefined}
+        data-awaiting-user={isAwaitingUser(tab) || undefined}
+        mark={<AgentMark card={card} groupKey={groupKey} color={color} />}
+        title={reviewed?.title ?? tab.name}
+        badges={reviewed && <KeyBadge item={reviewed} />}
+        editor={isRenaming && <NameField tab={tab} onDone={() => setIsRenaming(false)} />}
+        actions={actions}
+        isActive={isActive}
+        onOpen={() => handleTabClick(tab)}
+        onRenameByMouse={canRename ? () => setIsRenaming(true) : undefined}
+        onRenameByKey={canRename ? () => handleStartRename(tab) : undefined}
+      >
+        {item && !reviewed && (
+          <div className={styles.subject}>
+            <span dir="auto">{item.title}</span>
+            <KeyBadge item={item} />
+          </div>
+        )}
+        {status && <div className={styles.status}>{status}</div>}
+      </Row>
+      {tab.subtabs.map((subtab) => (
+        <SubtabRow key={subtab.id} subtab={subtab} parentTab={tab} iconColor={groupKey ? undefined : color} />
+      ))}
+    </>
+  )
+})
+
+function AgentMark({ card, groupKey, color: rowColor }: Props) {
+  const { Icon, color } = cardAgentIcon(card, rowColor)
+  const isWaiting = isAwaitingUser(card.agent)
+  const label = isWaiting ? 'Waiting for you' : undefined
+  if (card.kind === 'ephemeral') {
+    if (Icon) return <Icon size={14} color={color} aria-label={label} />
+    return <ProgressCircleIcon size={14} fill={groupKey && COLUMN_PROGRESS[groupKey]} color={color} />
+  }
+  if (card.kind === 'combined' && card.item.issuetype?.toLowerCase() === 'epic') return <EpicMark />
+  const state: AgentState = isWaiting ? 'attention' : hasLiveSession(card.agent) ? 'working' : 'idle'
+  return <AgentStateDot state={state} color={color} label={label} />
+}

@@ -1,0 +1,134 @@
+import type { BoardItem } from '@shared/issues'
+import type { CardAction } from '@ui/project'
+import { IconButton } from '@ui/shell'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useContext, useEffect, useRef } from 'react'
+import { openIssue } from '../../actions/issues'
+import { CARD_ACTION_ICONS } from '../../tasks/agent-icon'
+import type { TaskDragData } from '../../tasks/drag/decide-drop'
+import dragStyles from '../../tasks/drag/drag.module.css'
+import { isInteractiveElement } from '../../tasks/drag/remote-drag-hint'
+import styles from './row.module.css'
+import { RowDragContext } from './row-area'
+
+export interface RowAction extends CardAction {
+  run(): unknown
+}
+
+interface Props extends Omit<ComponentProps<'div'>, 'title'> {
+  mark: ReactNode
+  title: string
+  /** After the title, on its line. */
+  badges?: ReactNode
+  /** Takes the title's place. */
+  editor?: ReactNode
+  actions: RowAction[]
+  isActive?: boolean
+  drag?: TaskDragData
+  onOpen(): void
+  onRenameByMouse?(): void
+  onRenameByKey?(): void
+}
+
+/** A row of the task list. Its children are the lines under the title. */
+export function Row(props: Props) {
+  const {
+    mark,
+    title,
+    badges,
+    editor,
+    actions,
+    isActive,
+    drag,
+    onOpen,
+    onRenameByMouse,
+    onRenameByKey,
+    children,
+    ...row
+  } = props
+  const cardDrag = useContext(RowDragContext)
+  const element = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView({ block: 'nearest' })
+  }, [isActive])
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    if (event.key === 'F2') onRenameByKey?.()
+    else if (drag) cardDrag?.key(event, drag)
+  }
+
+  return (
+    <div
+      {...row}
+      ref={element}
+      className={`${dragStyles.card} ${styles.row}`}
+      data-card
+      data-active={isActive || undefined}
+      onPointerDown={drag && ((event) => isInteractiveElement(event.target) || cardDrag?.press(event, drag))}
+    >
+      <span className={styles.mark}>{mark}</span>
+      <div className={styles.lines}>
+        <div className={styles.line}>
+          {editor || (
+            <button
+              type="button"
+              tabIndex={-1}
+              data-main
+              className={styles.main}
+              title={title}
+              aria-current={isActive ? 'page' : undefined}
+              // The second click of a double click would take the focus from the name field.
+              onClick={({ detail }) => detail < 2 && onOpen()}
+              onDoubleClick={onRenameByMouse}
+              onKeyDown={onKeyDown}
+            >
+              <span dir="auto">{title}</span>
+            </button>
+          )}
+          {badges}
+          {!editor && actions.length > 0 && (
+            <span className={styles.actions}>
+              {actions.map(({ kind, label, variant, run }) => (
+                <IconButton
+                  key={kind}
+                  icon={CARD_ACTION_ICONS[kind]}
+                  label={label}
+                  size="xs"
+                  tabIndex={-1}
+                  danger={variant === 'destructive'}
+                  onClick={() => run()}
+                />
+              ))}
+            </span>
+          )}
+        </div>
+        {children}
+      </div>
+    </div>
+  )
+}
+
+export function KeyBadge({ item: { key, number } }: { item: BoardItem }) {
+  if (!key) return null
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      className={styles.key}
+      aria-label={`Open ${key}`}
+      onClick={() => openIssue(number)}
+    >
+      {key}
+    </button>
+  )
+}
+
+/** The actions that have a handler, each with it. */
+export function withHandlers(
+  actions: CardAction[],
+  handlers: Partial<Record<CardAction['kind'], () => unknown>>,
+): RowAction[] {
+  return actions.flatMap((action) => {
+    const run = handlers[action.kind]
+    return run ? { ...action, run } : []
+  })
+}

@@ -1,0 +1,38 @@
+import type { BoardCard, GroupedCards, QueueGroup, QueueGroupKey } from '@ui/project'
+
+const SIDEBAR_TO_DO_ROWS = 3
+const SIDEBAR_IN_PROGRESS_ISSUE_ROWS = 3
+
+export interface SidebarSection {
+  group: QueueGroup
+  /** All cards of the column. */
+  cards: BoardCard[]
+  /** Those that the sidebar has room for, in its order. */
+  shown: BoardCard[]
+}
+
+/** The board's columns, shortened so that the agents stay in sight. */
+export function buildSidebarSections(
+  groups: QueueGroup[],
+  grouped: GroupedCards,
+  isReversed: boolean,
+): SidebarSection[] {
+  const sections = groups
+    .filter(({ key }) => key !== 'done')
+    .map((group) => {
+      const cards = grouped[group.key] ?? []
+      return { group, cards, shown: shownCards(group.key, cards) }
+    })
+  return isReversed ? sections.reverse() : sections
+}
+
+function shownCards(key: QueueGroupKey, cards: BoardCard[]): BoardCard[] {
+  if (key === 'worker') return cards.slice(0, SIDEBAR_TO_DO_ROWS)
+  if (key !== 'in_progress') return cards
+  const ofKind = (...kinds: BoardCard['kind'][]) => cards.filter(({ kind }) => kinds.includes(kind))
+  return [
+    ...ofKind('ephemeral'),
+    ...ofKind('epic', 'issue').slice(0, SIDEBAR_IN_PROGRESS_ISSUE_ROWS),
+    ...ofKind('combined', 'agent-idle'),
+  ]
+}

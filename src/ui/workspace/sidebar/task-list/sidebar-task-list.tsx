@@ -1,0 +1,123 @@
+import {
+  type AgentTab,
+  type BoardCard,
+  filterInProgressByDispatchLabel,
+  useBoardColumns,
+  useBoardStore,
+  useSettingsStore,
+} from '@ui/project'
+import { setActiveView, useTabs } from '@ui/session/tabs'
+import { IconButton, SectionHeading } from '@ui/shell'
+import { ChevronRight, Plus } from 'lucide-react'
+import { memo, type ReactNode, useMemo } from 'react'
+import { createOnDemandTab } from '../../actions/agent-tabs'
+import { columnColor } from '../../tasks/columns'
+import { cardId } from '../../tasks/describe-card'
+import { COLUMN_PROGRESS, ProgressCircleIcon } from '../../tasks/progress-circle-icon'
+import { SidebarAgentRow } from './agent-row'
+import { SidebarEpicRow, SidebarIssueRow } from './issue-rows'
+import { RowArea } from './row-area'
+import { buildSidebarSections, type SidebarSection } from './sidebar-sections'
+import styles from './sidebar-task-list.module.css'
+
+const DRAFT_COLOR = 'var(--ivra-accent)'
+
+/** A digest of the board that is always in sight: drafts, then the agents and the first issues of each column. */
+export const SidebarTaskList = memo(function SidebarTaskList() {
+  const tabs = useTabs((state) => state.tabs)
+  const items = useBoardStore((board) => board.items)
+  const queueGroups = useBoardStore((board) => board.queueGroups)
+  const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
+  const isReversed = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
+  const { grouped, ephemeral, queueGroupCounts, actionableStatuses } = useBoardColumns(items, queueGroups, tabs, {
+    hasDispatch: true,
+    hasHumanReview: false,
+  })
+  const sections = useMemo(
+    () => buildSidebarSections(queueGroups, filterInProgressByDispatchLabel(grouped, dispatchLabel), isReversed),
+    [queueGroups, grouped, dispatchLabel, isReversed],
+  )
+  const isLastOfRole = ({ role }: AgentTab) => tabs.filter((tab) => tab.role === role).length <= 1
+
+  function row(card: BoardCard, { group: { key } }: SidebarSection, color: string) {
+    const id = cardId(card)
+    if (card.kind === 'epic') return <SidebarEpicRow key={id} card={card} groupKey={key} />
+    if (card.kind === 'issue') {
+      return (
+        <SidebarIssueRow key={id} card={card} groupKey={key} actionInfo={actionableStatuses.get(card.item.status)} />
+      )
+    }
+    // Keyed by the tab, so that the row keeps the focus and a rename when the agent takes an issue.
+    const { agent } = card
+    return <SidebarAgentRow key={agent.id} card={card} groupKey={key} color={color} isAtMinimum={isLastOfRole(agent)} />
+  }
+
+  return (
+    <RowArea rows={sections}>
+      {ephemeral.length > 0 && (
+        <section className={styles.drafts} aria-label="Drafts">
+          <SectionHeading className={styles.heading} leading={<ProgressCircleIcon size={14} color={DRAFT_COLOR} />}>
+            Drafts
+          </SectionHeading>
+          {ephemeral.map((card) => (
+            <SidebarAgentRow key={card.agent.id} card={card} color={DRAFT_COLOR} />
+          ))}
+        </section>
+      )}
+      <div className={styles.sections} data-scroller>
+        {sections.map((section) => {
+          const { group, cards, shown } = section
+          const sessions = cards.filter(({ kind }) => kind === 'ephemeral').length
+          const color = columnColor(group, cards, (queueGroupCounts[group.key] ?? 0) + sessions)
+          return (
+            <Section key={group.key} section={section} color={color}>
+              {shown.map((card) => row(card, section, color))}
+            </Section>
+          )
+        })}
+      </div>
+    </RowArea>
+  )
+})
+
+function Section({ section, color, children }: { section: SidebarSection; color: string; children: ReactNode }) {
+  const { group, cards, shown } = section
+  const isWork = group.key === 'in_progress'
+  const role = isWork ? 'worker' : group.key === 'reviewer' && 'reviewer'
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms, and the board's columns are the regions.
+    <div
+      role="group"
+      aria-label={group.displayName}
+      className={styles.section}
+      data-drop-zone={isWork ? group.key : undefined}
+      data-testid={isWork ? 'tabbar-role-group-worker' : undefined}
+    >
+      <header>
+        <SectionHeading
+          className={styles.heading}
+          leading={<ProgressCircleIcon size={14} fill={COLUMN_PROGRESS[group.key]} color={color} />}
+          actions={
+            role && (
+              <IconButton icon={Plus} label={`Add ${role}`} size="xs" onClick={() => void createOnDemandTab(role)} />
+            )
+          }
+        >
+          {group.displayName}
+        </SectionHeading>
+      </header>
+      {children}
+      {shown.length < cards.length && (
+        <button
+          type="button"
+          className={styles.more}
+          aria-label={isWork ? 'See all In Progress items' : 'See all To Do items'}
+          onClick={() => setActiveView('tasks')}
+        >
+          {isWork ? 'More' : 'See all'}
+          <ChevronRight size={12} />
+        </button>
+      )}
+    </div>
+  )
+}

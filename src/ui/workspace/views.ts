@@ -1,0 +1,42 @@
+import { type NamedView, setActiveView } from '@ui/session/tabs'
+import { type LucideIcon, SquareKanban } from 'lucide-react'
+import type { ComponentType } from 'react'
+import { TasksControls } from './header/tasks-controls'
+import { TasksPane } from './panes/tasks-pane'
+
+interface ProjectView {
+  key: NamedView
+  /** In the title bar and the sidebar. */
+  name: string
+  /** Stays mounted while another view is shown. */
+  Pane: ComponentType
+  /** At the right of the title bar. */
+  Controls?: ComponentType
+  row?: SidebarRow
+}
+
+interface SidebarRow {
+  Icon: LucideIcon
+  /** For the shortcuts that step through the sidebar. */
+  navKey: 'new-task' | 'board' | 'usage'
+  open(): void
+  shortcut?: string
+  /** The class by which the product tour finds the row. */
+  tourMark?: string
+}
+
+/** The views that show no tab, in the order of the sidebar. */
+export const views: ProjectView[] = [
+  {
+    key: 'tasks',
+    name: 'Board',
+    Pane: TasksPane,
+    Controls: TasksControls,
+    row: { Icon: SquareKanban, navKey: 'board', open: () => setActiveView('tasks'), tourMark: 'tab-bar-item-primary' },
+  },
+]
+
+/** The epic's number when the view shows one. */
+export function epicNumberOf(view: string): number | undefined {
+  return view.startsWith('epic-') ? Number(view.slice('epic-'.length)) : undefined
+}

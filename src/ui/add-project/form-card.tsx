@@ -7,11 +7,11 @@ import { explainFailure } from './explain-failure'
 interface Props {
   title: string
   text?: ReactNode
-  /** What went wrong the last time. */
+  /** The error of the last attempt. */
   problem?: string
   onBack?: () => void
   backLabel?: string
-  /** The button that Enter presses too. */
+  /** The submit button. */
   action?: { label: string; disabled?: boolean; busy?: boolean; run: () => void }
   children?: ReactNode
 }
@@ -39,7 +39,7 @@ export function FormCard({ title, text, problem, onBack, backLabel = '← Back',
         {children}
         <footer>
           {onBack && (
-            // The key keeps the focus from going over from "Cancel" to "Back".
+            // Keyed, so that "Back" does not inherit the focus from "Cancel".
             <Button key={backLabel} variant="subtle" color="gray" ml={-12} onClick={onBack}>
               {backLabel}
             </Button>
@@ -55,7 +55,7 @@ export function FormCard({ title, text, problem, onBack, backLabel = '← Back',
   )
 }
 
-/** In plain words where the failure is a known one, with the original below. */
+/** Shows an error. A known one gets a plain explanation, with the original message below it. */
 export function Problem({ message }: { message: string }) {
   const explanation = explainFailure(message)
   return (

@@ -6,7 +6,7 @@ import styles from './log.module.css'
 import { blockKey, type LogBlock, type LogBlocks, useLogBlocks } from './log-blocks'
 import { LogEntryRow } from './log-entry-row'
 
-/** Closer to the end than this, the list shows each new entry. */
+/** Within this many pixels of the bottom, the list scrolls to each new entry. */
 const FOLLOW_WITHIN = 30
 
 export function LogList() {
@@ -30,7 +30,7 @@ function FollowedLog({ blocks }: { blocks: LogBlocks }) {
     if (!view || !content.current) return
     const observer = new ResizeObserver((changes) => {
       const isWindow = changes.some(({ target }) => target === view)
-      // An entry that was opened is about to be read, and must not be pushed away by the next one.
+      // Expanding an entry ends following, so that new entries don't scroll it away.
       if (isFollowing && isWindow) scrollToEnd(view)
       else setIsFollowing(isAtEnd(view))
     })
@@ -95,7 +95,7 @@ function isAtEnd({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolea
   return scrollHeight - scrollTop - clientHeight < FOLLOW_WITHIN
 }
 
-/** Tab leads from the log to an entry in view that can be opened, and the arrow keys from there to the others. */
+/** Tab focuses a visible entry's expand button; the arrow keys move between those buttons. */
 function moveToDetails(event: KeyboardEvent<HTMLElement>) {
   const { key, shiftKey, target, currentTarget: view } = event
   const buttons = [...view.querySelectorAll('button')]

@@ -47,7 +47,7 @@ export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: Qu
           {!isAgent && glyph}
           <KeyPill face={face} />
           <SubIssueCountBadge count={subIssueCount} />
-          {queueText && <span className={styles.note}>{queueText}</span>}
+          {queueText && <span className={styles.queue}>{queueText}</span>}
           <span className={styles.buttons}>
             <CardButtons buttons={buttons} isCompact />
           </span>

@@ -10,7 +10,7 @@ interface Props {
   children: ReactNode
 }
 
-/** The element of a card: it can be dragged, and is known again wherever the card goes. */
+/** A card's outer element: starts drags, and carries the id by which a move between columns is animated. */
 export function CardFrame({ face, className, children }: Props) {
   const { id, item, drag, isSortable, isOrderedElsewhere, isIdle, isAwaitingUser, open } = face
   const { cardDrag, hintHandlers } = useContext(TaskAreaContext)

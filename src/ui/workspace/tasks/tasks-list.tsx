@@ -13,7 +13,7 @@ import { WindowedList } from './windowed-list'
 const ROW_HEIGHT = 34
 
 interface Props extends TaskColumns {
-  /** What is nearest to being done comes first. */
+  /** Reverses the sections, so that the work closest to done comes first. */
   sortByPriority: boolean
 }
 

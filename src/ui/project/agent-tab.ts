@@ -1,9 +1,10 @@
 import type { Message } from '@bufbuild/protobuf'
 import type { PrDetails } from '@shared/pull-requests'
-import type { RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { RepositoryWindowSubtab, RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository_window_pb'
 
 /** A tab as its window holds it: the stored record, and what only the window knows. */
 export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
+  subtabs: AgentSubtab[]
   /** Present while a session of the tab is live in this window. */
   session?: TabSession
   /** The prompt file of `command`, relative to the worktree. */
@@ -17,6 +18,9 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   notificationState?: string
 }
 
+/** The directory and branch are those that its terminal last reported. */
+type AgentSubtab = RepositoryWindowSubtab & { workingDir?: string; gitBranch?: string }
+
 export interface TabSession {
   /** A terminal process runs. */
   pty?: boolean
@@ -25,6 +29,8 @@ export interface TabSession {
   preflight?: string
   initialMessage?: string
   resumeSessionId?: string
+  /** The terminal was running before this page loaded, so its agent must not be started again. */
+  isAdopted?: boolean
 }
 
 interface CreatedIssue {

@@ -2,16 +2,24 @@ import type { Repository } from '@shared/schema/havrindel/v1/repository_window_p
 import { useEffect, useEffectEvent } from 'react'
 import { followActivity, useAgentTabsStore } from './activity'
 import { followConversations } from './conversation'
+import { useSessionDialogs } from './dialogs'
 import { followDispatcher } from './dispatch'
-import { followNavigation, followWatchedWorktrees, loadTabs, useTabDialogs, useTabs, useViewStore } from './tabs'
+import { followIssues, followNewCommits, followTabEvents, followTerminalEvents } from './events'
+import { followSessions } from './resume'
+import { followNavigation, followWatchedWorktrees, useTabDialogs, useTabs, useViewStore } from './tabs'
 
 /** Everything that listens while a project's window is open. Each returns its stop; they start in this order. */
-const followers: (() => () => void)[] = [
+const followers: ((project: Project) => () => void)[] = [
   followNavigation,
   followWatchedWorktrees,
   followConversations,
   followActivity,
   followDispatcher,
+  followTabEvents,
+  followTerminalEvents,
+  followIssues,
+  followNewCommits,
+  followSessions,
 ]
 
 /** The stores that hold one project's state, which are reset when the window leaves it. */
@@ -19,16 +27,17 @@ const stores: { getInitialState(): unknown; setState(state: never, replace: true
   useTabs,
   useViewStore,
   useTabDialogs,
+  useSessionDialogs,
   useAgentTabsStore,
 ]
 
 type Project = Pick<Repository, 'id' | 'directoryPath' | 'vcsUsername' | 'activeTabId'>
 
 /** Loads the project's tabs and starts all listeners. */
-export function followProject({ id, directoryPath, vcsUsername, activeTabId }: Project): () => void {
+export function followProject(project: Project): () => void {
+  const { id, directoryPath, vcsUsername } = project
   useTabs.setState({ projectId: id, directoryPath, vcsUsername })
-  const stops = followers.map((follow) => follow())
-  void loadTabs(activeTabId)
+  const stops = followers.map((follow) => follow(project))
   return () => {
     for (const stop of stops) stop()
     for (const store of stores) store.setState(store.getInitialState() as never, true)

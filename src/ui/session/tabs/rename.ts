@@ -35,10 +35,7 @@ export async function handleSaveRename(): Promise<void> {
   patchTab(tab.id, { name })
   try {
     const renamed = await tabCalls.renameTab({ repositoryWindowId: projectId, tabId: tab.id, name })
-    if (renamed.tab) {
-      const { name, baseBranch, worktreePath, subtabs } = renamed.tab
-      patchTab(tab.id, { name, baseBranch, worktreePath, subtabs })
-    }
+    if (renamed.tab) patchTab(tab.id, { name: renamed.tab.name })
     if (useTabDialogs.getState().editingTabId === tab.id) handleCancelRename()
   } catch (error) {
     if (findTab(tab.id)?.name === name) patchTab(tab.id, { name: tab.name })

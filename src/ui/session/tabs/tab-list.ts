@@ -88,7 +88,11 @@ function mergeTabs(listed: AgentTab[], before: AgentTab[], now: AgentTab[]): Age
       isCompleted: current.isCompleted,
       strategyState: current.strategyState,
       notificationState: current.notificationState,
+      lastStatusUpdate: current.lastStatusUpdate,
       pullRequest: current.pullRequest ?? tab.pullRequest,
+      followingIssueNumber: current.followingIssueNumber ?? tab.followingIssueNumber,
+      spawnRuntime: tab.spawnRuntime ?? current.spawnRuntime,
+      ...(current.session?.pty && { shellType: current.shellType }),
       ...(current.commandPath && { command: current.command, commandPath: current.commandPath }),
       ...(old && Object.fromEntries(changed)),
     }

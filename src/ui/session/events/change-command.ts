@@ -1,0 +1,87 @@
+import { errorMessageOf } from '@shared/error-message'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
+import { callsOf } from '@ui/shell'
+import { appendMessage, createIvraMessage, useWarmingUpStore } from '../conversation'
+import { adoptPullRequest, runStrategy } from '../launch'
+import { getStartupStrategy } from '../strategies'
+import { findTab, log, patchTab, statusText, tabCalls, useTabs } from '../tabs'
+
+/** The tabs whose new command is being prepared. */
+const changing = new Set<string>()
+
+/**
+ * The main process has given a running session another command, as in the hand-over from worker to reviewer. Runs that
+ * command's start-up strategy and sends the agent its new instructions.
+ */
+export async function changeCommand(tabId: string, command: string, path: string, forwarded: boolean): Promise<void> {
+  const key = `${tabId}:${command}`
+  if (!findTab(tabId) || changing.has(key)) return
+  patchTab(tabId, { command, ...(path && { commandPath: path }) })
+
+  const session = findTab(tabId)?.session
+  const ended = new AbortController()
+  const stopWatching = useTabs.subscribe(() => findTab(tabId)?.session === session || ended.abort())
+  changing.add(key)
+  try {
+    await readStoredTab(tabId, forwarded)
+    ended.signal.throwIfAborted()
+    const tab = findTab(tabId)
+    const obstacle = tab && obstacleOf(tab, command)
+    if (obstacle) log('debug', `strategy/${command}`, `strategy skipped for ${command} on tab ${tabId}: ${obstacle}`)
+    else if (tab) await instructAgent(tab, command, forwarded, ended.signal)
+  } catch (error) {
+    const message = `strategy promise chain failed for ${command} on tab ${tabId}: ${errorMessageOf(error)}`
+    log('debug', `strategy/${command}`, message)
+  } finally {
+    changing.delete(key)
+    stopWatching()
+  }
+}
+
+/** Takes over what the main process changed along with the command. */
+async function readStoredTab(tabId: string, forwarded: boolean): Promise<void> {
+  const { tab } = await tabCalls.updateTab({ tabId })
+  if (!tab) return
+  const { name, role, sortOrder, launchParams, dispatchedIssueNumber, dispatchedIssueTitle } = tab
+  patchTab(tabId, { name, role, sortOrder, launchParams, dispatchedIssueNumber, dispatchedIssueTitle })
+  const title = forwarded && findIssue(useBoardStore.getState(), dispatchedIssueNumber)?.item.title
+  if (title) patchTab(tabId, { lastStatusUpdate: statusText({ message: `Starting: ${title}`, branch: '', cwd: '' }) })
+}
+
+function obstacleOf({ session, worktreePath }: AgentTab, command: string): string | undefined {
+  if (!getStartupStrategy(command)) return 'no strategy registered'
+  if (!session) return 'no live session'
+  return worktreePath ? undefined : 'no worktree path'
+}
+
+async function instructAgent(tab: AgentTab, command: string, forwarded: boolean, signal: AbortSignal): Promise<void> {
+  const { id: tabId, worktreePath: cwd } = tab
+  const issueId = Number(tab.dispatchedIssueNumber) || undefined
+  const note = (level: 'info' | 'warn' | 'error', message: string) =>
+    log(level, 'session/forward', `tabCommandChanged: ${message}`)
+  const { startWarmingUp, clearWarmingUp } = useWarmingUpStore.getState()
+  if (forwarded) {
+    appendMessage(tabId, createIvraMessage(`Loading new instructions for \`${command}\`…`, 'info'))
+    startWarmingUp(tabId)
+  }
+
+  note('info', `running startup strategy for ${command} on tab ${tabId} (issue=${issueId ?? 'none'})`)
+  const launchCommand = (name: string) =>
+    note('warn', `launchCommand(${name}) called during forward on tab ${tabId} — not supported`)
+  const plan = await runStrategy(command, { tabId, cwd, issueId, path: 'forward', signal, forwarded, launchCommand })
+  if (!plan) {
+    clearWarmingUp(tabId)
+    return note('warn', `strategy for ${command} returned null (abort) on tab ${tabId}`)
+  }
+  note('info', `strategy for ${command} complete, sending initialMessage to tab ${tabId}`)
+  if (plan.pullRequest) adoptPullRequest(tabId, plan.pullRequest)
+
+  const request = { directoryPath: cwd, commandName: command, tabId, issueId, forwardMode: true }
+  const loading = forwarded ? callsOf(IvraDirectoryService).getIvraCommandPrompt(request) : undefined
+  const loaded = await loading?.catch((error) =>
+    note('error', `failed to load command prompt for ${command} on tab ${tabId}: ${errorMessageOf(error)}`),
+  )
+  signal.throwIfAborted()
+  for (const message of [loaded?.prompt, plan.initialMessage]) if (message) WindowBridge.sdk.send(tabId, message)
+}

@@ -1,0 +1,55 @@
+import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
+import { dismissCompletedTab, dismissUnlessDirty, launchEphemeralCommand } from '../launch'
+import { activateTab, updateTab, useTabs } from '../tabs'
+import { decideFollowing, type FollowingStep } from './issue-following-rules'
+
+/** Moves the user's view along with an issue when the tab that worked on it completes. */
+export function followIssues(): () => void {
+  let previousActiveTabId = ''
+  let isScheduled = false
+  let isStopped = false
+
+  function react() {
+    isScheduled = false
+    if (isStopped) return
+    const { tabs, activeTabId } = useTabs.getState()
+    const steps = decideFollowing({ tabs, activeTabId, previousActiveTabId, awaitsHumanReview })
+    previousActiveTabId = activeTabId
+    for (const step of steps) take(step)
+  }
+
+  // An operation changes a tab in several steps; the rules only look at the result.
+  function schedule() {
+    if (!isScheduled) queueMicrotask(react)
+    isScheduled = true
+  }
+
+  const stops = [useTabs.subscribe(schedule), useBoardStore.subscribe(schedule)]
+  return () => {
+    isStopped = true
+    for (const stop of stops) stop()
+  }
+}
+
+function take(step: FollowingStep): void {
+  const { tab } = step
+  if (step.kind === 'dismiss') dismissCompletedTab(tab.id)
+  else letGo(tab)
+  if (step.kind === 'human-review') void launchEphemeralCommand('human-review', step.issueNumber)
+  if (step.kind === 'move-on') {
+    void updateTab(step.next.id, { followingIssueNumber: tab.followingIssueNumber })
+    activateTab(step.next.id)
+  }
+}
+
+/** Without its issue the tab matches no rule again, so one that is kept for its changes can be opened in peace. */
+function letGo({ id, role }: AgentTab): void {
+  void updateTab(id, { followingIssueNumber: 0 })
+  if (role === 'admin') void dismissUnlessDirty(id)
+}
+
+function awaitsHumanReview(issueNumber: number): boolean {
+  const board = useBoardStore.getState()
+  const status = findIssue(board, String(issueNumber))?.item.status
+  return board.queueGroups.some(({ key, statusNames }) => key === 'human-review' && statusNames.includes(status ?? ''))
+}

@@ -1,0 +1,37 @@
+import type { AgentTab } from '@ui/project'
+
+export type FollowingStep =
+  /** The project's set-up has finished. */
+  | { kind: 'dismiss'; tab: AgentTab }
+  /** The user was watching `tab`, and `next` goes on with its issue. */
+  | { kind: 'move-on'; tab: AgentTab; next: AgentTab }
+  /** The user no longer follows the issue through `tab`. */
+  | { kind: 'let-go'; tab: AgentTab }
+  /** The AI review that the user was watching has passed the issue on to them. */
+  | { kind: 'human-review'; tab: AgentTab; issueNumber: number }
+
+interface Situation {
+  tabs: AgentTab[]
+  activeTabId: string
+  previousActiveTabId: string
+  awaitsHumanReview(issueNumber: number): boolean
+}
+
+/** Decides what happens to completed tabs, so that the user's view follows an issue from agent to agent. */
+export function decideFollowing(situation: Situation): FollowingStep[] {
+  const { tabs, activeTabId, previousActiveTabId, awaitsHumanReview } = situation
+  return tabs.flatMap((tab): FollowingStep | [] => {
+    if (!tab.isCompleted) return []
+    if (tab.role === 'admin' && tab.command === 'setup') return { kind: 'dismiss', tab }
+    const issueNumber = tab.followingIssueNumber
+    if (!issueNumber) return []
+
+    // A completed command tab keeps its issue number, but nobody works there.
+    const next = tabs.find((other) => !other.isCompleted && other.dispatchedIssueNumber === String(issueNumber))
+    if (tab.id === activeTabId) {
+      if (next) return { kind: 'move-on', tab, next }
+      return tab.role === 'reviewer' && awaitsHumanReview(issueNumber) ? { kind: 'human-review', tab, issueNumber } : []
+    }
+    return tab.id === previousActiveTabId || (tab.role === 'admin' && next) ? { kind: 'let-go', tab } : []
+  })
+}

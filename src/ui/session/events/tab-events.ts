@@ -1,0 +1,138 @@
+import { create } from '@bufbuild/protobuf'
+import { RepositoryWindowTabSchema, TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { IvraEventType } from '@shared/tab-event-bodies'
+import { parseStatusUpdate } from '@shared/tab-status'
+import { normalizeTab } from '@ui/project'
+import {
+  createLearningPlaceholder,
+  getConversation,
+  putArtifact,
+  setMessages,
+  useWarmingUpStore,
+} from '../conversation'
+import { hydratePrAssociation } from '../launch'
+import {
+  appendTab,
+  dropTab,
+  findTab,
+  patchTab,
+  refreshTabs,
+  setActiveView,
+  statusText,
+  tabCalls,
+  updateTab,
+  useTabs,
+} from '../tabs'
+import { changeCommand } from './change-command'
+
+/** Applies what agents and the main process announce about tabs. `followBoardEvents` handles issues and the workflow. */
+export function followTabEvents(): () => void {
+  return WindowBridge.onIvraEvent(({ tabId, type, body }) => handlers[type as IvraEventType]?.(tabId, body))
+}
+
+type Body = Record<string, unknown>
+
+// Agents can send events of their own, so every field of a body is checked.
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+const isIssueOrPrNumber = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0
+
+const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => void>> = {
+  'ivra.v1.statusUpdate': updateStatus,
+
+  'ivra.v1.needsAttention'(tabId, { message, notificationType }) {
+    const { pty, sdk } = findTab(tabId)?.session ?? {}
+    // The user is looking at the terminal that asks.
+    const isSeen = notificationType === 'permission_prompt' && pty && !sdk && useTabs.getState().activeTabId === tabId
+    patchTab(tabId, {
+      lastStatusUpdate: statusText({ message: text(message), branch: '', cwd: '' }),
+      ...(!isSeen && { notificationState: text(notificationType) || undefined }),
+    })
+  },
+
+  'ivra.v1.tabRenamed'(tabId, { name }) {
+    if (text(name)) patchTab(tabId, { name: text(name) })
+  },
+
+  'ivra.v1.pullRequestAssociated'(tabId, { number, url }) {
+    if (!isIssueOrPrNumber(number) || !findTab(tabId)) return
+    patchTab(tabId, { prNumber: number })
+    tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
+    if (text(url)) void updateTab(tabId, { prUrl: text(url) })
+    hydratePrAssociation(tabId, number, text(url)).catch(() => {})
+  },
+
+  'ivra.v1.issueAssociated': associateIssue,
+
+  'ivra.v1.artifactComposed'(tabId, { artifactId, title, content }) {
+    if (!text(artifactId) || !text(content) || !findTab(tabId)) return
+    putArtifact(tabId, text(artifactId), { title: text(title), content })
+  },
+
+  'ivra.v1.tabCreated': (_, body) => addCreatedTab(body),
+
+  'ivra.v1.tabDeleted': (_, { tabId }) => dropTab(text(tabId)),
+
+  'ivra.v1.tabCommandChanged'(_, { tabId, commandKey, commandPath, forwarded }) {
+    if (text(commandKey)) void changeCommand(text(tabId), text(commandKey), text(commandPath), forwarded === true)
+  },
+}
+
+function updateStatus(tabId: string, body: Body): void {
+  const tab = findTab(tabId)
+  if (!tab) return
+  const [message, branch, cwd] = [text(body.message), text(body.branch), text(body.cwd)]
+  const isHidden = body.hide_from_activity === true
+  const last = parseStatusUpdate(tab.lastStatusUpdate)
+  const isRepeated =
+    last?.message === message &&
+    text(last.branch) === branch &&
+    text(last.cwd) === cwd &&
+    !!last.hide_from_activity === isHidden
+  if (!isRepeated) {
+    const status = { message, branch, cwd, ...(isHidden && { hide_from_activity: true }) }
+    patchTab(tabId, { lastStatusUpdate: statusText(status) })
+  }
+  if ((cwd && cwd !== tab.workingDir) || (branch && branch !== tab.gitBranch)) {
+    void updateTab(tabId, { ...(cwd && { workingDir: cwd }), ...(branch && { gitBranch: branch }) })
+  }
+}
+
+function associateIssue(tabId: string, { number, title: givenTitle }: Body): void {
+  const tab = findTab(tabId)
+  if (!tab || !isIssueOrPrNumber(number)) return
+  const title = text(givenTitle)
+  const isFirst = !tab.firstCreatedIssue
+  patchTab(tabId, { lastCreatedIssue: { number, title }, ...(isFirst && { firstCreatedIssue: { number, title } }) })
+  void updateTab(tabId, {
+    lastCreatedIssueNumber: number,
+    lastCreatedIssueTitle: title,
+    ...(isFirst && { firstCreatedIssueNumber: number, firstCreatedIssueTitle: title }),
+    ...(isFirst && tab.role === 'admin' && { followingIssueNumber: number }),
+  })
+}
+
+/** A tab with a command already has its agent. One without replaces a worker or reviewer that was handed over. */
+function addCreatedTab(body: Body): void {
+  const [id, command, worktreePath] = [text(body.tabId), text(body.commandKey), text(body.worktreePath)]
+  if (!id) return
+  const record = create(RepositoryWindowTabSchema, {
+    id,
+    name: text(body.name),
+    role: text(body.role) || 'admin',
+    type: TabType.WORKTREE,
+    worktreePath,
+    workingDir: worktreePath,
+  })
+  if (!findTab(id)) appendTab(normalizeTab(record))
+  if (command) {
+    const session = findTab(id)?.session ?? { sdk: true }
+    patchTab(id, { session, spawnRuntime: 'claude', command, commandPath: `.ivra/commands/${command}.md` })
+    if (getConversation(id).messages.length === 0) {
+      setMessages(id, [createLearningPlaceholder(id, command)])
+      useWarmingUpStore.getState().startWarmingUp(id)
+    }
+  }
+  if (body.focus === true) setActiveView(id)
+  // The event lacks the tab's branch and its place in the list.
+  refreshTabs().catch(() => {})
+}

@@ -1,0 +1,44 @@
+import {
+  clearActiveTab,
+  findSubtab,
+  findTab,
+  handleSubtabExit,
+  patchSubtab,
+  patchTab,
+  setResumeTried,
+  updateTab,
+  useTabs,
+} from '../tabs'
+
+export function followTerminalEvents(): () => void {
+  const stops = [
+    WindowBridge.terminal.onExit(handleTerminalExit),
+    WindowBridge.terminal.onResumeFailed((tabId) => {
+      console.info('[resume] PTY resume failed — clearing sessionId')
+      patchTab(tabId, { sessionId: undefined })
+      setResumeTried(tabId, false)
+    }),
+    WindowBridge.terminal.onShellInfo((id, cwd, gitBranch) => {
+      const place = { ...(cwd && { workingDir: cwd }), ...(gitBranch !== undefined && { gitBranch }) }
+      if (findTab(id)) void updateTab(id, place)
+      else patchSubtab(id, place)
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** `id` is a tab's or a sub-tab's. */
+export function handleTerminalExit(id: string): void {
+  const tab = findTab(id)
+  if (findSubtab(id)) handleSubtabExit(id)
+  // A terminal that was killed may report its exit when the tab already runs another session.
+  if (!tab?.session?.pty) return
+  if (tab.role === 'admin') patchTab(id, { isCompleted: true })
+  else {
+    patchTab(id, { session: undefined })
+    void updateTab(id, { dispatchedIssueNumber: '', dispatchedIssueTitle: '' })
+    if (useTabs.getState().activeTabId === id) clearActiveTab()
+  }
+}

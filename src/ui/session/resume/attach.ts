@@ -1,0 +1,50 @@
+import type { AttachedProject } from '@shared/agent-sessions'
+import type { AgentTab, TabSession } from '@ui/project'
+import { adoptConversations, completeSession } from '../conversation'
+import { changeCommand, handleTerminalExit } from '../events'
+import { findSubtab, findTab, isLaunching, patchTab, refreshTabs, setSubtabSession, useTabs } from '../tabs'
+
+/**
+ * Asks the main process what runs, after the page has loaded or reconnected. A live tab is adopted; a tab that the page
+ * held as live and that no longer runs has completed.
+ */
+export async function attach(): Promise<void> {
+  const { projectId, tabs, subtabSessions } = useTabs.getState()
+  const running = await WindowBridge.sdk.attach(projectId)
+  if (useTabs.getState().projectId !== projectId) return
+
+  adoptConversations(running)
+  for (const { tabId, runtime, sessionId } of running.sessions) {
+    adopt(tabId, { sdk: true }, { spawnRuntime: runtime, ...(sessionId && { sessionId }) })
+  }
+  for (const id of running.terminals) {
+    if (findSubtab(id)) setSubtabSession(id, true)
+    else adopt(id, { pty: true, isAdopted: true })
+  }
+  // Sessions that started during the request are not in these lists, and may not be in the answer.
+  for (const tab of tabs) completeIfEnded(tab, running)
+  for (const id of subtabSessions.keys()) if (!running.terminals.includes(id)) handleTerminalExit(id)
+}
+
+/** Catches up with what the main process pushed while the connection was broken. */
+export async function reattach(): Promise<void> {
+  const workers = useTabs.getState().tabs.filter(({ role, session }) => role === 'worker' && session)
+  await refreshTabs()
+  // An agent whose hand-over was missed would wait for its review instructions for ever.
+  for (const { id } of workers) {
+    const { role, command } = findTab(id) ?? {}
+    if (role === 'reviewer' && command !== 'review') void changeCommand(id, 'review', '.ivra/commands/review.md', true)
+  }
+  await attach()
+}
+
+function adopt(tabId: string, session: TabSession, fields: Partial<AgentTab> = {}): void {
+  if (!findTab(tabId)?.session && !isLaunching(tabId)) patchTab(tabId, { ...fields, session, isCompleted: false })
+}
+
+function completeIfEnded({ id, session }: AgentTab, { sessions, terminals }: AttachedProject): void {
+  const tab = findTab(id)
+  if (!session || tab?.session !== session || tab.isCompleted) return
+  if (session.sdk && !sessions.some(({ tabId }) => tabId === id)) completeSession(id)
+  else if (session.pty && !terminals.includes(id)) handleTerminalExit(id)
+}

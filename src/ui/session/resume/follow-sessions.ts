@@ -1,0 +1,85 @@
+import { errorMessageOf } from '@shared/error-message'
+import { useBoardStore, useSettingsStore } from '@ui/project'
+import { tellFailure } from '@ui/shell'
+import { isPersistentTab, loadTabs, log, selectActiveTab, useTabs } from '../tabs'
+import { attach, reattach } from './attach'
+import { resumeOnActivation } from './resume-on-activation'
+import { resumeOnStart } from './resume-on-start'
+
+const RETRY_MS = 2000
+
+/**
+ * Loads the project's tabs and reunites them with their sessions: those that still run are adopted, earlier ones are
+ * resumed. The dispatch gate is open only while the page knows what runs, since a tab that wrongly looks idle would
+ * have its worktree reset under its agent.
+ */
+export function followSessions({ activeTabId }: { activeTabId?: string }): () => void {
+  let isAttached = false
+  let scan: 'waiting' | 'running' | 'done' = 'waiting'
+  let handledActiveTabId = ''
+  /** Changes when the connection does, which makes a synchronization under way obsolete. */
+  let epoch = 0
+  let retry: ReturnType<typeof setTimeout> | undefined
+  let isStopped = false
+
+  async function synchronize(isRetry = false) {
+    const started = epoch
+    try {
+      if (useTabs.getState().loading) {
+        await loadTabs(activeTabId)
+        if (epoch === started) await attach()
+      } else await reattach()
+      isAttached ||= epoch === started
+      advance()
+    } catch (error) {
+      if (epoch !== started) return
+      log('error', 'resume/attach', `Could not restore the agents: ${errorMessageOf(error)}`)
+      if (!isRetry) tellFailure('The agents could not be restored; Ivra keeps trying')(error)
+      retry = setTimeout(() => synchronize(true), RETRY_MS)
+    }
+  }
+
+  function advance() {
+    if (isStopped) return
+    const { trackerParams } = useBoardStore.getState()
+    if (isAttached && scan === 'waiting' && trackerParams && useSettingsStore.getState().global) {
+      scan = 'running'
+      void resumeOnStart(trackerParams).then(() => {
+        scan = 'done'
+        advance()
+      })
+    }
+    const resumePhaseComplete = isAttached && scan === 'done'
+    if (useTabs.getState().resumePhaseComplete !== resumePhaseComplete) useTabs.setState({ resumePhaseComplete })
+
+    const tab = selectActiveTab(useTabs.getState())
+    // Whether a worker or reviewer may go on with its issue is for the scan to decide first.
+    const mustWait = !isAttached || (tab && isPersistentTab(tab) && scan !== 'done')
+    if (mustWait || (tab?.id ?? '') === handledActiveTabId) return
+    handledActiveTabId = tab?.id ?? ''
+    if (tab) void resumeOnActivation(tab)
+  }
+
+  function detach() {
+    epoch++
+    isAttached = false
+    clearTimeout(retry)
+  }
+
+  const stops = [
+    useTabs.subscribe(advance),
+    useBoardStore.subscribe(advance),
+    useSettingsStore.subscribe(advance),
+    WindowBridge.onConnectionChange((isOpen) => {
+      detach()
+      advance()
+      if (isOpen) void synchronize()
+    }),
+  ]
+  void synchronize()
+  return () => {
+    isStopped = true
+    detach()
+    for (const stop of stops) stop()
+  }
+}

@@ -1,0 +1,1 @@
+export { followSessions } from './follow-sessions'

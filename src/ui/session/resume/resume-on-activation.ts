@@ -1,0 +1,44 @@
+import { isPrNotFoundError } from '@shared/error-message'
+import type { AgentTab } from '@ui/project'
+import { dismissUnlessDirty, hydratePrAssociation } from '../launch'
+import { findTab, isPersistentTab, log, patchTab, setResumeTried, tabCalls, useTabs } from '../tabs'
+import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
+
+const isActive = (tabId: string) => useTabs.getState().activeTabId === tabId
+
+/** The user has opened this tab: takes its earlier session up again, and fetches its pull request. */
+export async function resumeOnActivation(tab: AgentTab): Promise<void> {
+  await Promise.allSettled([resume(tab), restorePullRequest(tab)])
+}
+
+async function resume(tab: AgentTab): Promise<void> {
+  const { id, role } = tab
+  const mayResume = (role === 'admin' || isPersistentTab(tab)) && !useTabs.getState().triedResumes.has(id)
+  if (!mayResume || !hasSessionToResume(tab)) return
+  if (tab.isCompleted) {
+    if (role !== 'admin') return
+    setResumeTried(id, true)
+    return dismissUnlessDirty(id)
+  }
+
+  const route = resumeRouteOf(tab) === 'terminal' ? 'terminal' : 'sdk'
+  if ((await WindowBridge[route].isActive(id)) || !isActive(id)) return
+  setResumeTried(id, true)
+  log(
+    'info',
+    'resume/activation-spawn',
+    `Activation-resume #${tab.dispatchedIssueNumber || '?'} on ${tab.name} (${id})`,
+  )
+  if (!(await resumeSession(tab, route))) setResumeTried(id, false)
+}
+
+async function restorePullRequest({ id, prNumber, pullRequest }: AgentTab): Promise<void> {
+  if (!prNumber || pullRequest?.details) return
+  try {
+    await hydratePrAssociation(id, prNumber)
+  } catch (error) {
+    if (!isPrNotFoundError(error) || !isActive(id) || findTab(id)?.prNumber !== prNumber) return
+    patchTab(id, { prNumber: undefined, pullRequest: undefined })
+    await tabCalls.updateTabPrNumber({ tabId: id })
+  }
+}

@@ -1,0 +1,76 @@
+import { errorMessageOf } from '@shared/error-message'
+import type { TrackerParams } from '@shared/issues'
+import type { AgentTab } from '@ui/project'
+import { NO_SESSION_RESULTS } from '../launch'
+import { clearDispatchAndSession, findTab, isLaunching, isPersistentTab, log, patchTab, useTabs } from '../tabs'
+import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
+
+const ISSUE_NOT_FOUND_PREFIX = '__ISSUE_NOT_FOUND__:'
+/** One tracker that does not answer must not keep the dispatch gate closed. */
+const RESUME_SETTLE_TIMEOUT_MS = 30_000
+
+/** Resumes, or frees, every worker and reviewer that was on an issue when the window closed. Never fails. */
+export async function resumeOnStart(trackerParams: TrackerParams): Promise<void> {
+  const { tabs } = useTabs.getState()
+  const candidates = tabs.filter((tab) => isPersistentTab(tab) && hasSessionToResume(tab) && tab.dispatchedIssueNumber)
+  log(
+    'info',
+    'resume/candidates',
+    `[resume] found ${candidates.length} resume candidate(s)`,
+    tabs.map(({ id, name, role, runtime, shellType, sessionId, dispatchedIssueNumber, session }) => {
+      return { id, name, role, runtime, shellType, sessionId, dispatchedIssueNumber, isLive: !!session }
+    }),
+  )
+
+  const deadline = new AbortController()
+  const timer = setTimeout(() => deadline.abort(), RESUME_SETTLE_TIMEOUT_MS)
+  await Promise.race([
+    Promise.allSettled(candidates.map((tab) => runResumePipeline(tab, trackerParams, deadline.signal))),
+    new Promise((resolve) => deadline.signal.addEventListener('abort', resolve)),
+  ])
+  clearTimeout(timer)
+}
+
+async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, deadline: AbortSignal): Promise<void> {
+  const subject = `#${tab.dispatchedIssueNumber} on ${tab.name} (${tab.id})`
+  log('info', 'resume/start', `Resuming ${subject}`)
+  const obstacle = await findObstacle(tab, trackerParams)
+
+  // The user may have stopped or opened the tab while the tracker was asked.
+  const now = findTab(tab.id)
+  if (deadline.aborted || !now || now.sessionId !== tab.sessionId || now.session || isLaunching(tab.id)) return
+  if (obstacle) {
+    log('warn', 'resume/bail', `Not resuming ${subject}: ${obstacle}`)
+    await freeTab(tab.id)
+  } else if (await resumeSession(tab, resumeRouteOf(tab))) log('info', 'resume/spawn-ok', `Resumed ${subject}`)
+  else log('error', 'resume/spawn-error', `Could not resume ${subject}`)
+}
+
+/** Why the tab should give up its session. A tracker that cannot be reached is no reason. */
+async function findObstacle(tab: AgentTab, trackerParams: TrackerParams): Promise<string | undefined> {
+  const { id, role, worktreePath, dispatchedIssueNumber } = tab
+  const issueNumber = Number(dispatchedIssueNumber)
+  if (!Number.isFinite(issueNumber)) return 'the issue has no number'
+  if (!worktreePath || !(await WindowBridge.fs.exists(worktreePath)))
+    return `worktree not found on disk: ${worktreePath}`
+  try {
+    const { status } = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber })
+    const allowed = await WindowBridge.workflows.getRoleStatuses(id, role)
+    return allowed.includes(status) ? undefined : `status mismatch: issueStatus="${status}" allowed=${allowed}`
+  } catch (error) {
+    return errorMessageOf(error).startsWith(ISSUE_NOT_FOUND_PREFIX) ? 'issue not found in tracker' : undefined
+  }
+}
+
+function freeTab(tabId: string): Promise<void> {
+  patchTab(tabId, {
+    ...NO_SESSION_RESULTS,
+    workingDir: undefined,
+    gitBranch: undefined,
+    command: undefined,
+    commandPath: undefined,
+    spawnModel: undefined,
+    spawnRuntime: undefined,
+  })
+  return clearDispatchAndSession(tabId)
+}

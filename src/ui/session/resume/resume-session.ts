@@ -1,0 +1,36 @@
+import type { AgentRuntime } from '@shared/agent-sessions'
+import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentTab, useSettingsStore } from '@ui/project'
+import { runLaunch, startSdkAgent, startTerminalAgent } from '../launch'
+import { findTab, launchParamsOf, workingDirectoryOf } from '../tabs'
+
+export type ResumeRoute = 'sdk' | 'terminal' | 'headless'
+
+/** The tab's record names a conversation that is not running. */
+export function hasSessionToResume({ session, sessionId, runtime = '' }: AgentTab): boolean {
+  return !session && !!sessionId && ['claude', 'opencode', 'codex'].includes(runtime)
+}
+
+/** A tab without a stored shell type goes by the current engine setting. */
+export function resumeRouteOf({ shellType, runtime }: AgentTab): ResumeRoute {
+  const engine = !shellType && runtime === 'claude' && useSettingsStore.getState().global?.anthropicEngine
+  if (shellType === ShellType.CLAUDE || engine === 'cli_terminal') return 'terminal'
+  return shellType === ShellType.CLAUDE_HEADLESS_PTY || engine === 'cli_chat' ? 'headless' : 'sdk'
+}
+
+/** Answers whether the session runs again. Starts nothing when the tab has given that session up meanwhile. */
+export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<boolean> {
+  const { id: tabId, sessionId: resumeSessionId } = tab
+  if (findTab(tabId)?.sessionId !== resumeSessionId) return false
+  const cwd = workingDirectoryOf(tab)
+  await runLaunch(tabId, (signal) => {
+    if (route !== 'sdk')
+      return startTerminalAgent({ tabId, cwd, resumeSessionId, headless: route === 'headless' }, signal)
+    const params = launchParamsOf(tab)
+    // A plain chat was started without a role. After a hand-over the stored role is still "worker".
+    const role = tab.role === 'admin' && !params.role && !params.commandPath ? undefined : tab.role
+    const runtime = tab.runtime as AgentRuntime
+    return startSdkAgent({ ...params, tabId, worktreePath: cwd, role, runtime, resumeSessionId }, signal)
+  })
+  return !!findTab(tabId)?.session
+}

@@ -1,2 +1,7 @@
+export { AttachmentList } from './attachments/attachment-list'
+export { useAttachments } from './attachments/use-attachments'
+export { ChatView } from './chat-view'
+export { MessageBox, SendButton } from './composer/message-box'
 export { Markdown } from './markdown/markdown'
 export { documentComponents, markdownComponents } from './markdown/markdown-components'
+export { TabContent } from './tab/tab-content'

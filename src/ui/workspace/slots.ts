@@ -14,6 +14,8 @@ interface Slots {
   RunConfigLauncher?: ComponentType<{ parentTabId: string; tooltip: string; disabled?: boolean }>
   /** Opens on `projectSettingsOpen` of `useSessionDialogs`. Brings the "Project Settings" entry. */
   ProjectSettingsModal?: ComponentType
+  /** The view "workflow-editor". Brings the "Customize Ivra" tile of New Task. */
+  WorkflowEditor?: ComponentType
 }
 
 export const slots: Slots = {}

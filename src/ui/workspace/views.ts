@@ -1,8 +1,10 @@
-import { type NamedView, setActiveView } from '@ui/session/tabs'
-import { type LucideIcon, SquareKanban } from 'lucide-react'
+import { type NamedView, requestNewAgent, setActiveView } from '@ui/session/tabs'
+import { type LucideIcon, SquareKanban, SquarePen } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { TasksControls } from './header/tasks-controls'
+import { NewTaskPane } from './panes/new-task-pane'
 import { TasksPane } from './panes/tasks-pane'
+import { slots } from './slots'
 
 interface ProjectView {
   key: NamedView
@@ -28,12 +30,26 @@ interface SidebarRow {
 /** The views that show no tab, in the order of the sidebar. */
 export const views: ProjectView[] = [
   {
+    key: 'new-agent',
+    name: 'New Task',
+    Pane: NewTaskPane,
+    row: {
+      Icon: SquarePen,
+      navKey: 'new-task',
+      open: requestNewAgent,
+      shortcut: WindowBridge.platform === 'darwin' ? '⌘N' : 'Ctrl+N',
+    },
+  },
+  {
     key: 'tasks',
     name: 'Board',
     Pane: TasksPane,
     Controls: TasksControls,
     row: { Icon: SquareKanban, navKey: 'board', open: () => setActiveView('tasks'), tourMark: 'tab-bar-item-primary' },
   },
+  ...(slots.WorkflowEditor
+    ? [{ key: 'workflow-editor' as const, name: 'Customize Ivra', Pane: slots.WorkflowEditor }]
+    : []),
 ]
 
 /** The epic's number when the view shows one. */

@@ -1,14 +1,13 @@
 import type { MarkdownToJSX } from 'markdown-to-jsx/react'
-import { type ComponentProps, lazy, type MouseEvent, Suspense } from 'react'
+import type { ComponentProps, MouseEvent } from 'react'
+import { HighlightedCode, MarkdownCodeBlock } from './code-block'
 import { Diagram } from './diagram'
 
-const HighlightedCode = lazy(() => import('./highlighted-code'))
-
 /** The rules for every Markdown text. */
-export const markdownComponents: MarkdownToJSX.Overrides = { a: Link, img: Image }
+export const markdownComponents: MarkdownToJSX.Overrides = { a: Link, img: Image, pre: CodeBlock }
 
-/** For documents: code in its language's colours, and diagrams drawn. */
-export const documentComponents: MarkdownToJSX.Overrides = { ...markdownComponents, pre: CodeBlock }
+/** For documents: diagrams are drawn, and code has no Copy button. */
+export const documentComponents: MarkdownToJSX.Overrides = { ...markdownComponents, pre: DocumentCodeBlock }
 
 const isWebAddress = (address: string | undefined) => /^https?:\/\//i.test(address ?? '')
 
@@ -53,15 +52,20 @@ function Image({ alt, src, title }: ComponentProps<'img'>) {
   )
 }
 
-function CodeBlock({ children, ...block }: ComponentProps<'pre'>) {
+function CodeBlock(block: ComponentProps<'pre'>) {
+  const code = fencedCodeOf(block)
+  return code ? <MarkdownCodeBlock {...code} /> : <pre {...block} />
+}
+
+function DocumentCodeBlock(block: ComponentProps<'pre'>) {
+  const code = fencedCodeOf(block)
+  if (!code) return <pre {...block} />
+  return code.language === 'mermaid' ? <Diagram source={code.text.replace(/\n$/, '')} /> : <HighlightedCode {...code} />
+}
+
+/** Undefined for a block that names no language. */
+function fencedCodeOf({ children }: ComponentProps<'pre'>): { language: string; text: string } | undefined {
   const { className, children: text } = (children as { props?: ComponentProps<'code'> } | undefined)?.props ?? {}
   const language = className?.match(/(?:^|\s)language-(\S+)/)?.[1]
-  const plain = <pre {...block}>{children}</pre>
-  if (!language || typeof text !== 'string') return plain
-  if (language === 'mermaid') return <Diagram source={text.replace(/\n$/, '')} />
-  return (
-    <Suspense fallback={plain}>
-      <HighlightedCode language={language} text={text} />
-    </Suspense>
-  )
+  return language && typeof text === 'string' ? { language, text } : undefined
 }

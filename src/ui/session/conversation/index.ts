@@ -38,6 +38,7 @@ export { completeSession, resetSessionState } from './session-end'
 export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
 export {
   type PermissionPrompt,
+  summarizeToolRequest,
   type ToolApprovalDecision,
   usePendingApprovals,
   usePermissionPromptStore,

@@ -1,5 +1,6 @@
 export { handleAdminCommand } from './admin-command'
 export type { LaunchOutcome } from './command-tab'
+export { isCommandAvailable } from './commands'
 export {
   handleCancelDelete,
   handleConfirmDelete,

@@ -1,3 +1,4 @@
+import { TabContent } from '@ui/chat'
 import { useTabs, useViewStore } from '@ui/session/tabs'
 import { ErrorBoundary } from '@ui/shell'
 import { memo, type ReactNode } from 'react'
@@ -8,6 +9,7 @@ import styles from './workspace-panes.module.css'
 
 /** One pane per view, tab and sub-tab. Hidden panes stay mounted, so that chats and terminals keep their state. */
 export const WorkspacePanes = memo(function WorkspacePanes() {
+  const tabIds = useTabs(useShallow(({ tabs }) => tabs.map(({ id }) => id)))
   const subtabIds = useTabs(useShallow(({ tabs }) => tabs.flatMap(({ subtabs }) => subtabs.map(({ id }) => id))))
   return (
     <main className={styles.row}>
@@ -18,6 +20,9 @@ export const WorkspacePanes = memo(function WorkspacePanes() {
           </PaneFrame>
         ))}
         <EpicPane />
+        {tabIds.map((id) => (
+          <TabPane key={id} tabId={id} />
+        ))}
         {subtabIds.map((id) => (
           <SubtabPane key={id} subtabId={id} />
         ))}
@@ -39,6 +44,14 @@ function PaneFrame({ id, children }: { id: string; children: ReactNode }) {
     </div>
   )
 }
+
+const TabPane = memo(function TabPane({ tabId }: { tabId: string }) {
+  return (
+    <PaneFrame id={tabId}>
+      <TabContent tabId={tabId} />
+    </PaneFrame>
+  )
+})
 
 function SubtabPane({ subtabId }: { subtabId: string }) {
   const isActive = useTabs((state) => state.activeSubtabId === subtabId)

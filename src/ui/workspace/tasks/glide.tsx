@@ -1,5 +1,5 @@
+import { isMotionReduced } from '@ui/shell'
 import { Component, type ComponentProps, createRef } from 'react'
-import { isMotionReduced } from './reduced-motion'
 
 const GLIDE = { duration: 220, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' }
 const FADE = { duration: 150, easing: 'ease-out' }

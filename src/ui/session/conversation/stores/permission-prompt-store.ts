@@ -74,7 +74,7 @@ export function usePendingApprovals(tabId: string): readonly PermissionPrompt[] 
   return usePermissionPromptStore(({ prompts }) => prompts.get(tabId) ?? NO_PROMPTS)
 }
 
-function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
+export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
   const field = (name: string) => input[name] || '(unknown)'
   if (toolName === 'Bash') return `Run command: ${field('command')}`
   if (toolName === 'Write') return `Write to ${field('file_path')}`

@@ -1,6 +1,6 @@
 import type { QueueGroupKey } from '@ui/project'
+import { isMotionReduced } from '@ui/shell'
 import { type Box, nearestBox, type Side } from '../nearest-box'
-import { isMotionReduced } from '../reduced-motion'
 import type { DropTarget, TaskDragData } from './decide-drop'
 import styles from './drag.module.css'
 

@@ -1,0 +1,70 @@
+import type { ChatAttachment } from '@shared/chat-attachments'
+import { errorMessageOf } from '@shared/error-message'
+import { reportRendererError } from '@ui/shell'
+import { type ClipboardEvent, type DragEvent, useState } from 'react'
+import { fileToAttachment, isSupportedImage, pastedTextToAttachment } from './file-to-attachment'
+
+const REFUSALS = {
+  file_too_large: 'Image exceeds 5 MB size limit.',
+  dimensions_too_large: 'Image exceeds 8000 px dimension limit.',
+}
+
+/** The attachments of a message that is being written, and the handlers that add to them. */
+export function useAttachments() {
+  const [attachments, setAttachments] = useState<ChatAttachment[]>([])
+  const [error, setError] = useState('')
+  const [isDragOver, setIsDragOver] = useState(false)
+  const add = (attachment: ChatAttachment) => setAttachments((list) => [...list, attachment])
+
+  async function addFiles(files: File[]) {
+    setError('')
+    try {
+      for (const file of files) {
+        const outcome = await fileToAttachment(file)
+        if (outcome?.ok) add(outcome.attachment)
+        else if (outcome) setError(REFUSALS[outcome.error])
+      }
+    } catch (failure) {
+      setError(errorMessageOf(failure))
+      void reportRendererError(errorMessageOf(failure), (failure as Error).stack ?? '', 'attachments', location.hash)
+    }
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const images = [...event.clipboardData.files].filter(({ type }) => isSupportedImage(type))
+    if (images.length > 0) {
+      event.preventDefault()
+      return void addFiles(images)
+    }
+    const longText = pastedTextToAttachment(event.clipboardData.getData('text/plain'))
+    if (!longText) return
+    event.preventDefault()
+    add(longText)
+  }
+
+  function remove(index: number) {
+    const removed = attachments[index]
+    if (removed?.type === 'image') URL.revokeObjectURL(removed.previewUrl)
+    setAttachments((list) => list.filter((attachment) => attachment !== removed))
+  }
+
+  const dropHandlers = {
+    onDragOver(event: DragEvent) {
+      event.preventDefault()
+      setIsDragOver(true)
+    },
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setIsDragOver(false)
+    },
+    onDrop(event: DragEvent) {
+      setIsDragOver(false)
+      const files = [...event.dataTransfer.files]
+      // Dragged text lands in the text box by itself; a file would replace the page.
+      if (files.length === 0 && event.target instanceof HTMLTextAreaElement) return
+      event.preventDefault()
+      void addFiles(files)
+    },
+  }
+
+  return { attachments, setAttachments, error, setError, isDragOver, onPaste, remove, dropHandlers }
+}

@@ -1,0 +1,114 @@
+import { formatTimestamp } from '@shared/format-timestamp'
+import { parseStatusUpdate } from '@shared/tab-status'
+import { Banner, EmptyState } from '@ui/shell'
+import { MessageSquare } from 'lucide-react'
+import type { ReactNode } from 'react'
+import styles from './chat-view.module.css'
+import { ChatComposer, type ChatComposerProps } from './composer/chat-composer'
+import { ChatMessageList, type ChatMessageListProps } from './list/chat-message-list'
+import { StatusLine } from './status/indicators'
+
+export interface ChatViewProps
+  extends Omit<ChatMessageListProps, 'sessionEnded'>,
+    Omit<ChatComposerProps, 'disabled' | 'wantsFocus'> {
+  hasSession: boolean
+  /** The tab's role. */
+  tabRole?: string
+  /** The tab has an issue, and its session has not started yet. */
+  isLaunching?: boolean
+  /** The tab's status line, as JSON. */
+  lastStatusUpdate?: string
+  /** Shown above the composer before there is a session or a message. */
+  welcome?: ReactNode
+}
+
+/** A conversation with its composer. It reads no tab, so it also serves chats that have none. */
+export function ChatView(props: ChatViewProps) {
+  const { messages, hasSession, isLoading, isActive, tabRole, pendingApproval, pendingQuestion } = props
+  const isDispatchRole = tabRole === 'worker' || tabRole === 'reviewer'
+  const composer = {
+    onSend: props.onSend,
+    onStop: props.onStop,
+    isLoading,
+    disabled: Boolean(pendingApproval || pendingQuestion),
+    modelName: props.modelName,
+    worktreePath: props.worktreePath,
+  }
+
+  // The list and the composer keep their positions from state to state, and with them their own state.
+  const area = (banner: ReactNode, body: ReactNode, foot?: ReactNode, isInactive?: boolean) => (
+    <ChatArea isInactive={isInactive}>
+      {banner}
+      {body}
+      {foot}
+    </ChatArea>
+  )
+
+  if (hasSession) {
+    return area(
+      null,
+      messages.length > 0 || isLoading || composer.disabled ? (
+        <ChatMessageList {...props} />
+      ) : (
+        <Centered>
+          <EmptyState icon={MessageSquare} title="Start a conversation to begin." />
+        </Centered>
+      ),
+      <ChatComposer
+        {...composer}
+        wantsFocus={isActive}
+        slashCommands={props.slashCommands}
+        planMode={props.planMode}
+        onTogglePlanMode={props.onTogglePlanMode}
+        showReasoning={props.showReasoning}
+        onToggleReasoning={props.onToggleReasoning}
+      />,
+    )
+  }
+  if (messages.length > 0 || pendingQuestion) {
+    return area(
+      isDispatchRole && !props.isLaunching && <FinishedBanner lastStatusUpdate={props.lastStatusUpdate} />,
+      <ChatMessageList {...props} isLoading={false} sessionEnded onContinue={undefined} />,
+      null,
+      !pendingQuestion,
+    )
+  }
+  if (isDispatchRole && props.isLaunching) {
+    return area(
+      null,
+      <Centered>
+        <StatusLine>{parseStatusUpdate(props.lastStatusUpdate)?.message || 'Starting…'}</StatusLine>
+      </Centered>,
+    )
+  }
+  if (!props.welcome) return <ChatArea />
+  return area(
+    null,
+    <Centered>{props.welcome}</Centered>,
+    <ChatComposer {...composer} placeholder={props.placeholder} />,
+  )
+}
+
+/** The frame of every chat. It fills its parent and sets the width of the column. */
+export function ChatArea({ isInactive, children }: { isInactive?: boolean; children?: ReactNode }) {
+  return (
+    <div className={styles.area} data-inactive={isInactive || undefined}>
+      {children}
+    </div>
+  )
+}
+
+export function Centered({ children }: { children: ReactNode }) {
+  return <div className={styles.centered}>{children}</div>
+}
+
+/** The last status of a worker or reviewer that has no session. */
+export function FinishedBanner({ lastStatusUpdate }: { lastStatusUpdate?: string }) {
+  const status = parseStatusUpdate(lastStatusUpdate)
+  if (!status) return null
+  return (
+    <Banner tone="success" flush title={status.message}>
+      {`${status.updatedAt ? `${formatTimestamp(status.updatedAt)} · ` : ''}Waiting for next dispatch`}
+    </Banner>
+  )
+}

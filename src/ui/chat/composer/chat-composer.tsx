@@ -1,0 +1,172 @@
+import type { SlashCommand } from '@shared/agent-sessions'
+import type { ChatAttachment } from '@shared/chat-attachments'
+import { Banner } from '@ui/shell'
+import { File, Folder } from 'lucide-react'
+import { type KeyboardEvent, memo, useEffect, useId, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { AttachmentList } from '../attachments/attachment-list'
+import { useAttachments } from '../attachments/use-attachments'
+import styles from './chat-composer.module.css'
+import { MessageBox, SendButton, StopButton } from './message-box'
+import { SessionIndicators, type SessionToggles } from './session-indicators'
+import { type Suggestion, SuggestionMenu } from './suggestion-menu'
+import { filterSlashCommands, findOpenMention, insertMention, type OpenMention } from './suggestions'
+import { useMentionFiles } from './use-mention-files'
+
+export interface ChatComposerProps extends SessionToggles {
+  onSend(text: string, attachments?: ChatAttachment[]): void
+  onStop(): void
+  /** A turn is running. */
+  isLoading: boolean
+  /** An approval or a question is waiting. */
+  disabled?: boolean
+  /** The text box takes the focus whenever this holds and it is enabled. */
+  wantsFocus?: boolean
+  slashCommands?: readonly SlashCommand[]
+  placeholder?: string
+  modelName?: string
+  /** Without it there is no "@" menu. */
+  worktreePath?: string
+}
+
+/** The input at the foot of a chat. Give it stable callbacks, and a streaming answer does not redraw it. */
+export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps) {
+  const { onSend, onStop, isLoading, disabled = false, wantsFocus, slashCommands = [], worktreePath } = props
+  const input = useRef<HTMLTextAreaElement>(null)
+  const menuId = useId()
+  const [text, setText] = useState('')
+  const [mention, setMention] = useState<OpenMention>()
+  const [selectedIndex, setSelectedIndex] = useState(0)
+  const attached = useAttachments()
+  const { attachments } = attached
+  const files = useMentionFiles(worktreePath, mention?.filter)
+
+  useEffect(() => {
+    if (wantsFocus && !disabled) input.current?.focus()
+  }, [wantsFocus, disabled])
+
+  function change(newText: string, newMention?: OpenMention) {
+    setText(newText)
+    setMention(newMention)
+    setSelectedIndex(0)
+  }
+
+  function deliver(message: string, withAttachments?: ChatAttachment[]) {
+    onSend(message, withAttachments)
+    change('')
+    attached.setAttachments([])
+    input.current?.focus()
+  }
+
+  const canSend = !disabled && (text.trim() !== '' || attachments.length > 0)
+  function send() {
+    if (canSend) deliver(text.trim(), attachments.length > 0 ? attachments : undefined)
+  }
+
+  function chooseFile(path: string) {
+    if (!mention) return
+    const inserted = insertMention(text, mention.at, path)
+    flushSync(() => change(inserted.text))
+    input.current?.setSelectionRange(inserted.caret, inserted.caret)
+  }
+
+  const isSlashMode = slashCommands.length > 0 && /^\/\S*$/.test(text)
+  const suggestions: Suggestion[] = isSlashMode
+    ? filterSlashCommands(slashCommands, text.slice(1)).map(({ name, description }) => ({
+        key: name,
+        name: `/${name}`,
+        detail: description,
+        choose: () => deliver(`/${name}`),
+        complete: () => change(`/${name} `),
+      }))
+    : files.map(({ path, name, parentDir, isDirectory }) => ({
+        key: path,
+        icon: isDirectory ? <Folder size={14} /> : <File size={14} />,
+        name,
+        detail: parentDir,
+        choose: () => chooseFile(path),
+        complete: () => chooseFile(path),
+      }))
+  const selected = disabled ? undefined : (suggestions[selectedIndex] ?? suggestions[0])
+
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
+    const key = `${event.shiftKey ? 'Shift+' : ''}${event.key}`
+    if (key === 'Shift+Tab') return () => props.onTogglePlanMode?.()
+    if (selected) {
+      const move = (step: number) => setSelectedIndex((selectedIndex + step + suggestions.length) % suggestions.length)
+      if (key === 'ArrowUp') return () => move(-1)
+      if (key === 'ArrowDown') return () => move(1)
+      if (key === 'Enter') return selected.choose
+      if (key === 'Tab') return selected.complete
+      if (key === 'Escape' && isSlashMode) return () => change('')
+    }
+    if (key === 'Escape' && (mention || isSlashMode)) return () => setMention(undefined)
+    if (key === 'Enter') return send
+    return isStopKey(event) ? onStop : undefined
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    // The Enter that ends an input-method composition also arrives as a key press.
+    const action = event.nativeEvent.isComposing ? undefined : actionOf(event)
+    if (!action) return
+    event.preventDefault()
+    action()
+  }
+
+  return (
+    <div className={styles.composer}>
+      {attached.error && (
+        <Banner tone="warning" onDismiss={() => attached.setError('')}>
+          {attached.error}
+        </Banner>
+      )}
+      <MessageBox drop={attached}>
+        {selected && (
+          <SuggestionMenu
+            id={menuId}
+            label={isSlashMode ? 'Commands' : 'Files'}
+            suggestions={suggestions}
+            selectedIndex={suggestions.indexOf(selected)}
+          />
+        )}
+        <AttachmentList attachments={attachments} onRemove={attached.remove} />
+        <div className={styles.row}>
+          <textarea
+            ref={input}
+            rows={1}
+            aria-label="Message"
+            aria-controls={selected && menuId}
+            aria-activedescendant={selected && `${menuId}-${suggestions.indexOf(selected)}`}
+            placeholder={placeholderOf(props)}
+            disabled={disabled}
+            value={text}
+            onChange={({ target: { value, selectionStart } }) =>
+              change(value, worktreePath ? findOpenMention(value, selectionStart) : undefined)
+            }
+            onKeyDown={onKeyDown}
+            onPaste={attached.onPaste}
+          />
+          {isLoading ? <StopButton onClick={onStop} /> : <SendButton disabled={!canSend} onClick={send} />}
+        </div>
+      </MessageBox>
+      <SessionIndicators
+        planMode={props.planMode}
+        onTogglePlanMode={props.onTogglePlanMode}
+        showReasoning={props.showReasoning}
+        onToggleReasoning={props.onToggleReasoning}
+      />
+    </div>
+  )
+})
+
+function isStopKey({ key, ctrlKey, shiftKey, metaKey }: KeyboardEvent): boolean {
+  const isControlC = ctrlKey && !metaKey && key.toLowerCase() === 'c'
+  if (WindowBridge.platform === 'darwin') return isControlC && !shiftKey
+  return key === 'Escape' || (isControlC && shiftKey)
+}
+
+function placeholderOf({ disabled, isLoading, placeholder, modelName }: ChatComposerProps): string {
+  if (disabled) return 'Waiting for response...'
+  if (isLoading) return ''
+  return placeholder || `Message ${modelName || 'Claude'}...`
+}

@@ -1,0 +1,85 @@
+import { Button } from '@mantine/core'
+import { type ApiRetryState, type ChatMessage, useIsWarmingUp } from '@ui/session/conversation'
+import { useLayoutEffect, useMemo, useState } from 'react'
+import { type ChatPromptProps, ChatPrompts } from '../prompts/chat-prompts'
+import { ChatSegmentView, type SegmentSetting } from '../segments/chat-segment-view'
+import { buildChatSegments, showsSender } from '../segments/chat-segments'
+import { ApiRetryIndicator, CompactingIndicator, WarmingUpIndicator, WorkingIndicator } from '../status/indicators'
+import styles from './chat-message-list.module.css'
+import { ChatScroller } from './chat-scroller'
+import { Lightbox } from './lightbox'
+import { useFollowEnd } from './use-follow-end'
+import { useSegmentWindow } from './use-segment-window'
+
+export interface ChatMessageListProps extends Omit<SegmentSetting, 'onImageClick'>, ChatPromptProps {
+  messages: readonly ChatMessage[]
+  /** A turn is running. */
+  isLoading: boolean
+  /** The chat is the one on screen. */
+  isActive?: boolean
+  canContinue?: boolean
+  onContinue?(): void
+  compacting?: boolean
+  apiRetry?: ApiRetryState | null
+}
+
+/** The newest part of a conversation, then what waits for the user, then one status line. */
+export function ChatMessageList(props: ChatMessageListProps) {
+  const { messages, isLoading, isActive = true, canContinue, onContinue, compacting, apiRetry } = props
+  const { tabId, worktreePath, modelName, showReasoning, showGitControls, sessionEnded } = props
+  const isWarmingUp = useIsWarmingUp(tabId)
+  const [picture, setPicture] = useState<string>()
+  const setting = useMemo(
+    () => ({ tabId, worktreePath, modelName, showReasoning, showGitControls, sessionEnded, onImageClick: setPicture }),
+    [tabId, worktreePath, modelName, showReasoning, showGitControls, sessionEnded],
+  )
+
+  const following = useFollowEnd(isActive)
+  const segments = useMemo(() => buildChatSegments(messages), [messages])
+  const { visibleItems, hasEarlier, loadEarlier } = useSegmentWindow(segments, following.scroller)
+
+  const last = segments.at(-1)
+  const justSent = last?.kind === 'user' && last.key
+  const { scrollToEnd } = following
+  useLayoutEffect(() => {
+    if (justSent) scrollToEnd()
+  }, [justSent, scrollToEnd])
+
+  function statusLine() {
+    if (compacting) return <CompactingIndicator />
+    if (apiRetry) return <ApiRetryIndicator retry={apiRetry} />
+    if (props.pendingApproval || props.pendingQuestion) return null
+    if (isWarmingUp) return <WarmingUpIndicator active={isActive} />
+    // A streaming text has a line of its own.
+    const isWriting = last?.kind === 'text' && last.isStreaming
+    return isLoading && !isWriting && <WorkingIndicator active={isActive} />
+  }
+
+  return (
+    <ChatScroller following={following} messageCount={messages.length}>
+      {hasEarlier && (
+        <Button variant="subtle" color="gray" size="xs" className={styles.earlier} onClick={loadEarlier}>
+          Load earlier messages
+        </Button>
+      )}
+      {visibleItems.map((segment, index) =>
+        isWarmingUp && segment.kind === 'learning' && !segment.wasStopped ? null : (
+          <ChatSegmentView
+            key={segment.key}
+            segment={segment}
+            showSender={showsSender(segment, visibleItems[index - 1])}
+            setting={setting}
+          />
+        ),
+      )}
+      <ChatPrompts {...props} />
+      {canContinue && onContinue && !isLoading && (
+        <Button variant="default" className={styles.continue} onClick={onContinue}>
+          Continue
+        </Button>
+      )}
+      {!sessionEnded && statusLine()}
+      {picture && <Lightbox address={picture} onClose={() => setPicture(undefined)} />}
+    </ChatScroller>
+  )
+}

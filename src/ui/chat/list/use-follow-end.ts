@@ -1,0 +1,52 @@
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
+
+const FOLLOW_THRESHOLD_PX = 50
+
+/**
+ * Keeps a scroll area at its end while its content grows, until the user scrolls up. It starts at the end each time it
+ * is shown.
+ */
+export function useFollowEnd(isShown: boolean) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const follows = useRef(true)
+  const lastTop = useRef(0)
+  const [isAway, setIsAway] = useState(false)
+
+  const scrollToEnd = useCallback((behavior: ScrollBehavior = 'instant') => {
+    follows.current = true
+    setIsAway(false)
+    const box = scroller.current
+    if (!box) return
+    box.scrollTo({ top: box.scrollHeight, behavior })
+    lastTop.current = box.scrollTop
+  }, [])
+
+  useLayoutEffect(() => {
+    const box = scroller.current
+    if (!isShown || !box || !content.current) return
+    const distance = () => box.scrollHeight - box.scrollTop - box.clientHeight
+    const report = () => setIsAway(!follows.current && distance() > FOLLOW_THRESHOLD_PX)
+
+    // The direction decides, not the distance alone: the first pixels of a wheel turn must not be pulled back, and
+    // content that grew since the last frame is no reason to let go.
+    function onScroll() {
+      if (!box) return
+      if (box.scrollTop < lastTop.current && distance() > 1) follows.current = false
+      else if (distance() <= FOLLOW_THRESHOLD_PX) follows.current = true
+      lastTop.current = box.scrollTop
+      report()
+    }
+    const observer = new ResizeObserver(() => (follows.current ? scrollToEnd() : report()))
+    observer.observe(box)
+    observer.observe(content.current)
+    box.addEventListener('scroll', onScroll, { passive: true })
+    scrollToEnd()
+    return () => {
+      observer.disconnect()
+      box.removeEventListener('scroll', onScroll)
+    }
+  }, [isShown, scrollToEnd])
+
+  return { scroller, content, isAway, scrollToEnd }
+}

@@ -1,0 +1,48 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+
+const INITIAL_VISIBLE_SEGMENTS = 200
+const LOAD_EARLIER_STEP = 200
+/** Fills a tall window, and is drawn well within a frame's budget. */
+const SEGMENTS_PER_FRAME = 20
+
+/**
+ * The newest segments. When many arrive at once (a long chat is opened), the last screenful is drawn first and the rest
+ * of the window follows frame by frame. What is in view never moves when segments are added above it.
+ */
+export function useSegmentWindow<Segment>(segments: readonly Segment[], scroller: RefObject<HTMLElement | null>) {
+  const total = segments.length
+  const [limit, setLimit] = useState(INITIAL_VISIBLE_SEGMENTS)
+  const [count, setCount] = useState(SEGMENTS_PER_FRAME)
+  const [knownTotal, setKnownTotal] = useState(total)
+  if (total !== knownTotal) {
+    const added = total - knownTotal
+    setKnownTotal(total)
+    if (added > 2 * SEGMENTS_PER_FRAME) setCount(SEGMENTS_PER_FRAME)
+    else if (added > 0) setCount(Math.min(limit, count + added))
+  }
+
+  const distanceFromEnd = useRef<number>(undefined)
+  const isFilling = count < Math.min(limit, total)
+  useEffect(() => {
+    if (!isFilling) return
+    const frame = requestAnimationFrame(() => {
+      const box = scroller.current
+      distanceFromEnd.current = box ? box.scrollHeight - box.scrollTop : undefined
+      setCount(Math.min(limit, count + SEGMENTS_PER_FRAME))
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isFilling, count, limit, scroller])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies(count): runs once the added segments are laid out.
+  useLayoutEffect(() => {
+    const box = scroller.current
+    if (box && distanceFromEnd.current !== undefined) box.scrollTop = box.scrollHeight - distanceFromEnd.current
+    distanceFromEnd.current = undefined
+  }, [count, scroller])
+
+  return {
+    visibleItems: segments.slice(-count),
+    hasEarlier: total > limit && !isFilling,
+    loadEarlier: () => setLimit(limit + LOAD_EARLIER_STEP),
+  }
+}

@@ -1,0 +1,51 @@
+import { Button } from '@mantine/core'
+import { type PermissionPrompt, summarizeToolRequest, type ToolApprovalDecision } from '@ui/session/conversation'
+import { ChevronRight, CircleX, ShieldAlert } from 'lucide-react'
+import { type MouseEvent, useState } from 'react'
+import styles from './prompts.module.css'
+
+export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input'>
+
+interface Props {
+  approval: PendingApproval
+  queueTotal?: number
+  onDecide(decision: ToolApprovalDecision): void
+}
+
+export function ChatApprovalWidget({ approval: { toolName, input }, queueTotal = 1, onDecide }: Props) {
+  const [showsInput, setShowsInput] = useState(false)
+  // The second click of a double click would decide the next approval of the queue, unread.
+  const decide = (decision: ToolApprovalDecision) => (event: MouseEvent) => event.detail < 2 && onDecide(decision)
+  const allow = (alwaysAllow: boolean) => decide({ behavior: 'allow', updatedInput: input, alwaysAllow })
+  return (
+    <div className={styles.approval}>
+      <header>
+        <ShieldAlert size={15} aria-hidden />
+        <strong>{toolName}</strong>
+        {queueTotal > 1 && <span className={styles.chip}>{`1 of ${queueTotal}`}</span>}
+      </header>
+      <p className={styles.code}>{summarizeToolRequest(toolName, input)}</p>
+      {showsInput && <pre className={styles.code}>{JSON.stringify(input, null, 2)}</pre>}
+      <footer>
+        <button
+          type="button"
+          className={`quiet-button ${styles.disclosure}`}
+          aria-expanded={showsInput}
+          onClick={() => setShowsInput(!showsInput)}
+        >
+          <ChevronRight size={12} />
+          {showsInput ? 'Hide input' : 'Show input'}
+        </button>
+        <Button
+          variant="default"
+          leftSection={<CircleX size={13} />}
+          onClick={decide({ behavior: 'deny', message: 'User denied' })}
+        >
+          Deny
+        </Button>
+        <Button variant="default" onClick={allow(true)}>{`Always allow ${toolName}`}</Button>
+        <Button onClick={allow(false)}>Allow</Button>
+      </footer>
+    </div>
+  )
+}

@@ -1,0 +1,29 @@
+import type { ChatMessage } from '@ui/session/conversation'
+import { AppIcon } from '@ui/shell'
+import { Info, Sparkles, User } from 'lucide-react'
+import styles from './segments.module.css'
+
+const SENDERS = {
+  user: { icon: <User size={13} />, name: 'You' },
+  assistant: { icon: <Sparkles size={13} />, name: 'Claude' },
+  ivra: { icon: <AppIcon size={16} />, name: 'Ivra' },
+  system: { icon: <Info size={13} />, name: 'System' },
+}
+
+interface Props {
+  sender: ChatMessage['role']
+  time?: Date
+  /** Replaces the assistant's name. */
+  modelName?: string
+}
+
+export function ChatSenderRow({ sender, time, modelName }: Props) {
+  const { icon, name } = SENDERS[sender]
+  return (
+    <div className={styles.sender} data-sender={sender}>
+      <span aria-hidden>{icon}</span>
+      {(sender === 'assistant' && modelName) || name}
+      {time && <time>{time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}</time>}
+    </div>
+  )
+}

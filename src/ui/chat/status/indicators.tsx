@@ -1,0 +1,48 @@
+import type { ApiRetryState } from '@ui/session/conversation'
+import type { ReactNode } from 'react'
+import styles from './indicators.module.css'
+import { useRotatingVerb } from './use-rotating-verb'
+import type { VerbKind } from './verb-pools'
+
+interface VerbProps {
+  /** False for a chat in the background, whose verb stands still. */
+  active?: boolean
+}
+
+export const WorkingIndicator = ({ active }: VerbProps) => <VerbLine kind="working" active={active} />
+export const WarmingUpIndicator = ({ active }: VerbProps) => <VerbLine kind="warming" active={active} />
+export const StreamingCursor = ({ active }: VerbProps) => <VerbLine kind="writing" active={active} />
+export const CompactingIndicator = () => <StatusLine>Compacting conversation…</StatusLine>
+
+const RETRY_TEXTS: Record<string, string> = {
+  rate_limit: 'Rate limited — retrying…',
+  server_error: 'Anthropic server error — retrying…',
+  max_output_tokens: 'Output truncated — retrying…',
+  authentication_failed: 'Authentication failed — retrying…',
+  billing_error: 'Billing error — retrying…',
+  invalid_request: 'Invalid request — retrying…',
+}
+
+export function ApiRetryIndicator({ retry: { attempt, maxRetries, errorKind } }: { retry: ApiRetryState }) {
+  return (
+    <StatusLine tone="warn">{`${RETRY_TEXTS[errorKind] ?? 'Retrying…'} (attempt ${attempt} of ${maxRetries})`}</StatusLine>
+  )
+}
+
+/** A text behind three animated dots. */
+export function StatusLine({ tone, children }: { tone?: 'warn'; children: ReactNode }) {
+  return (
+    <div className={styles.line} data-tone={tone} role="status">
+      <span className={styles.dots} aria-hidden>
+        <i />
+        <i />
+        <i />
+      </span>
+      <span>{children}</span>
+    </div>
+  )
+}
+
+function VerbLine({ kind, active = true }: VerbProps & { kind: VerbKind }) {
+  return <StatusLine>{`${useRotatingVerb(kind, active)}…`}</StatusLine>
+}

@@ -1,0 +1,26 @@
+import { agentModelLabel, type ModelSettings, resolveEffectiveModel, resolveRuntime } from '@shared/models'
+import { ShellType, TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { AgentTab } from '@ui/project'
+
+export type TabRoute = 'name' | 'claude' | 'opencode' | 'codex' | 'headless-terminal' | 'terminal'
+
+export const isLive = (tab: AgentTab) => Boolean(tab.session) && !tab.isCompleted
+
+/** Which view a tab gets. A live tab keeps the runtime that it was started with, whatever the settings say by now. */
+export function routeTab(tab: AgentTab, settings: ModelSettings | null): TabRoute {
+  if (tab.type !== TabType.WORKTREE) return 'name'
+  if (tab.session?.pty) return tab.shellType === ShellType.CLAUDE_HEADLESS_PTY ? 'headless-terminal' : 'terminal'
+  const started = isLive(tab) ? tab.spawnRuntime : undefined
+  const runtime = started || tab.runtime
+  if (runtime === 'codex' || runtime === 'opencode') return runtime
+  return started ? 'claude' : resolveRuntime(modelChoiceOf(tab, settings))
+}
+
+export function modelNameOf(tab: AgentTab, settings: ModelSettings | null): string | undefined {
+  return agentModelLabel(modelChoiceOf(tab, settings))
+}
+
+function modelChoiceOf(tab: AgentTab, settings: ModelSettings | null): string | undefined {
+  const roleKey = /^human[-_]review$/i.test(tab.command ?? '') ? 'human_review' : tab.role
+  return (isLive(tab) && tab.spawnModel) || resolveEffectiveModel(roleKey, settings)
+}

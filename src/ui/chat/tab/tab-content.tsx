@@ -1,0 +1,58 @@
+import { parseStatusUpdate } from '@shared/tab-status'
+import { type AgentTab, useSettingsStore } from '@ui/project'
+import { selectTab, useTabs } from '@ui/session/tabs'
+import { Banner } from '@ui/shell'
+import { Activity, type ComponentType, memo, type ReactNode, useState } from 'react'
+import { Centered, ChatArea, ChatView } from '../chat-view'
+import { routeTab, type TabRoute } from './route-tab'
+import { useTabChat } from './use-tab-chat'
+
+export interface TabViewProps {
+  tab: AgentTab
+  /** The tab is the one on screen. */
+  isActive: boolean
+}
+
+/** A route without an entry shows the tab's name. */
+const TAB_VIEWS: Partial<Record<TabRoute, ComponentType<TabViewProps>>> = {
+  claude: ({ tab, isActive }) => (
+    <WhileShown isShown={isActive}>
+      <ClaudeChat tab={tab} />
+    </WhileShown>
+  ),
+  codex: () => <Centered>Codex is disabled in this build</Centered>,
+}
+
+/** The content of one tab. Keep it mounted while the tab exists, so that drafts and terminals survive. */
+export const TabContent = memo(function TabContent({ tabId }: { tabId: string }) {
+  const tab = useTabs(selectTab(tabId))
+  const isActive = useTabs(({ activeTabId, activeSubtabId }) => activeTabId === tabId && !activeSubtabId)
+  const route = useSettingsStore(({ global }) => tab && routeTab(tab, global))
+  if (!tab || !route) return null
+
+  const View = TAB_VIEWS[route]
+  return (
+    <ChatArea>
+      {tab.isCompleted && tab.role === 'admin' && (
+        <Banner tone="success" flush title={`${tab.name} complete`}>
+          {parseStatusUpdate(tab.lastStatusUpdate)?.message || 'Task finished.'}
+        </Banner>
+      )}
+      {View ? <View tab={tab} isActive={isActive} /> : <Centered>{tab.name}</Centered>}
+    </ChatArea>
+  )
+})
+
+/**
+ * Mounts its children when they are first shown. Hidden again, they keep their state, but their effects and store
+ * subscriptions end, so a chat in the background draws nothing while its agent streams.
+ */
+export function WhileShown({ isShown, children }: { isShown: boolean; children: ReactNode }) {
+  const [wasShown, setWasShown] = useState(isShown)
+  if (isShown && !wasShown) setWasShown(true)
+  return wasShown && <Activity mode={isShown ? 'visible' : 'hidden'}>{children}</Activity>
+}
+
+const ClaudeChat = memo(function ClaudeChat({ tab }: { tab: AgentTab }) {
+  return <ChatView {...useTabChat(tab)} isActive />
+})

@@ -1,0 +1,72 @@
+import type { AgentTab } from '@ui/project'
+import { useSettingsStore } from '@ui/project'
+import {
+  answerSdkQuestion,
+  approveSdkTool,
+  continueSdkSession,
+  sendSdkMessage,
+  togglePlanMode,
+  useConversation,
+  usePendingApprovals,
+  usePendingQuestion,
+} from '@ui/session/conversation'
+import { interruptSession } from '@ui/session/launch'
+import { isGitEligibleTab } from '@ui/session/tabs'
+import { tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
+import { useMemo } from 'react'
+import type { ChatViewProps } from '../chat-view'
+import { isLive, modelNameOf } from './route-tab'
+import { filterSlashCommandsByCapability } from './slash-commands'
+
+/** A tab's conversation, prompts and actions, as `ChatView` and its parts take them. The actions are stable. */
+export function useTabChat(tab: AgentTab): ChatViewProps {
+  const { id: tabId, worktreePath } = tab
+  const { messages, isLoading, isTurnRunning, sessionState, slashCommands } = useConversation(tabId, (chat) => chat)
+  const approvals = usePendingApprovals(tabId)
+  const pendingQuestion = usePendingQuestion(tabId)
+  const level = useIvraCapabilitiesStore(({ honoredCapabilityLevel }) => honoredCapabilityLevel)
+  const showReasoning = useSettingsStore(({ global }) => global?.streamReasoningInline)
+  const modelName = useSettingsStore(({ global }) => modelNameOf(tab, global))
+  const allowedCommands = useMemo(() => filterSlashCommandsByCapability(slashCommands, level), [slashCommands, level])
+  const actions = useMemo(() => actionsOf(tabId, worktreePath), [tabId, worktreePath])
+
+  return {
+    ...actions,
+    tabId,
+    worktreePath,
+    messages,
+    modelName,
+    showReasoning,
+    pendingQuestion,
+    pendingApproval: approvals[0],
+    approvalCount: approvals.length,
+    slashCommands: allowedCommands,
+    isLoading: isLoading || isTurnRunning,
+    canContinue: sessionState.canContinue,
+    planMode: sessionState.planMode,
+    compacting: sessionState.compacting,
+    apiRetry: sessionState.apiRetry,
+    hasSession: isLive(tab),
+    isLaunching: Boolean(tab.dispatchedIssueNumber) && !tab.session && !tab.isCompleted,
+    tabRole: tab.role,
+    lastStatusUpdate: tab.lastStatusUpdate,
+    showGitControls: isGitEligibleTab(tabId),
+  }
+}
+
+function actionsOf(tabId: string, worktreePath: string) {
+  return {
+    onSend: (text, attachments) => sendSdkMessage(tabId, text, attachments, worktreePath),
+    onStop: () => void interruptSession(tabId),
+    onDecide: (decision) => approveSdkTool(tabId, decision),
+    onAnswer: (answers) => answerSdkQuestion(tabId, answers),
+    onContinue: () => continueSdkSession(tabId),
+    onTogglePlanMode: () => void togglePlanMode(tabId).catch(tellFailure('Could not switch plan mode')),
+    onToggleReasoning() {
+      const { global, updateGlobalSettings } = useSettingsStore.getState()
+      updateGlobalSettings({ streamReasoningInline: !global?.streamReasoningInline }).catch(
+        tellFailure('Could not save the setting'),
+      )
+    },
+  } satisfies Partial<ChatViewProps>
+}

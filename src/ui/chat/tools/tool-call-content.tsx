@@ -1,0 +1,49 @@
+import { stripMcpPrefix } from '@shared/tool-names'
+import type { ChatToolCall } from '@ui/session/conversation'
+import { imageAddress } from '../attachments/image-address'
+import styles from './tool-call.module.css'
+import { cutToolResult, formatToolInput } from './tool-texts'
+
+/** The input and the result of a call. */
+export function ToolCallContent({ call }: { call: ChatToolCall }) {
+  return stripMcpPrefix(call.name) === 'Bash' ? (
+    <BashToolCallContent call={call} />
+  ) : (
+    <GenericToolCallContent call={call} />
+  )
+}
+
+function BashToolCallContent({ call: { input, result } }: { call: ChatToolCall }) {
+  return (
+    <div className={styles.content}>
+      <pre className={styles.command}>
+        <span className={styles.prompt}>$</span>
+        <span>{typeof input.command === 'string' ? input.command : ''}</span>
+      </pre>
+      {result && <pre className={styles.output}>{cutToolResult(result)}</pre>}
+    </div>
+  )
+}
+
+function GenericToolCallContent({ call: { input, imageResult, result } }: { call: ChatToolCall }) {
+  return (
+    <div className={styles.content}>
+      <section>
+        <h4>Input</h4>
+        <pre>{formatToolInput(input)}</pre>
+      </section>
+      {imageResult && (
+        <section>
+          <h4>Output</h4>
+          <img src={imageAddress(imageResult)} alt="Rendered diagram" />
+        </section>
+      )}
+      {result && (
+        <section>
+          <h4>Result</h4>
+          <pre>{cutToolResult(result)}</pre>
+        </section>
+      )}
+    </div>
+  )
+}

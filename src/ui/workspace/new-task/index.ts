@@ -1,0 +1,1 @@
+export { NewTaskLauncher } from './new-task-launcher'

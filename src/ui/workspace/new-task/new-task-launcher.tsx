@@ -1,0 +1,209 @@
+import { SegmentedControl } from '@mantine/core'
+import { useWindowEvent } from '@mantine/hooks'
+import { errorMessageOf } from '@shared/error-message'
+import type { ModelOption } from '@shared/models'
+import { AttachmentList, MessageBox, SendButton, useAttachments } from '@ui/chat'
+import { useBoardStore, useSettingsStore } from '@ui/project'
+import { launchEphemeralCommand } from '@ui/session/launch'
+import { useViewStore } from '@ui/session/tabs'
+import { useModelOptions } from '@ui/settings'
+import { Banner, createStore, KeyCap } from '@ui/shell'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { ConfigureTiles } from './configure-tiles'
+import { EffortControl } from './effort-control'
+import { ModelMenu } from './model-menu'
+import styles from './new-task-launcher.module.css'
+import { pairPlaceholder, planDelegatePlaceholder } from './trackers'
+
+const TAB_NAME_LENGTH = 50
+
+const TASK_MODES = {
+  pair: {
+    command: 'collaborate',
+    modelSetting: 'pairModel',
+    placeholder: pairPlaceholder,
+    other: 'plan-delegate',
+    otherName: 'Plan Mode',
+  },
+  'plan-delegate': {
+    command: 'build',
+    modelSetting: 'buildModel',
+    placeholder: planDelegatePlaceholder,
+    other: 'pair',
+    otherName: 'Pair',
+  },
+} as const
+
+type TaskMode = keyof typeof TASK_MODES
+type LaunchMode = TaskMode | 'more'
+
+const MODE_TABS = [
+  { value: 'pair', label: 'Pair' },
+  { value: 'plan-delegate', label: 'Plan & Delegate' },
+  { value: 'more', label: 'Configure' },
+]
+
+/** The draft outlives the launcher, which is built afresh each time its view opens. */
+const useComposerDraftStore = createStore(() => ({ text: '' }))
+
+/** Where new work starts: a task for an agent, or one of the commands that configure the project. */
+export function NewTaskLauncher() {
+  const settings = useSettingsStore(({ global }) => global)
+  const trackerProvider = useBoardStore(({ trackerParams }) => trackerParams?.provider)
+  const { modelOptions, favoriteModels } = useModelOptions(settings)
+  const { text } = useComposerDraftStore()
+  const attached = useAttachments()
+  const root = useRef<HTMLDivElement>(null)
+  const input = useRef<HTMLTextAreaElement>(null)
+
+  const primaryMode = normalizeLaunchMode(settings?.agentLaunchPrimary)
+  const [chosenMode, setChosenMode] = useState<LaunchMode>()
+  const mode = chosenMode ?? primaryMode
+  const task = mode === 'more' ? undefined : TASK_MODES[mode]
+  const [picked, setPicked] = useState<ModelOption>()
+  const [isMenuOpen, setIsMenuOpen] = useState(false)
+
+  const focusRequested = useViewStore((view) => view.focusRequested)
+  const [seenFocusRequest, setSeenFocusRequest] = useState(focusRequested)
+  const [isPulsing, setIsPulsing] = useState(false)
+  if (focusRequested !== seenFocusRequest) {
+    setSeenFocusRequest(focusRequested)
+    setChosenMode(undefined)
+    setIsPulsing(true)
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these hands the focus back to the text box.
+  useEffect(() => {
+    const box = input.current
+    if (!box || isMenuOpen || document.activeElement === box) return
+    box.focus()
+    box.setSelectionRange(box.value.length, box.value.length)
+  }, [mode, focusRequested, isMenuOpen])
+
+  function chooseMode(next: LaunchMode) {
+    setChosenMode(next)
+    setPicked(undefined)
+    if (next !== 'more') saveSetting({ agentLaunchPrimary: next })
+  }
+
+  useWindowEvent('keydown', (event) => {
+    if (!isForLauncher(event, root.current)) return
+    const withCommand = WindowBridge.platform === 'darwin' ? event.metaKey : event.ctrlKey
+    if (event.key === 'Tab' && event.shiftKey && !event.ctrlKey) chooseMode((task ?? TASK_MODES[primaryMode]).other)
+    else if (event.key === 'ArrowDown' && withCommand) chooseMode('more')
+    else if (event.key === '/' && withCommand && event.target === input.current) setIsMenuOpen(!isMenuOpen)
+    else return
+    event.preventDefault()
+  })
+
+  const isSubmitting = useRef(false)
+  async function submit() {
+    // A second Enter would start another agent, with the emptied text.
+    if (!task || isSubmitting.current) return
+    const { attachments } = attached
+    const message = text.trim() || undefined
+    useComposerDraftStore.setState({ text: '' })
+    attached.setAttachments([])
+    attached.setError('')
+    setPicked(undefined)
+
+    isSubmitting.current = true
+    const outcome = await launchEphemeralCommand(task.command, undefined, {
+      initialMessage: message,
+      tabName: message && [...message].slice(0, TAB_NAME_LENGTH).join(''),
+      initialAttachments: attachments.length > 0 ? attachments : undefined,
+      modelOverride: picked?.value,
+      effortOverride: settings?.effort || undefined,
+    }).catch((error) => ({ reason: errorMessageOf(error) }))
+    isSubmitting.current = false
+    if (!('reason' in outcome)) return
+
+    attached.setError(outcome.reason)
+    useComposerDraftStore.setState((draft) => ({ text: text + draft.text }))
+    attached.setAttachments((added) => [...attachments, ...added])
+    setPicked(picked)
+  }
+
+  function submitOnEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    void submit()
+  }
+
+  const defaultChoice = (task && settings?.[task.modelSetting]) || settings?.preferredModel
+  const model = picked ?? modelOptions.find(({ value }) => value === defaultChoice)
+  return (
+    <div ref={root} className={styles.view}>
+      <div className={styles.launcher}>
+        <SegmentedControl
+          className={styles.modes}
+          aria-label="Launch mode"
+          data={MODE_TABS}
+          value={mode}
+          onChange={(next) => chooseMode(next as LaunchMode)}
+        />
+        {task && (
+          <MessageBox
+            drop={attached}
+            className={styles.panel}
+            data-pulsing={isPulsing || undefined}
+            onAnimationEnd={() => setIsPulsing(false)}
+          >
+            <textarea
+              ref={input}
+              aria-label="Task"
+              placeholder={task.placeholder(trackerProvider)}
+              value={text}
+              onChange={({ target }) => useComposerDraftStore.setState({ text: target.value })}
+              onKeyDown={submitOnEnter}
+              onPaste={attached.onPaste}
+            />
+            <div className={styles.footer}>
+              <span className={styles.hint}>
+                <KeyCap>Shift+Tab</KeyCap> for {task.otherName}
+              </span>
+              <i className={styles.hint}>{' · '}</i>
+              <ModelMenu
+                options={modelOptions}
+                favorites={favoriteModels}
+                defaultChoice={defaultChoice}
+                picked={picked}
+                onPick={setPicked}
+                isOpen={isMenuOpen}
+                onOpenChange={setIsMenuOpen}
+              />
+              {(!model || model.supportsEffort) && (
+                <>
+                  <i>{' · '}</i>
+                  <EffortControl effort={settings?.effort} onChange={(effort) => saveSetting({ effort })} />
+                </>
+              )}
+              <SendButton onClick={submit} />
+            </div>
+          </MessageBox>
+        )}
+        {attached.error && <Banner tone="danger">{attached.error}</Banner>}
+        {!task && <ConfigureTiles trackerProvider={trackerProvider} />}
+        <AttachmentList attachments={attached.attachments} onRemove={attached.remove} />
+      </div>
+    </div>
+  )
+}
+
+function normalizeLaunchMode(stored: string | undefined): TaskMode {
+  return stored === 'delegate' || stored === 'plan-delegate' ? 'plan-delegate' : 'pair'
+}
+
+/** The launcher works the same whether or not its preference was stored. */
+function saveSetting(change: { agentLaunchPrimary?: string; effort?: string }) {
+  useSettingsStore
+    .getState()
+    .updateGlobalSettings(change)
+    .catch(() => {})
+}
+
+/** Elsewhere (a dialog, the sidebar, another view) Shift+Tab has to move the focus or means something else. */
+function isForLauncher({ defaultPrevented, isComposing, target }: globalThis.KeyboardEvent, launcher: Element | null) {
+  if (defaultPrevented || isComposing || useViewStore.getState().activeView !== 'new-agent') return false
+  return target === document.body || Boolean(launcher?.contains(target as Node))
+}

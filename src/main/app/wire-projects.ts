@@ -33,7 +33,7 @@ export function wireProjects(core: Core, { providers }: Integrations, processes:
     resolveWorkBase,
     seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
   })
-  registerWorkflowRequests(endpoint, { resourcesPath, connection })
+  registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase })
   registerTemplateService(registry, { resourcesPath, fetch })
 
   // Asking Codex takes a while, and nothing uses the answer while it is switched off.

@@ -1,4 +1,4 @@
-import { access, open } from 'node:fs/promises'
+import { access, open, stat } from 'node:fs/promises'
 import { posix } from 'node:path'
 import { runProgram } from '@main/core/environment/run-program'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
@@ -37,6 +37,8 @@ async function reachable(path: unknown): Promise<boolean> {
 }
 
 export async function readSmallFile(path: string): Promise<string> {
+  // A device such as /dev/zero has no end, and opening a pipe waits for its writer.
+  if (!(await stat(path)).isFile()) throw new Error(`Not a regular file: ${path}`)
   const file = await open(path)
   try {
     const { size } = await file.stat()

@@ -19,12 +19,18 @@ export class UnsafeProjectPathError extends Error {
 export function resolveProjectPath(root: string, path: string, kind: 'file' | 'folder' = 'file'): string {
   const realRoot = realpathSync.native(root)
   const real = realPathOf(resolve(root, path))
-  if (real === undefined) throw new UnsafeProjectPathError(path, 'is behind a broken link or a file')
+  const refuse = (reason: string) => {
+    // When a folder above is at fault, its error is thrown instead: one link then gives one message.
+    const folder = dirname(path)
+    if (!isAbsolute(path) && !/^[./\\]+$/.test(folder)) resolveProjectPath(root, folder, 'folder')
+    return new UnsafeProjectPathError(path, reason)
+  }
+  if (real === undefined) throw refuse('is a broken link')
 
   const inside = relative(realRoot, real)
   const steps = inside.toLowerCase().split(sep)
-  if (isAbsolute(inside) || steps[0] === '..') throw new UnsafeProjectPathError(path, 'leads outside the project')
-  if (steps.includes('.git')) throw new UnsafeProjectPathError(path, "leads into git's own folder")
+  if (isAbsolute(inside) || steps[0] === '..') throw refuse('leads outside the project')
+  if (steps.includes('.git')) throw refuse("leads into git's own folder")
 
   const found = statSync(real, { throwIfNoEntry: false })
   if (found && !(kind === 'file' ? found.isFile() : found.isDirectory())) {
@@ -59,7 +65,7 @@ function realPathOf(path: string): string | undefined {
     throw error
   }
   const parent = dirname(path) === path ? undefined : realPathOf(dirname(path))
-  return parent && statSync(parent).isDirectory() ? join(parent, basename(path)) : undefined
+  return parent && !statSync(parent, { throwIfNoEntry: false })?.isFile() ? join(parent, basename(path)) : undefined
 }
 
 function unlessMissing<T>(read: () => T): T | undefined {

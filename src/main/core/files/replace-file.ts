@@ -1,8 +1,7 @@
 import { chmodSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 
 /**
- * Gives a file its content, unless it has it already. Whoever reads the file, also after the program was killed, finds
- * the whole old content or the whole new one. A link in its place is replaced, not followed.
+ * Writes a file atomically, unless it has that content already. A link in its place is replaced, not followed.
  */
 export function replaceFile(path: string, content: string | Buffer): void {
   const next = `${path}.ivra-new`
@@ -20,5 +19,5 @@ export function replaceFile(path: string, content: string | Buffer): void {
   }
 }
 
-/** Where git checks files out with Windows' line ends, it would call each one modified that has others. */
+/** Line endings do not count: in a CRLF checkout, rewriting a file with LF would make git list it as modified. */
 const withPlainLines = (content: string | Buffer) => Buffer.from(content).toString('latin1').replaceAll('\r\n', '\n')

@@ -1,6 +1,6 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { assertWithinRoot } from '@main/core/validation/call-arguments'
+import { resolveProjectPath, writeProjectFile } from '@main/core/files/project-file'
 
 const FOLDER = '.ivra/research/diagrams'
 
@@ -8,11 +8,8 @@ const FOLDER = '.ivra/research/diagrams'
 export async function writeAttachment(directory: string, fileName: string, data: Uint8Array): Promise<string> {
   const name = basename(fileName.replaceAll('\\', '/'))
   if (['', '.', '..'].includes(name)) throw new Error(`Not a file name: "${fileName}"`)
-  const folder = join(directory, FOLDER)
-  await mkdir(folder, { recursive: true })
-  // An agent in a sandbox could have put links here that lead out of the sandbox.
-  assertWithinRoot(folder, directory)
-  await rm(join(folder, name), { force: true })
-  await writeFile(join(folder, name), data, { flag: 'wx' })
+  // A link of that name is replaced, not followed.
+  await rm(join(resolveProjectPath(directory, FOLDER, 'folder'), name), { force: true })
+  writeProjectFile(directory, `${FOLDER}/${name}`, Buffer.from(data))
   return `${FOLDER}/${name}`
 }

@@ -28,6 +28,8 @@ interface LocalTrackerOptions {
   /** Who comments, and whom new issues are assigned to. */
   assignee?: string
   label?: string
+  /** The name of the status for issues that are created without one. */
+  readyStatus?(): string | undefined
 }
 
 const STATUS_COLORS: Record<string, string> = {
@@ -66,13 +68,22 @@ export class LocalTracker implements IssueTrackerProvider {
   readonly #workingDirectory: string | undefined
   readonly #assignee: string
   readonly #label: string | undefined
+  readonly #readyStatus: LocalTrackerOptions['readyStatus']
 
-  constructor({ connection, repositoryWindowId, workingDirectory, assignee = '', label }: LocalTrackerOptions) {
+  constructor({
+    connection,
+    repositoryWindowId,
+    workingDirectory,
+    assignee = '',
+    label,
+    readyStatus,
+  }: LocalTrackerOptions) {
     this.#connection = connection
     this.#projectId = repositoryWindowId
     this.#workingDirectory = workingDirectory
     this.#assignee = assignee
     this.#label = label
+    this.#readyStatus = readyStatus
   }
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
@@ -106,9 +117,9 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async createIssue(title: string, body: string, options: NewIssueOptions = {}) {
-    const { assignees = [], labels = [], issuetype = 'Task', status = 'To Do', parentId } = options
+    const { assignees = [], labels = [], issuetype = 'Task', status, parentId } = options
     const id = uuidv7()
-    const statusId = this.#statusId(status)
+    const statusId = this.#statusId(status || this.#readyStatus?.() || 'To Do')
     if (parentId) this.#numberOf(parentId)
     const { number } = this.#connection.queryOne(
       `INSERT INTO local_issues

@@ -51,10 +51,11 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
 
   async function openTracker(params: TrackerParams): Promise<Opened<IssueTrackerProvider>> {
     const { provider: kind, label } = params
-    const { projectId, directory } = placeOf(params)
+    const { projectId, projectDirectory, directory } = placeOf(params)
     if (kind === 'local') {
       const place = { repositoryWindowId: projectId, workingDirectory: directory }
-      return { provider: new LocalTracker({ connection, ...place, label }) }
+      const readyStatus = () => lookups.readReadyStatus(projectDirectory)
+      return { provider: new LocalTracker({ connection, ...place, label, readyStatus }) }
     }
     const account = await accounts.find(kind, { projectId })
     const open = new Map(Object.entries(remote.trackers)).get(`${kind}`)

@@ -11,6 +11,8 @@ export interface Place {
 export interface ProjectLookups {
   findTab(tabId: string): { repository_window_id: string; worktree_path: string | null } | undefined
   findProject(projectId: string): { id: string; directory_path: string } | undefined
+  /** The name of the status that a project's workflow gives to new issues. */
+  readReadyStatus(projectDirectory: string): string | undefined
 }
 
 /** Finds the project that a request is for. */

@@ -1,5 +1,4 @@
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { listProjectFolder } from '@main/core/files/project-file'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { resolveTrackerDefaults } from '../workflow/load-workflow'
@@ -22,7 +21,7 @@ export async function deriveCapabilityLevel(
   machineGates: Omit<CapabilityGates, ProjectGate>,
 ): Promise<{ level: CapabilityLevel; gates: CapabilityGates }> {
   const [hasTracker, hasGuardrails] = repoPath
-    ? await Promise.all([isTrackerReady(repoPath, providers), holdsGuardrails(repoPath)])
+    ? [await isTrackerReady(repoPath, providers), holdsGuardrails(repoPath)]
     : [false, false]
   const gates = { ...machineGates, hasTracker, hasGuardrails }
   return { level: climb(gates), gates }
@@ -49,7 +48,10 @@ async function isTrackerReady(repoPath: string, providers: Record<string, Provid
   return provider === 'local' || provider === 'github' || !!providers[provider]?.token
 }
 
-async function holdsGuardrails(repoPath: string): Promise<boolean> {
-  const names = await readdir(join(repoPath, '.ivra', 'guardrails')).catch(() => [])
-  return names.some((name) => /\.ya?ml$/.test(name))
+export function holdsGuardrails(directory: string, pattern = /\.ya?ml$/): boolean {
+  try {
+    return listProjectFolder(directory, '.ivra/guardrails').some((name) => pattern.test(name))
+  } catch {
+    return false
+  }
 }

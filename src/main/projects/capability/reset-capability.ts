@@ -1,14 +1,15 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { resolveProjectPath } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 
-/** Takes from a project what one of its two highest rungs rests on, so that a developer can climb it again. */
+/** Removes a project's guardrails or its whole `.ivra` folder, so that a developer can repeat that set-up step. */
 export function registerCapabilityReset(endpoint: WindowEndpoint, isPackaged: boolean): void {
   endpoint.handle('dev.resetCapability', async (_window, level, repoPath) => {
     if (isPackaged) return
     if (level === 'GUARDRAILS') {
-      await removeGuardrails(join(repoPath, '.ivra', 'guardrails'))
+      await removeGuardrails(resolveProjectPath(repoPath, '.ivra/guardrails', 'folder'))
       await commitAll(repoPath, 'chore: reset guardrails for dev testing')
     } else if (level === 'TEAM') {
       await rm(join(repoPath, '.ivra'), { recursive: true, force: true })

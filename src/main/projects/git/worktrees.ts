@@ -108,7 +108,7 @@ function unlessMade(path: string, branch: string) {
 
 /** Makes room for a worktree. Whatever is there may exist nowhere else, so it is moved aside. */
 export async function prepareWorktreePath(targetPath: string): Promise<void> {
-  await mkdir(dirname(targetPath), { recursive: true })
+  await mkdir(dirname(targetPath), { recursive: true, mode: 0o700 })
   await rmdir(targetPath).catch(() => {}) // Only removes an empty folder.
   if (!existsSync(targetPath)) return
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { resolveProjectPath, UnsafeProjectPathError } from '@main/core/files/project-file'
 import { type Repository, RepositorySchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { isGitRepository } from './git-probe'
 import { exists } from './path-access'
@@ -84,8 +85,8 @@ async function inspectDirectory(directory: string) {
   const [isRepository, hasHavrindelDirectory, hasIvraDirectory, hasWorkflows] = await Promise.all([
     isGitRepository(directory),
     exists(join(directory, '.havrindel')),
-    exists(join(directory, '.ivra')),
-    exists(join(directory, '.ivra', 'workflows.json')),
+    existsOrIsUnsafe(directory, '.ivra', 'folder'),
+    existsOrIsUnsafe(directory, '.ivra/workflows.json', 'file'),
   ])
   return {
     directoryExists: true,
@@ -96,7 +97,16 @@ async function inspectDirectory(directory: string) {
   }
 }
 
-/** The database writes its own times in UTC, but does not say so. */
+/** An unsafe link counts as set up, so that the project opens and its synchronisation reports the link. */
+async function existsOrIsUnsafe(directory: string, path: string, kind: 'file' | 'folder'): Promise<boolean> {
+  try {
+    return await exists(resolveProjectPath(directory, path, kind))
+  } catch (error) {
+    return error instanceof UnsafeProjectPathError
+  }
+}
+
+/** SQLite's own timestamps are UTC without a zone. */
 function normalizeTime(time: string): string {
   return time === '' || /(Z|[+-]\d\d:\d\d)$/.test(time) ? time : `${time.replace(' ', 'T')}Z`
 }

@@ -1,28 +1,56 @@
+import { existsSync } from 'node:fs'
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { removeWorktree } from '../git/worktrees'
-import { findProject } from '../records/repository-record'
+import { findProject, type RepositoryRow } from '../records/repository-record'
+import { findTabByWorktree, type TabRow } from '../records/tab-record'
 import { closeGaps } from './order'
 
-interface DeletedTab {
-  id: string
-  repository_window_id: string
-  repository_window_tab_role_id: string | null
-  worktree_path: string | null
-}
+type DeletedTab = Pick<TabRow, 'id' | 'repository_window_id' | 'repository_window_tab_role_id' | 'worktree_path'>
+
+/** Followed by a worktree's path; the value is the project's id. */
+const PENDING_KEY = 'deleted-worktree:'
 
 /** Deletes a tab and its worktree. A worktree with uncommitted changes stays on disk; its branch always stays. */
 export async function deleteTabAndWorktree(connection: DatabaseConnection, tab: DeletedTab): Promise<void> {
   inTransaction(connection, () => {
-    connection.run('DELETE FROM repository_window_tab WHERE id = ?', tab.id)
+    deleteTabRow(connection, tab)
     closeGaps(connection, 'repository_window_tab', tab.repository_window_id, tab.repository_window_tab_role_id)
   })
   const project = findProject(connection, tab.repository_window_id)
-  if (!project || !tab.worktree_path) return
-  try {
-    const isRemoved = await removeWorktree(project.directory_path, tab.worktree_path)
-    if (!isRemoved) logger.info('git', 'worktree', `${tab.worktree_path} has uncommitted changes and was kept`)
-  } catch (error) {
-    logger.warn('git', 'worktree', `${tab.worktree_path} could not be removed`, `${error}`)
+  if (project && tab.worktree_path) await removePending(connection, project, tab.worktree_path)
+}
+
+/**
+ * Deletes a tab and records its worktree for removal at the next start. Looking for worktrees without a tab would not do:
+ * they may belong to an instance with another data directory.
+ */
+export function deleteTabRow(connection: DatabaseConnection, tab: DeletedTab): void {
+  if (tab.worktree_path) {
+    const sql = 'INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)'
+    connection.run(sql, PENDING_KEY + tab.worktree_path, tab.repository_window_id)
   }
+  connection.run('DELETE FROM repository_window_tab WHERE id = ?', tab.id)
+}
+
+export async function removeWorktreesOfDeletedTabs(
+  connection: DatabaseConnection,
+  project: RepositoryRow,
+): Promise<void> {
+  const sql = 'SELECT key FROM app_state WHERE substr(key, 1, ?) = ? AND value = ?'
+  for (const { key } of connection.queryAll<{ key: string }>(sql, PENDING_KEY.length, PENDING_KEY, project.id)) {
+    await removePending(connection, project, key.slice(PENDING_KEY.length))
+  }
+}
+
+async function removePending(connection: DatabaseConnection, project: RepositoryRow, path: string): Promise<void> {
+  try {
+    if (!findTabByWorktree(connection, path) && !(await removeWorktree(project.directory_path, path))) {
+      logger.info('git', 'worktree', `${path} has uncommitted changes and was kept`)
+    }
+  } catch (error) {
+    // git also fails for a worktree that is gone already.
+    if (existsSync(path)) logger.warn('git', 'worktree', `${path} could not be removed`, `${error}`)
+  }
+  if (connection.isOpen()) connection.run('DELETE FROM app_state WHERE key = ?', PENDING_KEY + path)
 }

@@ -2,6 +2,7 @@ import { type DatabaseConnection, inTransaction } from '@main/core/database/conn
 import { errorMessageOf } from '@shared/error-message'
 import { findProject } from '../records/repository-record'
 import { findTab, loadSubtabs, SELECT_TABS, type TabRow } from '../records/tab-record'
+import { deleteTabRow } from './delete-tab'
 
 export class ForwardWorkerTabError extends Error {
   override readonly name = 'ForwardWorkerTabError'
@@ -57,7 +58,7 @@ function handOver(connection: DatabaseConnection, tabId: string, issueNumber: nu
 
   const subtabs = loadSubtabs(connection, reviewer.id)
   // First, since no two tabs of a project may have the same name.
-  connection.run('DELETE FROM repository_window_tab WHERE id = ?', reviewer.id)
+  deleteTabRow(connection, reviewer)
   connection.run(
     `UPDATE repository_window_tab SET repository_window_tab_role_id = ?, name = ?, sort_order = ?, launch_params = ?
      WHERE id = ?`,

@@ -13,10 +13,10 @@ import {
   SetActiveTabResponseSchema,
   UpdateActiveTabIdResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { findTab, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
+import { findTab, listTabsOfProject, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import { createTab } from './create-tab'
-import { deleteTabAndWorktree } from './delete-tab'
+import { deleteTabAndWorktree, deleteTabRow } from './delete-tab'
 import { endTab } from './end-tabs'
 import { createPoolFiller } from './fill-pools'
 import { shortName } from './names'
@@ -35,8 +35,8 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
 
   registerService(registry, RepositoryWindowService, {
     async listTabs({ repositoryWindowId }) {
-      await fillPools(repositoryWindowId)
       dropIdleAdminTabs(repositoryWindowId)
+      await fillPools(repositoryWindowId)
       await reconcileWorktrees(connection, repositoryWindowId)
       const sql = `${SELECT_TABS} WHERE tab.repository_window_id = ? ORDER BY tab.sort_order`
       const rows = connection.queryAll<TabRow>(sql, repositoryWindowId)
@@ -137,12 +137,11 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
     return connection.queryAll<TabRow>(sql, projectId).filter((row) => !role || row.role === role).length
   }
 
-  /** Their command never started; whoever starts one marks the tab first. */
+  /** Deletes command tabs whose command never started. A launcher marks its tab in `launchedTabs` first. */
   function dropIdleAdminTabs(projectId: string): void {
-    const sql = `SELECT id FROM repository_window_tab
-      WHERE repository_window_id = ? AND repository_window_tab_role_id = ? AND session_id IS NULL`
-    for (const { id } of connection.queryAll<{ id: string }>(sql, projectId, ADMIN_ROLE_ID)) {
-      if (!launchedTabs.has(id)) connection.run('DELETE FROM repository_window_tab WHERE id = ?', id)
+    for (const tab of listTabsOfProject(connection, projectId)) {
+      const isIdle = tab.repository_window_tab_role_id === ADMIN_ROLE_ID && tab.session_id === null
+      if (isIdle && !launchedTabs.has(tab.id)) deleteTabRow(connection, tab)
     }
   }
 }

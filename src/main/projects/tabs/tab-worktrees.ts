@@ -6,16 +6,17 @@ import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { addWorktree, removeWorktree } from '../git/worktrees'
 import type { RepositoryRow } from '../records/repository-record'
+import { clearLeftoversOfEarlierRun } from './leftovers'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 
-/** A note about a worktree whose tab is not there yet. It outlives the program, should that end in between. */
+/** Stored while a worktree exists without its tab, so that it can be removed after a crash. */
 interface Note extends Pick<WorktreePlace, 'targetPath' | 'branch'> {
   projectId: string
   since: number
 }
 
 const NOTE_KEY = 'unfinished-worktree:'
-/** How long git may go on by itself after the program was killed. */
+/** How long a `git worktree add` may keep running after the program was killed. */
 const PATIENCE_MS = 60_000
 
 export type TabWorktrees = ReturnType<typeof createTabWorktrees>
@@ -23,6 +24,7 @@ export type TabWorktrees = ReturnType<typeof createTabWorktrees>
 /** Makes worktrees for new tabs, and clears away what is left of those that never got their tab. */
 export function createTabWorktrees(connection: DatabaseConnection) {
   const underway = new Set<string>()
+  const tidiedProjects = new Set<string>()
 
   /** `insertTab` runs in a transaction once the worktree is there. */
   async function add<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T): Promise<T> {
@@ -33,7 +35,7 @@ export function createTabWorktrees(connection: DatabaseConnection) {
     underway.add(key)
     try {
       connection.run('INSERT INTO app_state (key, value) VALUES (?, ?)', key, JSON.stringify(note))
-      await mkdir(dirname(targetPath), { recursive: true })
+      await mkdir(dirname(targetPath), { recursive: true, mode: 0o700 })
       await addWorktree(project.directory_path, place)
       return inTransaction(connection, () => {
         connection.run('DELETE FROM app_state WHERE key = ?', key)
@@ -45,7 +47,11 @@ export function createTabWorktrees(connection: DatabaseConnection) {
   }
 
   async function removeLeftovers(project: RepositoryRow): Promise<void> {
-    if (!existsSync(project.directory_path)) return // Its disk may be back next time.
+    if (!existsSync(project.directory_path)) return // Its disk may be mounted again next time.
+    if (!tidiedProjects.has(project.id)) {
+      tidiedProjects.add(project.id)
+      await clearLeftoversOfEarlierRun(connection, project)
+    }
     const sql = 'SELECT key, value FROM app_state WHERE substr(key, 1, ?) = ?'
     const rows = connection.queryAll<{ key: string; value: string }>(sql, NOTE_KEY.length, NOTE_KEY)
     for (const { key, value } of rows) {

@@ -1,8 +1,9 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ReadableStream } from 'node:stream/web'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { writeProjectFile } from '@main/core/files/project-file'
 import { publicHosts } from '@main/integrations'
 import {
   ListTemplatesResponseSchema,
@@ -64,9 +65,7 @@ async function createProject(archive: ReadableStream, directory: string, templat
   const created = await mkdir(directory, { recursive: true })
   try {
     await unpackArchive(archive, directory)
-    const ivra = join(directory, '.ivra')
-    await mkdir(ivra, { recursive: true })
-    await writeFile(join(ivra, 'template-metadata.json'), `${JSON.stringify({ templateId }, null, 2)}\n`)
+    writeProjectFile(directory, '.ivra/template-metadata.json', `${JSON.stringify({ templateId }, null, 2)}\n`)
   } catch (error) {
     // Half a project would be in the way of the next attempt.
     if (created) await rm(created, { recursive: true, force: true })

@@ -1,15 +1,16 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { resolveProjectPath } from '@main/core/files/project-file'
 import type { CommandSegment } from '@shared/command-templates'
 import { fileInside, readFileInside } from './file-inside'
 
 /** The prompt file of a command, named without its ending ("human-review"). The project's own comes first. */
 export function resolveCommand(ivraDirectory: string, resourcesPath: string, commandName: string): string | undefined {
   const file = `${commandName}.md`
-  return fileInside(join(ivraDirectory, 'commands', 'custom'), file) ?? stockCommand(resourcesPath, file)
+  return projectFile(ivraDirectory, 'commands/custom', file) ?? stockCommand(resourcesPath, file)
 }
 
-/** Prompts on trial stand before the established ones. */
+/** A beta prompt takes precedence over the regular one. */
 export function stockCommand(resourcesPath: string, file: string): string | undefined {
   const folders = [join('ivra', 'beta_2', 'commands'), join('ivra', 'commands')]
   return folders.flatMap((folder) => fileInside(join(resourcesPath, folder), file) ?? [])[0]
@@ -29,7 +30,8 @@ export function splitAtTemplates(prompt: string, ivraDirectory: string, resource
   const pieces = prompt.split(/`@templates\/([^`]+)`/)
   return pieces.flatMap((piece, index): CommandSegment[] => {
     if (index % 2 === 0) return piece ? [{ type: 'chrome', content: piece }] : []
-    const own = readFileInside(join(ivraDirectory, 'custom', 'templates'), piece)
+    const ownFile = projectFile(ivraDirectory, 'custom/templates', piece)
+    const own = ownFile && readFileSync(ownFile, 'utf8')
     const text = own ?? readFileInside(join(resourcesPath, 'ivra', 'templates'), piece) ?? ''
     const entry = findTemplate(manifest, piece)
     return [
@@ -45,6 +47,17 @@ export function splitAtTemplates(prompt: string, ivraDirectory: string, resource
       },
     ]
   })
+}
+
+/** A file in a folder of `.ivra`. The folder can itself be a link, so the file must also lie inside the project. */
+function projectFile(ivraDirectory: string, folder: string, name: string): string | undefined {
+  const path = fileInside(join(ivraDirectory, folder), name)
+  try {
+    if (path) resolveProjectPath(dirname(ivraDirectory), path)
+    return path
+  } catch {
+    return undefined
+  }
 }
 
 interface ManifestNode {

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { assertWithinRoot } from '@main/core/validation/call-arguments'
 
 /**
- * The path of a file in a folder. Names come out of prompts in cloned projects: one that leads out of the folder, through
- * ".." or a link, counts as missing, or any file of the user's could be read into a prompt.
+ * The path of a file in a folder. Names come from prompts in cloned projects, so one that leaves the folder through ".."
+ * or a link counts as missing. Otherwise any of the user's files could be read into a prompt.
  */
 export function fileInside(folder: string, name: string): string | undefined {
   const path = join(folder, name)

@@ -1,12 +1,11 @@
 import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { listProjectFolder } from '@main/core/files/project-file'
 import { readSettings } from '@main/core/settings/settings-service'
 import { type Providers, readStoredAccounts } from '@main/integrations'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { CheckReadinessRequestSchema, ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
-import { deriveCapabilityLevel } from '../capability/capability-level'
+import { deriveCapabilityLevel, holdsGuardrails } from '../capability/capability-level'
 import { findProject } from '../records/repository-record'
 import { findTab, type TabRow } from '../records/tab-record'
 import type { ResolveWorkBase } from '../worktrees/work-base'
@@ -40,7 +39,7 @@ export async function describeIdentity(
     SCM_PROVIDER: host,
     BASE_BRANCH: base?.branch,
     BASE_REF: base?.ref,
-    HAS_GUARDRAILS: hasGuardrails(directoryPath),
+    HAS_GUARDRAILS: holdsGuardrails(directoryPath, /\.yml$/),
     AGENT_ATTRIBUTION: isAttributed,
   }
   const lines = Object.entries(values).filter(([, value]) => value !== undefined)
@@ -91,12 +90,4 @@ async function readCapabilityLevel(registry: ServiceRegistry, project: string): 
     hasRepositories: true,
   })
   return CapabilityLevel[level]
-}
-
-function hasGuardrails(directory: string): boolean {
-  try {
-    return listProjectFolder(directory, '.ivra/guardrails').some((name) => name.endsWith('.yml'))
-  } catch {
-    return false
-  }
 }

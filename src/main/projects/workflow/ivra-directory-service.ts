@@ -17,6 +17,7 @@ import { findProjectByDirectory } from '../records/repository-record'
 import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
 import type { IdentityNeeds } from './identity'
+import { allowRecommendedLocally } from './local-permissions'
 import { commitSetupChanges } from './setup-commit'
 import { syncIvraDirectory } from './sync-directory'
 
@@ -37,6 +38,14 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
   registerService(registry, IvraDirectoryService, {
     async syncIvraDirectory({ directoryPath, mergeRecommendedPermissions }) {
       const result = await syncIvraDirectory({ directoryPath, resourcesPath, mergeRecommendedPermissions })
+      // Only here, where the user has accepted them: an agent's tool must not widen its own permissions.
+      if (mergeRecommendedPermissions) {
+        await allowRecommendedLocally(directoryPath).catch((error: Error) => {
+          result.valid = false
+          for (const list of [result.errors, result.fileErrors])
+            if (!list.includes(error.message)) list.push(error.message)
+        })
+      }
       if (result.workflow) seedStatuses(needs, directoryPath, result.workflow)
       return create(SyncIvraDirectoryResponseSchema, { ...result, directoryMode: detectMode(directoryPath) })
     },

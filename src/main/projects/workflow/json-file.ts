@@ -1,32 +1,40 @@
-import { existsSync, readFileSync, realpathSync } from 'node:fs'
-import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { replaceFile } from '@main/core/files/replace-file'
+import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
 
 export type JsonObject = Record<string, unknown>
 
-/** Nothing when there is no such file. */
-export function readJsonFile(path: string): JsonObject | undefined {
-  if (!existsSync(path)) return undefined
+/** Undefined when the file does not exist. */
+export function readJsonFile(root: string, path: string): JsonObject | undefined {
+  const text = readProjectFile(root, path)
+  if (text === undefined) return undefined
   try {
-    const value: unknown = JSON.parse(readFileSync(path, 'utf8'))
+    const value: unknown = JSON.parse(text)
     if (isObject(value)) return value
   } catch (error) {
-    throw new Error(`${basename(path)} cannot be read: ${(error as Error).message}`, { cause: error })
+    throw new Error(`${path} cannot be read: ${(error as Error).message}`, { cause: error })
   }
-  throw new Error(`${basename(path)} cannot be read: it does not hold an object`)
+  throw new Error(`${path} cannot be read: it does not hold an object`)
 }
 
-/** Changes a file that also belongs to the user. Its layout stays while nothing else changes. */
-export function updateJsonFile(path: string, change: (value: JsonObject | undefined) => JsonObject): void {
-  const before = readJsonFile(path)
+/** Edits a file that the user edits too. It is rewritten only when its content changes, which keeps its formatting. */
+export function updateJsonFile(
+  root: string,
+  path: string,
+  change: (value: JsonObject | undefined) => JsonObject,
+): void {
+  const before = readJsonFile(root, path)
   const after = change(before)
-  if (!isDeepStrictEqual(before, after)) writeJsonFile(path, after)
+  if (!isDeepStrictEqual(before, after)) writeJsonFile(root, path, after)
 }
 
-/** Where the user has put a link, the file behind it is written. */
-export function writeJsonFile(path: string, value: unknown): void {
-  replaceFile(existsSync(path) ? realpathSync(path) : path, `${JSON.stringify(value, null, 2)}\n`)
+export function writeJsonFile(root: string, path: string, value: unknown): void {
+  writeProjectFile(root, path, `${JSON.stringify(value, null, 2)}\n`)
+}
+
+/** A list with the items that it lacks appended. */
+export function withAll(list: unknown, items: string[]): unknown[] {
+  const own = listOf(list)
+  return [...own, ...items.filter((item) => !own.includes(item))]
 }
 
 export function isObject(value: unknown): value is JsonObject {

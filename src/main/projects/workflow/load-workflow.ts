@@ -2,6 +2,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { readProjectFile } from '@main/core/files/project-file'
 import { logger } from '@main/core/logging/logger'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { statusNames } from '@shared/workflow-statuses'
 import { findProject } from '../records/repository-record'
 import { findTab } from '../records/tab-record'
 import { type JsonObject, objectOf } from './json-file'
@@ -14,10 +15,27 @@ export function resolveWorkflowConfig(connection: DatabaseConnection, tabId: str
   return project && readWorkflow(project.directory_path)
 }
 
+/** Undefined when the file is missing, unreadable or behind an unsafe link. */
+export function readWorkflowText(directory: string): string | undefined {
+  try {
+    return readProjectFile(directory, WORKFLOW_PATH)
+  } catch {
+    return undefined
+  }
+}
+
+/** The name of the status that new issues get: `ready`, or else the one that workers take their issues from. */
+export function readReadyStatus(directory: string): string | undefined {
+  const workflow = readWorkflow(directory)
+  if (!workflow) return undefined
+  const names = statusNames(workflow)
+  return names.get('ready') ?? names.get(workflow.queue.worker?.entries[0]?.status ?? '') ?? workflow.statuses[0]?.name
+}
+
 /** The workflow of a project or worktree; undefined when it cannot be read. */
 export function readWorkflow(directory: string): WorkflowSchema | undefined {
   try {
-    const workflow = parseWorkflow(readProjectFile(directory, WORKFLOW_PATH) ?? '')
+    const workflow = parseWorkflow(readWorkflowText(directory) ?? '')
     logger.debug('workflow', 'resolveConfig', `Parsed the workflow of ${directory}: ${describeDispatchLabel(workflow)}`)
     return workflow
   } catch {
@@ -34,7 +52,7 @@ export function readDefaultBranch(directory: string): string {
 /** A mistake elsewhere in the file must not hide the section that a caller needs. */
 function readUnvalidated(directory: string): JsonObject {
   try {
-    return objectOf(JSON.parse(readProjectFile(directory, WORKFLOW_PATH) ?? ''))
+    return objectOf(JSON.parse(readWorkflowText(directory) ?? ''))
   } catch {
     return {}
   }

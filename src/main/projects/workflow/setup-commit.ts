@@ -1,16 +1,19 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, realpathSync } from 'node:fs'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
+import { createTurns } from '@main/core/turns'
 
-/** Ivra's own, and those that it has added to. All else in `.claude` is the user's, who may keep tokens there. */
+/** The files that Ivra writes or adds to. Everything else in `.claude` is the user's and may hold tokens. */
 const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.mcp.json']
 const SHARED_FILES = ['.claude/settings.json', '.mcp.json']
 const UNCHANGED = 'The setup files have no changes to commit'
 
-/** Commits the files that Ivra and the agents need, and nothing else that is staged. Whether it was pushed too. */
+/** Commits the set-up files, and nothing else that is staged. Pushes too, unless that would publish other commits. */
 export async function commitSetupChanges(directory: string): Promise<{ hasOrigin: boolean; pushed: boolean }> {
-  const existing = SETUP_FILES.filter((file) => existsSync(join(directory, file)))
+  const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
   if (existing.length === 0) throw new Error('No setup files found to commit')
 
   // In the middle of a rebase, for example. The files would vanish from the disk with the next checkout of a branch.
@@ -23,19 +26,54 @@ export async function commitSetupChanges(directory: string): Promise<{ hasOrigin
   if (kept.length === 0) throw new Error('The repository ignores all setup files')
   const unfinished = await Promise.all(kept.map((file) => holdsOtherChanges(directory, file)))
   const files = kept.filter((_, index) => !unfinished[index])
-  // Without names git would take them all.
+  // Without paths git would commit everything that is staged.
   if (files.length === 0) throw new Error(UNCHANGED)
 
-  await commitFiles(directory, files).catch(async (error) => {
-    // Left staged, they would go into the user's next commit.
-    await git(directory, ['reset', '--quiet', '--', ...files])
-    throw error
+  await inTurn(directory, async () => {
+    const marker = await markerOf(directory)
+    await writeFile(marker, files.join('\n'))
+    try {
+      await commitFiles(directory, files)
+    } catch (error) {
+      await unstage(directory, files)
+      throw error
+    } finally {
+      await rm(marker, { force: true })
+    }
   })
 
   const hasOrigin = await succeeds(directory, ['remote', 'get-url', 'origin'])
   const pushed =
     hasOrigin && !(await holdsUnpushedWork(directory)) && (await succeeds(directory, ['push', 'origin', 'HEAD']))
   return { hasOrigin, pushed }
+}
+
+/** Unstages the set-up files of a run that was killed between staging and committing them. They stay on disk. */
+export function unstageInterruptedSetup(directory: string): Promise<void> {
+  return inTurn(directory, async () => {
+    const marker = await markerOf(directory)
+    if (!existsSync(marker)) return
+    const listed = (await readFile(marker, 'utf8')).split('\n')
+    const files = SETUP_FILES.filter((file) => listed.includes(file))
+    if (files.length > 0) await unstage(directory, files)
+    await rm(marker)
+  })
+}
+
+const inTurn = createTurns()
+
+/** A file in git's folder that lists the set-up files while they are staged. */
+async function markerOf(directory: string): Promise<string> {
+  return resolve(directory, (await git(directory, ['rev-parse', '--git-path', 'ivra-setup-staged'])).stdout.trim())
+}
+
+/** Left staged, they would go into the user's next commit. */
+const unstage = (directory: string, files: string[]) => git(directory, ['reset', '--quiet', '--', ...files])
+
+/** git refuses paths behind a link, and a link itself is none of Ivra's work. */
+function existsWithoutLinks(directory: string, file: string): boolean {
+  const path = join(directory, file)
+  return existsSync(path) && realpathSync.native(path) === join(realpathSync.native(directory), file)
 }
 
 async function commitFiles(directory: string, files: string[]): Promise<void> {
@@ -54,20 +92,20 @@ async function holdsOtherChanges(directory: string, file: string): Promise<boole
   if (!SHARED_FILES.includes(file)) return false
   const committed = await git(directory, ['show', `HEAD:./${file}`], { allow: [0, 128] })
   try {
-    return !isDeepStrictEqual(othersIn(committed.stdout), othersIn(readFileSync(join(directory, file), 'utf8')))
+    return !isDeepStrictEqual(othersIn(committed.stdout), othersIn(readProjectFile(directory, file) ?? ''))
   } catch {
     return true // Ivra leaves a file with a mistake as it is, so every change in it is the user's.
   }
 }
 
-/** The settings in which Ivra has no part. */
+/** The settings that Ivra never changes. */
 function othersIn(text: string) {
   const { enabledMcpjsonServers, permissions, hooks, mcpServers, ...others } = JSON.parse(text || '{}')
   const { havrindel, ...servers } = mcpServers ?? {}
   return { ...others, servers }
 }
 
-/** Whether a push would also publish commits that the user has kept back. To a new origin everything goes. */
+/** Whether a push would also publish the user's unpushed commits. An empty origin gets everything. */
 async function holdsUnpushedWork(directory: string): Promise<boolean> {
   const { stdout: known } = await git(directory, ['for-each-ref', '--count=1', 'refs/remotes/origin'])
   const { stdout: unpushed } = await git(directory, ['rev-list', '-n', '1', 'HEAD^@', '--not', '--remotes=origin'])

@@ -1,6 +1,7 @@
-import { lstatSync, realpathSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { realpathSync } from 'node:fs'
+import { basename } from 'node:path'
 import { create, fromJson, toJson, toJsonString } from '@bufbuild/protobuf'
+import { readProjectFile, UnsafeProjectPathError } from '@main/core/files/project-file'
 import { logger } from '@main/core/logging/logger'
 import { hostOf, publicHosts } from '@main/integrations'
 import {
@@ -11,87 +12,80 @@ import {
   type WorkflowSchema,
   WorkflowSchemaSchema,
 } from '@shared/schema/havrindel/v2/workflow_pb'
-import { currentBranch, listWorktrees } from '../git/worktrees'
+import { detectDefaultBranch } from '../git/default-branch'
+import { listWorktrees } from '../git/worktrees'
 import { buildDefaultWorkflow } from './default-workflow'
-import { readFileInside } from './file-inside'
 import { writeJsonFile } from './json-file'
+import { readWorkflowText } from './load-workflow'
 import { addStockCommands } from './stock-commands'
 import { validateWorkflow } from './validate-workflow'
-import { describeDispatchLabel, parseWorkflow, WORKFLOW_FILE } from './workflow-file'
+import { describeDispatchLabel, parseWorkflow, WORKFLOW_FILE, WORKFLOW_PATH } from './workflow-file'
 
-/** What a missing workflow file begins with, as text. */
+/** The initial text for a missing workflow file. */
 export async function initialWorkflow(directory: string): Promise<string> {
   const project = await projectOf(directory)
   // A worktree lacks the file while the project has not pushed it, or keeps it out of git.
-  const own = project === directory ? undefined : readFileInside(join(project, '.ivra'), WORKFLOW_FILE)
+  const own = project === directory ? undefined : readWorkflowText(project)
   if (own !== undefined) return own
 
-  return toJsonString(WorkflowSchemaSchema, buildDefaultWorkflow(basename(project), await currentBranch(project)))
+  return toJsonString(WorkflowSchemaSchema, buildDefaultWorkflow(basename(project), await detectDefaultBranch(project)))
 }
 
 /**
- * Completes the workflow file, or creates it from the text `initial`. One with mistakes is left alone: a mistyped key may
- * hold half of it.
+ * Completes the workflow file, or creates it from the text `initial`. An invalid file is not rewritten: that would
+ * drop everything under a mistyped key.
  */
-export function syncWorkflow(ivra: string, initial: string, errors: string[]): WorkflowSchema | undefined {
-  const path = join(ivra, WORKFLOW_FILE)
-  const read = orReport(errors, WORKFLOW_FILE, () => readWorkflow(ivra, initial))
+export function syncWorkflow(directory: string, initial: string, errors: string[]): WorkflowSchema | undefined {
+  const read = orReport(errors, WORKFLOW_FILE, () => readWorkflow(directory, initial))
   if (!read) return undefined
 
   const { workflow } = read
   const isTrackerNew = completeTracker(workflow)
   const summary = `tracker provider = ${workflow.tracker?.provider}, ${describeDispatchLabel(workflow)}`
-  logger.debug('workflow', 'syncIvraDirectory', `Read ${path}: ${summary}`)
+  logger.debug('workflow', 'syncIvraDirectory', `Read the workflow of ${directory}: ${summary}`)
 
   const mistakes = validateWorkflow(workflow)
   errors.push(...mistakes)
   if (mistakes.length > 0) return workflow
   const isStockNew = addStockCommands(workflow)
-  if (!read.isStored || isTrackerNew || isStockNew) writeJsonFile(path, toJson(WorkflowSchemaSchema, workflow))
+  if (!read.isStored || isTrackerNew || isStockNew)
+    writeJsonFile(directory, WORKFLOW_PATH, toJson(WorkflowSchemaSchema, workflow))
   return workflow
 }
 
 /** The workflows that users have made for themselves. */
-export function readCustomWorkflows(ivra: string, errors: string[]): CustomWorkflowSchema | undefined {
+export function readCustomWorkflows(directory: string, errors: string[]): CustomWorkflowSchema | undefined {
   const file = 'custom-workflows.json'
   return orReport(errors, file, () => {
-    const text = readIvraFile(ivra, file)
+    const text = readProjectFile(directory, `.ivra/${file}`)
     return text === undefined ? undefined : fromJson(CustomWorkflowSchemaSchema, JSON.parse(text))
   })
 }
 
-function readWorkflow(ivra: string, initial: string): { workflow: WorkflowSchema; isStored: boolean } {
-  const stored = readIvraFile(ivra, WORKFLOW_FILE)
+function readWorkflow(directory: string, initial: string): { workflow: WorkflowSchema; isStored: boolean } {
+  const stored = readProjectFile(directory, WORKFLOW_PATH)
   const text = stored ?? initial
   try {
     return { workflow: parseWorkflow(text), isStored: stored !== undefined }
   } catch (error) {
     // Other readers refuse the file while it has keys that the schema lacks.
     const workflow = parseWorkflow(text, { ignoreUnknownFields: true })
-    logger.warn('workflow', 'syncIvraDirectory', `Leaving out what Ivra does not know in ${ivra}: ${error}`)
+    logger.warn('workflow', 'syncIvraDirectory', `Leaving out what Ivra does not know in ${directory}: ${error}`)
     return { workflow, isStored: false }
   }
-}
-
-/** Nothing when there is no such file. */
-function readIvraFile(ivra: string, name: string): string | undefined {
-  const text = readFileInside(ivra, name)
-  if (text === undefined && lstatSync(join(ivra, name), { throwIfNoEntry: false })) {
-    throw new Error('it leads to something that is not a file in .ivra')
-  }
-  return text
 }
 
 function orReport<T>(errors: string[], file: string, read: () => T): T | undefined {
   try {
     return read()
   } catch (error) {
+    if (error instanceof UnsafeProjectPathError) throw error
     errors.push(`Failed to parse ${file}: ${(error as Error).message}`)
     return undefined
   }
 }
 
-/** Issues live in Ivra until a tracker is named; whether that had to be written down. */
+/** Fills in the local tracker when the workflow names none; true if it did. */
 function completeTracker(workflow: WorkflowSchema): boolean {
   const { gitlab } = workflow.scm ?? {}
   if (gitlab) gitlab.host ||= hostOf(publicHosts().gitlab)

@@ -6,6 +6,7 @@ import { createRepository } from '../../../../test/builders/repository'
 import { saveTemplateChanges } from './template-changes'
 
 const PLAN = '.ivra/custom/templates/plan.md'
+const local = { resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }) }
 const templates = [
   { file: 'plan.md', content: 'New plan' },
   { file: '../../../evil.md', content: 'Elsewhere' },
@@ -29,7 +30,7 @@ async function createBusyProject() {
   return {
     ...project,
     state,
-    save: () => saveTemplateChanges({ directoryPath: project.path, repositoryWindowId: 'p' }, templates),
+    save: () => saveTemplateChanges({ directoryPath: project.path, repositoryWindowId: 'p' }, templates, local),
   }
 }
 
@@ -51,7 +52,7 @@ it('adds templates to the default branch and leaves unfinished work alone', asyn
 
 it('shows them at once when the default branch is checked out', async () => {
   const { path, git } = await createRepository()
-  expect(await saveTemplateChanges({ directoryPath: path, repositoryWindowId: 'p' }, templates)).toEqual({
+  expect(await saveTemplateChanges({ directoryPath: path, repositoryWindowId: 'p' }, templates, local)).toEqual({
     success: true,
   })
   expect(readFiles(path)).toMatchObject({ [PLAN]: 'New plan' })
@@ -88,11 +89,12 @@ it.each([
   expect(state()).toEqual(before)
 })
 
-it('proposes templates through the host of a project that has an origin', async () => {
-  const { path, git } = await createRepository({ '.ivra/workflows.json': '{ "git": { "defaultBranch": "trunk" } }' })
+it('proposes templates through the host of a project whose pull requests live there', async () => {
+  const { path, git } = await createRepository()
+  const resolveWorkBase = async () => ({ branch: 'trunk', ref: 'origin/trunk', isRemote: true })
   git('remote', 'add', 'origin', 'https://github.com/acme/shop.git')
   const project = { directoryPath: path, repositoryWindowId: 'p' }
-  expect(await saveTemplateChanges(project, templates)).toEqual({
+  expect(await saveTemplateChanges(project, templates, { resolveWorkBase })).toEqual({
     success: false,
     error: expect.stringContaining('where Ivra cannot open pull requests yet'),
   })
@@ -107,7 +109,9 @@ it('proposes templates through the host of a project that has an origin', async 
   }
   const open = async (url: string) => (url === 'https://github.com/acme/shop.git' ? host : undefined)
   const url = 'https://github.com/acme/shop/pull/1'
-  expect(await saveTemplateChanges(project, templates.slice(0, 1), open)).toEqual({ success: true, prUrl: url })
+  expect(
+    await saveTemplateChanges(project, templates.slice(0, 1), { resolveWorkBase, openTemplateHost: open }),
+  ).toEqual({ success: true, prUrl: url })
 
   const message = 'chore(templates): customize workflow templates'
   const branch = expect.stringMatching(/^ivra\/template-customizations-[0-9a-f]{8}$/)

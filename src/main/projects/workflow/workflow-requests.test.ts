@@ -10,7 +10,11 @@ it("answers what pages ask about a project's commands and statuses", async () =>
   writeFiles(project, { '.ivra/commands/custom/work.md': 'Work.' })
   const answers = new Map<string, (window: undefined, ...args: unknown[]) => unknown>()
   const endpoint = { handle: (member: string, answer: never) => answers.set(member, answer) }
-  registerWorkflowRequests(endpoint as unknown as WindowEndpoint, { resourcesPath, connection })
+  registerWorkflowRequests(endpoint as unknown as WindowEndpoint, {
+    resourcesPath,
+    connection,
+    resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }),
+  })
   const ask = (member: string, ...args: unknown[]) => answers.get(member)?.(undefined, ...args)
 
   expect(ask('ivraDirectory.getAssembledCommandSegments', 'work', project)).toEqual({

@@ -5,17 +5,16 @@ import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import { resolveCommand, splitAtTemplates } from './command-file'
 import { resolveWorkflowConfig } from './load-workflow'
-import { type OpenTemplateHost, saveTemplateChanges } from './template-changes'
+import { saveTemplateChanges, type TemplateNeeds } from './template-changes'
 
-interface WorkflowRequestNeeds {
+interface WorkflowRequestNeeds extends TemplateNeeds {
   resourcesPath: string
   connection: DatabaseConnection
-  openTemplateHost?: OpenTemplateHost
 }
 
 /** Answers what pages ask about a project's workflow and its command prompts. */
 export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: WorkflowRequestNeeds): void {
-  const { resourcesPath, connection, openTemplateHost } = needs
+  const { resourcesPath, connection } = needs
   endpoint.handle('workflows.getRoleStatuses', (_window, tabId, role) =>
     tabId && role ? resolveRoleStatusDisplayNames(resolveWorkflowConfig(connection, tabId), role) : [],
   )
@@ -27,6 +26,6 @@ export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: Workfl
     return { commandName, segments: splitAtTemplates(prompt, ivra, resourcesPath) }
   })
   endpoint.handle('ivraDirectory.saveTemplateChanges', (_window, directoryPath, templates, repositoryWindowId) =>
-    saveTemplateChanges({ directoryPath, repositoryWindowId }, templates, openTemplateHost),
+    saveTemplateChanges({ directoryPath, repositoryWindowId }, templates, needs),
   )
 }

@@ -1,5 +1,6 @@
-import { readFile, stat } from 'node:fs/promises'
+import { lstat, readFile, readlink } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { resolveProjectPath } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { type DiffStats, fileNames } from '@shared/worktree-status'
 import type { RunInSandbox } from './run-in-sandbox'
@@ -18,8 +19,11 @@ export function placeOnHost(worktree: string): WorktreePlace {
     git: async (args) => (await git(worktree, args)).stdout,
     async read(file) {
       const path = resolve(worktree, file)
-      assertSize((await stat(path)).size)
-      return readFile(path, 'utf8')
+      const found = await lstat(path)
+      // As in git's own diffs, the content of a link is its target's path.
+      if (found.isSymbolicLink()) return readlink(path)
+      assertSize(found.size)
+      return readFile(resolveProjectPath(worktree, file), 'utf8')
     },
   }
 }

@@ -1,6 +1,7 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { assertHttpsUrl } from '@main/core/validation/call-arguments'
 import type { ShellWindow } from '@main/desktop/shell'
+import { LocalSourceControl } from '@main/integrations'
 import { fullRefOf } from '@shared/work-base'
 import { keepBranchTip } from '../git/keep-work'
 import { holdsWork } from '../git/unsaved-work'
@@ -34,8 +35,12 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
 
   const planReset = async (worktree: string): Promise<ResetPlan> => {
     assertAgentWorktree(worktree, worktreeRoot(connection))
-    const ownBranch = findTabByWorktree(connection, worktree)?.base_branch || undefined
-    return { base: await resolveWorkBase(worktree), ownBranch }
+    const base = await resolveWorkBase(worktree)
+    const tab = findTabByWorktree(connection, worktree)
+    if (!tab?.base_branch) return { base }
+    // Moving the head branch of an open local pull request would empty the pull request.
+    const open = await new LocalSourceControl(connection, tab.repository_window_id, worktree).listPrs({ state: 'open' })
+    return open.some(({ head }) => head === tab.base_branch) ? { base } : { base, ownBranch: tab.base_branch }
   }
   endpoint.handle('git.checkWorktree', async (_window, worktree) => {
     const { base } = await planReset(worktree)

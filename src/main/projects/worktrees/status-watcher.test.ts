@@ -12,6 +12,7 @@ function watch(repository: TestRepository, options: Partial<WatcherOptions> = {}
     repoPath: repository.path,
     worktreePaths: [repository.path],
     hasRemotes: false,
+    resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }),
     onStateChange: (path, state) => changes.push({ path, state }),
     ...options,
   })

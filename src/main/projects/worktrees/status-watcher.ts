@@ -5,6 +5,7 @@ import { type Debounced, debounce } from '@main/core/debounce'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
+import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
 import { listWorktrees } from '../git/worktrees'
 import type { SandboxConfig } from '../windows/project-resources'
@@ -12,8 +13,11 @@ import { fetchRemote, type LoginFor, unattended } from './fetch-remote'
 import { parseGitStatusPorcelain, STATUS_COMMAND } from './read-status'
 import type { RunInSandbox } from './run-in-sandbox'
 import { watchGitDirectory } from './watch-git-directory'
+import type { ResolveWorkBase } from './work-base'
 
 const POLL_INTERVAL_MS = 2000
+/** Resolving the base starts git several times, too much for every poll. */
+const BASE_CACHE_MS = 30_000
 const QUIET_MS = 500
 const FETCH_TIMEOUT_MS = 30_000
 
@@ -26,6 +30,7 @@ export interface WatcherOptions {
   sandboxConfig?: SandboxConfig
   runInSandbox?: RunInSandbox
   loginFor?: LoginFor
+  resolveWorkBase: ResolveWorkBase
   onStateChange(worktreePath: string, state: WorktreeStatus): void
 }
 
@@ -42,10 +47,11 @@ export class WorktreeStatusWatcher {
   readonly #worktrees = new Map<string, WatchedWorktree>()
   readonly #discoverSoon = debounce(() => void this.#discoverWorktrees(), QUIET_MS)
   readonly #stopWatching: () => void
-  /** Readings that have not begun, and the end of the last one. */
+  /** Queued readings by path. They run one after another, chained to `#lastReading`. */
   readonly #waiting = new Map<string, Promise<void>>()
   #lastReading = Promise.resolve()
   #mainPath = ''
+  #base: (WorkBase & { readAt: number }) | undefined
   #cursor = 0
   #fetchInterval: number
   #pollTimer: NodeJS.Timeout | undefined
@@ -88,8 +94,8 @@ export class WorktreeStatusWatcher {
   }
 
   /**
-   * Reads the state of a worktree; one that was not watched is from now on. Readings run one after another, because many
-   * at once take every processor.
+   * Reads a worktree's status and starts watching it if it is new. Readings are queued, because many at once would use
+   * every core.
    */
   refreshWorktree(path: string): Promise<void> {
     const waiting = this.#waiting.get(path)
@@ -121,7 +127,7 @@ export class WorktreeStatusWatcher {
     return worktree
   }
 
-  /** Never fails, or nothing would be read after it. */
+  /** Never rejects, which would break the chain of readings. */
   async #read(path: string): Promise<void> {
     if (this.#disposed || !this.#worktrees.has(path)) return
     try {
@@ -141,8 +147,18 @@ export class WorktreeStatusWatcher {
     const output = await this.#readOutput(path)
     if (output === undefined) return undefined
     const state = parseGitStatusPorcelain(output)
-    if (!state.hasUpstream && state.branch && state.branch !== 'main') state.ahead = await countOwnCommits(path)
+    if (!state.hasUpstream && state.branch) state.ahead = await this.#countOwnCommits(path, state.branch).catch(() => 0)
     return state
+  }
+
+  /** A branch without an upstream is ahead by the commits that the base lacks. */
+  async #countOwnCommits(path: string, branch: string): Promise<number> {
+    if (!this.#base || Date.now() - this.#base.readAt > BASE_CACHE_MS) {
+      this.#base = { ...(await this.#options.resolveWorkBase(this.#options.repoPath)), readAt: Date.now() }
+    }
+    if (branch === this.#base.branch) return 0
+    const range = `${fullRefOf(this.#base)}..HEAD`
+    return Number((await git(path, ['rev-list', '--count', range, '--'], { timeout: 5000 })).stdout)
   }
 
   /** Nothing for a worktree that the project's sandbox does not have. */
@@ -225,7 +241,7 @@ export class WorktreeStatusWatcher {
     }, fetchDelay(this.#fetchInterval))
   }
 
-  /** The change watch sees what it brings. */
+  /** Needs no refresh afterwards: the change watch sees the updated refs. */
   async #fetch(remote: string, subcategory: string, failure: string): Promise<void> {
     const { repoPath, loginFor } = this.#options
     try {
@@ -240,12 +256,4 @@ export class WorktreeStatusWatcher {
 export function fetchDelay(intervalSeconds: number, random = Math.random()): number {
   const spread = 0.11 * (2 * random - 1)
   return Math.max(30_000, intervalSeconds * 1000 * (1 + spread))
-}
-
-/** A branch without upstream is measured by what `main` lacks. */
-async function countOwnCommits(worktree: string): Promise<number> {
-  return git(worktree, ['rev-list', '--count', 'main..HEAD', '--'], { timeout: 5000 }).then(
-    ({ stdout }) => Number(stdout),
-    () => 0,
-  )
 }

@@ -103,7 +103,10 @@ it('opens a project whose folder cannot be written', async () => {
   projects = [project('shop')]
   synced = new Error('EACCES: permission denied')
   const { result } = await openProject('shop')
-  expect(result.current.readiness.workflowValidationErrors).toEqual(['EACCES: permission denied'])
+  expect(result.current.readiness).toMatchObject({
+    workflowValidationErrors: null,
+    fileErrors: ['EACCES: permission denied'],
+  })
 })
 
 it('shows nothing of the project that the window showed before', async () => {

@@ -31,7 +31,7 @@ export interface ProjectOfWindow {
   vcsUsername: VcsUsername
 }
 
-type Synced = Pick<SyncIvraDirectoryResponse, 'valid' | 'errors' | 'workflow' | 'customWorkflows'>
+type Synced = Pick<SyncIvraDirectoryResponse, 'errors' | 'fileErrors' | 'workflow' | 'customWorkflows'>
 
 const projects = callsOf(RepositoryWindowService)
 const ivraDirectory = callsOf(IvraDirectoryService)
@@ -170,7 +170,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
 function syncDirectory(directoryPath: string): Promise<Synced> {
   return ivraDirectory
     .syncIvraDirectory({ directoryPath })
-    .catch((error: Error) => ({ valid: false, errors: [error.message] }))
+    .catch((error: Error) => ({ errors: [error.message], fileErrors: [error.message] }))
 }
 
 /** The stores of a window hold one project, and the window may have shown another before. */
@@ -184,10 +184,11 @@ function leaveOtherProject(id: string): void {
 const isShown = ({ id }: Repository) => useSettingsStore.getState().repoId === id
 
 function takeWorkflow(synced: Synced, projectId: string): Partial<Findings> {
-  const { valid, errors, workflow, customWorkflows } = synced
+  const { errors, fileErrors, workflow, customWorkflows } = synced
   if (workflow) useBoardStore.getState().setWorkflow(workflow, projectId)
   if (customWorkflows) useCustomWorkflowStore.getState().setCustomWorkflows(customWorkflows)
-  return { workflowValidationErrors: valid ? null : errors }
+  const mistakes = errors.filter((error) => !fileErrors.includes(error))
+  return { workflowValidationErrors: mistakes.length > 0 ? mistakes : null, fileErrors }
 }
 
 function assessAccounts(

@@ -3,6 +3,7 @@ import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { Banner } from '@ui/shell'
 import type { ReactNode } from 'react'
 import styles from './dashboard.module.css'
+import { FileErrorsBanner } from './file-errors-banner'
 import { TasksView, type TasksViewProps } from './tasks-view'
 
 interface Props extends TasksViewProps {
@@ -16,11 +17,19 @@ interface Props extends TasksViewProps {
 /** What a project's window shows first: its tasks, once it is set up for them. */
 export function Dashboard(props: Props) {
   const { capabilityLevel = CapabilityLevel.TEAM, setup, workflowValidationErrors = [], ...view } = props
-  if (capabilityLevel < CapabilityLevel.TEAM && setup) return <div className={styles.setup}>{setup}</div>
+  if (capabilityLevel < CapabilityLevel.TEAM && setup) {
+    return (
+      <div className={styles.dashboard}>
+        <FileErrorsBanner className={styles.warning} />
+        <div className={styles.setup}>{setup}</div>
+      </div>
+    )
+  }
 
   const { onDismissValidationWarning, ...tasks } = view
   return (
     <div className={styles.dashboard}>
+      <FileErrorsBanner className={styles.warning} />
       {workflowValidationErrors.length > 0 && (
         <Banner
           className={styles.warning}

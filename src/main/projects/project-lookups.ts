@@ -1,11 +1,13 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { findProject } from './repository-record'
-import { findTab } from './tab-record'
+import { findProject } from './records/repository-record'
+import { findTab } from './records/tab-record'
+import { readReadyStatus } from './workflow/load-workflow'
 
 /** For the subsystems below this one, which cannot import it. */
 export function projectLookups(connection: DatabaseConnection) {
   return {
     findTab: (tabId: string) => findTab(connection, tabId),
     findProject: (projectId: string) => findProject(connection, projectId),
+    readReadyStatus,
   }
 }

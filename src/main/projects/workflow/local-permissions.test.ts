@@ -1,0 +1,27 @@
+import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { expect, it } from 'vitest'
+import { plainCallsOf } from '../../../../test/builders/calls'
+import { readFiles, writeFiles } from '../../../../test/builders/files'
+import { createTrackedProject } from '../../../../test/builders/tracked-project'
+
+it("adds accepted permissions to the local settings, out of git's sight and without a clone's own rules", async () => {
+  const { repository, registry } = await createTrackedProject()
+  const { path: directoryPath, git } = repository
+  const local = '.claude/settings.local.json'
+  expect(readFiles(directoryPath)).not.toHaveProperty([local])
+  writeFiles(directoryPath, {
+    '.claude/settings.json': '{ "permissions": { "allow": ["Bash(curl:*)"] } }',
+    [local]: '{ "model": "opus", "permissions": { "allow": ["Bash(mine:*)"] } }',
+    '.git/info/exclude': 'no-line-break',
+  })
+
+  const calls = plainCallsOf(registry, IvraDirectoryService)
+  for (const _ of [1, 2]) await calls.syncIvraDirectory({ directoryPath, mergeRecommendedPermissions: true })
+
+  expect(JSON.parse(readFiles(directoryPath)[local] ?? '')).toEqual({
+    model: 'opus',
+    permissions: { allow: ['Bash(mine:*)', ...RECOMMENDED_PERMISSIONS] },
+  })
+  expect(git('check-ignore', '--verbose', local)).toContain('.git/info/exclude:2:')
+})

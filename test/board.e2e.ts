@@ -47,7 +47,7 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   for (const key of ['Space', 'ArrowDown', 'Space']) await page.keyboard.press(key)
   await expect.poll(columns).toEqual({ 'To Do': ['Basket', 'Search'], Done: ['Invoice'] })
   await card('Search').focus()
-  for (const key of ['Space', 'ArrowRight', 'Space']) await page.keyboard.press(key)
+  for (const key of ['Space', 'ArrowRight', 'ArrowRight', 'Space']) await page.keyboard.press(key)
   await expect.poll(columns).toEqual({ 'To Do': ['Basket'], Done: ['Search', 'Invoice'] })
 
   const details = page.getByRole('complementary', { name: 'Issue details' })

@@ -31,7 +31,9 @@ export function ColumnHeader({ groupKey, name, color, count = 0, model, tourMark
           {count > 9 ? '9+' : count}
         </span>
       )}
-      {role && onCreateTab && <IconButton icon={Plus} label={`Add ${role}`} onClick={() => onCreateTab(role)} />}
+      {role && onCreateTab && (
+        <IconButton icon={Plus} size="xs" label={`Add ${role}`} onClick={() => onCreateTab(role)} />
+      )}
     </header>
   )
 }

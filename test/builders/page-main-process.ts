@@ -14,6 +14,7 @@ type ArgsOf<M extends BridgeMember> = TypesOf<BridgeTable[M]> extends [infer A e
 
 const answers = new Map<string, (...args: never[]) => unknown>()
 const listeners = new Map<string, Set<(...args: never[]) => void>>()
+const connectionListeners = new Set<(isOpen: boolean) => void>()
 
 /**
  * Stands in for the main process behind the page's real window bridge. Import it before any page code: stores use the
@@ -43,6 +44,11 @@ export const mainProcess = {
   push<M extends BridgeMember>(member: M, ...args: ArgsOf<M>) {
     for (const listener of listeners.get(member) ?? []) listener(...(args as never[]))
   },
+
+  /** Tells the page that its connection broke, or is back. */
+  setConnected(isOpen: boolean) {
+    for (const listener of connectionListeners) listener(isOpen)
+  },
 }
 
 const WindowBridge = createWindowBridge({
@@ -66,7 +72,10 @@ const WindowBridge = createWindowBridge({
       listeners.set(member, all.add(listener))
       return () => void all.delete(listener)
     },
-    onChange: () => () => {},
+    onChange(listener) {
+      connectionListeners.add(listener)
+      return () => void connectionListeners.delete(listener)
+    },
   },
 })
 Object.assign(globalThis, { WindowBridge })

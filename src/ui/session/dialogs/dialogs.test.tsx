@@ -1,0 +1,77 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen } from '@testing-library/react'
+import { useBoardStore } from '@ui/project'
+import { expect, it } from 'vitest'
+import { createBoardItem } from '../../../../test/builders/board'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { renderPage } from '../../../../test/builders/render-page'
+import { liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
+import { launchSession } from '../launch'
+import { findTab, patchTab } from '../tabs'
+import { DirtyWorktreeModal } from './dirty-worktree-modal'
+import { SaveTemplateChangesModal } from './save-template-changes-modal'
+import { handleStopSession } from './stop-session'
+import { StopSessionModal } from './stop-session-modal'
+
+const click = (name: string) =>
+  act(async () => {
+    fireEvent.click(screen.getByRole('button', { name }))
+    await settle()
+  })
+
+async function askToStop(result: object) {
+  const tab = { id: 'ada', role: 'worker', dispatchedIssueNumber: '5', dispatchedIssueTitle: 'Add a basket' }
+  await openSession([tab], { running: { sessions: [liveSession('ada')] } })
+  useBoardStore.setState({ items: [createBoardItem(5, 'In Progress', { labels: ['ivra'] })] })
+  mainProcess.answer('tracker.checkAndSetStatus', () => ({ 5: result }))
+  handleStopSession(tab)
+  renderPage(<StopSessionModal />)
+}
+
+it.each([
+  { result: { updated: true }, shows: undefined },
+  { result: { error: 'The tracker is down' }, shows: undefined },
+  { result: { updated: false, currentStatus: 'Done' }, shows: expect.stringContaining('Add a basket is now Done') },
+])('ends the session and removes the dispatch label when the tracker answers $result', async ({ result, shows }) => {
+  await askToStop(result)
+  await click('Stop (Move to To Do)')
+  const items = [{ issue_number: 5, expected_status: 'In Progress', new_status: 'To Do' }]
+  expect(sentTo('tracker.checkAndSetStatus')).toMatchObject([[{ items }]])
+  expect(sentTo('tracker.removeLabel')).toMatchObject([[{ issue_number: 5, labels: ['ivra'] }]])
+  expect([sentTo('sdk.kill'), findTab('ada')?.dispatchedIssueNumber]).toEqual([[['ada']], ''])
+  expect(screen.queryByRole('dialog')?.textContent).toEqual(shows)
+})
+
+it('does not stop the issue that the tab took while the dialog was open', async () => {
+  await askToStop({ updated: false, currentStatus: 'Done' })
+  patchTab('ada', { dispatchedIssueNumber: '6' })
+  await click('Stop (Move to To Do)')
+  expect(sentTo('sdk.kill')).toEqual([])
+})
+
+it('stashes under a default name, and asks about the next tab from the beginning', async () => {
+  const tabs = ['ada', 'bob'].map((id) => ({ id, role: 'worker' }))
+  await openSession(tabs, { settings: { autoDiscardWorktreeChanges: false } })
+  mainProcess.answer('git.checkWorktree', () => ({ isDirty: true }))
+  for (const [index, { id }] of tabs.entries()) void launchSession(id, index + 1)
+  await settle()
+  renderPage(<DirtyWorktreeModal />)
+  await click('Stash')
+  await click('Stash and Reset')
+  expect(sentTo('git.stashAndReset')).toEqual([['/trees/ada', 'pre-spawn stash']])
+  expect(screen.getByRole('dialog').textContent).toMatch(/^bob has uncommitted changes.*must be reset to main\./)
+})
+
+it('offers to save templates again after a failure, and then to view the pull request', async () => {
+  const results = [
+    { success: false, error: 'Push refused' },
+    { success: true, prUrl: 'https://example.com/pull/1' },
+  ]
+  const handlers = { onSave: async () => results.shift() ?? { success: false }, onClose() {}, onSuccessClose() {} }
+  renderPage(<SaveTemplateChangesModal opened files={['plan.md']} scmProvider="github" {...handlers} />)
+  await click('Continue')
+  expect(screen.getByRole('alert').textContent).toBe('Push refused')
+  await click('Retry')
+  await click('View PR')
+  expect(sentTo('openExternal')).toEqual([['https://example.com/pull/1']])
+})

@@ -1,0 +1,117 @@
+// @vitest-environment happy-dom
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useIvraCapabilitiesStore } from '@ui/shell'
+import { beforeEach, expect, it } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { chatOf, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
+import { useStructuredChoiceStore } from '../conversation'
+import { findTab, setActiveView, useTabs } from '../tabs'
+import { handleAdminCommand } from './admin-command'
+import { handleConfirmDelete, handleRequestDelete, worktreeRemoveCommand } from './confirm-delete'
+import { endSession } from './end-session'
+import { launchEphemeralCommand } from './launch-command'
+
+const { method } = RepositoryWindowService
+const setLevel = (honoredCapabilityLevel: CapabilityLevel) =>
+  useIvraCapabilitiesStore.setState({ honoredCapabilityLevel })
+const tabIds = () => useTabs.getState().tabs.map(({ id }) => id)
+beforeEach(() => setLevel(CapabilityLevel.TEAM))
+
+it.each([
+  { reason: 'setup is finished', prepare: () => setLevel(CapabilityLevel.GIT) },
+  {
+    reason: "cannot reach Ivra's tools",
+    prepare: () => mainProcess.answer('checkMcpBridge', () => ({ ready: false })),
+  },
+  {
+    reason: 'The disk is full',
+    prepare: () => mainProcess.answerCall(method.createTab, () => Promise.reject(new Error('The disk is full'))),
+  },
+])('opens no tab and answers "$reason"', async ({ reason, prepare }) => {
+  await openSession([], { prepare })
+  expect(await launchEphemeralCommand('build')).toEqual({ reason: expect.stringContaining(reason) })
+  expect(tabIds()).toEqual([])
+})
+
+it('opens one tab per issue, while it starts and once it runs', async () => {
+  await openSession([], { settings: { preferredModel: 'general', humanReviewModel: 'careful' } })
+  const launch = () => launchEphemeralCommand('human-review', 5)
+  const outcomes = await Promise.all([launch(), launch()])
+  setActiveView('tasks')
+  expect([...outcomes, await launch()]).toEqual(Array(3).fill({ tabId: 'new-1' }))
+  expect(useTabs.getState().activeTabId).toBe('new-1')
+  expect(sentTo('sdk.spawn')).toMatchObject([
+    [{ role: 'admin', commandPath: 'commands/human-review.md', issueId: 5, preferredModel: 'careful' }],
+  ])
+})
+
+it("sends the answer to the strategy's question, and starts nothing for a tab that is closed while it asks", async () => {
+  const stored = await openSession([])
+  const launches = [launchEphemeralCommand('build'), launchEphemeralCommand('build')]
+  await settle()
+  const { choices, submitAnswers } = useStructuredChoiceStore.getState()
+  submitAnswers('new-1', { [choices.get('new-1')?.question ?? '']: 'Tidy up' })
+  endSession('new-2')
+  await Promise.all(launches)
+  expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'new-1', initialMessage: '[route:other] Tidy up' }]])
+  expect([tabIds(), [...stored.keys()]]).toEqual([['new-1'], ['new-1']])
+})
+
+it('starts a plain chat without a role, with the typed message and its attachments', async () => {
+  await openSession([])
+  const initialAttachments = [{ type: 'pasted_text' as const, text: 'A log', preview: 'A log' }]
+  await launchEphemeralCommand('claude_chat', undefined, {
+    initialMessage: 'Why?',
+    initialAttachments,
+    background: true,
+  })
+  const initialContent = [{ type: 'text', text: 'Why?' }, expect.anything()]
+  expect(sentTo('sdk.spawn')).toEqual([
+    [{ tabId: 'new-1', worktreePath: '/trees/new-1', runtime: 'claude', initialContent }],
+  ])
+  expect([chatOf('new-1'), useTabs.getState().activeTabId]).toEqual([['Why?'], ''])
+})
+
+it("gives a terminal the prompt of the launch's command file", async () => {
+  await openSession([], { settings: { anthropicEngine: 'cli_terminal' } })
+  await launchEphemeralCommand('custom-workflow', undefined, { commandPath: 'commands/custom/triage.md' })
+  expect(findTab('new-1')?.session).toEqual({ pty: true, preflight: 'Prompt of triage' })
+})
+
+it.each([
+  { worktree: 'clean', check: () => ({ isDirty: false }), tabs: ['new-1'], kills: [['old']] },
+  { worktree: 'dirty', check: () => ({ isDirty: true }), tabs: ['old', 'new-1'], kills: [] },
+  { worktree: 'unreadable', check: () => Promise.reject(new Error('locked')), tabs: ['old', 'new-1'], kills: [] },
+])(
+  'an admin command leaves $tabs when the worktree of its earlier tab is $worktree',
+  async ({ check, tabs, kills }) => {
+    await openSession([{ id: 'old', role: 'admin', name: 'Permissions' }], {
+      running: { sessions: [liveSession('old')] },
+    })
+    mainProcess.answer('git.checkWorktree', check)
+    await handleAdminCommand('Permissions')
+    expect([tabIds(), sentTo('sdk.kill')]).toEqual([tabs, kills])
+    expect(sentTo('sdk.spawn')).toMatchObject([[{ commandPath: 'commands/permissions.md' }]])
+  },
+)
+
+it('puts a tab back, without its ended session, when deleting it fails', async () => {
+  const tabs = [
+    { id: 'ada', role: 'worker', dispatchedIssueNumber: '5', sessionId: 's1' },
+    { id: 'bob', role: 'reviewer' },
+  ]
+  await openSession(tabs, { running: { sessions: [liveSession('ada')] } })
+  mainProcess.answerCall(method.deleteTab, () => Promise.reject(new Error('Cannot delete the last worker tab')))
+  for (const tab of useTabs.getState().tabs.slice(0, 1)) handleRequestDelete(tab)
+  await handleConfirmDelete()
+  const { session, dispatchedIssueNumber } = findTab('ada') ?? {}
+  expect([tabIds(), session, dispatchedIssueNumber]).toEqual([['ada', 'bob'], undefined, ''])
+})
+
+it.each([
+  ['/trees/ada', '/trees/ada'],
+  ["/Ada's trees/$one", "'/Ada'\\''s trees/$one'"],
+])('quotes %s for the shell where needed', (path, quoted) => {
+  expect(worktreeRemoveCommand(path)).toBe(`git worktree remove ${quoted}`)
+})

@@ -1,0 +1,137 @@
+// @vitest-environment happy-dom
+import type { DispatchCapacity } from '@shared/dispatch'
+import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import {
+  answerAttach,
+  gateOpened,
+  holdAnswer,
+  liveSession,
+  openSession,
+  sentTo,
+  settle,
+  startSession,
+} from '../../../../test/builders/session'
+import { usePermissionPromptStore } from '../conversation'
+import { launchSession } from '../launch'
+import { findTab, handleTabClick, setActiveView, useTabs } from '../tabs'
+
+const ada = {
+  id: 'ada',
+  role: 'worker',
+  runtime: 'claude',
+  sessionId: 's1',
+  dispatchedIssueNumber: '5',
+  launchParams: '{"role":"worker","issueId":5,"preferredModel":"careful"}',
+}
+const fail = (message: string) => () => Promise.reject(new Error(message))
+const capacities = () => sentTo('dispatch.reportCapacity').map(([capacity]) => capacity as DispatchCapacity)
+
+it('resumes the active worker once, and opens the gate only then', async () => {
+  startSession([ada], { activeTabId: 'ada' })
+  const release = holdAnswer('sdk.spawn')
+  await settle()
+  expect(useTabs.getState().resumePhaseComplete).toBe(false)
+  await release()
+  await gateOpened()
+  const request = { tabId: 'ada', worktreePath: '/trees/ada', runtime: 'claude', resumeSessionId: 's1' }
+  expect(sentTo('sdk.spawn')).toEqual([[{ ...request, role: 'worker', issueId: 5, preferredModel: 'careful' }]])
+  expect(findTab('ada')?.session).toEqual({ sdk: true })
+})
+
+it.each([
+  { when: 'its worktree is gone', member: 'fs.exists', answer: () => false, resumes: false },
+  { when: 'its issue is gone', member: 'tracker.getIssue', answer: fail('__ISSUE_NOT_FOUND__:5:No'), resumes: false },
+  { when: 'its issue has moved on', member: 'tracker.getIssue', answer: () => ({ status: 'Done' }), resumes: false },
+  { when: 'the tracker is down', member: 'tracker.getIssue', answer: fail('Not found: 503'), resumes: true },
+] as const)('resumes a worker when $when: $resumes', async ({ member, answer, resumes }) => {
+  const stored = await openSession([ada], { activeTabId: 'ada', prepare: () => mainProcess.answer(member, answer) })
+  await settle()
+  expect([sentTo('sdk.spawn').length, stored.get('ada')?.dispatchedIssueNumber]).toEqual(resumes ? [1, '5'] : [0, ''])
+})
+
+it('opens the gate when the tracker does not answer, and starts nothing afterwards', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  startSession([ada])
+  const release = holdAnswer('tracker.getIssue')
+  await vi.advanceTimersByTimeAsync(30_001)
+  vi.useRealTimers()
+  expect(useTabs.getState().resumePhaseComplete).toBe(true)
+  await release({ status: 'To Do' })
+  expect([sentTo('sdk.spawn'), findTab('ada')?.sessionId]).toEqual([[], 's1'])
+})
+
+it('resumes a terminal agent in a terminal', async () => {
+  await openSession([{ ...ada, shellType: ShellType.CLAUDE }])
+  expect(sentTo('terminal.spawn')).toMatchObject([[{ tabId: 'ada', resumeSessionId: 's1' }]])
+  expect(findTab('ada')?.session).toEqual({ pty: true, resumeSessionId: 's1' })
+})
+
+it('adopts what runs after a reload, and never offers those tabs to the dispatcher', async () => {
+  const approvals = [{ tabId: 'ada', toolName: 'Bash', toolUseID: 'use-1', input: {} }]
+  const tabs = [ada, { id: 'bob', role: 'worker', dispatchedIssueNumber: '6' }, { id: 'cy', role: 'worker' }]
+  const stored = await openSession(tabs, {
+    activeTabId: 'ada',
+    running: { sessions: [liveSession('ada')], terminals: ['bob'], approvals },
+    // The scan would free a tab whose issue has this status.
+    prepare: () => mainProcess.answer('tracker.getIssue', () => ({ status: 'Done' })),
+  })
+  await settle()
+  expect([sentTo('sdk.spawn'), stored.get('ada')?.sessionId]).toEqual([[], 's1'])
+  expect(usePermissionPromptStore.getState().prompts.get('ada')).toMatchObject([{ toolUseID: 'use-1' }])
+  expect(capacities().filter(({ gateOpen }) => gateOpen)).toMatchObject([
+    { activeIssueIds: ['5', '6'], idleTabsByRole: { worker: [{ id: 'cy' }] } },
+  ])
+})
+
+it('catches up after a broken connection, with the gate closed until then', async () => {
+  const tabs = ['ada', 'bob', 'cy', 'dee'].map((id, index) => ({
+    id,
+    role: 'worker',
+    dispatchedIssueNumber: id === 'dee' ? '' : `${index + 1}`,
+  }))
+  const stored = await openSession(tabs, { running: { sessions: ['ada', 'bob', 'cy'].map(liveSession) } })
+  mainProcess.setConnected(false)
+  expect(capacities().at(-1)?.gateOpen).toBe(false)
+
+  // Meanwhile Bob ends and Cy is handed over to review. Dee starts while the page asks.
+  Object.assign(stored.get('cy') ?? {}, { role: 'reviewer' })
+  const release = holdAnswer('sdk.attach')
+  mainProcess.setConnected(true)
+  await settle()
+  await launchSession('dee', 4)
+  expect(capacities().at(-1)?.gateOpen).toBe(false)
+  await release({ sessions: ['ada', 'cy'].map(liveSession), terminals: [], approvals: [], questions: [] })
+
+  expect(capacities().at(-1)).toMatchObject({ gateOpen: true, activeIssueIds: ['1', '3', '4'] })
+  expect(findTab('bob')).toMatchObject({ session: undefined, isCompleted: true })
+  expect(sentTo('sdk.send')).toMatchObject([
+    ['cy', 'Prompt of review'],
+    ['cy', expect.stringContaining('[route:')],
+  ])
+})
+
+it('keeps the gate closed until asking what runs has succeeded', async () => {
+  startSession([ada], { prepare: () => mainProcess.answer('sdk.attach', fail('busy')) })
+  await settle()
+  expect([useTabs.getState().resumePhaseComplete, sentTo('sdk.spawn')]).toEqual([false, []])
+  answerAttach({ sessions: [liveSession('ada')] })
+  await expect.poll(() => useTabs.getState().resumePhaseComplete, { timeout: 10_000 }).toBe(true)
+})
+
+it('resumes a command tab when it is opened, and tries again after a failure', async () => {
+  const launchParams = '{"role":"admin","commandPath":"commands/build.md"}'
+  await openSession([{ id: 'plan', role: 'admin', runtime: 'claude', sessionId: 's2', launchParams }])
+  const open = async (spawn: () => unknown) => {
+    mainProcess.answer('sdk.spawn', spawn)
+    setActiveView('tasks')
+    handleTabClick({ id: 'plan' })
+    await settle()
+  }
+  for (const spawn of [fail('no claude'), () => {}, () => {}]) await open(spawn)
+  const request = { resumeSessionId: 's2', role: 'admin', commandPath: 'commands/build.md' }
+  expect(sentTo('sdk.spawn')).toMatchObject([[request], [request]])
+  expect(findTab('plan')).toMatchObject({ session: { sdk: true }, command: 'build' })
+})

@@ -42,7 +42,24 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     if (projectId !== id) throw new Error(`${type} would reach every project`)
     events.push([tabId, type, body])
   }
+  /** What was asked of the agents' sessions, as [operation, ...arguments]. */
+  const agentCalls: unknown[][] = []
+  const record =
+    <T>(operation: string, answer: T) =>
+    async (...args: unknown[]) => {
+      agentCalls.push([operation, ...args])
+      return answer
+    }
+  const agents = {
+    start: record('start', true),
+    end: record('end', undefined),
+    askStructuredChoice: record('askStructuredChoice', { answers: {} }),
+    askPermission: record('askPermission', { answers: {} }),
+    rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
+    storeTabStatus: record('storeTabStatus', undefined),
+  }
   return {
+    agentCalls,
     ...project,
     providers,
     resolveWorkBase,
@@ -52,6 +69,10 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     credentials: plainCallsOf(registry, CredentialService),
     /** Answers agents. */
     handleRequest: createMcpRequestHandler({
+      registry,
+      agents,
+      resolveWorkBase,
+      renderMermaid: () => Promise.reject(new Error('Diagrams need a browser')),
       connection,
       providers,
       broadcastIvraEvent,

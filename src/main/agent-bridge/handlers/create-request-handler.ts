@@ -8,15 +8,18 @@ import { type CallingTabNeeds, createCallingTab } from './calling-tab'
 import { checkArguments, withoutBlanks } from './check-arguments'
 import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
+import { createGitMethods } from './git-methods'
+import { createHandOnMethods } from './hand-on-methods'
+import type { InternalNeeds } from './internal-method'
 import { issueMethods } from './issue-methods'
-import { missingMethods } from './missing-methods'
 import { rememberIssue } from './remember-issue'
 import { sourceControlMethods } from './source-control-methods'
 import { createStatusMethods } from './status-methods'
+import { createTabMethods } from './tab-methods'
+import { createWorkflowMethods } from './workflow-methods'
 
-interface RequestHandlerNeeds extends CallingTabNeeds {
-  connection: DatabaseConnection
-  providers: Pick<Providers, 'createScmProvider' | 'withTracker' | 'withSourceControl' | 'placeOf' | 'remoteParamsOf'>
+interface RequestHandlerNeeds extends CallingTabNeeds, InternalNeeds {
+  providers: Providers
   /** The tracker that a directory's workflow names, as tracker parameters; nothing when there is none. */
   resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined>
 }
@@ -41,13 +44,21 @@ const BOARD_METHODS = new Set([
 /** The arguments of a tool, together with what selects the tracker and the source control. */
 type Params = TrackerParams & Record<string, unknown>
 
-/** Carries the calls of agents to the trackers and the source control of their projects. */
+/** Routes the calls of agents to Ivra itself, or to the tracker or source control of their project. */
 export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeRequestHandler {
   const { connection, providers, resolveTrackerDefaults } = needs
   const tab = createCallingTab(needs)
+  const internal = new Map(
+    Object.entries({ ...createTabMethods(needs), ...createGitMethods(needs), ...createWorkflowMethods(needs) }),
+  )
   const ofSourceControl = new Map(Object.entries(sourceControlMethods))
   const ofTracker = new Map(
-    Object.entries({ ...issueMethods, ...createStatusMethods(tab), ...createCompositeMethods(connection, tab) }),
+    Object.entries({
+      ...issueMethods,
+      ...createStatusMethods(tab, needs.agents),
+      ...createHandOnMethods(needs, tab),
+      ...createCompositeMethods(connection, tab),
+    }),
   )
 
   /** Of the first directory that has a workflow. */
@@ -60,14 +71,16 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   }
 
   return async (method, args) => {
-    if (missingMethods.has(method)) throw new Error('This tool does not work in this version of Ivra yet')
+    const runInternal = internal.get(method)
     const askSourceControl = ofSourceControl.get(method)
     const askTracker = ofTracker.get(method)
-    if (!askSourceControl && !askTracker) throw new Error(`No adapter registered for method: ${method}`)
+    if (!runInternal && !askSourceControl && !askTracker) throw new Error(`No adapter registered for method: ${method}`)
     const sent = withoutBlanks(method, args)
     checkArguments(method, sent)
 
     const params = readParams(connection, method, sent)
+    if (runInternal) return runInternal(params as never)
+
     const { projectId, projectDirectory, directory } = placeOfCall(needs, params)
     Object.assign(params, { repository_window_id: projectId, cwd: directory })
     // Worktrees lack the workflow while the project keeps it out of git.

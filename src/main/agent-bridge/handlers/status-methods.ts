@@ -1,19 +1,8 @@
+import type { Agents } from '@main/agents'
 import { logger } from '@main/core/logging/logger'
-import {
-  claimIssues,
-  completeEpicIfReady,
-  completeSubtaskReview,
-  type IssueTrackerProvider,
-  moveIssues,
-} from '@main/integrations'
+import { claimIssues, completeEpicIfReady, completeSubtaskReview, type IssueTrackerProvider } from '@main/integrations'
 import type { Caller, CallingTab } from './calling-tab'
 import type { TrackerMethod } from './issue-methods'
-
-interface StatusChanges extends Caller {
-  items: { issue_number: number; status: string }[]
-  forward_to?: string
-  end_session?: boolean
-}
 
 interface ConditionalChanges extends Caller {
   items: { issue_number: number; expected_status: string; new_status: string }[]
@@ -32,11 +21,8 @@ interface Review extends Caller {
   end_session?: boolean
 }
 
-const NO_HAND_OVER =
-  'forward_to and end_session do not work in this version of Ivra yet. Nothing was changed: repeat the call without them.'
-
 /** What changes an issue's place on the board, and so concerns the windows and the issue's epic. */
-export function createStatusMethods(tab: CallingTab): Record<string, TrackerMethod> {
+export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>): Record<string, TrackerMethod> {
   /** Hands an epic to the user when its last sub-issue was closed. The issue itself is closed whatever happens here. */
   async function completeEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
     try {
@@ -66,14 +52,6 @@ export function createStatusMethods(tab: CallingTab): Record<string, TrackerMeth
   }
 
   return {
-    async setIssueStatus(tracker, { items, forward_to, end_session, ...caller }: StatusChanges) {
-      if (forward_to || end_session) return { __mcpToolError: NO_HAND_OVER }
-      const changes = items.map(({ issue_number, status }) => ({ issueNumber: issue_number, status }))
-      const { results, moved } = await moveIssues(tracker, changes)
-      tab.announceMoves(caller, moved)
-      return results
-    },
-
     async checkAndSetStatus(tracker, { items, ...caller }: ConditionalChanges) {
       const { results, moved } = await claimIssues(tracker, items)
       tab.announceMoves(caller, moved)
@@ -95,7 +73,6 @@ export function createStatusMethods(tab: CallingTab): Record<string, TrackerMeth
     },
 
     async completeSubtaskReview(tracker, { issue_number, body, status, end_session, ...caller }: Review) {
-      if (end_session) return { __mcpToolError: NO_HAND_OVER }
       try {
         await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })
         tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus: status }])
@@ -103,6 +80,7 @@ export function createStatusMethods(tab: CallingTab): Record<string, TrackerMeth
         // A wrong status is noticed only after the issue was closed, and nothing later would look at its epic.
         await completeEpicOf(tracker, issue_number, caller)
       }
+      if (end_session && caller.tab_id) void agents.end(caller.tab_id)
       return { ok: true }
     },
   }

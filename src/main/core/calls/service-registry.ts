@@ -1,4 +1,12 @@
-import { type DescMessage, type DescService, fromBinary, type MessageShape, toBinary } from '@bufbuild/protobuf'
+import {
+  create,
+  type DescMessage,
+  type DescService,
+  fromBinary,
+  type MessageInitShape,
+  type MessageShape,
+  toBinary,
+} from '@bufbuild/protobuf'
 
 type Handler = (request: never) => Promise<unknown>
 
@@ -62,12 +70,15 @@ export function registerService<S extends DescService>(
 /** A typed in-process caller of one service: `callsOf(registry, SettingsService).getSettings({…})`. */
 export function callsOf<S extends DescService>(registry: ServiceRegistry, service: S): Calls<S> {
   return new Proxy({} as Calls<S>, {
-    get: (_, name) => (request: object) => registry.callDirect(service.typeName, String(name), request),
+    get: (_, name) => (request: Record<string, unknown>) => {
+      const method = service.method[String(name)]
+      return method && registry.callDirect(service.typeName, method.localName, create(method.input, request))
+    },
   })
 }
 
-type Calls<S extends DescService> = {
+export type Calls<S extends DescService> = {
   [M in keyof S['method']]: (
-    request: MessageShape<S['method'][M]['input']>,
+    request?: MessageInitShape<S['method'][M]['input']>,
   ) => Promise<MessageShape<S['method'][M]['output']>>
 }

@@ -36,6 +36,24 @@ export async function moveBranch(repository: string, branch: string, from: strin
   }
 }
 
+/** The local form of a push: creates `branch` at `source`, or moves it forward. False when it was there already. */
+export async function fastForwardBranch(repository: string, branch: string, source: string): Promise<boolean> {
+  const tipOf = async (name: string) =>
+    (await git(repository, ['rev-parse', '-q', '--verify', `refs/heads/${name}`], { allow: [0, 1] })).stdout.trim()
+  const [from, to] = await Promise.all([tipOf(branch), tipOf(source)])
+  if (!to) throw new Error(`There is no branch "${source}"`)
+  if (from === to) return false
+  if (!from) {
+    await gitWithRetry(repository, ['branch', '--no-track', branch, to])
+    return true
+  }
+  const { code } = await git(repository, ['merge-base', '--is-ancestor', from, to], { allow: [0, 1] })
+  if (code !== 0)
+    throw new Error(`${branch} has commits that ${source} lacks. Merge ${branch} into it, then push again.`)
+  await moveBranch(repository, branch, from, to)
+  return true
+}
+
 async function fastForward(worktree: string, from: string, to: string): Promise<void> {
   const diff = await git(worktree, ['diff-tree', '-r', '-z', '--name-only', from, to, '--'])
   const before = await stampFiles(worktree, diff.stdout.split('\0').filter(Boolean))

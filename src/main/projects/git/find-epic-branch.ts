@@ -1,4 +1,5 @@
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { parseEpicBranch } from '@shared/epic-branch'
 import type { WorkBase } from '@shared/work-base'
 
 /** Finds the branch of an epic, on the remote or else here. `issue` is its key or number. */
@@ -10,12 +11,14 @@ export async function findEpicBranch(
   // Offline, the last fetched state is used.
   if (isRemote) await gitWithRetry(directory, ['fetch', 'origin', '--quiet']).catch(() => {})
 
+  const number = Number(/\d+$/.exec(`${issue}`)?.[0])
   // --format omits the "*" and "+" marks of checked-out branches.
   const remote = ['branch', '--remotes', '--format=%(refname:lstrip=3)', '--list', `origin/epic/*-${issue}-*`]
   const local = ['branch', '--format=%(refname:lstrip=2)', '--list', `epic/*-${issue}-*`]
   for (const listing of isRemote ? [remote, local] : [local]) {
     const { stdout } = await gitWithRetry(directory, listing)
-    const [branch] = stdout.split('\n')
+    // The pattern also matches a number among the words of another epic's name.
+    const branch = stdout.split('\n').find((name) => parseEpicBranch(name).epicNumber === number)
     if (branch) return { branch }
   }
   return { branch: null }

@@ -82,7 +82,8 @@ function handOver(connection: DatabaseConnection, tabId: string, issueNumber: nu
   }
 }
 
-function withCommandPath(launchParams: string | null, commandPath: string): string {
+/** A tab's stored launch parameters with another command. Unreadable ones are replaced. */
+export function withCommandPath(launchParams: string | null, commandPath: string): string {
   try {
     return JSON.stringify({ ...JSON.parse(launchParams ?? ''), commandPath })
   } catch {

@@ -1,0 +1,81 @@
+import { callsOf } from '@main/core/calls/service-registry'
+import { logger } from '@main/core/logging/logger'
+import { findTab, forwardWorkerTabToReviewer, type HandOver, removeWorktree, withCommandPath } from '@main/projects'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { InternalNeeds } from './internal-method'
+import type { WorkflowCommand } from './workflow-command'
+
+/** The place that a tab leaves in its pool when it goes on with another command. */
+interface Vacancy {
+  projectId: string
+  role: string | null | undefined
+  name: string
+  sortOrder: number
+}
+
+const REVIEW_COMMAND = { key: 'review', path: 'commands/review.md' }
+
+/**
+ * The hand-over: the tab takes the place of an idle reviewer, and keeps its session and worktree. Throws, with nothing
+ * changed, when that is not possible. The transaction is synchronous, so two hand-overs never take the same reviewer.
+ */
+export async function handOverToReview(needs: InternalNeeds, tabId: string, issueNumber: number): Promise<void> {
+  const { connection, broadcastIvraEvent } = needs
+  const role = findTab(connection, tabId)?.role
+  const handOver = forwardWorkerTabToReviewer(connection, tabId, issueNumber, REVIEW_COMMAND.path)
+  const { repositoryWindowId: projectId, capturedWorkerName: name, capturedWorkerSortOrder: sortOrder } = handOver
+
+  await clearAwayReviewer(needs, handOver)
+  broadcastIvraEvent('', 'ivra.v1.issueForwarded', { issueNumber, tabId }, projectId)
+  await backFill(needs, { projectId, role, name, sortOrder })
+  broadcastIvraEvent('', 'ivra.v1.tabDeleted', { tabId: handOver.pickedReviewerTabId }, projectId)
+  announceCommand(needs, { tabId, projectId }, REVIEW_COMMAND)
+}
+
+/** The tab goes on with another command in the same session. A step that fails is logged, and the next one runs. */
+export async function forwardToCommand(needs: InternalNeeds, tabId: string, command: WorkflowCommand): Promise<void> {
+  const tab = findTab(needs.connection, tabId)
+  if (!tab) throw new Error('calling tab not found')
+  const { repository_window_id: projectId, role, name, sort_order: sortOrder } = tab
+  const calls = callsOf(needs.registry, RepositoryWindowService)
+
+  const launchParams = withCommandPath(tab.launch_params, command.path)
+  await bestEffort('storing the command', calls.updateTabLaunchParams({ tabId, launchParams }))
+  if (command.key === 'human-review') await bestEffort('changing the role', calls.updateTab({ tabId, role: 'admin' }))
+  if (command.displayName) {
+    await bestEffort('renaming', calls.renameTab({ repositoryWindowId: projectId, tabId, name: command.displayName }))
+  }
+  announceCommand(needs, { tabId, projectId }, command)
+  await backFill(needs, { projectId, role, name, sortOrder })
+}
+
+async function clearAwayReviewer({ agents }: InternalNeeds, handOver: HandOver): Promise<void> {
+  const { pickedReviewerTabId, pickedReviewerSubtabIds, pickedReviewerWorktreePath: path } = handOver
+  await Promise.all([pickedReviewerTabId, ...pickedReviewerSubtabIds].map((id) => agents.end(id)))
+  // A worktree with uncommitted work stays on disk.
+  if (path) await bestEffort(`removing ${path}`, removeWorktree(handOver.repositoryDirectoryPath, path))
+}
+
+/** Keeps the pools of workers and reviewers at their size. */
+async function backFill(needs: InternalNeeds, { projectId, role, name, sortOrder }: Vacancy): Promise<void> {
+  if (role !== 'worker' && role !== 'reviewer') return
+  const calls = callsOf(needs.registry, RepositoryWindowService)
+  const creation = calls.createTab({ repositoryWindowId: projectId, name, role, sortOrder })
+  const tab = (await bestEffort(`creating a new ${role} "${name}"`, creation))?.tab
+  if (!tab) return
+  const created = { tabId: tab.id, name: tab.name, role, worktreePath: tab.worktreePath ?? '', focus: false } as const
+  needs.broadcastIvraEvent(tab.id, 'ivra.v1.tabCreated', created, projectId)
+}
+
+function announceCommand(
+  { broadcastIvraEvent }: InternalNeeds,
+  { tabId, projectId }: { tabId: string; projectId: string },
+  { key, path }: Pick<WorkflowCommand, 'key' | 'path'>,
+): void {
+  const body = { tabId, commandKey: key, commandPath: `.ivra/${path}`, forwarded: true } as const
+  broadcastIvraEvent(tabId, 'ivra.v1.tabCommandChanged', body, projectId)
+}
+
+function bestEffort<T>(step: string, work: Promise<T>): Promise<T | undefined> {
+  return work.catch((error) => void logger.error('mcp', 'setIssueStatus', `forward: ${step} failed`, error))
+}

@@ -1,0 +1,62 @@
+import {
+  findEpicBranch,
+  listWorktrees,
+  listWorktreesWithStatus,
+  prunePermissions,
+  scanPermissions,
+  syncUpstreamNative,
+} from '@main/projects'
+import { hostDirectoryOf, placeOfTab } from './calling-place'
+import type { Caller } from './calling-tab'
+import type { InternalMethod, InternalNeeds } from './internal-method'
+import { pushBranch } from './push-branch'
+
+interface Push extends Caller {
+  branch?: string
+  remote_ref?: string
+  set_upstream?: boolean
+}
+
+interface UpstreamSync extends Caller {
+  has_remotes: boolean
+  epic_branch?: string
+  task_branch?: string
+}
+
+/** What works on the calling tab's worktree, or on all worktrees of its repository. */
+export function createGitMethods(needs: InternalNeeds): Record<string, InternalMethod> {
+  const { connection, resolveWorkBase } = needs
+  const directoryOf = (caller: Caller) => hostDirectoryOf(connection, caller)
+
+  async function rootAndWorktrees(caller: Caller): Promise<[string, string[]]> {
+    const directory = directoryOf(caller)
+    const [root = directory, ...others] = (await listWorktrees(directory)).map(({ path }) => path)
+    return [root, others]
+  }
+
+  return {
+    async pushBranch({ branch, remote_ref, set_upstream, ...caller }: Push) {
+      const { tabId, directory } = placeOfTab(connection, caller)
+      return pushBranch(needs, { tabId, worktree: directory, branch, target: remote_ref, setUpstream: set_upstream })
+    },
+
+    async syncUpstream({ has_remotes, epic_branch, task_branch, ...caller }: UpstreamSync) {
+      // It merges and switches branches, which a tab must never do in the user's own checkout.
+      const cwd = directoryOf(caller.tab_id ? { tab_id: caller.tab_id } : caller)
+      const base = await resolveWorkBase(cwd)
+      if (!has_remotes || !base.isRemote) {
+        return { status: 'skipped', message: 'No remotes configured — skipping upstream sync.' }
+      }
+      return syncUpstreamNative({ cwd, base, epicBranch: epic_branch, taskBranch: task_branch })
+    },
+
+    async findEpicBranch({ issue_number, ...caller }: Caller & { issue_number: number }) {
+      const directory = directoryOf(caller)
+      return findEpicBranch(issue_number, directory, await resolveWorkBase(directory))
+    },
+
+    listWorktrees: async (caller: Caller) => listWorktreesWithStatus(directoryOf(caller)),
+    scanPermissions: async (caller: Caller) => scanPermissions(...(await rootAndWorktrees(caller))),
+    prunePermissions: async (caller: Caller) => prunePermissions(...(await rootAndWorktrees(caller))),
+  }
+}

@@ -1,0 +1,149 @@
+import { assertBranchName } from '@main/core/git/branch-name'
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { logger } from '@main/core/logging/logger'
+import { type IssueTrackerProvider, moveIssues, resolveEpicBaseBranch, submitWork } from '@main/integrations'
+import { findEpicBranch, findTab, resolveWorkflowConfig } from '@main/projects'
+import { errorMessageOf } from '@shared/error-message'
+import type { Caller, CallingTab } from './calling-tab'
+import { forwardToCommand, handOverToReview } from './forward'
+import type { InternalNeeds } from './internal-method'
+import type { TrackerMethod } from './issue-methods'
+import { pushBranch } from './push-branch'
+import { findWorkflowCommand } from './workflow-command'
+
+interface StatusChanges extends Caller {
+  items: { issue_number: number; status: string }[]
+  forward_to?: string
+  end_session?: boolean
+}
+
+interface Submission extends Caller {
+  /** The router has filled it in. */
+  cwd: string
+  issue_number: number
+  pr_title: string
+  pr_head: string
+  pr_body: string
+  handoff_body: string
+  status: string
+}
+
+/** The agent sees the bare message, and the call is not repeated with a renewed login. */
+const refusal = (message: string) => ({ __mcpToolError: message })
+
+/** The methods by which an agent passes its issue on. They can end its session or give its tab another command. */
+export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Record<string, TrackerMethod> {
+  const { connection, agents, broadcastIvraEvent } = needs
+
+  async function move(tracker: IssueTrackerProvider, { items, ...caller }: StatusChanges) {
+    const changes = items.map(({ issue_number, status }) => ({ issueNumber: issue_number, status }))
+    const { results, moved } = await moveIssues(tracker, changes)
+    tab.announceMoves(caller, moved)
+    return results
+  }
+
+  /** Queues the issue for a worker again. The tab keeps its role. */
+  async function forwardToWork(tracker: IssueTrackerProvider, issueNumber: number, tabId: string, caller: Caller) {
+    const label = tab.dispatchLabel(caller)
+    try {
+      await tracker.addLabel(issueNumber, [label])
+      tab.announceLabels(caller, issueNumber, [label])
+    } catch (error) {
+      const message = `forward(work): failed to apply dispatch label "${label}" to issue #${issueNumber}`
+      logger.error('mcp', 'setIssueStatus', message, error)
+    }
+    void agents.end(tabId)
+  }
+
+  /** Fails for a sub-issue whose work would end on an epic branch that no pull request brings into the base. */
+  async function findPrBase(tracker: IssueTrackerProvider, submission: Submission) {
+    const { issue_number, cwd } = submission
+    const base = await needs.resolveWorkBase(cwd)
+    const { parent_number: epic } = await tracker.getIssue(issue_number)
+    if (epic) {
+      const tracking = await resolveEpicBaseBranch(tracker, await tab.sourceControl(submission), epic, base.branch)
+      if (tracking.prNumber !== undefined) return tracking.branch
+      if ((await findEpicBranch(epic, cwd, base)).branch) {
+        return refusal(
+          `Epic subtask has no appropriate epic branch: cannot create PR. Issue #${issue_number} is a subtask of epic #${epic}, but no open tracking PR with an epic/* branch was found.`,
+        )
+      }
+    }
+    // Epics that were not planned in Ivra have no branch, and their sub-issues start from the base like any other.
+    return base.branch
+  }
+
+  /** Frees the pull request's branch for whoever checks it out next. */
+  async function returnToOwnBranch(tabId: string): Promise<void> {
+    const { worktree_path, base_branch } = findTab(connection, tabId) ?? {}
+    if (!worktree_path || !base_branch) return
+    await gitWithRetry(worktree_path, ['checkout', base_branch, '--']).catch((error) =>
+      logger.error('composites', 'submitWork', 'git checkout failed — best effort', error),
+    )
+  }
+
+  return {
+    async setIssueStatus(tracker, params: StatusChanges) {
+      const { items, forward_to, end_session, tab_id: tabId } = params
+      if (!forward_to && !end_session) return move(tracker, params)
+
+      const [item] = items
+      if (!tabId) return refusal('set_issue_status: forward_to/end_session require tab_id')
+      if (!item || items.length > 1) return refusal('set_issue_status: forward_to/end_session require exactly one item')
+      const command = forward_to ? findWorkflowCommand(resolveWorkflowConfig(connection, tabId), forward_to) : undefined
+      if (forward_to && !command) return refusal(`set_issue_status: unknown command for forward_to: ${forward_to}`)
+
+      const results = await move(tracker, params)
+      const { issue_number: issueNumber, status } = item
+      const { success, error } = results[issueNumber] ?? {}
+      // Left in its old queue without an agent, the issue would be dispatched for the same step again.
+      if (!success && (await tracker.getIssue(issueNumber)).status.toLowerCase() !== status.toLowerCase()) {
+        return refusal(`Issue ${issueNumber} could not be moved to "${status}", so your session goes on: ${error}`)
+      }
+
+      const isCommand = (key: string) => forward_to === key || command?.key === key
+      try {
+        if (!command) void agents.end(tabId)
+        else if (isCommand('work')) await forwardToWork(tracker, issueNumber, tabId, params)
+        else if (isCommand('review')) await handOverToReview(needs, tabId, issueNumber)
+        else await forwardToCommand(needs, tabId, command)
+        return results
+      } catch (error) {
+        return refusal(errorMessageOf(error))
+      }
+    },
+
+    async submitWork(tracker, submission: Submission) {
+      const { issue_number: issueNumber, pr_head: prHead, status, tab_id: tabId, cwd } = submission
+      const prBaseBranch = await findPrBase(tracker, submission).catch((error) =>
+        refusal(`Epic subtask base branch resolution failed: ${errorMessageOf(error)}`),
+      )
+      if (typeof prBaseBranch !== 'string') return prBaseBranch
+
+      try {
+        await assertBranchName(prHead)
+        // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
+        const found = await gitWithRetry(cwd, ['rev-parse', '-q', '--verify', `refs/heads/${prHead}`], {
+          allow: [0, 1],
+        })
+        if (found.code !== 0) throw new Error(`There is no branch "${prHead}"`)
+        if (tabId) await pushBranch(needs, { tabId, worktree: cwd, branch: prHead })
+      } catch (error) {
+        return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
+      }
+
+      const { pr_title: prTitle, pr_body: prBody, handoff_body: handoffBody } = submission
+      const work = { issueNumber, prTitle, prHead, prBaseBranch, prBody, handoffBody, targetStatus: status }
+      const { prNumber, prUrl } = await submitWork(tracker, await tab.sourceControl(submission), work)
+
+      const projectId = submission.repository_window_id
+      if (tabId) broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, projectId)
+      tab.announceMoves(submission, [{ issueNumber, newStatus: status }])
+      if (tabId) {
+        await returnToOwnBranch(tabId)
+        void agents.end(tabId)
+      }
+      return { pr_number: prNumber, pr_url: prUrl }
+    },
+  }
+}

@@ -1,0 +1,23 @@
+import type { Agents } from '@main/agents'
+import type { ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { RenderMermaid } from '@main/core/diagrams/render-mermaid'
+import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import type { Providers } from '@main/integrations'
+import type { ResolveWorkBase } from '@main/projects'
+
+/** A bridge method that needs no tracker. Each names the arguments it takes; they have been checked against the tool table. */
+export type InternalMethod = (params: never) => Promise<unknown>
+
+export interface InternalNeeds {
+  connection: DatabaseConnection
+  registry: ServiceRegistry
+  agents: Pick<
+    Agents,
+    'start' | 'end' | 'askStructuredChoice' | 'askPermission' | 'rejectPendingMcpQuestion' | 'storeTabStatus'
+  >
+  providers: Pick<Providers, 'matchWorktreeRemotes'>
+  broadcastIvraEvent: BroadcastIvraEvent
+  resolveWorkBase: ResolveWorkBase
+  renderMermaid: RenderMermaid
+}

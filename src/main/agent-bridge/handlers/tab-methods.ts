@@ -1,0 +1,99 @@
+import { resolve } from 'node:path'
+import { callsOf } from '@main/core/calls/service-registry'
+import { openInIde, resolveIdeCommand } from '@main/core/ide/open-in-ide'
+import { logger } from '@main/core/logging/logger'
+import { findTab } from '@main/projects'
+import type { AgentQuestion } from '@shared/agent-sessions'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { IvraEventBodies, IvraEventType } from '@shared/tab-event-bodies'
+import { placeOfTab } from './calling-place'
+import type { Caller } from './calling-tab'
+import type { InternalMethod, InternalNeeds } from './internal-method'
+
+interface Artifact extends Caller {
+  title?: string
+  content: string
+  format?: string
+}
+
+const OK = { ok: true }
+
+/** What an agent tells or asks the user about its own tab. */
+export function createTabMethods(needs: InternalNeeds): Record<string, InternalMethod> {
+  const { connection, agents, broadcastIvraEvent } = needs
+  const calls = callsOf(needs.registry, RepositoryWindowService)
+
+  function announce<Type extends IvraEventType>(caller: Caller, type: Type, body: IvraEventBodies[Type]) {
+    const { tabId, projectId } = placeOfTab(connection, caller)
+    broadcastIvraEvent(tabId, type, body, projectId)
+    return OK
+  }
+
+  async function renameIvraTab({ name, ...caller }: Caller & { name: string }) {
+    const { tabId, projectId } = placeOfTab(connection, caller)
+    const role = findTab(connection, tabId)?.role
+    if (role === 'worker' || role === 'reviewer') return undefined
+    const { tab } = await calls.renameTab({ repositoryWindowId: projectId, tabId, name })
+    const stored = tab?.name ?? name
+    announce(caller, 'ivra.v1.tabRenamed', { name: stored })
+    return { ok: true, name: stored, tab_id: tabId }
+  }
+
+  return {
+    renameIvraTab,
+
+    async tellIvra({ type, body, ...caller }: Caller & { type: string; body: Record<string, unknown> }) {
+      const text = (value: unknown) => (typeof value === 'string' ? value : '')
+      if (type === 'ivra.v1.renameTab' && text(body.name)) return renameIvraTab({ ...caller, name: text(body.name) })
+      if (type === 'ivra.v1.statusUpdate') {
+        const status = { message: text(body.message), branch: text(body.branch), cwd: text(body.cwd) }
+        await agents.storeTabStatus(placeOfTab(connection, caller).tabId, status)
+      }
+      return announce(caller, type as IvraEventType, body as never)
+    },
+
+    async imFinishedIvra(params: Caller & { status_message: string; board_changed?: boolean }) {
+      const { tabId } = placeOfTab(connection, params)
+      const status = { message: params.status_message, branch: '', cwd: '' }
+      agents.rejectPendingMcpQuestion(tabId, 'Session finished')
+      await agents.storeTabStatus(tabId, status)
+      announce(params, 'ivra.v1.statusUpdate', status)
+      if (params.board_changed) announce(params, 'ivra.v1.boardChanged', {})
+      void agents.end(tabId)
+      return OK
+    },
+
+    async composeArtifact({ title = '', content, format = '', ...caller }: Artifact) {
+      if (!content) throw new Error('content must not be empty')
+      const artifact = { title: title || 'Untitled', content, format: format || 'markdown' }
+      return announce(caller, 'ivra.v1.artifactComposed', { artifactId: `compose-${Date.now()}`, ...artifact })
+    },
+
+    associatePr: async ({ number, url = '', ...caller }: Caller & { number: number; url?: string }) =>
+      announce(caller, 'ivra.v1.pullRequestAssociated', { number, url }),
+
+    async associateIssue({ number, title = '', ...caller }: Caller & { number: number; title?: string }) {
+      logger.debug('mcp', 'associateIssue', `tab ${caller.tab_id} → issue #${number} "${title}"`)
+      return announce(caller, 'ivra.v1.issueAssociated', { number, title })
+    },
+
+    async rejectIssue({ issue_number, reason, ...caller }: Caller & { issue_number: number; reason: string }) {
+      const { projectId } = placeOfTab(connection, caller)
+      broadcastIvraEvent('', 'ivra.v1.issueRejected', { issueNumber: issue_number, reason }, projectId)
+      return OK
+    },
+
+    askStructuredChoice: async ({ questions, ...caller }: Caller & { questions: AgentQuestion[] }) =>
+      agents.askStructuredChoice(placeOfTab(connection, caller).tabId, questions),
+
+    askPermission: async ({ toolName, input, ...caller }: Caller & { toolName: string; input: unknown }) =>
+      agents.askPermission(placeOfTab(connection, caller).tabId, toolName, input),
+
+    async openInEditor({ file_path, ...caller }: Caller & { file_path: string }) {
+      const path = resolve(caller.tab_id ? placeOfTab(connection, caller).directory : '', file_path)
+      return openInIde(path, resolveIdeCommand(connection))
+    },
+
+    renderMermaid: ({ markup = '' }: { markup?: string }) => needs.renderMermaid(markup),
+  }
+}

@@ -1,0 +1,73 @@
+import { spawn } from 'node:child_process'
+import { resolve, win32 } from 'node:path'
+import type { OpenInIdeResult } from '@shared/window-bridge/groups/files'
+import type { DatabaseConnection } from '../database/connection'
+import { resolveDefaultShell } from '../environment/default-shell'
+import { runProgram } from '../environment/run-program'
+import { logger } from '../logging/logger'
+
+interface Shell {
+  args: string[]
+  lookUp: string
+  quote(path: string): string
+  /** Node's own quoting of arguments would break the quoted path. */
+  windowsVerbatimArguments?: true
+}
+
+const POSIX: Shell = { args: ['-ilc'], lookUp: 'which', quote: (path) => `"${path.replace(/[\\"$`]/g, '\\$&')}"` }
+
+const POWERSHELL: Shell = {
+  args: ['-Command'],
+  // PowerShell's own `where` is an alias that always succeeds.
+  lookUp: process.platform === 'win32' ? 'where.exe' : 'which',
+  // It also ends a string at typographic quotes.
+  quote: (path) => `'${path.replace(/['‘’‚‛]/g, '$&$&')}'`,
+}
+
+const SHELLS = new Map<string, Shell>([
+  ['powershell', POWERSHELL],
+  ['pwsh', { ...POWERSHELL, args: ['-Login', '-Command'] }],
+  [
+    'cmd',
+    { args: ['/C'], lookUp: 'where', quote: (path) => `"${path.replaceAll('"', '')}"`, windowsVerbatimArguments: true },
+  ],
+])
+
+const LOOK_UP_TIME_LIMIT_MS = 10_000
+
+/** The command template of an IDE configuration, else of the default one; empty when there is none. */
+export function resolveIdeCommand(connection: DatabaseConnection, id = ''): string {
+  const sql = 'SELECT command FROM ide_configurations WHERE id = ? OR is_default = 1 ORDER BY id = ? DESC'
+  return connection.queryOne<{ command: string }>(sql, id, id)?.command ?? ''
+}
+
+/** Runs a template such as "code {path}" in the user's login shell, which knows their PATH. The IDE outlives Ivra. */
+export async function openInIde(path: string, template: string): Promise<OpenInIdeResult> {
+  const [cliName] = template.split(/\s/, 1)
+  if (!cliName) {
+    logger.warn('ide', 'open', `Could not extract CLI name from template: ${template}`)
+    return { ok: false, error: 'no_ide_configured' }
+  }
+
+  const program = resolveDefaultShell()
+  const name = win32.basename(program.toLowerCase(), '.exe')
+  const { args, lookUp, quote, windowsVerbatimArguments } = SHELLS.get(name) ?? POSIX
+  const options = { windowsVerbatimArguments, windowsHide: true }
+  const { error } = await runProgram({
+    program,
+    args: [...args, `${lookUp} ${cliName}`],
+    options: { ...options, env: process.env, timeout: LOOK_UP_TIME_LIMIT_MS },
+  })
+  if (error) {
+    logger.warn('ide', 'cli-check', `CLI lookup failed: ${lookUp} ${cliName} — ${error.message}`)
+    return { ok: false, error: 'cli_not_found', cliName }
+  }
+
+  // Quotes that the template has around the placeholder would cancel ours.
+  const command = template.replace(/(["']?)\{path\}\1/, () => quote(resolve(path)))
+  logger.info('ide', 'open', `Spawning: ${program} ${args.join(' ')} ${command}`)
+  spawn(program, [...args, command], { ...options, detached: true, stdio: 'ignore' })
+    .on('error', (error) => logger.error('ide', 'open', `${program} could not be started`, error))
+    .unref()
+  return { ok: true }
+}

@@ -11,7 +11,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'unit',
-          include: ['src/**/*.test.{ts,tsx}'],
+          // Those in `test` run code of the pages against real programs, for which the pages' folder has no types.
+          include: ['src/**/*.test.{ts,tsx}', 'test/*.test.ts'],
           // Pages' tests name their environment in a comment at the top: `// @vitest-environment happy-dom`.
           environment: 'node',
           setupFiles: ['test/builders/set-up-page.ts'],

@@ -12,6 +12,6 @@ export function bootstrapServices(needs: CoreNeeds) {
   const integrations = wireIntegrations(core)
   const agents = wireAgents(core)
   const projects = wireProjects(core, integrations, agents.tabProcesses)
-  const agentBridge = wireAgentBridge(core, integrations)
+  const agentBridge = wireAgentBridge(core, integrations, projects, agents)
   return { core, integrations, agents, projects, agentBridge }
 }

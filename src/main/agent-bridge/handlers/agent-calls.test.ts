@@ -64,7 +64,9 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   expect(existsSync(join(project.repository.path, 'greeting.txt'))).toBe(true)
   const moved = (newStatus: string) => ['', 'ivra.v1.issueStatusChanged', { items: [{ issueNumber: 1, newStatus }] }]
   const changed = ['', 'ivra.v1.boardChanged', {}]
-  expect(project.events).toEqual([changed, moved('In Progress'), changed, moved('Done')])
+  const ofTab = project.events.flatMap(([tabId, type]) => (tabId ? type : []))
+  expect(ofTab).toEqual(['ivra.v1.issueAssociated', 'ivra.v1.pullRequestAssociated'])
+  expect(project.events.filter(([tabId]) => !tabId)).toEqual([changed, moved('In Progress'), changed, moved('Done')])
   expect(project.connection.queryAll('SELECT issue_key, title FROM ivra_issue')).toEqual([
     { issue_key: '#1', title: 'Greet' },
   ])

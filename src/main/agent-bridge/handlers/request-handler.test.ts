@@ -88,8 +88,6 @@ it('starts an epic with its first sub-issue, and completes it with its last', as
   await call('closeIssue', { issue_number: 2 })
   expect(project.events.splice(0)).toEqual([boardChanged])
   const review = { issue_number: 3, body: 'Fine', status: 'Done' }
-  expect(await call('completeSubtaskReview', { ...review, end_session: true })).toHaveProperty('__mcpToolError')
-  expect(await call('listIssueComments', { issue_number: 3 })).toEqual([])
   const misspelt = call('completeSubtaskReview', { ...review, status: 'Nowhere' })
   await expect(misspelt).rejects.toThrow('was posted and the issue closed')
   expect(project.events.splice(0)).toEqual([moved(1, 'In Review'), boardChanged])

@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import type { DispatchCapacity } from '@shared/dispatch'
+import type { AgentTab } from '@ui/project'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { findTab, patchTab, setLaunching, useTabs } from '../tabs'
+import { dispatchIssue, followDispatcher } from '.'
+import { buildCapacity } from './reports'
+
+const tab = (id: string, fields: Partial<AgentTab> = {}) =>
+  ({ id, name: id, role: 'worker', worktreePath: `/${id}`, ...fields }) as AgentTab
+const sent = (member: string) => mainProcess.sent.filter(([name]) => name === member).map(([, argument]) => argument)
+
+function follow(tabs: AgentTab[], resumePhaseComplete = true) {
+  mainProcess.sent.length = 0
+  useTabs.setState({ ...useTabs.getInitialState(), projectId: 'p', tabs, resumePhaseComplete })
+  onTestFinished(followDispatcher())
+}
+
+it.each<{ state: string; fields: Partial<AgentTab>; isIdle: boolean; holdsIssue: boolean }>([
+  { state: 'at rest', fields: {}, isIdle: true, holdsIssue: false },
+  { state: 'running', fields: { session: { sdk: true } }, isIdle: false, holdsIssue: true },
+  { state: 'launching', fields: { id: 'launching' }, isIdle: false, holdsIssue: true },
+  { state: 'waiting to be resumed', fields: { sessionId: 's' }, isIdle: false, holdsIssue: true },
+  {
+    state: 'a finished command',
+    fields: { sessionId: 's', role: 'admin', isCompleted: true },
+    isIdle: false,
+    holdsIssue: false,
+  },
+])('a tab that is $state: idle $isIdle, holds its issue $holdsIssue', ({ fields, isIdle, holdsIssue }) => {
+  const tabs = [tab('a', { dispatchedIssueNumber: '7', ...fields })]
+  const capacity = buildCapacity({ tabs, launching: new Set(['launching']), resumePhaseComplete: true }, true)
+  expect([Object.keys(capacity.idleTabsByRole), capacity.activeIssueIds]).toEqual([
+    isIdle ? ['worker'] : [],
+    holdsIssue ? ['7'] : [],
+  ])
+})
+
+it('reports capacity when it changes, and diagnostics once per burst', async () => {
+  follow([tab('a')])
+  patchTab('a', { lastStatusUpdate: 'one' })
+  setLaunching('a', true)
+  patchTab('a', { lastStatusUpdate: 'two' })
+  const reports = sent('dispatch.reportCapacity') as DispatchCapacity[]
+  expect(reports.map(({ idleTabsByRole }) => idleTabsByRole)).toEqual([{ worker: [{ id: 'a', name: 'a' }] }, {}])
+  await vi.waitFor(() => expect(sent('diagnostics.pushSnapshot')).not.toEqual([]), 10_000)
+  expect(sent('diagnostics.pushSnapshot')).toMatchObject([{ tabs: [{ status: 'launching', lastStatusUpdate: 'two' }] }])
+})
+
+it('launches a directed issue on one tab only', () => {
+  follow([tab('a'), tab('b')])
+  const directive = { type: 'launchOnTab', issueId: '7', issueNumber: 7, title: 'Login', role: 'worker' } as const
+  for (const tabId of ['a', 'b']) mainProcess.push('dispatch.onDirective', { ...directive, tabId, tabName: tabId })
+  expect([findTab('a')?.dispatchedIssueNumber, findTab('b')?.dispatchedIssueNumber]).toEqual(['7', undefined])
+})
+
+it('dispatches nothing while earlier sessions are being resumed', async () => {
+  follow([tab('a')], false)
+  await dispatchIssue(7, 'Login', 'worker')
+  expect(sent('dispatch.requestDispatch')).toEqual([])
+})

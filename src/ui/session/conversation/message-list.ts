@@ -18,6 +18,9 @@ export function putMessage(messages: MessageList, message: ChatMessage, id = mes
 
 /** Adds a finished message, in place of the streaming message `streamId` when that is listed. */
 export function appendAssistantMessage(messages: MessageList, message: ChatMessage, streamId?: string): MessageList {
+  // A replay can be ahead of the live messages.
+  if (messages.some(({ id }) => id === message.id)) return messages.filter(({ id }) => id !== streamId)
+
   // Calls of one response run side by side, and so do an agent and its sub-agents.
   const isOver = (other: ChatMessage) =>
     other.parentToolUseId === message.parentToolUseId && !(other.responseId && other.responseId === message.responseId)

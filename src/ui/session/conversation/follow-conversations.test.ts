@@ -1,0 +1,276 @@
+// @vitest-environment happy-dom
+import type { AttachedProject, SessionFailure } from '@shared/agent-sessions'
+import { useFileWritersStore } from '@ui/project'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createAgentTab } from '../../../../test/builders/board'
+import { chatLines, followTabs, sentTo } from '../../../../test/builders/conversation'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { dropTab, findTab, setLaunching, useTabs } from '../tabs'
+import { adoptConversations } from './adopt-conversations'
+import { emitIvraMessage, sendSdkMessage } from './chat-actions'
+import { createLearningPlaceholder } from './chat-message'
+import type { SdkBlock, SdkMessage, StreamEvent } from './claude/sdk-message'
+import { appendMessage, getConversation, useConversations } from './conversations-store'
+import { useArtifactStore } from './stores/artifact-store'
+import { usePermissionPromptStore } from './stores/permission-prompt-store'
+import { useStructuredChoiceStore } from './stores/structured-choice-store'
+import { useTabViewStore } from './stores/tab-view-store'
+import { useThinkingStore } from './stores/thinking-store'
+import { useWarmingUpStore } from './stores/warming-up-store'
+
+const tabId = 'Ada'
+const busy = { session: { sdk: true }, sessionId: 's', dispatchedIssueNumber: '7', worktreePath: '/wt' }
+let eventCount = 0
+
+const push = (...messages: SdkMessage[]) =>
+  mainProcess.push('sdk.onMessage', { tabId, messages: messages.map((message) => ({ tabId, message })) })
+const replayOf = (...messages: SdkMessage[]) => ({
+  tabId,
+  isReplay: true,
+  messages: messages.map((message) => ({ tabId, message })),
+})
+const stream = (event: StreamEvent): SdkMessage => ({ type: 'stream_event', uuid: `event-${++eventCount}`, event })
+const start = (content_block: SdkBlock, index = 0) => stream({ type: 'content_block_start', index, content_block })
+const delta = (delta: StreamEvent['delta'], index = 0) => stream({ type: 'content_block_delta', index, delta })
+const assistant = (uuid: string, block: SdkBlock): SdkMessage => ({
+  type: 'assistant',
+  uuid,
+  message: { content: [block] },
+})
+const said = (text: string) => assistant(text, { type: 'text', text })
+const called = (name: string, input = {}) => assistant(name, { type: 'tool_use', id: name, name, input })
+const user = (content: string | SdkBlock[]): SdkMessage => ({
+  type: 'user',
+  uuid: `prompt-${content}`,
+  message: { content },
+})
+const nextFrame = () => new Promise(requestAnimationFrame)
+const approval = (toolUseID: string) => ({ tabId, toolName: 'Bash', toolUseID, input: {} })
+const question = { tabId, questions: [{ question: 'Which?', options: [] }] }
+const openPrompts = () =>
+  usePermissionPromptStore.getState().prompts.size + useStructuredChoiceStore.getState().choices.size
+
+beforeEach(() => followTabs(createAgentTab(tabId, 'worker', busy)))
+
+describe('streaming', () => {
+  it('publishes deltas once per frame and touches nothing else', async () => {
+    push(said('Earlier'))
+    appendMessage(tabId, createLearningPlaceholder(tabId, 'Work'))
+    const [earlier] = getConversation(tabId).messages
+    push(start({ type: 'text' }, 2))
+    const onChat = vi.fn()
+    const onTabs = vi.fn()
+    onTestFinished(useConversations.subscribe(onChat))
+    onTestFinished(useTabs.subscribe(onTabs))
+
+    push(...[...'Hello'].map((text) => delta({ text }, 2)))
+    await nextFrame()
+    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Hello (streaming)'])
+    expect(getConversation(tabId).messages[0]).toBe(earlier)
+    expect([onChat.mock.calls.length, onTabs.mock.calls.length]).toEqual([1, 0])
+  })
+
+  it('keeps one message when the user writes in the middle of it, and opens none for trailing events', async () => {
+    push(start({ type: 'text' }), delta({ text: 'Hel' }))
+    await nextFrame()
+    sendSdkMessage(tabId, 'Wait')
+    push(delta({ text: 'lo' }))
+    await nextFrame()
+    push(said('Hello'), stream({ type: 'content_block_stop', index: 0 }), stream({ type: 'message_stop' }))
+    await nextFrame()
+    expect(chatLines(tabId)).toEqual(['assistant: Hello', 'user: Wait'])
+  })
+
+  it('fills an artifact while its input streams', async () => {
+    const name = 'mcp__havrindel__compose_artifact'
+    const artifact = () => useArtifactStore.getState().tabs.get(tabId)?.artifacts.get(name)
+    push(
+      start({ type: 'tool_use', id: name, name }),
+      delta({ partial_json: '{"title":"Pl' }),
+      delta({ partial_json: 'an","content":"One' }),
+    )
+    await nextFrame()
+    expect(artifact()).toMatchObject({ title: 'Plan', content: 'One', isStreaming: true })
+
+    push(delta({ partial_json: ' two"}' }), called(name, { title: 'Plan', content: 'One two' }))
+    expect(artifact()).toMatchObject({ content: 'One two', isStreaming: false, isComplete: true })
+    expect(sentTo('updateTabStatus').map(([, status]) => status)).toEqual(['Composing Pl', 'Finished — Plan'])
+  })
+})
+
+it('shows an edited file in the changes view, and writes the status line only for a live edit', () => {
+  mainProcess.push('sdk.onMessage', replayOf(called('Write', { file_path: '/wt/old.ts' })))
+  expect(useTabViewStore.getState().tabs.get(tabId)).toMatchObject({
+    userView: 'changes',
+    selectedChangesFile: 'old.ts',
+  })
+  expect(useFileWritersStore.getState().writers).toContain(tabId)
+
+  useTabViewStore.getState().setUserView(tabId, 'pr')
+  push(called('Edit', { file_path: '/wt/src/a.ts' }))
+  expect(useTabViewStore.getState().tabs.get(tabId)).toMatchObject({ userView: 'pr', selectedChangesFile: 'src/a.ts' })
+  expect(sentTo('updateTabStatus').map(([, status]) => status)).toEqual(['Editing a.ts', 'Edited a.ts'])
+})
+
+it('follows plan mode, compaction and the slash commands', async () => {
+  mainProcess.answer('sdk.getSupportedCommands', () => [])
+  push(
+    { type: 'system', subtype: 'init', slash_commands: ['compact'] },
+    { type: 'system', subtype: 'status', permissionMode: 'plan', status: 'compacting' },
+  )
+  expect(getConversation(tabId).sessionState).toEqual({ planMode: true, compacting: true })
+  push({ type: 'system', subtype: 'status', status: null }, { type: 'system', subtype: 'compact_boundary' })
+  expect(getConversation(tabId).sessionState).toEqual({ planMode: true, compacting: false })
+  expect(chatLines(tabId)).toEqual(['system: Earlier conversation summarized.'])
+  await expect.poll(() => getConversation(tabId).slashCommands).toMatchObject([{ name: 'compact' }])
+})
+
+it.each([
+  { result: { subtype: 'success', result: ' ' }, line: 'Command completed.', state: {}, goesOn: true },
+  {
+    result: { subtype: 'error_max_turns' },
+    line: 'Maximum turns reached. You can continue the conversation.',
+    state: { canContinue: true },
+    goesOn: true,
+  },
+  {
+    result: { subtype: 'error_during_execution', errors: ['Disk full'] },
+    line: 'Error: Disk full',
+    state: { canRetry: true },
+    goesOn: true,
+  },
+  { result: { subtype: 'error_max_budget_usd' }, line: 'Budget exceeded.', state: {}, goesOn: false },
+])('ends a turn with "$line"', ({ result, line, state, goesOn }) => {
+  sendSdkMessage(tabId, '/go')
+  push({ type: 'result', ...result })
+  expect(chatLines(tabId)).toEqual(['user: /go', `system: ${line}`])
+  expect(getConversation(tabId)).toMatchObject({ isLoading: false, isTurnRunning: false, sessionState: state })
+  expect(useWarmingUpStore.getState().tabs.size).toBe(0)
+  expect(Boolean(findTab(tabId)?.session)).toBe(goesOn)
+})
+
+describe('the end of a session', () => {
+  it.each<[Omit<SessionFailure, 'tabId'>, string[]]>([
+    [{ error: { message: 'HTTP 429' } }, ['ivra: Rate limited by Anthropic. Try again in a moment.']],
+    [{ error: { message: 'exited' }, interrupted: true }, ['ivra: Stopping...']],
+    [{ error: { code: 'SANDBOX_PREFLIGHT_FAILED', message: 'No Docker' } }, ['ivra: No Docker']],
+    [
+      { error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: '' } },
+      ['system: Session ended after repeated errors. Start a new turn to continue.'],
+    ],
+    [{ error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: 's' } }, []],
+  ])('by %j leaves nothing waiting, even without a frame', (failure, lines) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    push(called('Bash'), start({ type: 'text' }), delta({ text: 'Half' }))
+    mainProcess.push('sdk.onToolApproval', approval('1'))
+    mainProcess.push('sdk.onQuestion', question)
+    mainProcess.push('sdk.onError', { tabId, ...failure })
+
+    expect(chatLines(tabId)).toEqual(['assistant: Bash (stopped)', 'assistant: Half (stopped)', ...lines])
+    expect([openPrompts(), findTab(tabId)?.notificationState]).toEqual([0, undefined])
+    expect(findTab(tabId)?.dispatchedIssueNumber).toBe(lines.length > 0 ? '7' : '')
+  })
+
+  it('frees a worker, unless it is already launching its next issue', () => {
+    setLaunching(tabId, true)
+    mainProcess.push('sdk.onComplete', { tabId })
+    expect(findTab(tabId)).toMatchObject(busy)
+
+    setLaunching(tabId, false)
+    mainProcess.push('sdk.onComplete', { tabId })
+    expect(findTab(tabId)).toMatchObject({
+      isCompleted: true,
+      session: undefined,
+      sessionId: undefined,
+      dispatchedIssueNumber: '',
+    })
+  })
+
+  it('keeps nothing of a removed tab, whatever still arrives, and nothing of a help chat', async () => {
+    sendSdkMessage(tabId, 'Go')
+    push(
+      { type: 'system', subtype: 'init', slash_commands: [] },
+      called('compose_artifact'),
+      called('Edit', { file_path: 'a' }),
+    )
+    push(start({ type: 'thinking' }), delta({ thinking: 'Hm' }))
+    mainProcess.push('sdk.onQuestion', question)
+    dropTab(tabId)
+    push(said('Late'))
+    mainProcess.push('sdk.onToolApproval', { ...approval('1'), tabId: 'sdk-chat-1' })
+    await nextFrame()
+
+    const sizes = [useArtifactStore, useThinkingStore, useWarmingUpStore, useTabViewStore].map(
+      (store) => store.getState().tabs.size,
+    )
+    expect([useConversations.getState().conversations.size, openPrompts(), ...sizes]).toEqual([0, 0, 0, 0, 0, 0])
+  })
+})
+
+describe('attaching', () => {
+  const attach = (isTurnRunning: boolean, records: SdkMessage[], open: Partial<AttachedProject> = {}) =>
+    adoptConversations({
+      sessions: [{ tabId, runtime: 'claude', isTurnRunning, replay: replayOf(...records) }],
+      terminals: [],
+      approvals: [],
+      questions: [],
+      ...open,
+    })
+
+  it('fills the gap of a broken connection without doubling anything', async () => {
+    push(said('Older than the replay'))
+    sendSdkMessage(tabId, 'See @a.ts')
+    push(called('Read'))
+    emitIvraMessage(tabId, 'A note')
+    push(start({ type: 'text' }), delta({ text: 'Mis' }))
+    await nextFrame()
+    const result = user([{ type: 'tool_result', tool_use_id: 'Read', content: 'text' }])
+    const records = [user('```a.ts```See @a.ts'), called('Read'), result, said('Missed'), called('Bash')]
+    attach(true, records)
+    attach(true, records)
+    // The transcript can be ahead of the pushes.
+    push(start({ type: 'tool_use' }))
+    await nextFrame()
+    push(called('Bash'))
+
+    expect(chatLines(tabId)).toEqual([
+      'assistant: Older than the replay',
+      'user: See @a.ts',
+      'assistant: Read (completed)',
+      'ivra: A note',
+      'assistant: Missed',
+      'assistant: Bash (in-progress)',
+    ])
+    expect(getConversation(tabId).messages[2]?.toolCalls?.[0]?.result).toBe('text')
+    expect(getConversation(tabId).isTurnRunning).toBe(true)
+  })
+
+  it("puts the history before what a reloaded page has already got, without Claude Code's own notes", () => {
+    push(called('Bash'))
+    const notes = [user('<task-notification>x'), user('<local-command-stdout>y')]
+    const command = user('<command-name>/compact</command-name>\n<command-args>now</command-args>')
+    attach(false, [user('Begin'), said('Hello'), ...notes, command, called('Bash')])
+    expect(chatLines(tabId)).toEqual([
+      'user: Begin',
+      'assistant: Hello',
+      'user: /compact now',
+      'assistant: Bash (completed)',
+    ])
+  })
+
+  it('shows exactly the prompts that are still open', () => {
+    mainProcess.push('sdk.onToolApproval', approval('settled'))
+    mainProcess.push('sdk.onToolApproval', approval('open'))
+    mainProcess.push('sdk.onQuestion', question)
+    const choice = useStructuredChoiceStore.getState().choices.get(tabId)
+    attach(true, [], { approvals: [approval('open'), approval('missed')], questions: [question] })
+    expect(usePermissionPromptStore.getState().prompts.get(tabId)).toMatchObject([
+      { toolUseID: 'open' },
+      { toolUseID: 'missed' },
+    ])
+    expect(useStructuredChoiceStore.getState().choices.get(tabId)).toBe(choice)
+
+    attach(true, [])
+    expect([openPrompts(), findTab(tabId)?.notificationState]).toEqual([0, undefined])
+  })
+})

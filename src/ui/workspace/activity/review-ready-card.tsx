@@ -1,7 +1,7 @@
 import type { ActivityLogEntry } from '@ui/session/activity'
-import { launchEphemeralCommand } from '@ui/session/launch'
 import { setActiveView } from '@ui/session/tabs'
 import { memo } from 'react'
+import { launchHumanReview } from '../actions/launch-command'
 import styles from './activity.module.css'
 import { ActivityIcon } from './activity-icon'
 import { RelativeTime } from './relative-time'
@@ -19,12 +19,7 @@ export const ReviewReadyCard = memo(function ReviewReadyCard({ entry }: { entry:
       </div>
       <div className={styles.options}>
         {issues.slice(0, SHOWN_ISSUES).map(({ id, title }) => (
-          <button
-            key={id}
-            type="button"
-            className={styles.option}
-            onClick={() => launchEphemeralCommand('human-review', Number(id), { tabName: title })}
-          >
+          <button key={id} type="button" className={styles.option} onClick={() => launchHumanReview(Number(id), title)}>
             {title}
           </button>
         ))}

@@ -3,6 +3,8 @@ import type { Repository } from '@shared/schema/havrindel/v1/repository_window_p
 import { selectActiveTab, useTabs, useViewStore } from '@ui/session/tabs'
 import { useIvraCapabilitiesStore } from '@ui/shell'
 import { memo } from 'react'
+import { useIsActivityFeedShown } from '../actions/activity-feed'
+import { ActivitySidebar } from '../activity'
 import { ViewHeader } from '../header/view-header'
 import { WorkspacePanes } from '../panes/workspace-panes'
 import { Sidebar } from '../sidebar/sidebar'
@@ -16,6 +18,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
   const isOnTab = useTabs((state) => state.activeTabId !== '')
   // Until the project is set up, only the checklist or the tab that works on it is offered.
   const isCovered = isBelowTeam && (isOnChecklist || isOnTab)
+  const showsActivity = useIsActivityFeedShown() && !isSetupMode && !isCovered
   return (
     <div className={styles.workspace} data-setup-mode={isSetupMode || undefined}>
       {!isSetupMode && <Sidebar isCovered={isCovered} />}
@@ -23,6 +26,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
         <ViewHeader repo={repo} isSetupMode={isSetupMode} />
         <div className={styles.body}>
           <WorkspacePanes />
+          {showsActivity && <ActivitySidebar />}
         </div>
       </div>
     </div>

@@ -63,6 +63,12 @@ export function httpError(kind: keyof typeof ERRORS): HttpError {
   return { status: kind === 'no credit' ? 400 : kind, error: ERRORS[kind] }
 }
 
+/** A turn of one response, for a script that calls no tool: `() => say('Hello')`. */
+// biome-ignore lint/correctness/useYield: the returned value is the response
+export function* say(step: ModelStep): Generator<ModelStep, ModelStep, string> {
+  return step
+}
+
 /** Streams a text word by word. */
 export async function* slowly(words: string, pauseMs = 20): AsyncIterable<string> {
   for (const word of words.split(/(?<=\s)/)) {

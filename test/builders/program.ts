@@ -31,15 +31,17 @@ export function createPlace(): Place {
 
 /** What a user's machine has before Ivra can add projects: a coding agent and a git identity. */
 export function installAgentAndIdentity({ home }: Place): void {
-  mkdirSync(join(home, 'bin'))
+  mkdirSync(join(home, 'bin'), { recursive: true })
+  // It may be a link to the real program, which must not be overwritten.
+  rmSync(join(home, 'bin', 'claude'), { force: true })
   writeFileSync(join(home, 'bin', 'claude'), '#!/bin/sh\n', { mode: 0o755 })
   writeFileSync(join(home, '.gitconfig'), '[user]\n  name = Ada\n  email = ada@example.com\n')
 }
 
 /** Like `installAgentAndIdentity`, with the real Claude Code, which talks to the scripted model at `modelUrl`. */
 export async function installClaudeCode(place: Place, modelUrl: string): Promise<void> {
-  installAgentAndIdentity(place)
   const program = join(place.home, 'bin', 'claude')
+  installAgentAndIdentity(place)
   rmSync(program)
   symlinkSync(await findClaudeCode(), program)
   place.env = { ...place.env, ...modelEnvironment(modelUrl) }

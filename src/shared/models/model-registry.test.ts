@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { validateModelRegistryJson } from './model-registry'
+import { getModelRegistry, validateModelRegistryJson } from './model-registry'
 
 it.each([
   ['[{"id":"a"},{"id":"b","label":1}]', undefined],
@@ -12,4 +12,22 @@ it.each([
   ['[{"label":"a"}]', 'Entry 0 must have a non-empty "id" string'],
 ])('finds what is wrong with %s', (text, fault) => {
   expect(validateModelRegistryJson(text)).toBe(fault)
+})
+
+it("lays the user's models over the built-in ones, and prices what has no price at zero", () => {
+  const builtIn = getModelRegistry()
+  const models = getModelRegistry(
+    JSON.stringify([
+      { id: 'new', label: 'First' },
+      null,
+      { id: 'claude-opus-5', label: 'Mine' },
+      { id: 'hidden', provider: 'openai' },
+      { id: 'new', label: 'Second', pricing: { inputPerMillion: 3 } },
+    ]),
+  )
+  expect(models.map(({ id }) => id)).toEqual([...builtIn.map(({ id }) => id), 'new'])
+  expect(models[1]).toMatchObject({ label: 'Mine', provider: '', pricing: { inputPerMillion: 0 } })
+  expect(models[1]?.supportsEffort).toBeUndefined()
+  expect(models.at(-1)).toMatchObject({ label: 'Second', pricing: { inputPerMillion: 3, cacheReadPerMillion: 0 } })
+  for (const unusable of ['[', '{"id":"a"}']) expect(getModelRegistry(unusable)).toEqual(builtIn)
 })

@@ -29,7 +29,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     settings: { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) },
     // The other way of delivery needs a recent Claude Code.
     settingsDelivery: 'argv',
-    allowedTools: role ? ROLE_TOOLS : undefined,
+    ...(role && allowWithoutAsking(ROLE_TOOLS)),
     mcpServers: isOnHost && worktreePath ? readMcpConfig(worktreePath, common.env) : undefined,
   }
 }
@@ -43,9 +43,9 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
     cwd,
     systemPrompt: appendToClaudeCode(prompt),
     settingSources: [],
-    // `allowedTools` only spares the question: with "acceptEdits" it could otherwise rewrite the application's prompts.
+    // With every tool and "acceptEdits" it could rewrite the application's prompts.
     tools: READING_TOOLS,
-    allowedTools: READING_TOOLS,
+    ...allowWithoutAsking(READING_TOOLS),
   }
 }
 
@@ -65,6 +65,11 @@ function modelOptions(choice: string | undefined, effort: string | undefined): O
     ({ id, supportsAdaptiveThinking }) => id === model && supportsAdaptiveThinking,
   )
   return { model, effort: effort as EffortLevel, thinking: isAdaptive ? { type: 'adaptive' } : undefined }
+}
+
+/** The same argument as the option `allowedTools` gives, for which the SDK prints a warning at every start. */
+function allowWithoutAsking(tools: string[]): Options {
+  return { extraArgs: { allowedTools: tools.join(',') } }
 }
 
 const appendToClaudeCode = (append: string) => ({ type: 'preset', preset: 'claude_code', append }) as const

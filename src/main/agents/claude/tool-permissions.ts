@@ -12,7 +12,14 @@ export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
 
     const decision = await prompts.askApproval({ tabId, toolName, toolUseID, input, suggestions }, signal)
     if (decision.behavior !== 'allow') return { behavior: 'deny', message: decision.message || 'User denied' }
-    return { behavior: 'allow', updatedInput: (decision.updatedInput as Record<string, unknown> | undefined) ?? input }
+    return {
+      behavior: 'allow',
+      updatedInput: (decision.updatedInput as Record<string, unknown> | undefined) ?? input,
+      // A running Claude Code does not notice the rule that is written to the worktree's settings.
+      updatedPermissions: decision.alwaysAllow
+        ? [{ type: 'addRules', rules: [{ toolName }], behavior: 'allow', destination: 'session' }]
+        : undefined,
+    }
   }
 }
 

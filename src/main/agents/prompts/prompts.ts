@@ -16,7 +16,7 @@ interface OpenQuestion {
   withdraw(reason: string): void
 }
 
-export const MCP_QUESTION_TIMEOUT_MS = 600_000
+const MCP_QUESTION_TIMEOUT_MS = 600_000
 
 const ABORTED: ToolDecision = { behavior: 'deny', message: 'Session aborted' }
 

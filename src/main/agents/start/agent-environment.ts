@@ -30,7 +30,7 @@ export function readMcpConfig(
 }
 
 /** Replaces `${NAME}` and `${NAME:-default}`, as Claude Code does. An unset name without a default stays as it is. */
-export function expandEnvVars(text: string, variables: NodeJS.ProcessEnv): string {
+function expandEnvVars(text: string, variables: NodeJS.ProcessEnv): string {
   return text.replace(
     /\$\{([^}]+?)(?::-([^}]*))?\}/g,
     (reference, name: string, fallback?: string) => variables[name] ?? fallback ?? reference,

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 const MAX_NAME_LENGTH = 200
 
 /** The root of Claude Code's transcripts. */
-export function defaultProjectsDir(): string {
+function defaultProjectsDir(): string {
   return join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'projects')
 }
 

@@ -1,0 +1,68 @@
+import { expect, it } from 'vitest'
+import { readFiles, writeFiles } from '../../../../test/builders/files'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { writeLocalPermission } from './local-permissions'
+import { createPrompts } from './prompts'
+
+const ask = (question: string) => [{ question, options: [] }]
+const { signal } = new AbortController()
+
+function start(timeoutMs?: number) {
+  const shown: string[] = []
+  const prompts = createPrompts(
+    {
+      broadcastSdkEvent: (kind, payload) =>
+        void shown.push(/"question":"(\w+)"/.exec(JSON.stringify(payload))?.[1] ?? kind),
+    },
+    timeoutMs,
+  )
+  return { prompts, shown }
+}
+
+it("shows a tab's questions one at a time, and gives each answer to the one that is shown", async () => {
+  const { prompts, shown } = start()
+  const stopped = new AbortController()
+  const answers = Promise.all([
+    prompts.askQuestion('a', ask('first'), signal),
+    prompts.askQuestion('a', ask('stopped'), stopped.signal),
+    prompts.askStructuredChoice('a', ask('last')),
+  ])
+  void prompts.askQuestion('b', ask('other'), signal)
+  await expect(prompts.askPermission('a', 'Bash', {})).rejects.toThrow('A permission request is already pending')
+
+  prompts.answer('a', { first: 1 })
+  stopped.abort()
+  prompts.answer('a', { last: 2 })
+  expect(await answers).toEqual([{ first: 1 }, {}, { answers: { last: 2 } }])
+  expect(shown).toEqual(['first', 'other', 'stopped', 'sdk.onQuestionClear', 'last'])
+})
+
+it('withdraws an unanswered question of the bridge when its time is up', async () => {
+  const { prompts, shown } = start(1)
+  await expect(prompts.askStructuredChoice('a', ask('slow'))).rejects.toThrow('Structured choice timed out')
+  expect(shown).toEqual(['slow', 'sdk.onQuestionClear'])
+  expect(prompts.shownQuestionOf('a')).toBeUndefined()
+})
+
+it('settles an approval once, and only for its own tab', async () => {
+  const { prompts } = start()
+  const approval = prompts.askApproval({ tabId: 'a', toolName: 'Bash', toolUseID: 't', input: {} }, signal)
+  expect(prompts.approve('b', 't', { behavior: 'allow' })).toBe(false)
+  prompts.withdrawAll('a', 'Tab session killed')
+  expect(prompts.approve('a', 't', { behavior: 'allow' })).toBe(false)
+  expect(await approval).toEqual({ behavior: 'deny', message: 'Session aborted' })
+})
+
+it("adds a permission once beside the user's settings, and leaves a broken file alone", () => {
+  const [worktree, broken] = [temporaryFolder(), temporaryFolder()]
+  const file = '.claude/settings.local.json'
+  writeFiles(worktree, { [file]: '{"model":"x","permissions":{"deny":["Write"]}}' })
+  writeFiles(broken, { [file]: '{' })
+  for (const rule of ['Bash', 'Bash']) writeLocalPermission(worktree, rule)
+  expect(JSON.parse(readFiles(worktree)[file] ?? '')).toEqual({
+    model: 'x',
+    permissions: { deny: ['Write'], allow: ['Bash'] },
+  })
+  expect(() => writeLocalPermission(broken, 'Bash')).toThrow()
+  expect(readFiles(broken)).toEqual({ [file]: '{' })
+})

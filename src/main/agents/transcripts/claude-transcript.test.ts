@@ -1,0 +1,65 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { encodeCwdForProjects, transcriptPathOf } from './claude-paths'
+import { loadReplayMessages, scrubDanglingToolUses } from './claude-transcript'
+
+afterEach(() => void vi.unstubAllEnvs())
+
+const line = (type: string, content: unknown, more = {}) => ({ type, message: { role: type, content }, ...more })
+const call = (id: string, name = 'Bash') => line('assistant', [{ type: 'tool_use', id, name }])
+const result = (id: string) => line('user', [{ type: 'tool_result', tool_use_id: id }])
+const textOf = (lines: unknown[]) =>
+  lines.map((each) => `${typeof each === 'string' ? each : JSON.stringify(each)}\n`).join('')
+
+function writeTranscript(text: string): string {
+  const path = join(temporaryFolder(), 'session.jsonl')
+  writeFileSync(path, text)
+  return path
+}
+
+it('replays the latest messages and every artifact, and no bookkeeping', async () => {
+  const artifact = [call('a', 'mcp__havrindel__compose_artifact'), result('a')]
+  // Longer than one step of reading, in characters of several bytes.
+  const latest = [line('user', 'ü'.repeat(100_001)), line('assistant', 'Done')]
+  const bookkeeping = [
+    { type: 'attachment', message: { role: 'user' } },
+    line('user', 'Caveat', { isMeta: true }),
+    line('user', 'Summary', { isCompactSummary: true }),
+    '{"type":"user",',
+    'null',
+  ]
+  const path = writeTranscript(
+    textOf([call('b'), ...artifact, result('b'), latest[0], ...bookkeeping, latest[1]]).trim(),
+  )
+  expect(await loadReplayMessages(path, 2)).toEqual([...artifact, ...latest])
+  expect(await loadReplayMessages(`${path}.missing`)).toEqual([])
+})
+
+it.each([
+  { lines: [line('user', 'ü'), call('a'), 'broken', result('a')], kept: 4 },
+  { lines: [line('user', 'ü'.repeat(70_000)), call('a'), call('b'), result('b'), line('user', 'later')], kept: 1 },
+  { lines: [call('a')], kept: 0 },
+])('keeps $kept lines, up to the last one at which every call had its result', async ({ lines, kept }) => {
+  const path = writeTranscript(textOf(lines))
+  const scrubbed = kept < lines.length
+  expect(await scrubDanglingToolUses(path)).toEqual({ scrubbed, originalLines: lines.length, finalLines: kept })
+  expect(readFileSync(path, 'utf8')).toBe(textOf(lines.slice(0, kept)))
+  expect(existsSync(`${path}.bak`) && readFileSync(`${path}.bak`, 'utf8')).toBe(scrubbed && textOf(lines))
+})
+
+it('finds transcripts by the real path, also under a shortened folder name', async () => {
+  const home = temporaryFolder()
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+  expect(encodeCwdForProjects('C:\\my work\\my_app.x')).toBe('C--my-work-my-app-x')
+
+  const real = join(home, 'x'.repeat(220))
+  mkdirSync(real)
+  symlinkSync(real, join(home, 'link'))
+  const path = join(home, 'projects', `${encodeCwdForProjects(real).slice(0, 200)}-other`, 's1.jsonl')
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, '')
+  expect(await transcriptPathOf(join(home, 'link'), 's1')).toBe(path)
+  await expect(transcriptPathOf(real, '../s1')).rejects.toThrow('Invalid session id')
+})

@@ -1,0 +1,58 @@
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { git } from '@main/core/git/git'
+import { expect, it } from 'vitest'
+import { readFiles, writeFiles } from '../../../../test/builders/files'
+import { createProject } from '../../../../test/builders/project'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { repairWorktree } from './repair-worktree'
+
+async function createTab() {
+  const project = await createProject()
+  const { id, worktreePath, baseBranch } = await project.createTab('Ada', 'worker')
+  return {
+    ...{ ...project, tabId: id, worktreePath, baseBranch },
+    repair: (path = worktreePath) => repairWorktree(project.connection, path, id),
+    branch: async () => (await git(worktreePath, ['branch', '--show-current'])).stdout.trim(),
+    keptFolders: () =>
+      readdirSync(dirname(worktreePath)).filter((name) => name.startsWith(`${basename(worktreePath)}.kept`)),
+  }
+}
+
+it("brings a deleted worktree back once, on the tab's branch or on a new one", async () => {
+  const { worktreePath, baseBranch, tabId, connection, repair, branch, keptFolders } = await createTab()
+  rmSync(worktreePath, { recursive: true })
+  await Promise.all([repair(), repair()])
+  expect([await branch(), keptFolders()]).toEqual([baseBranch, []])
+
+  rmSync(worktreePath, { recursive: true })
+  connection.run('UPDATE repository_window_tab SET base_branch = NULL')
+  await repair()
+  expect(await branch()).toBe(`repair-${tabId.slice(0, 8)}`)
+})
+
+it('keeps uncommitted work: in place when the project was moved, and aside when the worktree is beyond repair', async () => {
+  const { worktreePath, baseBranch, repository, connection, repair, branch, keptFolders } = await createTab()
+  writeFiles(worktreePath, { 'work.txt': 'Unsaved' })
+  const moved = join(temporaryFolder(), 'moved')
+  renameSync(repository.path, moved)
+  connection.run('UPDATE repositories SET directory_path = ?', moved)
+  await repair()
+  expect([await branch(), readFiles(worktreePath)['work.txt']]).toEqual([baseBranch, 'Unsaved'])
+
+  rmSync(join(moved, '.git', 'worktrees'), { recursive: true })
+  await repair()
+  expect(await branch()).toBe(baseBranch)
+  expect(keptFolders().map((name) => readFiles(join(dirname(worktreePath), name))['work.txt'])).toEqual(['Unsaved'])
+})
+
+it("never touches the project's own directory, or a folder that is not the tab's", async () => {
+  const { repository, connection, repair } = await createTab()
+  const other = temporaryFolder()
+  writeFiles(other, { 'mine.txt': '' })
+  await repair(other)
+  rmSync(join(repository.path, '.git'), { recursive: true })
+  connection.run('UPDATE repository_window_tab SET worktree_path = ?', repository.path)
+  await repair(repository.path)
+  expect([join(other, 'mine.txt'), join(repository.path, 'README.md')].map(existsSync)).toEqual([true, true])
+})

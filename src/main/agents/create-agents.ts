@@ -1,10 +1,9 @@
-import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { listTabsOfProject, type TabProcesses } from '@main/projects'
-import { RepositoryWindowService, UpdateTabStatusRequestSchema } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { Agents } from './agents'
 import { startClaude } from './claude/start-claude'
 import { createPrompts } from './prompts/prompts'
@@ -50,7 +49,7 @@ export function createAgents(needs: AgentsNeeds): Agents & { tabProcesses: TabPr
         hide_from_activity,
       })
       await callsOf(registry, RepositoryWindowService)
-        .updateTabStatus(create(UpdateTabStatusRequestSchema, { tabId, statusJson }))
+        .updateTabStatus({ tabId, statusJson })
         .catch(() => {})
     },
   }

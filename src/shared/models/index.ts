@@ -20,5 +20,6 @@ export {
   type ModelOption,
   type ModelSelectData,
   type ModelSelectItem,
+  sortModels,
 } from './model-options'
 export { getModelRegistry, parseJsonList, validateModelRegistryJson } from './model-registry'

@@ -70,7 +70,7 @@ export function groupedModelOptions(
 }
 
 /** Families with the newest model first; within a family the newest and then the largest model. */
-function sortModels<Item extends { label: string }>(items: Item[]): Item[] {
+export function sortModels<Item extends { label: string }>(items: Item[]): Item[] {
   const parsed = items.map((item) => ({ item, ...parseModelLabel(item.label) }))
   const newest = new Map<string, number>()
   for (const { subfamily, version } of parsed) newest.set(subfamily, Math.max(newest.get(subfamily) ?? 0, version))

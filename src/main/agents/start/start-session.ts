@@ -1,4 +1,3 @@
-import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { featureFlags } from '@main/core/feature-flags'
@@ -8,12 +7,8 @@ import { findProject, findTab, repairWorktree } from '@main/projects'
 import { syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
 import { resolveEffectiveModel } from '@shared/models'
-import {
-  RepositoryWindowService,
-  UpdateTabLaunchParamsRequestSchema,
-  UpdateTabRuntimeRequestSchema,
-} from '@shared/schema/havrindel/v1/repository_window_pb'
-import { GetIvraCommandPromptRequestSchema, IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { IsolationError, resolveIsolation } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
 import type { SessionEvents } from '../sessions/session-events'
@@ -78,12 +73,12 @@ function chooseRuntime({ tabId, runtime, helpMode }: SdkSpawnRequest): AgentRunt
 function recordStartOnTab(registry: ServiceRegistry, request: SdkSpawnRequest, runtime: AgentRuntime): void {
   const { tabId, commandPath, issueId, preferredModel, role, helpMode } = request
   const tabs = callsOf(registry, RepositoryWindowService)
-  tabs.updateTabRuntime(create(UpdateTabRuntimeRequestSchema, { tabId, runtime })).catch(() => {})
+  tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
   if (request.resumeSessionId) return
 
   const json = JSON.stringify({ commandPath, issueId, preferredModel, role, helpMode })
   const launchParams = json === '{}' ? '' : json
-  tabs.updateTabLaunchParams(create(UpdateTabLaunchParamsRequestSchema, { tabId, launchParams })).catch(() => {})
+  tabs.updateTabLaunchParams({ tabId, launchParams }).catch(() => {})
 }
 
 async function prepareStart(needs: StartNeeds, request: SdkSpawnRequest, scope: SessionScope): Promise<SessionStart> {
@@ -99,12 +94,7 @@ async function prepareStart(needs: StartNeeds, request: SdkSpawnRequest, scope: 
   }
 
   async function loadCommandPrompt(commandName: string): Promise<string> {
-    const asked = create(GetIvraCommandPromptRequestSchema, {
-      directoryPath: worktreePath,
-      commandName,
-      tabId,
-      issueId,
-    })
+    const asked = { directoryPath: worktreePath, commandName, tabId, issueId }
     return (await callsOf(registry, IvraDirectoryService).getIvraCommandPrompt(asked)).prompt
   }
 

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { encodeCwdForProjects, transcriptPathOf } from '@main/core/environment/claude-paths'
 import { afterEach, expect, it, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { encodeCwdForProjects, transcriptPathOf } from './claude-paths'
 import { loadReplayMessages, scrubDanglingToolUses } from './claude-transcript'
 
 afterEach(() => void vi.unstubAllEnvs())

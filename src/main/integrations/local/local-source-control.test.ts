@@ -245,3 +245,48 @@ it('opens no pull request into a branch that does not exist, or is an option of 
   await expect(attempt).rejects.toThrow('Not a branch name: "--output=stolen"')
   expect([await scm.listPrs(), existsSync(join(worktree, 'stolen'))]).toEqual([[], false])
 })
+
+it('refuses to merge while the user rebases the base branch', async () => {
+  const { project, scm } = await createTab({ 'a.txt': 'feature' })
+  await scm.createPr('Change', 'feature', 'main', '')
+  project.git('-c', 'sequence.editor=echo break >>', 'rebase', '--quiet', '--interactive', 'HEAD~1')
+  expect(await scm.mergePr(1)).toEqual({ merged: false, message: expect.stringContaining('in the middle of a rebase') })
+  project.git('rebase', '--abort')
+  expect(await scm.mergePr(1)).toMatchObject({ merged: true })
+})
+
+it.each<{ when: string; obstacle: Record<string, string> }>([
+  {
+    when: 'writing a file',
+    // Files are written in alphabetical order, and the filter fails in the user's checkout only.
+    obstacle: { '.git/info/attributes': 'z.txt filter=disk', '.git/disk-full': '' },
+  },
+  { when: 'moving the branch', obstacle: { '.git/refs/heads/main.lock': '' } },
+])("leaves the user's checkout as it was when the merge fails while $when", async ({ obstacle }) => {
+  const { project, worktree, scm } = await createTab({ 'a.txt': 'feature', 'src/new.txt': 'new', 'z.txt': 'last' })
+  project.git('-C', worktree, 'rm', '--quiet', '.gitignore')
+  project.git('-C', worktree, 'commit', '--quiet', '--message', 'Delete a file')
+  await scm.createPr('Change', 'feature', 'main', '')
+  project.git('config', 'filter.disk.smudge', 'test ! -e .git/disk-full && cat')
+  project.git('config', 'filter.disk.clean', 'cat')
+  project.git('config', 'filter.disk.required', 'true')
+  writeFiles(project.path, { 'b.txt': 'being edited', ...obstacle })
+  const state = () => [readFiles(project.path), project.git('status', '--porcelain'), project.git('rev-parse', 'main')]
+  const before = state()
+
+  expect(await scm.mergePr(1)).toMatchObject({
+    merged: false,
+    message: expect.stringContaining('has main checked out'),
+  })
+  expect(state()).toEqual(before)
+  expect(existsSync(join(project.path, 'src'))).toBe(false)
+})
+
+it.each([
+  { file: 'a.txt', mergeable: false, mergeableState: 'dirty' },
+  { file: 'b.txt', mergeable: true, mergeableState: 'clean' },
+])('reports mergeable $mergeable when the base has changed $file', async ({ file, ...expected }) => {
+  const { scm } = await createTab({ 'a.txt': 'feature' }, { [file]: 'main' })
+  await scm.createPr('Change', 'feature', 'main', '')
+  expect(await scm.getPrDetails(1)).toMatchObject(expected)
+})

@@ -46,6 +46,7 @@ mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => ({ tabs: [
 mainProcess.answerCall(RepositoryWindowService.method.listTabRoles, () => ({ roles: [] }))
 mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
 mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
+mainProcess.answer('sdk.attach', () => ({ sessions: [], terminals: [], approvals: [], questions: [] }))
 mainProcess.answer('tracker.listBoardItems', () => [])
 mainProcess.answer('tracker.getDoneItems', () => [])
 

@@ -1,7 +1,7 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { fetchBoardItems, followBoardEvents, useBoardStore, useRepositoryReadiness } from '@ui/project'
 import { useSessionManager } from '@ui/session'
-import { clearAllInflightDispatches, refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
+import { clearAllInflightDispatches, findTab, refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
 import { type AddProjectScreen, beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import { useParams } from 'react-router'
@@ -19,7 +19,7 @@ const LAUNCH_FADE_MS = 150
 
 /** The listeners that live as long as the page. Each returns its stop. */
 const followers: (() => () => void)[] = [
-  followBoardEvents,
+  () => followBoardEvents((tabId) => findTab(tabId)?.name),
   followConnection,
   followCloseShortcut,
   followAutoHumanReviews,
@@ -68,12 +68,13 @@ function followPage(): () => void {
   }
 }
 
-/** Fetches the board once the tracker can be reached. */
+/** Fetches the board once the tracker can be reached and earlier sessions are resumed. */
 function useBoardFetch(needsTrackerCredential: boolean): void {
   const trackerParams = useBoardStore((board) => board.trackerParams)
+  const isResumed = useTabs((state) => state.resumePhaseComplete)
   useEffect(() => {
-    if (trackerParams && !needsTrackerCredential) void fetchBoardItems()
-  }, [trackerParams, needsTrackerCredential])
+    if (trackerParams && !needsTrackerCredential && isResumed) void fetchBoardItems()
+  }, [trackerParams, needsTrackerCredential, isResumed])
 }
 
 /** Turns true once `value` has been true for that long, and stays so. */

@@ -22,7 +22,7 @@ interface ViewState {
 }
 
 export const useViewStore = createStore<ViewState>(() => ({
-  activeView: 'tasks',
+  activeView: 'new-agent',
   workflowDirty: false,
   unsavedChangesTarget: null,
   selectedIssue: null,

@@ -23,11 +23,11 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
     <div className={styles.workspace} data-setup-mode={isSetupMode || undefined}>
       {!isSetupMode && <Sidebar isCovered={isCovered} />}
       <div className={styles.content}>
-        <ViewHeader repo={repo} isSetupMode={isSetupMode} />
-        <div className={styles.body}>
+        <div className={styles.column}>
+          <ViewHeader repo={repo} isSetupMode={isSetupMode} />
           <WorkspacePanes />
-          {showsActivity && <ActivitySidebar />}
         </div>
+        {showsActivity && <ActivitySidebar />}
       </div>
     </div>
   )

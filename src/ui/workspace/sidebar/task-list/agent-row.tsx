@@ -1,4 +1,5 @@
 import { type BoardCard, getCardActions, type QueueGroupKey } from '@ui/project'
+import { useConversation } from '@ui/session/conversation'
 import { handleStopSession } from '@ui/session/dialogs'
 import { handleStartRename, handleTabClick, isPersistentTab, useTabs } from '@ui/session/tabs'
 import { type AgentState, AgentStateDot } from '@ui/shell'
@@ -33,7 +34,8 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
   const reviewed = groupKey === 'human-review' ? item : undefined
   const canRename = card.kind !== 'ephemeral' && !reviewed
   const isIdle = card.kind === 'agent-idle' ? !hasLiveSession(tab) : !item && tab.isCompleted && !tab.session
-  const status = agentStatusLine(tab) || (card.kind === 'agent-idle' && groupKey && idleStatusText(tab, groupKey))
+  const status = agentStatusLine(tab)
+  const idleText = !status && card.kind === 'agent-idle' && groupKey && idleStatusText(tab, groupKey)
   const actions = withHandlers(getCardActions(card, { groupKey: groupKey ?? 'in_progress', isAtMinimum }), {
     'stop-session': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
     'reset-agent': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
@@ -49,7 +51,7 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
         data-awaiting-user={isAwaitingUser(tab) || undefined}
         mark={<AgentMark card={card} groupKey={groupKey} color={color} />}
         title={reviewed?.title ?? tab.name}
-        badges={reviewed && <KeyBadge item={reviewed} />}
+        badges={reviewed ? <KeyBadge item={reviewed} /> : idleText && <span className={styles.note}>{idleText}</span>}
         editor={isRenaming && <NameField tab={tab} onDone={() => setIsRenaming(false)} />}
         actions={actions}
         isActive={isActive}
@@ -75,12 +77,15 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
 function AgentMark({ card, groupKey, color: rowColor }: Props) {
   const { Icon, color } = cardAgentIcon(card, rowColor)
   const isWaiting = isAwaitingUser(card.agent)
+  const isTurnRunning = useConversation(card.agent.id, (conversation) => conversation.isTurnRunning)
   const label = isWaiting ? 'Waiting for you' : undefined
   if (card.kind === 'ephemeral') {
     if (Icon) return <Icon size={14} color={color} aria-label={label} />
-    return <ProgressCircleIcon size={14} fill={groupKey && COLUMN_PROGRESS[groupKey]} color={color} />
+    return <ProgressCircleIcon size={12} fill={groupKey && COLUMN_PROGRESS[groupKey]} color={color} />
   }
   if (card.kind === 'combined' && card.item.issuetype?.toLowerCase() === 'epic') return <EpicMark />
-  const state: AgentState = isWaiting ? 'attention' : hasLiveSession(card.agent) ? 'working' : 'idle'
+  // A live session's dot is solid, and pulses only during a turn.
+  const liveState = isTurnRunning ? 'working' : 'done'
+  const state: AgentState = isWaiting ? 'attention' : hasLiveSession(card.agent) ? liveState : 'idle'
   return <AgentStateDot state={state} color={color} label={label} />
 }

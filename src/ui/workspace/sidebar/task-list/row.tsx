@@ -84,7 +84,7 @@ export function Row(props: Props) {
               <span dir="auto">{title}</span>
             </button>
           )}
-          {badges}
+          {!editor && badges}
           {!editor && actions.length > 0 && (
             <span className={styles.actions}>
               {actions.map(({ kind, label, variant, run }) => (

@@ -16,7 +16,7 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   const first = await startProgram(place)
   const page = await first.window('/repository/shop')
   const columns = columnsOf(page)
-  await page.getByRole('region', { name: 'To Do' }).waitFor()
+  await page.getByRole('button', { name: 'Board', exact: true }).click()
   const callTool = await place.connectAgent('shop')
   for (const title of ['Basket', 'Invoice', 'Search']) await callTool('create_issue', { title, body })
   await callTool('post_issue_comment', { issue_number: 1, body: 'Use the *new* prices' })
@@ -72,6 +72,7 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
 
   const second = await startProgram(place)
   const again = await second.window('/repository/shop')
+  await again.getByRole('button', { name: 'Board', exact: true }).click()
   await again.getByRole('button', { name: 'Disable sort by priority' }).waitFor()
   await expect.poll(columnsOf(again)).toEqual({ 'To Do': ['Basket'], Done: ['Search', 'Invoice'] })
 })

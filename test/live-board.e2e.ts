@@ -8,6 +8,7 @@ it('shows what agents do to issues: at once, only in the windows of their projec
   const { window } = await startProgram(place)
   const open = async (project: string) => {
     const page = await window(`/repository/${project}`)
+    await page.getByRole('button', { name: 'Board', exact: true }).click()
     const toReview = page.getByTestId('dashboard-role-group-human-review')
     await toReview.waitFor()
     const call = await place.connectAgent(project)

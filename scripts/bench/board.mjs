@@ -68,6 +68,8 @@ function noteFirstCards() {
     }
   }
   const observer = new MutationObserver(() => {
+    // A window opens on New Task; the board must be in sight when its first cards are drawn.
+    document.querySelector('[data-nav-key=board]:not([aria-current])')?.click()
     if (!document.querySelector('main [data-card]')) return
     observer.disconnect()
     requestAnimationFrame(() => {
@@ -125,7 +127,7 @@ async function changeCard(page, callTool) {
   const title = `Changed at ${Date.now()}`
   await callTool('edit_issue', { issue_number: Number(number), title })
   const answered = performance.now()
-  await page.getByText(title).waitFor()
+  await page.getByRole('main').getByText(title).waitFor()
   return performance.now() - answered
 }
 

@@ -108,6 +108,7 @@ export async function withProgram(home, use) {
       async openProject(id) {
         await start.evaluate((projectId) => WindowBridge.openRepositoryWindow(projectId), id)
         const page = await windowOf(`/repository/${id}`)
+        await page.getByRole('button', { name: 'Board', exact: true }).click()
         await page.getByRole('region', { name: 'To Do' }).waitFor()
         return page
       },

@@ -15,7 +15,7 @@ interface Slots {
   /** Opens on `projectSettingsOpen` of `useSessionDialogs`. Brings the "Project Settings" entry. */
   ProjectSettingsModal?: ComponentType
   /** The view "workflow-editor". Brings the "Customize Ivra" tile of New Task. */
-  WorkflowEditor?: ComponentType
+  WorkflowEditor?: { Pane: ComponentType; Controls: ComponentType }
 }
 
 export const slots: Slots = {}

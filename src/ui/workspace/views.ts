@@ -48,7 +48,7 @@ export const views: ProjectView[] = [
     row: { Icon: SquareKanban, navKey: 'board', open: () => setActiveView('tasks'), tourMark: 'tab-bar-item-primary' },
   },
   ...(slots.WorkflowEditor
-    ? [{ key: 'workflow-editor' as const, name: 'Customize Ivra', Pane: slots.WorkflowEditor }]
+    ? [{ key: 'workflow-editor' as const, name: 'Workflow Editor', ...slots.WorkflowEditor }]
     : []),
 ]
 

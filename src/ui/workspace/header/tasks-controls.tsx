@@ -1,6 +1,7 @@
 import { Button } from '@mantine/core'
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
-import { IconButton, tellFailure } from '@ui/shell'
+import { IconButton, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
 import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide-react'
 import { TRACKER_NAMES } from '../tasks/card-texts'
 import styles from './tasks-controls.module.css'
@@ -11,6 +12,8 @@ type Settings = Parameters<ReturnType<typeof useSettingsStore.getState>['updateG
 /** How the board is shown, and where it comes from. */
 export function TasksControls() {
   const isList = useSettingsStore(({ global }) => global?.tasksViewMode === 'list')
+  const hasBoard = useIvraCapabilitiesStore((state) => state.honoredCapabilityLevel >= CapabilityLevel.TEAM)
+  if (!hasBoard) return null
   return (
     <div className={styles.controls}>
       <RefreshButton />

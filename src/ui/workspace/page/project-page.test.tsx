@@ -29,12 +29,14 @@ const github = { provider: 'github', owner: { name: 'acme' }, repo: 'shop', proj
 let level: CapabilityLevel
 let project: typeof shop
 let workflow: ReturnType<typeof createWorkflow>
+let tabList: object | Promise<object>
 let providers: Record<string, { token: string }>
 beforeEach(() => {
   level = CapabilityLevel.TEAM
   project = shop
   workflow = createWorkflow()
   providers = {}
+  tabList = {}
   mainProcess.sent = []
   useBoardStore.setState(useBoardStore.getInitialState())
 })
@@ -42,7 +44,7 @@ mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => ({ lev
 mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHash: 'a' }))
 mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
-mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => ({ tabs: [] }))
+mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => tabList)
 mainProcess.answerCall(RepositoryWindowService.method.listTabRoles, () => ({ roles: [] }))
 mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
 mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
@@ -77,9 +79,9 @@ it.each([
   expect(screen.queryByRole('navigation')).toBeNull()
 })
 
-it('opens on the board, until the directory is deleted', async () => {
+it('opens on New Task, until the directory is deleted', async () => {
   openWindow()
-  expect((await screen.findByRole('button', { name: 'Board' })).getAttribute('aria-current')).toBe('page')
+  expect((await screen.findByRole('button', { name: 'New Task' })).getAttribute('aria-current')).toBe('page')
   screen.getByText('shop')
 
   mainProcess.answer('fileExists', () => false)
@@ -108,9 +110,53 @@ it('shows open and finished issues after another try', async () => {
   mainProcess.answer('tracker.listBoardItems', answer('To Do', 1))
   mainProcess.answer('tracker.getDoneItems', answer('Done', 2))
   openWindow()
+  fireEvent.click(await screen.findByRole('button', { name: 'Board' }))
   const retry = await screen.findByRole('button', { name: 'Retry' })
   isDown = false
   fireEvent.click(retry)
   await within(screen.getByRole('main')).findByRole('button', { name: 'Issue 1' })
   await within(screen.getByRole('main')).findByRole('button', { name: 'Issue 2' })
+})
+
+it('stays on the launch steps until the tabs are loaded', async () => {
+  let answer = (_list: object) => {}
+  tabList = new Promise((resolve) => (answer = resolve))
+  openWindow()
+  await vi.waitFor(() => expect(useBoardStore.getState().workflow).not.toBeNull())
+  // Longer than the last launch step takes to fade.
+  await act(() => new Promise((resolve) => setTimeout(resolve, 300)))
+  expect(screen.queryByRole('navigation')).toBeNull()
+
+  answer({ tabs: [{ id: 'a1', name: 'Plan', role: 'admin' }] })
+  await screen.findByTestId('tab-a1')
+})
+
+it('asks for the missing user name first, then for the missing credential', async () => {
+  project = { ...shop, vcsUsername: '' }
+  workflow = createWorkflow({ tracker: github })
+  mainProcess.answerCall(RepositoryWindowService.method.resolveVcsUsername, () => ({}))
+  mainProcess.answerCall(RepositoryWindowService.method.updateRepository, ({ vcsUsername }) => ({
+    repository: { ...shop, vcsUsername },
+  }))
+  openWindow()
+  const field = await screen.findByLabelText('Username')
+  expect(screen.getAllByRole('dialog')).toHaveLength(1)
+  fireEvent.change(field, { target: { value: 'ada' } })
+  fireEvent.click(screen.getByRole('button', { name: 'Save' }))
+
+  const dialog = await screen.findByRole('dialog', { name: 'Issue tracker credential required' })
+  fireEvent.keyDown(dialog, { key: 'Escape' })
+  fireEvent.click(screen.getByRole('button', { name: 'Open Settings' }))
+  expect(mainProcess.sent).toContainEqual(['openSettings', 'issue-tracker', 'shop'])
+})
+
+it('starts connecting the tracker that the address names', async () => {
+  const created: string[] = []
+  mainProcess.answer('checkMcpBridge', () => ({ ready: true, socketPath: '/bridge' }))
+  mainProcess.answerCall(RepositoryWindowService.method.createTab, ({ name }) => {
+    created.push(name)
+    return {}
+  })
+  openWindow('shop?trackerPreference=jira')
+  await vi.waitFor(() => expect(created).toEqual(['Connect to Jira']), 10_000)
 })

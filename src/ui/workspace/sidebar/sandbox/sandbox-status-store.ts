@@ -33,7 +33,7 @@ export function followSandboxStatus(sandboxName: string): () => void {
   }
 }
 
-export function nextSandboxState(
+function nextSandboxState(
   before: SandboxState | undefined,
   { status, lastError, holderPid }: SandboxStatusEvent,
   now: number,

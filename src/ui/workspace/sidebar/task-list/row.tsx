@@ -7,6 +7,7 @@ import { CARD_ACTION_ICONS } from '../../tasks/agent-icon'
 import type { TaskDragData } from '../../tasks/drag/decide-drop'
 import dragStyles from '../../tasks/drag/drag.module.css'
 import { isInteractiveElement } from '../../tasks/drag/remote-drag-hint'
+import { DRAG_INSTRUCTIONS_ID } from '../../tasks/task-area'
 import styles from './row.module.css'
 import { RowDragContext } from './row-area'
 
@@ -51,6 +52,16 @@ export function Row(props: Props) {
     if (isActive) element.current?.scrollIntoView({ block: 'nearest' })
   }, [isActive])
 
+  const isEditing = Boolean(editor)
+  useEffect(() => {
+    if (!isEditing) return
+    const row = element.current
+    return () => {
+      // The editor takes the keyboard focus with it when it closes.
+      if (document.activeElement === document.body) row?.querySelector<HTMLElement>('[data-main]')?.focus()
+    }
+  }, [isEditing])
+
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (event.key === 'F2') onRenameByKey?.()
     else if (drag) cardDrag?.key(event, drag)
@@ -75,6 +86,7 @@ export function Row(props: Props) {
               data-main
               className={styles.main}
               title={title}
+              aria-describedby={drag && DRAG_INSTRUCTIONS_ID}
               aria-current={isActive ? 'page' : undefined}
               // The second click of a double click would take the focus from the name field.
               onClick={({ detail }) => detail < 2 && onOpen()}

@@ -245,11 +245,11 @@ describe('attaching', () => {
     expect(getConversation(tabId).isTurnRunning).toBe(true)
   })
 
-  it("puts the history before what a reloaded page has already got, without Claude Code's own notes", () => {
+  it('puts the history before what a reloaded page has already got, without prompts that nobody typed', () => {
     push(called('Bash'))
-    const notes = [user('<task-notification>x'), user('<local-command-stdout>y')]
+    const notes = [user('<task-notification>x'), user('<local-command-stdout>y'), user('[route:work] 7\n{}')]
     const command = user('<command-name>/compact</command-name>\n<command-args>now</command-args>')
-    attach(false, [user('Begin'), said('Hello'), ...notes, command, called('Bash')])
+    attach(false, [user('[route:other] Begin'), said('Hello'), ...notes, command, called('Bash')])
     expect(chatLines(tabId)).toEqual([
       'user: Begin',
       'assistant: Hello',

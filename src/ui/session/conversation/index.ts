@@ -10,32 +10,26 @@ export {
   togglePlanMode,
 } from './chat-actions'
 export {
-  type ChatContentBlock,
-  type ChatImage,
   type ChatMessage,
   type ChatToolCall,
   createIvraMessage,
   createLearningPlaceholder,
   createSystemMessage,
   createUserMessage,
-  type IvraSeverity,
-  type MessageSource,
 } from './chat-message'
 export {
   type ApiRetryState,
   appendMessage,
-  type Conversation,
   getConversation,
-  type SdkSessionState,
   setLoading,
   setMessages,
   useConversation,
   useConversations,
 } from './conversations-store'
 export { clearSessionOutput, followConversations } from './follow-conversations'
-export { askLocalQuestion, withdrawPrompts } from './prompts'
+export { askLocalQuestion } from './prompts'
 export { completeSession, resetSessionState } from './session-end'
-export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
+export { putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
 export {
   type PermissionPrompt,
   summarizeToolRequest,
@@ -52,6 +46,6 @@ export {
   usePendingQuestion,
   useStructuredChoiceStore,
 } from './stores/structured-choice-store'
-export { type PreviewView, type TabViewState, useTabView, useTabViewStore } from './stores/tab-view-store'
+export { useTabView, useTabViewStore } from './stores/tab-view-store'
 export { useThinkingStore } from './stores/thinking-store'
 export { useIsWarmingUp, useWarmingUpStore } from './stores/warming-up-store'

@@ -44,16 +44,18 @@ export function toolResultsOf(record: SdkMessage): ToolResult[] {
   })
 }
 
-/** Claude Code stores these notes to the model as if the user had typed them. */
-const INTERNAL_PROMPT = /^(<task-notification>|<local-command-std|\[Request interrupted by user)/
+/** Stored as if the user had typed them: Claude Code's notes to the model, and a start-up strategy's first message. */
+const INTERNAL_PROMPT = /^(<task-notification>|<local-command-std|\[Request interrupted by user|\[route:)/
+/** The one route whose message is the user's own text. */
+const TYPED_ROUTE = /^\[route:other\] ?/
 
 /** Undefined for a user record that is not something the user sent. */
 export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMessage | undefined {
   const blocks =
     typeof message?.content === 'string' ? [{ type: 'text', text: message.content }] : blocksOf(message?.content)
   if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
-  const text = textOf(blocks)
-  if (INTERNAL_PROMPT.test(text)) return undefined
+  const text = textOf(blocks).replace(TYPED_ROUTE, '')
+  if (INTERNAL_PROMPT.test(text) || (!text && blocks.every(({ type }) => type === 'text'))) return undefined
 
   const attachments = imagesOf(blocks).map(
     ({ data, mimeType }): ChatAttachment => ({

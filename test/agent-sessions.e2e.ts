@@ -95,7 +95,10 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   const { tabId, project, command, pushOf, resultOf } = session
   const attach = () => session.request<AttachedProject>('sdk.attach', project.id)
   void session.spawn({ role: undefined, initialMessage: 'Write' })
-  expect((await attach()).sessions).toMatchObject([{ tabId, runtime: 'claude', isTurnRunning: true }])
+  const starting = await attach()
+  expect(starting.sessions).toMatchObject([{ tabId, runtime: 'claude', isTurnRunning: true }])
+  const prompt = starting.sessions[0]?.replay.messages[0]
+  expect(prompt).toMatchObject({ message: { message: { content: 'Write' } } })
 
   const approval = await pushOf<ToolApproval>('sdk.onToolApproval')
   const { sessions, approvals } = await attach()
@@ -113,6 +116,11 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   expect((await resultOf(2)).result).toBe('Got through')
   command('sdk.send', [{ type: 'text', text: 'Pay' }])
   expect(await resultOf(3)).toMatchObject({ is_error: true, result: expect.stringMatching(/credit/i) })
+
+  // By now the first message comes from the transcript. Under another id it would be shown twice.
+  expect((await attach()).sessions[0]?.replay.messages[0]).toMatchObject({
+    message: { uuid: (prompt?.message as ClaudeRecord | undefined)?.uuid, timestamp: expect.any(String) },
+  })
 
   command('sdk.send', 'Linger')
   command('sdk.approve', (await pushOf<ToolApproval>('sdk.onToolApproval', 2)).toolUseID, { behavior: 'allow' })

@@ -19,6 +19,7 @@ const resourcesPath = join(import.meta.dirname, '../../resources')
 export interface ClaudeRecord {
   type: string
   subtype?: string
+  uuid?: string
   session_id?: string
   result?: string
   is_error?: boolean

@@ -39,7 +39,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
 
   endpoint.on('sdk.send', (_, tabId, message) => agents.send(tabId, message))
   endpoint.on('sdk.kill', (_, tabId) => void agents.end(tabId))
-  endpoint.on('sdk.rejectQuestion', (_, tabId, reason) => prompts.rejectPendingMcpQuestion(tabId, reason))
+  endpoint.on('sdk.rejectQuestion', (_, tabId, reason) => prompts.reject(tabId, reason))
   endpoint.on('sdk.interrupt', (_, tabId) => {
     interrupt(tabId).catch((error) => logger.warn('session', 'sdk', `Interrupt failed (tabId=${tabId})`, `${error}`))
   })

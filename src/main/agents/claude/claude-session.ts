@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type {
   Options,
   PermissionMode,
@@ -75,8 +76,16 @@ export class ClaudeSession implements AgentSession {
     }
     this.#isInterrupted = false
     this.isTurnRunning = true
-    const message = { role: 'user', content } as SDKUserMessage['message']
-    this.#run?.channel.push({ type: 'user', message, parent_tool_use_id: null, session_id: '' })
+    const message: SDKUserMessage = {
+      type: 'user',
+      // Claude Code does not echo the message, but writes it to the transcript under this id.
+      uuid: randomUUID(),
+      message: { role: 'user', content } as SDKUserMessage['message'],
+      parent_tool_use_id: null,
+      session_id: '',
+    }
+    this.#keep(message)
+    this.#run?.channel.push(message)
   }
 
   async interrupt(): Promise<void> {
@@ -165,9 +174,11 @@ export class ClaudeSession implements AgentSession {
     // A conversation that cannot be resumed also sends a result, and the records of hooks, before it fails.
     if (isInit || (message.type !== 'result' && message.type !== 'system')) this.#consecutiveRestarts = 0
 
-    if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) {
-      this.#latestMessages = [...this.#latestMessages.slice(1 - LATEST_MESSAGES), message]
-    }
+    if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) this.#keep(message)
+  }
+
+  #keep(message: SDKMessage): void {
+    this.#latestMessages = [...this.#latestMessages.slice(1 - LATEST_MESSAGES), message]
   }
 
   async #finishRun(run: Run, failure: { error: unknown } | undefined): Promise<void> {

@@ -37,6 +37,13 @@ it("shows a tab's questions one at a time, and gives each answer to the one that
   expect(shown).toEqual(['first', 'other', 'stopped', 'sdk.onQuestionClear', 'last'])
 })
 
+it("lets the agent go on when the window dismisses the agent's own question", async () => {
+  const { prompts } = start()
+  const answers = prompts.askQuestion('a', ask('dismissed'), signal)
+  prompts.reject('a', 'Dismissed')
+  expect(await answers).toEqual({})
+})
+
 it('withdraws an unanswered question of the bridge when its time is up', async () => {
   const { prompts, shown } = start(1)
   await expect(prompts.askStructuredChoice('a', ask('slow'))).rejects.toThrow('Structured choice timed out')

@@ -130,6 +130,8 @@ export function createPrompts(
       shown.answer(answers)
       showNext(tabId)
     },
+    /** The window has dismissed the question that the tab shows, whoever asked it. */
+    reject: (tabId: string, reason: string) => withdraw(questionsOf(tabId)[0], reason),
     rejectPendingMcpQuestion: (tabId: string, reason: string) => withdraw(bridgeQuestionOf(tabId), reason),
     withdrawAll(tabId: string, reason: string): void {
       for (const open of approvalsOf(tabId)) open.settle(ABORTED)

@@ -1,6 +1,6 @@
 import { AuthMethod, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { githubRestRoot } from '../github/rest-root'
-import { describeNetworkError } from '../network-error'
+import { describeNetworkError } from '../http/network-error'
 import { publicHosts } from '../public-hosts'
 import { withScheme } from './base-url'
 import type { ProviderFamily } from './provider-family'
@@ -24,7 +24,6 @@ export async function testProviderConnection(
   try {
     const response = await fetchFn(url, {
       headers: { Accept: 'application/json', Authorization: authorization, ...headers },
-      signal: AbortSignal.timeout(30_000),
       ...(query && { method: 'POST', body: JSON.stringify({ query }) }),
     })
     if (!response.ok) return failure(`${service} API returned ${response.status}`)

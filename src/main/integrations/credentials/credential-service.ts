@@ -10,6 +10,7 @@ import {
   SetCredentialResponseSchema,
   TestConnectionResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
+import { localhostTolerantFetch } from '../http/service-fetch'
 import { normalizeGitLabHost, withScheme } from './base-url'
 import { type ConnectionTest, testProviderConnection } from './connection-tests'
 import { loadCredentials, resolveStorage, saveCredentials } from './credential-store'
@@ -92,7 +93,7 @@ async function testConnection(
   provider: string,
   credential: ProviderCredential | undefined,
   otlpAuthHeader: string,
-  { fetchFn = fetch, testSlack, testOtlp }: CredentialServiceNeeds,
+  { fetchFn = localhostTolerantFetch, testSlack, testOtlp }: CredentialServiceNeeds,
 ): Promise<TestResult> {
   if (provider === 'otlp' && testOtlp) return testOtlp(otlpAuthHeader)
   if (!credential && provider !== 'otlp') {

@@ -60,7 +60,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
     const account = await accounts.find(kind, { projectId })
     const open = new Map(Object.entries(remote.trackers)).get(`${kind}`)
     if (!open) throw new Error(`Unknown provider: ${kind}`)
-    return { provider: open(account.credential, { ...params, repository_window_id: projectId }), account }
+    return { provider: await open(account.credential, { ...params, repository_window_id: projectId }), account }
   }
 
   async function openSourceControl(params: TrackerParams): Promise<Opened<SourceControlProvider>> {
@@ -75,7 +75,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
     const account = await accounts.find(kind, { projectId: place.projectId, host: params.scm_host || params.host })
     const open = new Map(Object.entries(remote.sourceControl)).get(kind)
     if (!open) throw new Error(`Unknown SCM provider: ${kind}`)
-    return { provider: open(account.credential, params), account }
+    return { provider: await open(account.credential, params), account }
   }
 
   /**

@@ -4,7 +4,8 @@ import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { SourceControlHost } from '../remotes/parse-remote'
 
-type Open<Provider> = (account: ProviderCredential, params: TrackerParams) => Provider
+/** Asynchronous, so that a client is loaded only when a project uses it. */
+type Open<Provider> = (account: ProviderCredential, params: TrackerParams) => Promise<Provider>
 
 export interface RemoteProviders {
   trackers: Record<'github' | 'jira' | 'linear', Open<IssueTrackerProvider>>

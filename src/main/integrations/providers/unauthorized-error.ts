@@ -1,5 +1,6 @@
 import { AuthMethod, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { PartlyDoneError } from '../composites/partly-done-error'
+import { ApiError } from '../http/api-error'
 
 /** Whether a call failed because its sign-in has run out, and nothing was done that would then be done twice. */
 export function canRetryWithNewLogin(error: unknown, { authMethod }: ProviderCredential): boolean {
@@ -7,6 +8,7 @@ export function canRetryWithNewLogin(error: unknown, { authMethod }: ProviderCre
 }
 
 function isUnauthorizedError(error: unknown): boolean {
+  if (error instanceof ApiError) return error.status === 401
   if (!(error instanceof Error)) return false
   // "Issue 401 not found" is none, nor is a time-out of an address that holds the number.
   const message = error.message

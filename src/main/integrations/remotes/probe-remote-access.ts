@@ -1,5 +1,5 @@
 import { githubRestRoot } from '../github/rest-root'
-import { describeNetworkError } from '../network-error'
+import { describeNetworkError } from '../http/network-error'
 import { publicHosts } from '../public-hosts'
 import type { SourceControlHost } from './parse-remote'
 
@@ -24,7 +24,6 @@ export async function probeRemoteAccess(
         Authorization: `Bearer ${token}`,
         ...(provider === 'github' && { Accept: 'application/vnd.github+json' }),
       },
-      signal: AbortSignal.timeout(30_000),
     })
     return response.ok ? { ok: true, error: '' } : { ok: false, error: `${provider} API returned ${response.status}` }
   } catch (error) {

@@ -1,6 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
-import { readStoredAccounts } from '@main/integrations'
+import { localhostTolerantFetch, readStoredAccounts } from '@main/integrations'
 import {
   CheckReadinessResponseSchema,
   ListGitHubReposResponseSchema,
@@ -19,7 +19,7 @@ interface ReadinessNeeds {
 /** What the user's machine and accounts are ready for. Problems are answers here, not errors. */
 export function registerReadinessService(
   registry: ServiceRegistry,
-  { programs, fetchFn = fetch }: ReadinessNeeds,
+  { programs, fetchFn = localhostTolerantFetch }: ReadinessNeeds,
 ): void {
   const readAccounts = () => readStoredAccounts(registry)
   const readGitHubAccount = async () => (await readAccounts().catch(() => undefined))?.github

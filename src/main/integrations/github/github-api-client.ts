@@ -1,0 +1,84 @@
+import { ApiClient, type ApiRequest, type Transport } from '../http/api-client'
+import { githubRestRoot } from './rest-root'
+
+interface GitHubApiOptions extends Transport {
+  token: string
+  projectOwner: string
+  repo: string
+  /** The credential's server; public GitHub when empty. */
+  baseUrl?: string
+}
+
+export interface GraphqlError {
+  message: string
+  /** For example "NOT_FOUND" or "RATE_LIMITED". */
+  type?: string
+  path?: (string | number)[]
+}
+
+/** REST and GraphQL requests to public GitHub or to a GitHub Enterprise Server. */
+export class GitHubApiClient {
+  readonly projectOwner: string
+  readonly repo: string
+  readonly restUrl: string
+  readonly graphqlUrl: string
+  readonly #api: ApiClient
+
+  constructor({ token, projectOwner, repo, baseUrl = '', fetchFn }: GitHubApiOptions) {
+    this.projectOwner = projectOwner
+    this.repo = repo
+    this.restUrl = githubRestRoot(baseUrl)
+    this.graphqlUrl = `${this.restUrl.replace(/\/api\/v3$/, '/api')}/graphql`
+    const headers = { Authorization: `Bearer ${token}` }
+    this.#api = new ApiClient({ name: 'GitHub API', root: this.restUrl, headers, fetchFn })
+  }
+
+  /** "/repos/<owner>/<repo>" */
+  get repoPath(): string {
+    return `/repos/${encodeURIComponent(this.projectOwner)}/${encodeURIComponent(this.repo)}`
+  }
+
+  restRequest<T = void>(path: string, request: ApiRequest = {}): Promise<T> {
+    const headers = { 'Content-Type': 'application/json', Accept: 'application/vnd.github+json', ...request.headers }
+    return this.#api.json(path, { ...request, headers })
+  }
+
+  /** Reads every page of a list. */
+  async restList<T>(path: string, query?: ApiRequest['query']): Promise<T[]> {
+    const entries: T[] = []
+    for (let page = 1; ; page++) {
+      const listed = await this.restRequest<T[]>(path, { query: { ...query, per_page: 100, page } })
+      entries.push(...listed)
+      if (listed.length < 100) return entries
+    }
+  }
+
+  restRequestRaw(path: string, request?: ApiRequest): Promise<string> {
+    return this.#api.text(path, request)
+  }
+
+  /** Throws when the answer holds any error. */
+  async graphqlRequest<T>(query: string, variables: object): Promise<{ data: T }> {
+    const { data, errors } = await this.graphqlBatchRequest<T>(query, variables)
+    if (errors.length > 0) throw graphqlFailure(errors)
+    if (!data) throw new Error('GitHub API returned no data')
+    return { data }
+  }
+
+  /** For documents whose fields may fail one by one: `data` may be partial, and errors are returned. */
+  async graphqlBatchRequest<T>(query: string, variables: object): Promise<{ data?: T; errors: GraphqlError[] }> {
+    const { data, errors } = await this.#api.json<{ data?: T | null; errors?: GraphqlError[] }>(this.graphqlUrl, {
+      method: 'POST',
+      headers: { 'GraphQL-Features': 'sub_issues' },
+      json: { query, variables },
+    })
+    return {
+      data: data ?? undefined,
+      errors: (errors ?? []).map((error) => ({ ...error, message: this.#api.redact(error.message) })),
+    }
+  }
+}
+
+export function graphqlFailure(errors: GraphqlError[]): Error {
+  return new Error(`GraphQL errors: ${errors.map(({ message }) => message).join(', ')}`)
+}

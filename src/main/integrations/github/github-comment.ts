@@ -1,0 +1,15 @@
+import type { IssueComment } from '@shared/issues'
+
+export interface GitHubComment {
+  id: number
+  body?: string
+  /** Null for a deleted account. */
+  user: { login: string } | null
+  created_at: string
+  updated_at: string
+  html_url: string
+}
+
+export function toIssueComment({ id, body = '', user, created_at, updated_at, html_url }: GitHubComment): IssueComment {
+  return { id, body, author: user?.login ?? '', createdAt: created_at, updatedAt: updated_at, url: html_url }
+}

@@ -1,0 +1,48 @@
+const MAX_BODY_LENGTH = 1000
+
+/** A service's answer, read completely. */
+export interface ApiAnswer {
+  status: number
+  headers: Headers
+  body: string
+}
+
+/** A service answered with a failure status. The message ends with what a person can do about it. */
+export class ApiError extends Error {
+  override readonly name = 'ApiError'
+  readonly status: number
+
+  /** `summary` stands before the body, for example "GitHub API returned 404". */
+  constructor(summary: string, answer: ApiAnswer) {
+    super([`${summary}: ${describeBody(answer)}`.trim(), adviceFor(answer)].filter(Boolean).join(' — '))
+    this.status = answer.status
+  }
+}
+
+export function hasStatus(error: unknown, ...statuses: number[]): error is ApiError {
+  return error instanceof ApiError && statuses.includes(error.status)
+}
+
+export function isWebPage({ headers, body }: ApiAnswer): boolean {
+  return (
+    /^\s*<(!doctype html|html)/i.test(body) || (body !== '' && /^text\/html/i.test(headers.get('content-type') ?? ''))
+  )
+}
+
+/** Short enough for a notification: a web page is reduced to its title. */
+export function describeBody(answer: ApiAnswer): string {
+  const body = answer.body.trim()
+  if (!isWebPage(answer)) return body.length > MAX_BODY_LENGTH ? `${body.slice(0, MAX_BODY_LENGTH)}…` : body
+  const title = /<title[^>]*>([^<]{1,200})</i.exec(body)?.[1]?.trim()
+  return title ? `a web page titled "${title}"` : 'a web page'
+}
+
+function adviceFor({ status, headers }: ApiAnswer): string | undefined {
+  // GitHub reports its rate limits with 403 too.
+  const isRateLimit = headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')
+  if (status === 429 || (status === 403 && isRateLimit)) return 'Too many requests. Wait a few minutes and try again.'
+  if (status === 401) return 'The token has expired or was revoked. Sign in again under Settings, Accounts.'
+  if (status === 403) return "The account is not allowed to do this. Check its permissions and the token's scopes."
+  if (status === 404) return "It does not exist, or the account cannot see it. Check the project's settings."
+  if (status >= 500) return 'The service has a problem of its own. Try again later.'
+}

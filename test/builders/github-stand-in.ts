@@ -1,0 +1,254 @@
+import { readFileSync } from 'node:fs'
+import { connectionOf, GraphqlRefusal, type GraphqlRoot, graphqlRoute } from './graphql-stand-in'
+import { Reply, startStandIn } from './stand-in'
+
+const SCHEMA = readFileSync(
+  new URL('../../node_modules/@octokit/graphql-schema/schema.graphql', import.meta.url),
+  'utf8',
+)
+const TIME = '2026-01-02T03:04:05Z'
+const REPO = '/repos/acme/shop'
+
+export interface GitHubIssue {
+  number: number
+  title: string
+  body: string
+  state: 'OPEN' | 'CLOSED'
+  labels: string[]
+  assignees: string[]
+  isOnBoard: boolean
+  /** The name of its option in the board's "Status" field. */
+  status?: string
+  parent?: number
+  blockedBy: number[]
+  /** "owner/name" */
+  repository: string
+}
+
+export type GitHubStandIn = Awaited<ReturnType<typeof startGitHub>>
+
+/**
+ * GitHub with the repository acme/shop, the board (project 7) of the organisation acme, and the user "ada". It answers
+ * as an Enterprise Server at `url` (store `credential`), and as the public API when `githubApi` is replaced by `url`.
+ */
+export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Review', 'Human Review', 'Done'] } = {}) {
+  /** The tokens that are accepted. */
+  const tokens = new Set(['github-secret'])
+  const standIn = await startStandIn({
+    contracts: ['github'],
+    prefix: /^\/api(\/v3)?/,
+    // GraphQL has a schema of its own.
+    tolerate: [/^POST \/graphql: no such operation/],
+    authorize: ({ headers }) =>
+      tokens.has(headers.authorization?.replace('Bearer ', '') ?? '')
+        ? undefined
+        : new Reply(401, { message: 'Bad credentials' }),
+  })
+  const { url } = standIn
+  const issues: GitHubIssue[] = []
+  /** Of issues and pull requests. A null author is a deleted account. */
+  const comments: { id: number; number: number; body: string; author: string | null }[] = []
+  /** Base64 content by path. */
+  const files = new Map<string, string>()
+  let lastNumber = 0
+  /** Issues and pull requests share their numbers. */
+  const nextNumber = () => ++lastNumber
+
+  /** By default on the board in the first status, assigned to the user and labelled "ivra". */
+  function addIssue(fields: Partial<GitHubIssue> = {}): GitHubIssue {
+    const number = fields.number ?? nextNumber()
+    const issue: GitHubIssue = {
+      ...{ number, title: `Issue ${number}`, body: '', state: 'OPEN', labels: ['ivra'], assignees: ['ada'] },
+      ...{ isOnBoard: true, status: statuses[0], blockedBy: [], repository: 'acme/shop' },
+      ...fields,
+    }
+    issues.push(issue)
+    return issue
+  }
+
+  const findIssue = (number: unknown) =>
+    issues.find((issue) => issue.number === Number(number) && issue.repository === 'acme/shop')
+  const notFound = () => new Reply(404, { message: 'Not Found' })
+  const restIssue = (number: unknown) => findIssue(number) ?? fail(notFound())
+  const unresolved = (what: string) => fail(new GraphqlRefusal(`Could not resolve to ${what}.`, 'NOT_FOUND'))
+  const byNodeId = (id: string) => findIssue(id.split('_')[1]) ?? unresolved(`a node with the global id of '${id}'`)
+  const pageOf = ({ repository, number }: GitHubIssue) => `${url}/${repository}/issues/${number}`
+
+  const issueJson = (issue: GitHubIssue) => ({
+    number: issue.number,
+    node_id: `I_${issue.number}`,
+    html_url: pageOf(issue),
+  })
+  const commentJson = ({ id, number, body, author }: (typeof comments)[number]) => ({
+    ...{ id, body, user: author === null ? null : { login: author }, created_at: TIME, updated_at: TIME },
+    html_url: `${url}/acme/shop/issues/${number}#issuecomment-${id}`,
+  })
+  // The contract gives users in several forms, which differ in their required members only.
+  const userJson = (login: string, type: string) => ({
+    ...Object.fromEntries(USER_TEXTS.map((name) => [name, ''])),
+    ...{ login, type, id: 1, site_admin: false, hireable: null, created_at: TIME, updated_at: TIME },
+    ...{ public_repos: 0, public_gists: 0, followers: 0, following: 0, user_view_type: 'public' },
+  })
+
+  const issueNode = (issue: GitHubIssue): object => ({
+    ...{ __typename: 'Issue', id: `I_${issue.number}`, number: issue.number, title: issue.title, body: issue.body },
+    ...{ state: issue.state, url: pageOf(issue), createdAt: TIME, updatedAt: TIME },
+    repository: { nameWithOwner: issue.repository },
+    assignees: (page: object) =>
+      connectionOf(
+        issue.assignees.map((login) => ({ login })),
+        page,
+      ),
+    labels: (page: object) =>
+      connectionOf(
+        issue.labels.map((name) => ({ name })),
+        page,
+      ),
+    parent: () => issue.parent && issueNode(restIssue(issue.parent)),
+    subIssues: (page: object) =>
+      connectionOf(issues.filter(({ parent }) => parent === issue.number).map(issueNode), page),
+    blockedBy: (page: object) => connectionOf(issue.blockedBy.map(restIssue).map(issueNode), page),
+    projectItems: () => connectionOf(issue.isOnBoard ? [itemNode(issue)] : []),
+  })
+  const itemNode = (issue: GitHubIssue) => ({
+    id: `PVTI_${issue.number}`,
+    project,
+    content: () => issueNode(issue),
+    fieldValueByName: issue.status && { __typename: 'ProjectV2ItemFieldSingleSelectValue', name: issue.status },
+  })
+  /** Board items that are no issues, such as drafts; they come first. */
+  const otherItems: object[] = []
+  const options = statuses.map((name, index) => ({ id: `option-${index}`, name, color: 'GRAY' }))
+  const project: object = {
+    ...{ id: 'PVT_7', number: 7, title: 'Shop', url: `${url}/orgs/acme/projects/7` },
+    owner: { __typename: 'Organization', login: 'acme' },
+    items: (page: object) =>
+      connectionOf([...otherItems, ...issues.filter((issue) => issue.isOnBoard).map(itemNode)], page),
+    field: () =>
+      options.length > 0
+        ? { __typename: 'ProjectV2SingleSelectField', id: 'PVTSSF_status', options }
+        : unresolved('a Unions::ProjectV2FieldConfiguration with the name Status'),
+  }
+  const owner = {
+    projectV2: ({ number }: { number: number }) =>
+      number === 7 ? project : unresolved(`a ProjectV2 with the number ${number}`),
+    projectsV2: () => connectionOf([project]),
+  }
+
+  /** Fields of the GraphQL repository; others may be added, like the queries and mutations of `graphql`. */
+  const repository: GraphqlRoot = {
+    nameWithOwner: 'acme/shop',
+    issue: ({ number }: { number: number }) =>
+      issueNode(findIssue(number) ?? unresolved(`an Issue with the number of ${number}`)),
+  }
+  type Input<Name extends string> = { input: Record<Name, string> }
+  const graphql: GraphqlRoot = {
+    organization: ({ login }: { login: string }) =>
+      login === 'acme' ? owner : unresolved(`an Organization with the login of '${login}'`),
+    user: ({ login }: { login: string }) =>
+      login === 'ada' ? owner : unresolved(`a User with the login of '${login}'`),
+    repository: ({ owner, name }: { owner: string; name: string }) =>
+      `${owner}/${name}` === 'acme/shop' ? repository : unresolved(`a Repository with the name '${owner}/${name}'`),
+    addProjectV2ItemById({ input }: Input<'projectId' | 'contentId'>) {
+      if (input.projectId !== 'PVT_7') unresolved('a project')
+      return { item: itemNode(Object.assign(byNodeId(input.contentId), { isOnBoard: true })) }
+    },
+    updateProjectV2ItemFieldValue({
+      input,
+    }: Input<'projectId' | 'itemId' | 'fieldId'> & { input: { value: GraphqlRoot } }) {
+      if (input.projectId !== 'PVT_7' || input.fieldId !== 'PVTSSF_status') unresolved('a field of the project')
+      const option = options.find(({ id }) => id === input.value.singleSelectOptionId)
+      if (!option) throw new GraphqlRefusal('The single select option Id does not belong to the field', 'VALIDATION')
+      return { projectV2Item: itemNode(Object.assign(byNodeId(input.itemId), { status: option.name })) }
+    },
+    addSubIssue({ input }: Input<'issueId' | 'subIssueId'>) {
+      byNodeId(input.subIssueId).parent = byNodeId(input.issueId).number
+      return { issue: issueNode(byNodeId(input.issueId)) }
+    },
+    addBlockedBy({ input }: Input<'issueId' | 'blockingIssueId'>) {
+      byNodeId(input.issueId).blockedBy.push(byNodeId(input.blockingIssueId).number)
+      return { issue: issueNode(byNodeId(input.issueId)) }
+    },
+  }
+
+  standIn.addRoutes({
+    'POST /graphql': graphqlRoute(standIn, SCHEMA, graphql),
+    'GET /user': () => userJson('ada', 'User'),
+    'GET /users/:login': ({ params: { login = '' } }) => userJson(login, login === 'acme' ? 'Organization' : 'User'),
+    [`GET ${REPO}`]: () => ({ name: 'shop', full_name: 'acme/shop', default_branch: 'main' }),
+    [`GET ${REPO}/collaborators`]: ({ query }) => restPage([{ login: 'ada' }, { login: 'grace' }], query),
+    [`POST ${REPO}/issues`]: ({ json: { title, body, labels = [], assignees = [] } }) =>
+      new Reply(201, issueJson(addIssue({ title, body, labels, assignees, isOnBoard: false, status: undefined }))),
+    [`PATCH ${REPO}/issues/:number`]({ params, json }) {
+      const issue = restIssue(params.number)
+      const { title = issue.title, body = issue.body, state = issue.state } = json
+      return issueJson(Object.assign(issue, { title, body, state: state.toUpperCase() }))
+    },
+    [`GET ${REPO}/issues/comments/:id`]: ({ params }) =>
+      commentJson(comments.find(({ id }) => id === Number(params.id)) ?? fail(notFound())),
+    [`GET ${REPO}/issues/:number/comments`]: ({ params, query }) =>
+      restPage(comments.filter(({ number }) => number === Number(params.number)).map(commentJson), query),
+    [`POST ${REPO}/issues/:number/comments`]({ params, json }) {
+      if (Number(params.number) > lastNumber) restIssue(params.number)
+      const comment = { id: 1000 + comments.length, number: Number(params.number), body: json.body, author: 'ada' }
+      comments.push(comment)
+      return new Reply(201, commentJson(comment))
+    },
+    [`POST ${REPO}/issues/:number/assignees`]({ params, json }) {
+      const issue = restIssue(params.number)
+      issue.assignees = [...new Set([...issue.assignees, ...json.assignees])]
+      return new Reply(201, issueJson(issue))
+    },
+    [`POST ${REPO}/issues/:number/labels`]({ params, json }) {
+      const issue = restIssue(params.number)
+      issue.labels = [...new Set([...issue.labels, ...json.labels])]
+      return issue.labels.map((name) => ({ name }))
+    },
+    [`DELETE ${REPO}/issues/:number/labels/:name`]({ params }) {
+      const issue = restIssue(params.number)
+      if (!issue.labels.includes(params.name ?? '')) return new Reply(404, { message: 'Label does not exist' })
+      issue.labels = issue.labels.filter((name) => name !== params.name)
+      return issue.labels.map((name) => ({ name }))
+    },
+    [`GET ${REPO}/contents/*path`]({ params: { path = '' } }) {
+      const content = files.get(path) ?? fail(notFound())
+      const links = {
+        url,
+        git_url: null,
+        html_url: null,
+        download_url: null,
+        _links: { self: url, git: null, html: null },
+      }
+      return { type: 'file', encoding: 'base64', size: 1, name: path, path, content, sha: `sha-${content}`, ...links }
+    },
+    [`PUT ${REPO}/contents/*path`]({ params: { path = '' }, json }) {
+      const exists = files.has(path)
+      if (exists && json.sha !== `sha-${files.get(path)}`) return new Reply(422, { message: '"sha" wasn\'t supplied.' })
+      files.set(path, json.content)
+      return new Reply(exists ? 200 : 201, { content: { path } })
+    },
+  })
+
+  return {
+    ...standIn,
+    ...{ tokens, issues, comments, files, otherItems, graphql, repository, addIssue, nextNumber },
+    credential: { token: 'github-secret', baseUrl: url },
+    params: { provider: 'github', project_owner: 'acme', repo: 'shop', project_identifier: '7' } as const,
+  }
+}
+
+/** The page of a REST list that `page` and `per_page` ask for. */
+export function restPage<T>(entries: T[], query: URLSearchParams): T[] {
+  const size = Number(query.get('per_page') ?? 30)
+  const start = (Number(query.get('page') ?? 1) - 1) * size
+  return entries.slice(start, start + size)
+}
+
+const USER_TEXTS = `node_id avatar_url gravatar_id url html_url followers_url following_url gists_url starred_url
+  subscriptions_url organizations_url repos_url events_url received_events_url name company blog location email bio`.split(
+  /\s+/,
+)
+
+function fail(error: unknown): never {
+  throw error
+}

@@ -32,7 +32,9 @@ it("opens a cloned project whose links lead to the user's own files with a messa
   await expect
     .poll(() => message.getByRole('listitem').allInnerTexts())
     .toEqual(
-      ['.ivra', '.mcp.json', '.claude'].map((link) => `${link} leads outside the project, so Ivra leaves it alone`),
+      ['.ivra', '.mcp.json', '.claude'].map(
+        (link) => `${link} is a link that leads outside the project, so Ivra leaves it alone`,
+      ),
     )
   expect(await project.locator('body').innerText()).not.toMatch(/SECRET|Workflow configuration invalid/)
   program.program.kill('SIGINT')

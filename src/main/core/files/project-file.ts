@@ -27,10 +27,12 @@ export function resolveProjectPath(root: string, path: string, kind: 'file' | 'f
   }
   if (real === undefined) throw refuse('is a broken link')
 
+  const leads = () =>
+    lstatSync(resolve(root, path), { throwIfNoEntry: false })?.isSymbolicLink() ? 'is a link that leads' : 'leads'
   const inside = relative(realRoot, real)
   const steps = inside.toLowerCase().split(sep)
-  if (isAbsolute(inside) || steps[0] === '..') throw refuse('leads outside the project')
-  if (steps.includes('.git')) throw refuse("leads into git's own folder")
+  if (isAbsolute(inside) || steps[0] === '..') throw refuse(`${leads()} outside the project`)
+  if (steps.includes('.git')) throw refuse(`${leads()} into git's own folder`)
 
   const found = statSync(real, { throwIfNoEntry: false })
   if (found && !(kind === 'file' ? found.isFile() : found.isDirectory())) {

@@ -113,7 +113,7 @@ export class LocalSourceControl implements SourceControlProvider {
     )
   }
 
-  /** What is staged but not committed is refused: it was most likely meant to be merged as well. */
+  /** Refuses while changes are staged but not committed: they were most likely meant to be merged too. */
   async mergePr(prNumber: number, method?: MergeMethod, deleteBranch = false): Promise<MergeResult> {
     const { title, head_branch: head, base_branch: base, status, head_oid } = this.#find(prNumber)
     const headCommit = await this.#commitOf(head)
@@ -124,7 +124,7 @@ export class LocalSourceControl implements SourceControlProvider {
       return { merged: isSame, message: isSame ? message : `${message} The later commits on ${head} need a new one.` }
     }
     if (!headCommit) return { merged: false, message: `There is no branch "${head}" that could be merged.` }
-    // For example that of an epic, which was deleted when the epic was merged.
+    // For example an epic's branch, deleted when the epic was merged.
     if (!(await this.#commitOf(base))) return { merged: false, message: `There is no branch "${base}" to merge into.` }
     if (await hasStagedChanges(this.#directory)) {
       const message = `${this.#directory} has staged changes that are not committed. Commit or unstage them first.`
@@ -210,7 +210,7 @@ export class LocalSourceControl implements SourceControlProvider {
     )
   }
 
-  /** Gives the comment's number, which counts through all pull requests of the project. */
+  /** Returns the comment's number, which is unique within the project. */
   async #addComment(comment: Partial<NewReviewComment> & { prNumber: number; body: string }, type: string) {
     const { prNumber, body, path = null, line = null, startLine = null, commitSha = null } = comment
     const author = await this.#userName()
@@ -232,7 +232,7 @@ export class LocalSourceControl implements SourceControlProvider {
     const base = `refs/heads/${pr.base_branch}`
     const head = (await this.#headOf(pr)) ?? `refs/heads/${pr.head_branch}`
     if (pr.status !== 'merged') return `${base}...${head}`
-    // The base has everything since the merge, so the comparison is with what came before it.
+    // The base now contains the head, so compare with the base as it was before the merge.
     const { stdout } = await git(this.#directory, ['rev-list', '--first-parent', '--ancestry-path', `${head}..${base}`])
     const merge = stdout.trim().split('\n').at(-1)
     return `${merge ? `${merge}^` : base}...${head}`

@@ -105,7 +105,7 @@ export class LocalTracker implements IssueTrackerProvider {
     return rows.map((row) => this.#toCard(row))
   }
 
-  /** By state: workflows may give their last status another name. */
+  /** Selects by the CLOSED state, because a workflow may rename its last status. */
   async getDoneItems(limit: number, offset: number): Promise<DoneItem[]> {
     const labelled = this.#labelled()
     const rows = this.#connection.queryAll<CardRow>(
@@ -185,7 +185,7 @@ export class LocalTracker implements IssueTrackerProvider {
 
   async checkAndSetStatus(changes: ConditionalStatusChange[]) {
     const results: Record<string, ConditionalStatusChangeResult> = {}
-    // Before the first change: an agent that got an error would find the issues it has taken already taken.
+    // Validate every status first: after an error half-way, a retry would find its own issues already claimed.
     const moves = changes.map((change) => ({
       ...change,
       expected: this.#statusId(change.expectedStatus),
@@ -363,7 +363,7 @@ export class LocalTracker implements IssueTrackerProvider {
     throw new Error(`Unknown status: "${name}" for repository ${this.#projectId}, which has ${known}`)
   }
 
-  /** Read and written back without waiting in between, or two agents could undo each other's labels. */
+  /** Reads and writes without an await in between, or two agents could overwrite each other's labels. */
   #labelsOf(number: number): string[] {
     const sql = 'SELECT labels FROM local_issues WHERE repository_window_id = ? AND number = ?'
     return readLabels(this.#connection.queryOne<{ labels: string }>(sql, this.#projectId, number)?.labels)
@@ -378,7 +378,7 @@ export class LocalTracker implements IssueTrackerProvider {
     return this.#connection.queryOne<{ name: string }>(sql, this.#projectId, number)?.name
   }
 
-  /** Links to issues of another project would end at whichever issue has the same number here. */
+  /** Throws for another project's issue: a link to it would point at the issue with that number here. */
   #numberOf(id: string): number {
     const sql = 'SELECT number FROM local_issues WHERE repository_window_id = ? AND id = ?'
     const issue = this.#connection.queryOne<{ number: number }>(sql, this.#projectId, id)

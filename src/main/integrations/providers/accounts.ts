@@ -77,7 +77,7 @@ export function createAccounts(registry: ServiceRegistry) {
   }
 }
 
-/** The other services have one host for everybody. */
+/** Only GitHub and GitLab can be self-hosted. */
 function belongsTo(credential: ProviderCredential, provider: string | undefined, host: string): boolean {
   if (provider !== 'github' && provider !== 'gitlab') return true
   return hostOf(serverOf(provider, credential)) === host

@@ -69,7 +69,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
     if (kind === 'local') {
       return { provider: new LocalSourceControl(connection, place.projectId, place.directory) }
     }
-    // A tracker's account opens no source control.
+    // Jira and Linear have no pull requests, so the remote decides.
     if (!kind || kind === 'jira' || kind === 'linear') return openForWorktree(place, !kind)
 
     const account = await accounts.find(kind, { projectId: place.projectId, host: params.scm_host || params.host })
@@ -115,7 +115,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
   }
 
   async function matchRemotes({ projectId, directory }: Place): Promise<WorktreeRemotes> {
-    // git would look into the directory that Ivra was started in.
+    // Without a directory, git would read the one that Ivra was started in.
     const remoteUrls = directory ? await readRemoteUrls(directory) : []
     return { repoWindowId: projectId, remoteUrls, ...(await accounts.match(remoteUrls, projectId)) }
   }

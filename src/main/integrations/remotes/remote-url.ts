@@ -10,7 +10,7 @@ export async function readRemoteUrls(directory: string): Promise<string[]> {
   return [...new Set(urls.map(withoutLogin))]
 }
 
-/** Web addresses often hold a name or a token, which nobody else needs to see. */
+/** Removes the user name and token from an HTTP URL. */
 export function withoutLogin(url: string): string {
   return url.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1')
 }
@@ -20,7 +20,7 @@ export function withoutLogin(url: string): string {
  * `https://host/path`, `ssh://git@host/path` or `git@host:path`. The host may be followed by the start of a path.
  */
 export function pathOnHost(url: string, host: string): string | undefined {
-  // Servers of one's own often have another port for SSH, which their web address does not name.
+  // Self-hosted servers often use an SSH port that their web address does not have.
   const address = withoutLogin(url).replace(/^(ssh:\/\/[^/:]+):\d+\//i, '$1/')
   const [, scheme, place = ''] = /^([a-z]+:\/\/)?(?:[^/@]*@)?(.*)$/i.exec(address) ?? []
   const separator = place[host.length]

@@ -14,7 +14,7 @@ export interface CapabilityGates {
 
 type ProjectGate = 'hasTracker' | 'hasGuardrails'
 
-/** How far the setup has come. Each level needs all the gates below it; the gates above are still told. */
+/** The set-up level reached. Each level needs all the gates below it; every gate is reported regardless. */
 export async function deriveCapabilityLevel(
   providers: Record<string, ProviderCredential>,
   repoPath: string,

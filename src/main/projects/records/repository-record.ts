@@ -47,6 +47,19 @@ export function listProjects(connection: DatabaseConnection): RepositoryRow[] {
   return connection.queryAll<RepositoryRow>('SELECT * FROM repositories ORDER BY created_at')
 }
 
+/** Marks a project's window to be reopened, at these bounds, on the next start. */
+export function saveOpenWindow(
+  connection: DatabaseConnection,
+  id: string,
+  { width, height, x, y }: { width: number; height: number; x: number; y: number },
+): void {
+  connection.run(
+    `UPDATE repositories SET is_open = 1, window_width = ?, window_height = ?, window_x = ?, window_y = ?,
+       last_opened_at = datetime('now') WHERE id = ?`,
+    ...[width, height, x, y, id],
+  )
+}
+
 /** Inspects the project's directory on every call. */
 export async function repositoryRowToMessage(row: RepositoryRow): Promise<Repository> {
   return create(RepositorySchema, {

@@ -14,8 +14,8 @@ const POOLS = [
 ] as const
 
 /**
- * Gives a project the worker and reviewer tabs that it lacks. For one project it runs one at a time: views ask for the
- * tabs at the same moment, and each would add its own.
+ * Creates a project's missing worker and reviewer tabs. Calls are queued per project: several views list the tabs at
+ * once, and each would create its own.
  */
 export function createPoolFiller(connection: DatabaseConnection, worktrees: TabWorktrees) {
   const inTurn = createTurns()

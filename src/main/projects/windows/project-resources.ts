@@ -3,6 +3,7 @@ import { runProgram } from '@main/core/environment/run-program'
 import { logger } from '@main/core/logging/logger'
 import type { ShellWindow } from '@main/desktop/shell'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { findProject } from '../records/repository-record'
 import type { TabProcesses } from '../tabs/tab-processes'
 
 /** What runs for a project while its window is open. */
@@ -63,11 +64,7 @@ export function startProjectResources(window: ShellWindow, projectId: string, ne
     logger.debug('git', 'watcher-init', `No DB connection — skipping watcher for window ${projectId}`)
     return
   }
-  const project = connection.queryOne<ProjectRow>(
-    `SELECT directory_path, runtime_target, sandbox_name, sandbox_data_directory, container_shutdown_behavior
-     FROM repositories WHERE id = ?`,
-    projectId,
-  )
+  const project = findProject(connection, projectId)
   if (!project) return
   watchWorktrees(window, projectId, project, needs).catch((error) =>
     logger.warn('git', 'watcher-init', `Failed to start git watcher for window ${projectId}: ${error.message}`),

@@ -16,6 +16,7 @@ import {
   UpdateWindowStateRequestSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { trackerPreferenceQuery } from '@shared/startup'
+import { saveOpenWindow } from '../records/repository-record'
 import { type ProjectResources, startProjectResources } from './project-resources'
 
 interface ProjectWindowNeeds {
@@ -106,19 +107,13 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
     await projects.updateWindowState(request).catch(ignoreLogged)
   }
 
-  /** All at once, for a process that is about to end. */
+  /** Synchronous and in one transaction, because the process is about to exit. */
   function saveOpenWindows(): void {
     if (!connection.isOpen()) return
     inTransaction(connection, () => {
       for (const { id, bounds } of shell.windows()) {
         const projectId = webContentsToWindowId.get(id)
-        if (!projectId) continue
-        connection.run(
-          `UPDATE repositories SET is_open = 1, window_width = ?, window_height = ?, window_x = ?, window_y = ?,
-           last_opened_at = datetime('now') WHERE id = ?`,
-          ...[bounds.width, bounds.height, bounds.x, bounds.y],
-          projectId,
-        )
+        if (projectId) saveOpenWindow(connection, projectId, bounds)
       }
     })
   }

@@ -33,7 +33,7 @@ export function readReadyStatus(directory: string): string | undefined {
 }
 
 /** The workflow of a project or worktree; undefined when it cannot be read. */
-export function readWorkflow(directory: string): WorkflowSchema | undefined {
+function readWorkflow(directory: string): WorkflowSchema | undefined {
   try {
     const workflow = parseWorkflow(readWorkflowText(directory) ?? '')
     logger.debug('workflow', 'resolveConfig', `Parsed the workflow of ${directory}: ${describeDispatchLabel(workflow)}`)

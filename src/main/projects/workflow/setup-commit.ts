@@ -77,7 +77,7 @@ function existsWithoutLinks(directory: string, file: string): boolean {
 }
 
 async function commitFiles(directory: string, files: string[]): Promise<void> {
-  // Some users' git refuses files whose line ends it would change.
+  // With core.safecrlf git would refuse files whose line endings it converts.
   const run = (...args: string[]) => git(directory, ['-c', 'core.safecrlf=false', ...args])
   await run('add', '--', ...files)
   const list = ['diff', '--cached', '--name-only', '--relative', '-z', '--', ...files]
@@ -87,7 +87,7 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
   await run('commit', '-m', 'chore: configure ivra agent directory', '--', ...changed)
 }
 
-/** Whether the user has changed more in a file than Ivra has. Often that is a token, and not meant for others. */
+/** Whether a shared file also has the user's uncommitted changes, which may be a token. */
 async function holdsOtherChanges(directory: string, file: string): Promise<boolean> {
   if (!SHARED_FILES.includes(file)) return false
   const committed = await git(directory, ['show', `HEAD:./${file}`], { allow: [0, 128] })

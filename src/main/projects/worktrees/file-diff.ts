@@ -5,7 +5,7 @@ import { git } from '@main/core/git/git'
 import { type DiffStats, fileNames } from '@shared/worktree-status'
 import type { RunInSandbox } from './run-in-sandbox'
 
-/** Larger texts would hold every window up on their way. */
+/** Sending a larger text would block the main process and every window. */
 const MOST_CHARACTERS = 5_000_000
 
 /** Where the files of a worktree are: here, or in a sandbox. */
@@ -40,7 +40,7 @@ export async function readFileDiff(place: WorktreePlace, path: string, untracked
   const names = fileNames(path)
   const diff = (...since: string[]) =>
     place.git(['--literal-pathspecs', 'diff', '--no-ext-diff', '--no-color', ...since, '--', ...names])
-  // What is staged as a whole does not differ from the index.
+  // A fully staged file does not differ from the index.
   const text = untracked ? await place.read(names.at(-1) as string) : (await diff()) || (await diff('HEAD'))
   assertSize(text.length)
   return text

@@ -17,7 +17,7 @@ export interface GitHandleNeeds {
   runInSandbox?: RunInSandbox
 }
 
-/** What the open projects have in git: their directories, watchers and sandboxes. */
+/** Holds the directory, status watcher and sandbox configuration of each open project. */
 export class GitHandle {
   readonly #needs: GitHandleNeeds
   readonly #watchers = new Map<string, { watcher: WorktreeStatusWatcher; users: number }>()

@@ -175,7 +175,7 @@ export class WorktreeStatusWatcher {
   #fail(path: string, message: string): void {
     const worktree = this.#worktrees.get(path)
     if (!worktree) return
-    // What fails once fails every few seconds, and would push everything else out of the log.
+    // Log each failure once: it repeats with every poll and would flood the log.
     if (worktree.failure !== message) {
       logger.warn('git', 'status-poll', `git status failed for ${path}: ${message}`)
     }
@@ -204,7 +204,7 @@ export class WorktreeStatusWatcher {
       // git lists real paths, and the user's folder for worktrees may be a link.
       const known = await Promise.all([...this.#worktrees.keys()].map((path) => realpath(path).catch(() => path)))
       for (const { path, isLocked } of listed) {
-        // One that is still being made seems to lack all its files.
+        // git locks a worktree while creating it; its status would list every file as deleted.
         if (!isLocked && !known.includes(path) && existsSync(path)) void this.refreshWorktree(path)
       }
     } catch (error) {
@@ -252,7 +252,7 @@ export class WorktreeStatusWatcher {
   }
 }
 
-/** Milliseconds to the next fetch: spread, so that projects opened together do not fetch together for ever. */
+/** Milliseconds to the next fetch: with jitter, so that projects opened together do not fetch at the same time. */
 export function fetchDelay(intervalSeconds: number, random = Math.random()): number {
   const spread = 0.11 * (2 * random - 1)
   return Math.max(30_000, intervalSeconds * 1000 * (1 + spread))

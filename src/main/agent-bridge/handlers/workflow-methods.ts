@@ -27,6 +27,7 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
         const { valid, errors, syncedFiles, missingDirectories, description } = await ivraDirectory.syncIvraDirectory({
           directoryPath: hostDirectoryOf(connection, params),
           mergeRecommendedPermissions: params.merge_recommended_permissions,
+          requestedByAgent: true,
         })
         return { valid, errors, syncedFiles, missingDirectories, description }
       } catch (error) {

@@ -36,10 +36,10 @@ interface IvraDirectoryNeeds extends IdentityNeeds {
 export function registerIvraDirectoryService(registry: ServiceRegistry, needs: IvraDirectoryNeeds): void {
   const { resourcesPath } = needs
   registerService(registry, IvraDirectoryService, {
-    async syncIvraDirectory({ directoryPath, mergeRecommendedPermissions }) {
+    async syncIvraDirectory({ directoryPath, mergeRecommendedPermissions, requestedByAgent }) {
       const result = await syncIvraDirectory({ directoryPath, resourcesPath, mergeRecommendedPermissions })
-      // Only here, where the user has accepted them: an agent's tool must not widen its own permissions.
-      if (mergeRecommendedPermissions) {
+      // The local settings take effect without the user's trust, so an agent must not extend them.
+      if (mergeRecommendedPermissions && !requestedByAgent) {
         await allowRecommendedLocally(directoryPath).catch((error: Error) => {
           result.valid = false
           for (const list of [result.errors, result.fileErrors])

@@ -25,3 +25,12 @@ it("adds accepted permissions to the local settings, out of git's sight and with
   })
   expect(git('check-ignore', '--verbose', local)).toContain('.git/info/exclude:2:')
 })
+
+it('does not let an agent add them to the local settings', async () => {
+  const { createTab, handleRequest } = await createTrackedProject()
+  const { id, worktreePath } = await createTab('Agent', 'worker')
+  await handleRequest('validateWorkflow', { tab_id: id, merge_recommended_permissions: true })
+  const files = readFiles(worktreePath)
+  expect(JSON.parse(files['.claude/settings.json'] ?? '').permissions.allow).toEqual(RECOMMENDED_PERMISSIONS)
+  expect(files).not.toHaveProperty(['.claude/settings.local.json'])
+})

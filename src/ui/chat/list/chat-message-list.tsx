@@ -51,7 +51,7 @@ export function ChatMessageList(props: ChatMessageListProps) {
     if (props.pendingApproval || props.pendingQuestion) return null
     if (isWarmingUp) return <WarmingUpIndicator active={isActive} />
     // A streaming text has a line of its own.
-    const isWriting = last?.kind === 'text' && last.isStreaming
+    const isWriting = visibleItems.some((segment) => segment.kind === 'text' && segment.isStreaming)
     return isLoading && !isWriting && <WorkingIndicator active={isActive} />
   }
 

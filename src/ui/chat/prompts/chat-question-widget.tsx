@@ -1,4 +1,4 @@
-import { Button } from '@mantine/core'
+import { Button, Checkbox, Radio } from '@mantine/core'
 import type { AgentQuestion, QuestionAnswers, QuestionRequest } from '@ui/session/conversation'
 import { type KeyboardEvent, useEffect, useId, useState } from 'react'
 import styles from './prompts.module.css'
@@ -69,7 +69,8 @@ interface FieldProps {
 
 function QuestionField({ question, choice: { labels, isOther, otherText }, error, onChange }: FieldProps) {
   const { header, options, multiSelect, otherLabel } = question
-  const input = { type: multiSelect ? 'checkbox' : 'radio', name: useId() }
+  const name = useId()
+  const Mark = multiSelect ? Checkbox : Radio
   const toggled = (label: string) =>
     labels.includes(label) ? labels.filter((other) => other !== label) : [...labels, label]
 
@@ -80,9 +81,10 @@ function QuestionField({ question, choice: { labels, isOther, otherText }, error
         <p>{question.question}</p>
       </legend>
       {options.map(({ label, description }) => (
+        // biome-ignore lint/a11y/noLabelWithoutControl: `Mark` is the control.
         <label key={label} className={styles.option} data-overruled={(isOther && multiSelect) || undefined}>
-          <input
-            {...input}
+          <Mark
+            name={name}
             checked={labels.includes(label)}
             onChange={() => onChange({ labels: multiSelect ? toggled(label) : [label], isOther: false })}
           />
@@ -93,9 +95,10 @@ function QuestionField({ question, choice: { labels, isOther, otherText }, error
         </label>
       ))}
       {options.length > 0 && (
+        // biome-ignore lint/a11y/noLabelWithoutControl: `Mark` is the control.
         <label className={styles.option}>
-          <input
-            {...input}
+          <Mark
+            name={name}
             checked={isOther}
             onChange={() => onChange(multiSelect ? { isOther: !isOther } : { isOther: true, labels: [] })}
           />

@@ -41,7 +41,7 @@ interface MessageProps {
 
 export function SystemMessage({ message, showSender }: MessageProps) {
   return (
-    <div className={styles.notice}>
+    <div className={styles.notice} data-severity={message.isFailure ? 'error' : 'info'}>
       {showSender && <ChatSenderRow sender="system" time={message.timestamp} />}
       <p>{message.content}</p>
     </div>

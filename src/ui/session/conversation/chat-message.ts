@@ -13,6 +13,8 @@ export interface ChatMessage {
   attachments?: ChatAttachment[]
   isStreaming?: boolean
   wasStopped?: boolean
+  /** A system line that reports a failure. */
+  isFailure?: boolean
   compactBoundary?: { trigger: string; preTokens: number }
   /** A placeholder that stands until the agent's first output after it was given a command. */
   isLearning?: boolean
@@ -81,6 +83,10 @@ export function createSourcedIvraMessage(source: MessageSource, content: string,
 
 export function createSystemMessage(idPrefix: string, content: string): ChatMessage {
   return { id: createMessageId(idPrefix), role: 'system', content }
+}
+
+export function createFailureMessage(idPrefix: string, content: string): ChatMessage {
+  return { ...createSystemMessage(idPrefix, content), isFailure: true }
 }
 
 export function createUserMessage(content: string, attachments?: ChatAttachment[]): ChatMessage {

@@ -12,7 +12,7 @@ import {
   updateTabSessionId,
 } from '../tabs'
 import { classifyAgentError } from './agent-errors'
-import { type ChatMessage, createIvraMessage, createSourcedIvraMessage, createSystemMessage } from './chat-message'
+import { type ChatMessage, createFailureMessage, createIvraMessage, createSourcedIvraMessage } from './chat-message'
 import { stopTurn } from './claude/handle-result'
 import { appendMessage, hasConversation, patchConversation, patchSessionState } from './conversations-store'
 import { withdrawPrompts } from './prompts'
@@ -47,7 +47,7 @@ export function failSession({ tabId, error, interrupted }: SessionFailure): void
     failTurn(tabId, createIvraMessage(error.message || 'Container preflight check failed.', 'warn'))
   } else if (error.code === 'SESSION_TERMINATED') {
     const text = 'Session ended after repeated errors. Start a new turn to continue.'
-    failTurn(tabId, createSystemMessage('session-terminated', text))
+    failTurn(tabId, createFailureMessage('session-terminated', text))
   } else {
     console.error(`Session error in tab ${tabId}: ${errorMessageOf(error)}`, error)
     const { source, userMessage, severity } = classifyAgentError(error)

@@ -2,7 +2,7 @@ import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useSettingsStore } from '@ui/project'
-import { appendMessage, createIvraMessage, createSystemMessage, setLoading, useWarmingUpStore } from '../conversation'
+import { appendMessage, createFailureMessage, createIvraMessage, setLoading, useWarmingUpStore } from '../conversation'
 import { findTab, log, patchTab, updateTab } from '../tabs'
 
 /**
@@ -20,7 +20,7 @@ export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSigna
   } catch (error) {
     const reason = errorMessageOf(error)
     log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
-    if (!signal.aborted) appendMessage(tabId, createSystemMessage('error', `Failed to start session: ${reason}`))
+    if (!signal.aborted) appendMessage(tabId, createFailureMessage('error', `Failed to start session: ${reason}`))
   }
   if (isRunning && signal.aborted) WindowBridge.sdk.kill(tabId)
   if (!isRunning || signal.aborted) {

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@shared/error-message'
 import { patchTab } from '../../tabs'
 import { classifyAgentError } from '../agent-errors'
-import { createIvraMessage, createSystemMessage } from '../chat-message'
+import { createFailureMessage, createIvraMessage, createSystemMessage } from '../chat-message'
 import { appendMessage, getConversation, patchSessionState, updateMessages } from '../conversations-store'
 import { putMessage } from '../message-list'
 import { withdrawPrompts } from '../prompts'
@@ -27,7 +27,8 @@ export function handleResult(tabId: string, record: SdkMessage): void {
     say('Maximum turns reached. You can continue the conversation.')
     patchSessionState(tabId, { canContinue: true })
   } else {
-    say(subtype === 'error_max_budget_usd' ? 'Budget exceeded.' : `Error: ${subtype || 'unknown'}`)
+    const text = subtype === 'error_max_budget_usd' ? 'Budget exceeded.' : `Error: ${subtype || 'unknown'}`
+    appendMessage(tabId, createFailureMessage('result', text))
     withdrawPrompts(tabId)
     patchTab(tabId, { session: undefined })
   }
@@ -46,7 +47,7 @@ function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
   const line =
     kind === 'context_exceeded'
       ? createIvraMessage(userMessage, 'warn')
-      : createSystemMessage('result', `Error: ${text}`)
+      : createFailureMessage('result', `Error: ${text}`)
   updateMessages(tabId, (messages) => {
     // Claude Code first sends an API failure as if the model had said it. The line takes that message's place and id.
     const last = messages.at(-1)

@@ -55,6 +55,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
     onSend(message, withAttachments)
     change('')
     attached.setAttachments([])
+    attached.setError('')
     input.current?.focus()
   }
 

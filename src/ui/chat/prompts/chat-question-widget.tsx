@@ -52,9 +52,9 @@ export function ChatQuestionWidget({ request, onAnswer, hideSubmit, formId, onSu
         />
       ))}
       {!hideSubmit && (
-        <Button type="submit" disabled={!isSubmittable}>
+        <footer><Button type="submit" disabled={!isSubmittable}>
           Submit
-        </Button>
+        </Button></footer>
       )}
     </form>
   )

@@ -13,6 +13,7 @@ const parts = {
   agents: () => import('./bench/agent-calls.mjs'),
   projects: () => import('./bench/projects.mjs'),
   board: () => import('./bench/board.mjs'),
+  chat: () => import('./bench/chat.mjs'),
 }
 
 const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(parts)

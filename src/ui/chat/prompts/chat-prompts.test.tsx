@@ -1,0 +1,48 @@
+// @vitest-environment happy-dom
+import { fireEvent, screen } from '@testing-library/react'
+import type { AgentQuestion } from '@ui/session/conversation'
+import { expect, it, vi } from 'vitest'
+import { renderPage } from '../../../../test/builders/render-page'
+import { ChatPrompts } from './chat-prompts'
+
+const submit = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Submit' })
+
+it('decides an approval, and ignores the second click of a double click', () => {
+  const onDecide = vi.fn()
+  const input = { command: 'make' }
+  renderPage(
+    <ChatPrompts pendingApproval={{ toolName: 'Bash', toolUseID: '1', input }} approvalCount={4} onDecide={onDecide} />,
+  )
+  screen.getByText('1 of 4')
+  for (const name of ['Deny', 'Always allow Bash', 'Allow']) {
+    for (const detail of [1, 2]) fireEvent.click(screen.getByRole('button', { name }), { detail })
+  }
+  expect(onDecide.mock.calls.flat()).toEqual([
+    { behavior: 'deny', message: 'User denied' },
+    { behavior: 'allow', updatedInput: input, alwaysAllow: true },
+    { behavior: 'allow', updatedInput: input, alwaysAllow: false },
+  ])
+})
+
+it('submits once every question has a valid answer', () => {
+  const onAnswer = vi.fn()
+  const ask = (): AgentQuestion[] => [
+    { question: 'Which?', multiSelect: true, options: ['a', 'b, c', 'd'].map((label) => ({ label })) },
+    { question: 'Branch?', options: [], otherValidate: (text) => (text.includes(' ') ? 'No blanks' : undefined) },
+  ]
+  const prompts = () => <ChatPrompts pendingQuestion={{ tabId: 't', questions: ask() }} onAnswer={onAnswer} />
+  const { rerender } = renderPage(prompts())
+  for (const name of ['d', 'b, c', 'Other', 'a', 'b, c']) fireEvent.click(screen.getByRole('checkbox', { name }))
+  const branch = screen.getByRole('textbox', { name: 'Branch?' })
+  fireEvent.change(branch, { target: { value: 'my branch' } })
+  fireEvent.keyDown(branch, { key: 'Enter' })
+  expect([screen.getByRole('alert').textContent, submit().disabled]).toEqual(['No blanks', true])
+
+  fireEvent.change(branch, { target: { value: 'mine ' } })
+  fireEvent.keyDown(branch, { key: 'Enter', isComposing: true })
+  fireEvent.keyDown(branch, { key: 'Enter' })
+  expect(onAnswer.mock.calls).toEqual([[{ 'Which?': 'd, a', 'Branch?': 'mine ' }]])
+
+  rerender(prompts())
+  expect(submit().disabled).toBe(true)
+})

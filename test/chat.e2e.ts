@@ -22,7 +22,11 @@ it('leads a person from New Task through a question, approvals, attachments and 
     if (prompt.includes('Look at')) return 'Seen.'
     const options = ['Cards', 'Invoice'].map((label) => ({ label, description: '' }))
     const questions = [{ question: 'How do customers pay?', header: 'Payment', multiSelect: false, options }]
-    const results = [yield { tool: 'AskUserQuestion', input: { questions } }, yield evaluate('6 * 7'), yield evaluate('1')]
+    const results = [
+      yield { tool: 'AskUserQuestion', input: { questions } },
+      yield evaluate('6 * 7'),
+      yield evaluate('1'),
+    ]
     return `Results: ${results.join(' | ')}`
   })
   const place = await createPlaceWithProjects(['shop'])

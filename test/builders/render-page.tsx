@@ -9,5 +9,5 @@ afterEach(cleanup)
 
 /** Draws part of a page as a window does, without transitions and portals. */
 export function renderPage(content: ReactNode) {
-  return render(<MantineProvider env="test">{content}</MantineProvider>)
+  return render(content, { wrapper: ({ children }) => <MantineProvider env="test">{children}</MantineProvider> })
 }

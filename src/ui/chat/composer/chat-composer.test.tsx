@@ -14,9 +14,11 @@ function openComposer() {
   return {
     ...actions,
     box,
-    type: (value: string, selectionStart = value.length) => fireEvent.change(box, { target: { value, selectionStart } }),
+    type: (value: string, selectionStart = value.length) =>
+      fireEvent.change(box, { target: { value, selectionStart } }),
     press: (key: string, more = {}) => fireEvent.keyDown(box, { key, ...more }),
-    paste: (text: string, files: File[] = []) => fireEvent.paste(box, { clipboardData: { files, getData: () => text } }),
+    paste: (text: string, files: File[] = []) =>
+      fireEvent.paste(box, { clipboardData: { files, getData: () => text } }),
   }
 }
 

@@ -52,9 +52,11 @@ export function ChatQuestionWidget({ request, onAnswer, hideSubmit, formId, onSu
         />
       ))}
       {!hideSubmit && (
-        <footer><Button type="submit" disabled={!isSubmittable}>
-          Submit
-        </Button></footer>
+        <footer>
+          <Button type="submit" disabled={!isSubmittable}>
+            Submit
+          </Button>
+        </footer>
       )}
     </form>
   )

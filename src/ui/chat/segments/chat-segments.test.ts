@@ -54,5 +54,9 @@ it('changes only the last segment while a message streams', () => {
   const [before, after] = [build('Hel'), build('Hello')]
 
   expect(after.map(({ key }) => key)).toEqual(before.map(({ key }) => key))
-  expect(after.map((segment, index) => isSameSegment(segment, before[index] as ChatSegment))).toEqual([true, true, false])
+  expect(after.map((segment, index) => isSameSegment(segment, before[index] as ChatSegment))).toEqual([
+    true,
+    true,
+    false,
+  ])
 })

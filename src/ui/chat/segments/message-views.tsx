@@ -7,6 +7,7 @@ import { ChatSenderRow } from './chat-sender-row'
 import styles from './segments.module.css'
 
 const MENTION_SPLIT_PATTERN = /(?<=^|\s)(@[\w./-]+)/
+const CODE_SPAN_PATTERN = /`([^`\n]+)`/
 
 interface UserProps {
   message: Pick<ChatMessage, 'content' | 'attachments'>
@@ -17,14 +18,14 @@ export function UserMessage({ message: { content, attachments }, onImageClick }:
   return (
     <div className={styles.user}>
       {attachments && <AttachmentList attachments={attachments} onImageClick={onImageClick} />}
-      {content && <div className={styles.bubble}>{highlightFileMentions(content)}</div>}
+      {content && <div className={styles.bubble}>{withCode(content, MENTION_SPLIT_PATTERN)}</div>}
     </div>
   )
 }
 
-/** Splitting at a group leaves the mentions at the odd positions. */
-function highlightFileMentions(text: string) {
-  return text.split(MENTION_SPLIT_PATTERN).map((piece, index) =>
+/** Draws what the pattern's one group matches as code. Splitting leaves those pieces at the odd positions. */
+function withCode(text: string, pattern: RegExp) {
+  return text.split(pattern).map((piece, index) =>
     index % 2 === 0 ? (
       piece
     ) : (
@@ -69,7 +70,7 @@ export function IvraMessage({ message, showSender }: MessageProps) {
     <div className={styles.notice} data-severity={severity} data-effect={effect}>
       {Icon && (hasBadge || !sender) && <Icon size={14} aria-hidden />}
       {hasBadge ? <span className={styles.badge}>{SOURCE_LABELS[source]}</span> : sender}
-      <p>{content}</p>
+      <p>{withCode(content, CODE_SPAN_PATTERN)}</p>
     </div>
   )
 }

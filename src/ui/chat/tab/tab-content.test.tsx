@@ -33,12 +33,20 @@ function showTab(fields: Partial<AgentTab>, texts: string[] = [], onRender = () 
 
 it.each([
   { tab: { session, spawnRuntime: 'opencode' }, settings: {}, route: 'opencode' },
-  { tab: { session, spawnRuntime: 'claude', runtime: 'codex' }, settings: { workerModel: otherModel }, route: 'claude' },
+  {
+    tab: { session, spawnRuntime: 'claude', runtime: 'codex' },
+    settings: { workerModel: otherModel },
+    route: 'claude',
+  },
   { tab: { session, isCompleted: true, spawnRuntime: 'opencode' }, settings: {}, route: 'claude' },
   { tab: { runtime: 'codex' }, settings: {}, route: 'codex' },
   { tab: { role: 'admin', command: 'human_review' }, settings: { humanReviewModel: otherModel }, route: 'opencode' },
   { tab: { shellType: ShellType.CLAUDE_HEADLESS_PTY }, settings: {}, route: 'claude' },
-  { tab: { shellType: ShellType.CLAUDE_HEADLESS_PTY, session: { pty: true } }, settings: {}, route: 'headless-terminal' },
+  {
+    tab: { shellType: ShellType.CLAUDE_HEADLESS_PTY, session: { pty: true } },
+    settings: {},
+    route: 'headless-terminal',
+  },
   { tab: { session: { pty: true } }, settings: {}, route: 'terminal' },
 ])('routes $tab to $route', ({ tab, settings, route }) => {
   expect(routeTab(tabWith(tab), settings)).toBe(route)
@@ -54,7 +62,12 @@ it('hides the slash commands that need a team from a project without one', () =>
 it.each([
   { tab: { dispatchedIssueNumber: '1' }, texts: [], shown: 'Starting…', hasComposer: false },
   { tab: { session }, texts: [], shown: 'Start a conversation to begin.', hasComposer: true },
-  { tab: { lastStatusUpdate: '{"message":"Done"}' }, texts: ['a'], shown: 'Waiting for next dispatch', hasComposer: false },
+  {
+    tab: { lastStatusUpdate: '{"message":"Done"}' },
+    texts: ['a'],
+    shown: 'Waiting for next dispatch',
+    hasComposer: false,
+  },
   { tab: { role: 'admin', session, isCompleted: true }, texts: ['a'], shown: 'Task finished.', hasComposer: false },
 ])('shows "$shown"', ({ tab, texts, shown, hasComposer }) => {
   showTab(tab, texts)
@@ -77,7 +90,10 @@ it('draws nothing while hidden, and comes back with its draft and the new messag
 })
 
 it('draws the newest 200 segments, and 200 more on request', async () => {
-  showTab({ session }, Array.from({ length: 450 }, (_, index) => `message ${index}`))
+  showTab(
+    { session },
+    Array.from({ length: 450 }, (_, index) => `message ${index}`),
+  )
   const drawn = () => screen.getAllByText(/^message/).length
   expect(drawn()).toBeLessThan(50)
   screen.getByText('message 449')

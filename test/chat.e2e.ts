@@ -17,9 +17,10 @@ it('leads a person from New Task through a question, approvals, attachments and 
     await new Promise<void>((resolve) => (writeMore = resolve))
     yield* stallAfter(paragraphs(41))
   }
-  const model = await startModelServer(function* ({ prompt }) {
-    if (prompt.includes('Explain')) return longAnswer()
-    if (prompt.includes('Look at')) return 'Seen.'
+  const model = await startModelServer(function* ({ request }) {
+    const conversation = JSON.stringify(request.messages)
+    if (conversation.includes('Explain it')) return longAnswer()
+    if (conversation.includes('Look at @')) return 'Seen.'
     const options = ['Cards', 'Invoice'].map((label) => ({ label, description: '' }))
     const questions = [{ question: 'How do customers pay?', header: 'Payment', multiSelect: false, options }]
     const results = [

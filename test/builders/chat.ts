@@ -1,4 +1,4 @@
-import type { ChatContentBlock, ChatMessage, ChatToolCall } from '@ui/session/conversation'
+import type { ChatContentBlock, ChatMessage, ChatToolCall } from '@ui/session/conversation/chat-message'
 
 let count = 0
 

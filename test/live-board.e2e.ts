@@ -1,5 +1,5 @@
-import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { interrupt } from './builders/interrupt'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { startProgram } from './builders/program'
 
@@ -40,31 +40,3 @@ it('shows what agents do to issues: at once, only in the windows of their projec
   await shop.page.getByRole('main').getByText('Let customers pay later').waitFor()
   await shop.page.getByText('Connection lost').waitFor({ state: 'hidden' })
 })
-
-/** Cuts the page off from the main process until the returned function is called. */
-async function interrupt(page: Page): Promise<() => Promise<void>> {
-  const debug = await page.context().newCDPSession(page)
-  const { result } = await debug.send('Runtime.evaluate', { expression: 'WebSocket.prototype' })
-  // The prototype of the class below would be found too, and is no socket.
-  const { objects } = await debug.send('Runtime.queryObjects', { prototypeObjectId: result.objectId ?? '' })
-  const original = await page.evaluateHandle(() => {
-    const { WebSocket } = globalThis
-    globalThis.WebSocket = class extends WebSocket {
-      constructor(url: string | URL) {
-        super(`${url}/nowhere`)
-      }
-    }
-    return WebSocket
-  })
-  const closing = await debug.send('Runtime.callFunctionOn', {
-    objectId: objects.objectId,
-    functionDeclaration:
-      'function () { const open = this.filter((socket) => socket.readyState === 1); for (const socket of open) socket.close(); return open.length }',
-    returnByValue: true,
-  })
-  expect(closing.result.value).toBe(1)
-  return () =>
-    page.evaluate((WebSocket) => {
-      globalThis.WebSocket = WebSocket
-    }, original)
-}

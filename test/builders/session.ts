@@ -133,5 +133,5 @@ function answerLaunchRequests(): void {
     ...createBoardItem(Number(issueNumber), 'In Progress'),
     body: '',
   }))
-  mainProcess.answer('workflows.getRoleStatuses', () => ['To Do', 'In Progress'])
+  mainProcess.answer('workflows.getRoleStatuses', (_, queue) => (queue === 'in_progress' ? ['In Progress'] : ['To Do']))
 }

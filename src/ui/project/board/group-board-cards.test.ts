@@ -45,6 +45,11 @@ const inflight = (issue: string, tabId: string) => new Map([[issue, { timestamp:
 
 it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, string[]> }>([
   {
+    name: 'a worker that has not claimed its issue yet, after a reload',
+    board: { items: [createBoardItem(1, 'To Do', { labels })], tabs: [worker('Ada', '1', { session })] },
+    columns: { in_progress: ['combined 1 Ada inflight'] },
+  },
+  {
     name: 'a worker with its issue, and one whose issue still waits',
     board: {
       items: [createBoardItem(1, 'In Progress'), createBoardItem(2)],

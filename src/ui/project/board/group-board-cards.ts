@@ -83,8 +83,10 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     const column = columnOf(item.status)
     const mark = workerInflight.get(String(item.number))
     const agent = tabOfIssue.get(item.number)
-    if (mark && workerHome) {
-      const taker = poolTabs.get(mark.tabId ?? '')
+    // A reload loses the mark of an issue that its worker has not claimed yet.
+    const isUnclaimed = agent?.role === 'worker' && agent.session && groups.get(item.status) === 'worker'
+    if ((mark || isUnclaimed) && workerHome) {
+      const taker = isUnclaimed ? agent : poolTabs.get(mark?.tabId ?? '')
       if (taker?.session) {
         workerHome.agents.push(combine(item, taker, true))
         busyTabs.add(taker.id)

@@ -30,6 +30,7 @@ async function askToStop(result: object) {
 
 it.each([
   { result: { updated: true }, shows: undefined },
+  { result: { updated: false, currentStatus: 'To Do' }, shows: undefined },
   { result: { error: 'The tracker is down' }, shows: undefined },
   { result: { updated: false, currentStatus: 'Done' }, shows: expect.stringContaining('Add a basket is now Done') },
 ])('ends the session and removes the dispatch label when the tracker answers $result', async ({ result, shows }) => {

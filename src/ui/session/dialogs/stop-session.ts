@@ -83,5 +83,6 @@ async function moveBack({ issueNumber, role }: StopSessionConfig, status: string
   const home = useBoardStore.getState().roleHomeStatuses[role]
   if (!home) return setIssueStatusOptimistic(issueNumber, status)
   const { updated, currentStatus } = await checkAndSetIssueStatus(issueNumber, home, status)
-  return updated ? undefined : { currentStatus }
+  // An agent that is stopped early has not moved its issue yet.
+  return updated || currentStatus === status ? undefined : { currentStatus }
 }

@@ -22,4 +22,4 @@ export {
 export { runLaunch } from './run-launch'
 export { runStrategy } from './run-strategy'
 export { startSdkAgent } from './start-sdk-agent'
-export { isTerminalShell, startTerminalAgent } from './start-terminal-agent'
+export { startTerminalAgent } from './start-terminal-agent'

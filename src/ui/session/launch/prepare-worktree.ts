@@ -46,7 +46,8 @@ export function tellKeptWork(tabId: string, { kept }: ResetResult): void {
   if (kept.length === 0) return
   const text = describeKeptWork(kept)
   log('warn', 'session/kept-work', text, { tabId })
-  if (findTab(tabId)) appendMessage(tabId, createIvraMessage(text, 'warn'))
+  // Only a response is drawn as Markdown, which gives the command its Copy button.
+  if (findTab(tabId)) appendMessage(tabId, createIvraMessage(text, 'response'))
 }
 
 function requestResolution(tabId: string, cwd: string, signal: AbortSignal): Promise<WorktreeResolution> {

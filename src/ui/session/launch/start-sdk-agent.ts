@@ -10,9 +10,11 @@ import { findTab, log, patchTab, updateTab } from '../tabs'
  * it does not, the chat says why. Call it within `runLaunch`.
  */
 export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSignal): Promise<boolean> {
-  const { tabId, resumeSessionId, worktreePath, preferredModel, runtime = 'claude' } = request
+  const { tabId, role, resumeSessionId, worktreePath, preferredModel, runtime = 'claude' } = request
   signal.throwIfAborted()
   if (!resumeSessionId) announceStart(request)
+  // The main process tells a resumed worker or reviewer to go on.
+  else if (role === 'worker' || role === 'reviewer') useWarmingUpStore.getState().startWarmingUp(tabId)
 
   let isRunning = false
   try {

@@ -1,7 +1,7 @@
 import { isPrNotFoundError } from '@shared/error-message'
 import type { AgentTab } from '@ui/project'
 import { dismissUnlessDirty, hydratePrAssociation } from '../launch'
-import { findTab, isPersistentTab, log, patchTab, setResumeTried, tabCalls, useTabs } from '../tabs'
+import { findTab, isLaunching, isPersistentTab, log, patchTab, setResumeTried, tabCalls, useTabs } from '../tabs'
 import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
 
 const isActive = (tabId: string) => useTabs.getState().activeTabId === tabId
@@ -22,7 +22,7 @@ async function resume(tab: AgentTab): Promise<void> {
   }
 
   const route = resumeRouteOf(tab) === 'terminal' ? 'terminal' : 'sdk'
-  if ((await WindowBridge[route].isActive(id)) || !isActive(id)) return
+  if ((await WindowBridge[route].isActive(id)) || !isActive(id) || isTakenOver(tab)) return
   setResumeTried(id, true)
   log(
     'info',
@@ -30,6 +30,13 @@ async function resume(tab: AgentTab): Promise<void> {
     `Activation-resume #${tab.dispatchedIssueNumber || '?'} on ${tab.name} (${id})`,
   )
   if (!(await resumeSession(tab, route))) setResumeTried(id, false)
+}
+
+/** After a failed resume the issue may have been dispatched again, and two agents must not work on it. */
+function isTakenOver(tab: AgentTab): boolean {
+  if (!isPersistentTab(tab) || !tab.dispatchedIssueNumber) return false
+  const holders = useTabs.getState().tabs.filter((other) => other.dispatchedIssueNumber === tab.dispatchedIssueNumber)
+  return holders.some((other) => isPersistentTab(other) && (other.session || isLaunching(other.id)))
 }
 
 async function restorePullRequest({ id, prNumber, pullRequest }: AgentTab): Promise<void> {

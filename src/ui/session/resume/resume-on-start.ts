@@ -55,7 +55,9 @@ async function findObstacle(tab: AgentTab, trackerParams: TrackerParams): Promis
     return `worktree not found on disk: ${worktreePath}`
   try {
     const { status } = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber })
-    const allowed = await WindowBridge.workflows.getRoleStatuses(id, role)
+    // A worker's issue leaves the worker queue as soon as the agent claims it.
+    const queues = role === 'worker' ? ['worker', 'in_progress'] : [role]
+    const allowed = (await Promise.all(queues.map((queue) => WindowBridge.workflows.getRoleStatuses(id, queue)))).flat()
     return allowed.includes(status) ? undefined : `status mismatch: issueStatus="${status}" allowed=${allowed}`
   } catch (error) {
     return errorMessageOf(error).startsWith(ISSUE_NOT_FOUND_PREFIX) ? 'issue not found in tracker' : undefined

@@ -135,3 +135,13 @@ it('resumes a command tab when it is opened, and tries again after a failure', a
   expect(sentTo('sdk.spawn')).toMatchObject([[request], [request]])
   expect(findTab('plan')).toMatchObject({ session: { sdk: true }, command: 'build' })
 })
+
+it('does not resume a worker whose issue has gone to another since its resume failed', async () => {
+  const prepare = () => mainProcess.answer('sdk.spawn', fail('no claude'))
+  await openSession([ada, { id: 'bob', role: 'worker' }], { prepare })
+  mainProcess.answer('sdk.spawn', () => {})
+  await launchSession('bob', 5)
+  handleTabClick({ id: 'ada' })
+  await settle()
+  expect([useTabs.getState().activeTabId, findTab('ada')?.session]).toEqual(['ada', undefined])
+})

@@ -18,7 +18,9 @@ export const useSandboxStatusStore = createStore<{ sandboxes: ReadonlyMap<string
 /** Asks for one sandbox's status, and applies the status events of all sandboxes. */
 export function followSandboxStatus(sandboxName: string): () => void {
   let isAnswerWanted = true
-  void WindowBridge.sandbox.getStatus(sandboxName).then((state) => {
+  // Without an answer, the badge appears with the first event.
+  const answer = WindowBridge.sandbox.getStatus(sandboxName).catch(() => null)
+  void answer.then((state) => {
     if (state && isAnswerWanted) setState(sandboxName, state)
   })
   const stop = WindowBridge.sandbox.onStatusChanged((event) => {

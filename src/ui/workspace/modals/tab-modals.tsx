@@ -93,6 +93,7 @@ function DeleteTabModal() {
       {tab?.worktreePath && (
         <TextInput
           label="Run this command in your main repo directory to remove the worktree:"
+          labelProps={{ fw: 400, mb: 'xs' }}
           readOnly
           value={worktreeRemoveCommand(tab.worktreePath)}
           styles={{ input: { fontFamily: 'var(--ivra-font-mono)', fontSize: 'var(--ivra-size-xs)' } }}
@@ -156,7 +157,7 @@ function FlexCommandModal() {
   const opened = useTabDialogs((state) => state.pendingCommandTabId !== null)
   return (
     <Modal opened={opened} title="Choose a command" size="xs" onClose={handleCancelFlexPicker}>
-      <Stack gap="sm">
+      <Stack gap="sm" pt={4}>
         {FLEX_COMMANDS.map((command, index) => (
           <Button
             key={command}

@@ -3,7 +3,7 @@ import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory
 import { useBoardStore, useCustomWorkflowStore, useSettingsStore } from '@ui/project'
 import { callsOf, useIvraCapabilitiesStore } from '@ui/shell'
 
-export type SetupResult = { success: true } | { success: false; error: string }
+type SetupResult = { success: true } | { success: false; error: string }
 export type CommitResult = { success: true; hasOrigin: boolean; pushed: boolean } | { success: false; error: string }
 
 const ivraDirectory = callsOf(IvraDirectoryService)

@@ -1,7 +1,7 @@
 import type { SandboxStatus, SandboxStatusEvent } from '@shared/sandboxes'
 import { createStore } from '@ui/shell'
 
-export interface SandboxState {
+interface SandboxState {
   status: SandboxStatus
   lastError?: string
   /** When it was first seen running, in milliseconds. */

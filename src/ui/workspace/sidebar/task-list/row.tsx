@@ -11,7 +11,7 @@ import { DRAG_INSTRUCTIONS_ID } from '../../tasks/task-area'
 import styles from './row.module.css'
 import { RowDragContext } from './row-area'
 
-export interface RowAction extends CardAction {
+interface RowAction extends CardAction {
   run(): unknown
 }
 

@@ -3,7 +3,7 @@ import { fetchBoardItems, followBoardEvents, useBoardStore, useRepositoryReadine
 import { useSessionManager } from '@ui/session'
 import { clearAllInflightDispatches, findTab, refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
 import { type AddProjectScreen, beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useParams } from 'react-router'
 import { toggleActivityFeed } from '../actions/activity-feed'
 import { followAutoHumanReviews } from '../actions/auto-human-reviews'
@@ -45,11 +45,14 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   const gate = gateOf({ project, level, isReady, isSettled })
   useTrackerPreference(!gate)
 
-  const needsSetup = isReady && repo?.hasIvraDirectory === false
+  // The set-up checklist and the warnings about the configuration are in the board's pane.
+  const showSetupProblems = useEffectEvent(() => {
+    const hasProblem = !repo?.hasIvraDirectory || readiness.workflowValidationErrors || readiness.fileErrors.length > 0
+    if (hasProblem && !useTabs.getState().activeTabId) setActiveView('tasks')
+  })
   useEffect(() => {
-    // The set-up checklist stands in the board's place.
-    if (needsSetup && !useTabs.getState().activeTabId) setActiveView('tasks')
-  }, [needsSetup])
+    if (isReady) showSetupProblems()
+  }, [isReady])
 
   return (
     <>

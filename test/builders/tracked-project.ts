@@ -12,6 +12,8 @@ import { createProject } from './project'
 import { connectProviders } from './providers'
 import { temporaryFolder } from './temporary-folder'
 
+const resourcesPath = fileURLToPath(new URL('../../resources', import.meta.url))
+
 type RemoteProviders = Parameters<typeof bootstrapProviders>[0]['remote']
 
 /**
@@ -26,7 +28,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     providers,
     resolveWorkBase,
     connection,
-    resourcesPath: fileURLToPath(new URL('../../resources', import.meta.url)),
+    resourcesPath,
     seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
   })
   registerCredentialService(registry, {
@@ -70,6 +72,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     /** Answers agents. */
     handleRequest: createMcpRequestHandler({
       registry,
+      resourcesPath,
       agents,
       resolveWorkBase,
       renderMermaid: () => Promise.reject(new Error('Diagrams need a browser')),

@@ -36,6 +36,7 @@ export function wireAgentBridge(
         createMcpRequestHandler({
           connection,
           registry: core.registry,
+          resourcesPath,
           agents,
           resolveWorkBase,
           renderMermaid: core.renderMermaid,

@@ -26,6 +26,7 @@ export {
   registerWorkflowRequests,
   resolveTrackerDefaults,
   resolveWorkflowConfig,
+  syncIvraDirectory,
 } from './workflow'
 export { registerGitHandlers } from './worktrees/git-handlers'
 export { createWorkBaseResolver, type ResolveWorkBase } from './worktrees/work-base'

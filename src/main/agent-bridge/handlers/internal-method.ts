@@ -12,6 +12,7 @@ export type InternalMethod = (params: never) => Promise<unknown>
 export interface InternalNeeds {
   connection: DatabaseConnection
   registry: ServiceRegistry
+  resourcesPath: string
   agents: Pick<
     Agents,
     'start' | 'end' | 'askStructuredChoice' | 'askPermission' | 'rejectPendingMcpQuestion' | 'storeTabStatus'

@@ -53,7 +53,9 @@ it("checks the workflow of the tab's worktree, and reloads that of the project",
   const { call, worktreePath } = await openTab('Build', 'admin')
   writeFiles(worktreePath, { '.ivra/workflows.json': '{' })
   expect(await call('validate_workflow', { cwd: '/run/sandbox/work' })).toMatchObject({ valid: false })
-  expect(await call('validate_workflow', { cwd: repository.path })).toMatchObject({ valid: true })
+  const inProject = { cwd: repository.path, merge_recommended_permissions: true }
+  expect(await call('validate_workflow', inProject)).toMatchObject({ valid: true })
+  expect(existsSync(join(repository.path, '.claude/settings.local.json'))).toBe(false)
   expect(await call('reload_workflows')).toEqual({ ok: true })
   expect(events).toMatchObject([[expect.any(String), 'ivra.v1.workflowReloaded', { workflow: { version: '2' } }]])
 })

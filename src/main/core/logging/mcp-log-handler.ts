@@ -52,7 +52,9 @@ export function createMcpLogHandler(
       pendingOf.get(connection)?.delete(id)
       const subcategory = request?.displayName ?? 'unknown'
       const duration = request && { durationMs: now() - request.seenAt }
-      if ('error' in message) return { level: 'error', subcategory, message: `mcp error: ${subcategory}`, ...duration }
+      // Claude Code probes for a newer protocol at every start, and expects this answer from servers without it.
+      const level = subcategory === 'server/discover' ? 'info' : 'error'
+      if ('error' in message) return { level, subcategory, message: `mcp error: ${subcategory}`, ...duration }
       const suffix = duration ? ` (${Math.round(duration.durationMs)}ms)` : ''
       return { subcategory, message: `mcp response: ${subcategory}${suffix}`, ...duration }
     }

@@ -12,8 +12,6 @@ import { createProject } from './project'
 import { connectProviders } from './providers'
 import { temporaryFolder } from './temporary-folder'
 
-const resourcesPath = fileURLToPath(new URL('../../resources', import.meta.url))
-
 type RemoteProviders = Parameters<typeof bootstrapProviders>[0]['remote']
 
 /**
@@ -28,7 +26,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     providers,
     resolveWorkBase,
     connection,
-    resourcesPath,
+    resourcesPath: fileURLToPath(new URL('../../resources', import.meta.url)),
     seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
   })
   registerCredentialService(registry, {
@@ -72,7 +70,6 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     /** Answers agents. */
     handleRequest: createMcpRequestHandler({
       registry,
-      resourcesPath,
       agents,
       resolveWorkBase,
       renderMermaid: () => Promise.reject(new Error('Diagrams need a browser')),

@@ -36,7 +36,6 @@ export function wireAgentBridge(
         createMcpRequestHandler({
           connection,
           registry: core.registry,
-          resourcesPath,
           agents,
           resolveWorkBase,
           renderMermaid: core.renderMermaid,

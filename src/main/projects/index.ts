@@ -26,7 +26,6 @@ export {
   registerWorkflowRequests,
   resolveTrackerDefaults,
   resolveWorkflowConfig,
-  syncIvraDirectory,
 } from './workflow'
 export { registerGitHandlers } from './worktrees/git-handlers'
 export { createWorkBaseResolver, type ResolveWorkBase } from './worktrees/work-base'

@@ -521,7 +521,7 @@ const rows: ToolRow[] = [
     hints: writes,
     description:
       'Brings your branch up to date with the base branch (`BASE_REF`), for a sub-issue by way of the branch of its epic. Returns a `status`: "merged", "up_to_date", "skipped" or "conflict", and on a conflict a `message` that says how to go on. Commit before.',
-    required: { cwd, has_remotes: flag('Whether the repository has a remote. Without one nothing happens.') },
+    required: { cwd, has_remotes: flag('The value of `HAS_REMOTES`. When it is false, nothing happens.') },
     optional: {
       epic_branch: text('The branch of the epic, when you work on one of its sub-issues.'),
       task_branch: text('Your own branch; needed together with epic_branch.'),
@@ -579,11 +579,13 @@ const rows: ToolRow[] = [
     name: 'push_branch',
     hints: writes,
     description:
-      'Pushes a branch to `origin` with the user\'s account, also where `git push` has no access. Returns a `status`: "pushed", "up_to_date", or "skipped" when the pull requests are local.',
+      'Pushes a branch to `origin` with the user\'s account, also where `git push` has no access. Returns a `status`: "pushed", "up_to_date", or "skipped" when the pull requests are local and no `remote_ref` is given.',
     required: {},
     optional: {
       branch: text('The branch to push. Default: the current one.'),
-      remote_ref: text('Name of the branch on the remote, when it has another one there.'),
+      remote_ref: text(
+        'The branch that gets the commits, when it has another name. With local pull requests, that local branch is moved forward.',
+      ),
       set_upstream: flag('Makes the branch follow the one on the remote. Default: false.'),
     },
   },

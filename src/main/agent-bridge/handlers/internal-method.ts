@@ -12,7 +12,6 @@ export type InternalMethod = (params: never) => Promise<unknown>
 export interface InternalNeeds {
   connection: DatabaseConnection
   registry: ServiceRegistry
-  resourcesPath: string
   agents: Pick<
     Agents,
     'start' | 'end' | 'askStructuredChoice' | 'askPermission' | 'rejectPendingMcpQuestion' | 'storeTabStatus'

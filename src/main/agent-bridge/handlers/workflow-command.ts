@@ -1,4 +1,4 @@
-import { posix } from 'node:path'
+import { commandNameOfPath } from '@shared/command-name'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 
 export interface WorkflowCommand {
@@ -16,5 +16,5 @@ export function findWorkflowCommand(workflow: WorkflowSchema | undefined, name: 
   const command = commands.get(name) ?? [...commands.values()].find(({ prompt }) => prompt === usualPath)
   if (!command) return undefined
   const path = command.prompt || usualPath
-  return { key: posix.basename(path, '.md'), displayName: command.name, path }
+  return { key: commandNameOfPath(path), displayName: command.name, path }
 }

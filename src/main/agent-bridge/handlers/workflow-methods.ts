@@ -1,5 +1,5 @@
 import { callsOf } from '@main/core/calls/service-registry'
-import { resolveWorkflowConfig, syncIvraDirectory } from '@main/projects'
+import { resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
@@ -24,9 +24,7 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
   return {
     async validateWorkflow(params: Caller & { merge_recommended_permissions?: boolean }) {
       try {
-        // The structured call would also grant the permissions locally, which only the user may do.
-        const { valid, errors, syncedFiles, missingDirectories, description } = await syncIvraDirectory({
-          resourcesPath: needs.resourcesPath,
+        const { valid, errors, syncedFiles, missingDirectories, description } = await ivraDirectory.syncIvraDirectory({
           directoryPath: hostDirectoryOf(connection, params),
           mergeRecommendedPermissions: params.merge_recommended_permissions,
           requestedByAgent: true,

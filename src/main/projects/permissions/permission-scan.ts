@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { readProjectFile, resolveProjectPath, writeProjectFile } from '@main/core/files/project-file'
 import { type JsonObject, objectOf } from '../workflow/json-file'
+import { allowLocally, LOCAL_SETTINGS } from '../workflow/local-permissions'
 
 export interface PermissionScanResult {
   baseline: string[]
@@ -17,7 +18,6 @@ export interface PermissionPruneResult {
 }
 
 const SHARED_SETTINGS = '.claude/settings.json'
-const LOCAL_SETTINGS = '.claude/settings.local.json'
 
 /** A rule for one of these would let an agent run anything. */
 const DANGEROUS_COMMANDS = new Set(
@@ -37,7 +37,8 @@ export function scanPermissions(root: string, worktrees: string[]): PermissionSc
       const fixed = fixPermissionPattern(rule)
       if (fixed !== rule) result.malformed.push({ original: rule, fixed, worktree })
       const known = result.candidates.find(({ pattern }) => pattern === fixed)
-      if (known) Object.assign(known, { count: known.count + 1, worktrees: union(known.worktrees, [worktree]) })
+      if (known)
+        Object.assign(known, { count: known.count + 1, worktrees: [...new Set([...known.worktrees, worktree])] })
       else result.candidates.push({ pattern: fixed, count: 1, worktrees: [worktree] })
     }
   }
@@ -45,22 +46,20 @@ export function scanPermissions(root: string, worktrees: string[]): PermissionSc
 }
 
 /** Removes the rules of the shared list from the worktrees' own lists. */
-export function prunePermissions(root: string, worktrees: string[]): PermissionPruneResult {
+export async function prunePermissions(root: string, worktrees: string[]): Promise<PermissionPruneResult> {
   const baseline = new Set(readBaseline(root))
-  const lists = readLocalLists(worktrees).filter(({ rules }) => rules.some((rule) => baseline.has(rule)))
-  if (lists.length === 0) return { results: [], totalPruned: 0 }
+  const covered = new Set(readLocalLists(worktrees).flatMap(({ rules }) => rules.filter((rule) => baseline.has(rule))))
+  // Claude Code may ignore the shared list, and the rules must go on working.
+  if (covered.size > 0) await allowLocally(root, [...covered])
 
-  // Claude Code may ignore the shared list, but in every worktree it reads the project directory's local one.
-  const own = readSettings(root, LOCAL_SETTINGS) ?? {}
-  const moved = lists.flatMap(({ rules }) => rules.filter((rule) => baseline.has(rule)))
-  writeRules(root, own, union(rulesOf(own), moved))
-
-  const results = lists.map(({ path, name, settings, rules }) => {
-    const kept = rules.filter((rule) => !baseline.has(rule))
+  // Read again: the user may have allowed another rule meanwhile.
+  const results = readLocalLists(worktrees).flatMap(({ path, name, settings, rules }) => {
+    const kept = rules.filter((rule) => !covered.has(rule))
+    if (kept.length === rules.length) return []
     const deleted = writeRules(path, settings, kept) === 'deleted'
     return { worktree: name, pruned: rules.length - kept.length, remaining: kept.length, deleted }
   })
-  return { results, totalPruned: moved.length }
+  return { results, totalPruned: results.reduce((sum, { pruned }) => sum + pruned, 0) }
 }
 
 function reasonToReject(rule: string) {
@@ -117,5 +116,3 @@ function writeRules(directory: string, settings: JsonObject, rules: string[]): '
   writeProjectFile(directory, LOCAL_SETTINGS, `${JSON.stringify(changed, null, 2)}\n`)
   return 'written'
 }
-
-const union = (first: string[], second: string[]) => [...new Set([...first, ...second])]

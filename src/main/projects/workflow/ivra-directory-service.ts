@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import {
   CommitSetupChangesResponseSchema,
   DetectDirectoryModeResponseSchema,
@@ -17,7 +18,7 @@ import { findProjectByDirectory } from '../records/repository-record'
 import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
 import type { IdentityNeeds } from './identity'
-import { allowRecommendedLocally } from './local-permissions'
+import { allowLocally } from './local-permissions'
 import { commitSetupChanges } from './setup-commit'
 import { syncIvraDirectory } from './sync-directory'
 
@@ -40,7 +41,7 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
       const result = await syncIvraDirectory({ directoryPath, resourcesPath, mergeRecommendedPermissions })
       // The local settings take effect without the user's trust, so an agent must not extend them.
       if (mergeRecommendedPermissions && !requestedByAgent) {
-        await allowRecommendedLocally(directoryPath).catch((error: Error) => {
+        await allowLocally(directoryPath, RECOMMENDED_PERMISSIONS).catch((error: Error) => {
           result.valid = false
           for (const list of [result.errors, result.fileErrors])
             if (!list.includes(error.message)) list.push(error.message)

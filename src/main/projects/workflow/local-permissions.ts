@@ -1,20 +1,19 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { git } from '@main/core/git/git'
-import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import { objectOf, updateJsonFile, withAll } from './json-file'
 
-const LOCAL_SETTINGS = '.claude/settings.local.json'
+export const LOCAL_SETTINGS = '.claude/settings.local.json'
 
 /**
  * Claude Code ignores the allow rules in `.claude/settings.json` until the user has trusted the folder in its own dialog,
  * but honours the project's local settings, in every worktree too. Only for when the user has accepted the rules.
  */
-export async function allowRecommendedLocally(directory: string): Promise<void> {
+export async function allowLocally(directory: string, rules: string[]): Promise<void> {
   await excludeFromGit(directory, `/${LOCAL_SETTINGS}`)
   updateJsonFile(directory, LOCAL_SETTINGS, (settings = {}) => {
     const permissions = objectOf(settings.permissions)
-    return { ...settings, permissions: { ...permissions, allow: withAll(permissions.allow, RECOMMENDED_PERMISSIONS) } }
+    return { ...settings, permissions: { ...permissions, allow: withAll(permissions.allow, rules) } }
   })
 }
 

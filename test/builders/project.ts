@@ -1,5 +1,6 @@
 import { ServiceRegistry } from '@main/core/calls/service-registry'
 import { registerRepositoryWindowService } from '@main/projects'
+import type { Ingestions } from '@main/usage'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { plainCallsOf } from './calls'
 import { openTestDatabase } from './database'
@@ -7,8 +8,10 @@ import { createRepository } from './repository'
 import { withoutAgents } from './tab-processes'
 import { temporaryFolder } from './temporary-folder'
 
+type ProjectNeeds = Partial<Parameters<typeof registerRepositoryWindowService>[1]> & { ingestions?: Ingestions }
+
 /** A project with its own database, whose agents' worktrees lie in a folder of their own. */
-export async function createProject(needs: Partial<Parameters<typeof registerRepositoryWindowService>[1]> = {}) {
+export async function createProject({ ingestions, ...needs }: ProjectNeeds = {}) {
   const [repository, connection] = await Promise.all([createRepository(), openTestDatabase()])
   const worktreeFolder = temporaryFolder()
   connection.run(
@@ -16,7 +19,7 @@ export async function createProject(needs: Partial<Parameters<typeof registerRep
     worktreeFolder,
   )
   const registry = new ServiceRegistry()
-  const service = registerRepositoryWindowService(registry, { connection, ...withoutAgents, ...needs })
+  const service = registerRepositoryWindowService(registry, { ...withoutAgents(connection, ingestions), ...needs })
   const calls = plainCallsOf(registry, RepositoryWindowService)
   const added = await calls.createRepository({ directoryPath: repository.path, vcsUsername: 'Jane Doe' })
   const id = added.repository?.id ?? ''

@@ -36,6 +36,7 @@ export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<v
     services.agentBridge.start(mcpBridge)
   }
   services.integrations.start()
+  await services.usage.start()
 
   const { settings } = await callsOf(registry, SettingsService).getSettings(create(GetSettingsRequestSchema))
   log('POST-LEGAL: settings loaded, applying keybindings and log config')

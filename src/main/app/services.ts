@@ -3,15 +3,17 @@ import { wireAgents } from './wire-agents'
 import { type CoreNeeds, wireCore } from './wire-core'
 import { wireIntegrations } from './wire-integrations'
 import { wireProjects } from './wire-projects'
+import { wireUsage } from './wire-usage'
 
 export type Services = ReturnType<typeof bootstrapServices>
 
 /** Builds the subsystems from the bottom up. Work that needs the database waits for their `start`. */
 export function bootstrapServices(needs: CoreNeeds) {
   const core = wireCore(needs)
-  const integrations = wireIntegrations(core)
+  const usage = wireUsage(core)
+  const integrations = wireIntegrations(core, usage)
   const agents = wireAgents(core)
-  const projects = wireProjects(core, integrations, agents.tabProcesses)
+  const projects = wireProjects(core, integrations, agents.tabProcesses, usage.tabUsage)
   const agentBridge = wireAgentBridge(core, integrations, projects, agents)
-  return { core, integrations, agents, projects, agentBridge }
+  return { core, usage, integrations, agents, projects, agentBridge }
 }

@@ -13,6 +13,7 @@ import {
   registerTemplateService,
   registerWorkflowRequests,
   type TabProcesses,
+  type TabUsage,
 } from '@main/projects'
 import { isPackaged, resourcesPath } from './build-values'
 import type { Core } from './wire-core'
@@ -21,10 +22,10 @@ import type { Integrations } from './wire-integrations'
 export type Projects = ReturnType<typeof wireProjects>
 
 /** Projects with their tabs, worktrees and workflows. */
-export function wireProjects(core: Core, { providers }: Integrations, processes: TabProcesses) {
+export function wireProjects(core: Core, { providers }: Integrations, processes: TabProcesses, usage: TabUsage) {
   const { registry, connection, endpoint, logBuffer, webContentsToWindowId } = core
   const resolveWorkBase = createWorkBaseResolver({ connection, providers })
-  const tabs = registerRepositoryWindowService(registry, { connection, logBuffer, processes, usage: {} })
+  const tabs = registerRepositoryWindowService(registry, { connection, logBuffer, processes, usage })
 
   registerIvraDirectoryService(registry, {
     resourcesPath,

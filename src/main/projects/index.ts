@@ -8,15 +8,20 @@ export { prunePermissions, scanPermissions } from './permissions/permission-scan
 export { projectLookups } from './project-lookups'
 export { registerReadinessService } from './readiness/readiness-service'
 export { findProject, findProjectByDirectory, listProjects, type RepositoryRow } from './records/repository-record'
-export { findTab, findTabByWorktree, listTabsOfProject, resolveTabCwd, type TabRow } from './records/tab-record'
+export {
+  findTab,
+  findTabBySession,
+  findTabByWorktree,
+  listTabsOfProject,
+  resolveTabCwd,
+  type TabRow,
+} from './records/tab-record'
 export { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from './records/tab-roles'
 export { registerRepositoryWindowService } from './repository-window-service'
 export { ForwardWorkerTabError, forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './tabs/hand-over'
-export { upsertIvraIssueAndLinkSession } from './tabs/issue-links'
-export { countMergedPr } from './tabs/link-session'
 export { repairWorktree } from './tabs/repair-worktree'
-export type { SessionUsage } from './tabs/session-usage'
 export type { TabProcesses } from './tabs/tab-processes'
+export type { TabUsage } from './tabs/tab-usage'
 export { registerTemplateService } from './templates'
 export { registerProjectWindowRequests } from './windows/project-window-requests'
 export { createProjectWindows } from './windows/project-windows'

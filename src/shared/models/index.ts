@@ -23,3 +23,4 @@ export {
   sortModels,
 } from './model-options'
 export { getModelRegistry, parseJsonList, validateModelRegistryJson } from './model-registry'
+export { buildPricingMultipliers, computeCostCents, type PricingMap } from './pricing'

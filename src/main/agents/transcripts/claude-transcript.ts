@@ -1,6 +1,6 @@
 import { copyFile, truncate } from 'node:fs/promises'
+import { readJsonLines } from '@main/core/files/json-lines'
 import { isArtifactTool } from '@shared/tool-names'
-import { readJsonLines } from './json-lines'
 
 /** A line of a transcript, as far as it is read here. */
 export interface TranscriptRecord {

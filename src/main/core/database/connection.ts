@@ -51,6 +51,11 @@ export class DatabaseConnection {
       .run(...parameters)
   }
 
+  /** For a statement that runs many times, or that has named parameters. */
+  prepare<R = Row>(sql: string): Database.Statement<unknown[], R> {
+    return this.#open().prepare<unknown[], R>(sql)
+  }
+
   #open(): Database.Database {
     if (!this.#database) throw new Error('Database not initialized. Call open() first.')
     return this.#database

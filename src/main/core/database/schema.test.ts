@@ -117,7 +117,8 @@ const expected = {
     session_id TEXT NOT NULL REFERENCES claude_session(session_id); repository_window_id TEXT NOT NULL;
     worktree_path TEXT; command TEXT; linked_at TEXT NOT NULL DEFAULT (datetime('now'));
     link_type TEXT NOT NULL DEFAULT 'dispatch'; PRIMARY KEY (ivra_issue_id, session_id);
-    INDEX idx_ivra_issue_claude_session_repo (repository_window_id)`,
+    INDEX idx_ivra_issue_claude_session_repo (repository_window_id);
+    INDEX idx_ivra_issue_claude_session_session (session_id)`,
   ivra_issue_codex_session: `
     ivra_issue_id TEXT NOT NULL REFERENCES ivra_issue(id);
     thread_id TEXT NOT NULL REFERENCES codex_session(thread_id); repository_window_id TEXT NOT NULL DEFAULT '';
@@ -142,7 +143,7 @@ const expected = {
     last_request_end_at TEXT; last_ingested_at TEXT; ingestion_duration INTEGER;
     created_at TEXT NOT NULL DEFAULT (datetime('now')); updated_at TEXT NOT NULL DEFAULT (datetime('now'));
     merged_prs INTEGER NOT NULL DEFAULT 0; repository_window_id TEXT NOT NULL DEFAULT '';
-    repository_window_tab_id TEXT; tab_title TEXT`,
+    repository_window_tab_id TEXT; tab_title TEXT; INDEX idx_claude_session_parent (parent_session_id)`,
   claude_request: `
     id INTEGER PRIMARY KEY AUTOINCREMENT; session_id TEXT NOT NULL REFERENCES claude_session(session_id);
     index INTEGER NOT NULL; message_id TEXT NOT NULL; timestamp TEXT NOT NULL DEFAULT '';
@@ -151,12 +152,13 @@ const expected = {
     cache_write_1h_tokens INTEGER NOT NULL DEFAULT 0; cache_write_5m_tokens INTEGER NOT NULL DEFAULT 0;
     total_input_tokens INTEGER NOT NULL DEFAULT 0; hit_rate REAL NOT NULL DEFAULT 0;
     cum_cache_write_tokens INTEGER NOT NULL DEFAULT 0; cum_cache_read_tokens INTEGER NOT NULL DEFAULT 0;
-    cum_total_input_tokens INTEGER NOT NULL DEFAULT 0; UNIQUE (session_id, message_id)`,
+    cum_total_input_tokens INTEGER NOT NULL DEFAULT 0; UNIQUE (session_id, message_id);
+    INDEX idx_claude_request_tokens (session_id, model, input_tokens, output_tokens, cache_write_tokens, cache_write_5m_tokens, cache_write_1h_tokens, cache_read_tokens)`,
   claude_request_line: `
     id INTEGER PRIMARY KEY AUTOINCREMENT;
     claude_request_id INTEGER NOT NULL REFERENCES claude_request(id) ON DELETE CASCADE; line_index INTEGER NOT NULL;
     timestamp TEXT NOT NULL DEFAULT ''; content_types TEXT NOT NULL DEFAULT '[]';
-    content_count INTEGER NOT NULL DEFAULT 0`,
+    content_count INTEGER NOT NULL DEFAULT 0; INDEX idx_claude_request_line_request (claude_request_id)`,
   codex_session: `
     thread_id TEXT PRIMARY KEY; file_path TEXT; cwd TEXT NOT NULL; model TEXT NOT NULL DEFAULT ''; started_at TEXT;
     ended_at TEXT; request_count INTEGER NOT NULL DEFAULT 0; input_tokens INTEGER NOT NULL DEFAULT 0;

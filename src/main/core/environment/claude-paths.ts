@@ -6,8 +6,18 @@ import { join } from 'node:path'
 const MAX_NAME_LENGTH = 200
 
 /** The root of Claude Code's transcripts. */
-function defaultProjectsDir(): string {
-  return join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'projects')
+export function defaultProjectsDir(): string {
+  return join(configDirectory(), 'projects')
+}
+
+/** Where every running Claude Code keeps a record of its session. */
+export function defaultSessionsDir(): string {
+  return join(configDirectory(), 'sessions')
+}
+
+/** Session ids come from pages and become file names. */
+export function isSessionId(text: string): boolean {
+  return /^[\w-]+$/.test(text)
 }
 
 /** The name that Claude Code gives the transcript folder of a directory; `realPath` has no symbolic links. */
@@ -26,8 +36,7 @@ export async function memoryDirectoryOf(cwd: string): Promise<string> {
 
 /** The path of a session's transcript, whether or not the file exists. */
 export async function transcriptPathOf(cwd: string, sessionId: string): Promise<string> {
-  // The id comes from a page, and the file may be rewritten.
-  if (!/^[\w-]+$/.test(sessionId)) throw new Error(`Invalid session id: ${sessionId}`)
+  if (!isSessionId(sessionId)) throw new Error(`Invalid session id: ${sessionId}`)
   const root = defaultProjectsDir()
   const pathIn = (folder: string) => join(root, folder, `${sessionId}.jsonl`)
   const name = await folderNameOf(cwd)
@@ -37,6 +46,10 @@ export async function transcriptPathOf(cwd: string, sessionId: string): Promise<
   const folders = await readdir(root).catch(() => [])
   const start = name.slice(0, MAX_NAME_LENGTH)
   return pathIn(folders.find((folder) => folder.startsWith(start) && existsSync(pathIn(folder))) ?? name)
+}
+
+function configDirectory(): string {
+  return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 }
 
 async function folderNameOf(cwd: string): Promise<string> {

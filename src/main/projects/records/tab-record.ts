@@ -66,6 +66,10 @@ export function findTab(connection: DatabaseConnection, tabId: string): TabRow |
   return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.id = ?`, tabId)
 }
 
+export function findTabBySession(connection: DatabaseConnection, sessionId: string): TabRow | undefined {
+  return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.session_id = ?`, sessionId)
+}
+
 export function findTabByWorktree(connection: DatabaseConnection, worktreePath: string): TabRow | undefined {
   return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.worktree_path = ?`, worktreePath)
 }

@@ -16,7 +16,7 @@ import { registerRepositoryWindowService } from '../repository-window-service'
 
 async function listRepositories(connection: DatabaseConnection) {
   const registry = new ServiceRegistry()
-  registerRepositoryWindowService(registry, { connection, ...withoutAgents })
+  registerRepositoryWindowService(registry, withoutAgents(connection))
   const calls = callsOf(registry, RepositoryWindowService)
   return (await calls.listRepositories(create(ListRepositoriesRequestSchema))).repositories
 }

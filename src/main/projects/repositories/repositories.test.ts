@@ -17,7 +17,7 @@ import { registerRepositoryWindowService } from '../repository-window-service'
 async function startService() {
   const connection = await openTestDatabase()
   const registry = new ServiceRegistry()
-  registerRepositoryWindowService(registry, { connection, ...withoutAgents })
+  registerRepositoryWindowService(registry, withoutAgents(connection))
   return { connection, registry, calls: plainCallsOf(registry, RepositoryWindowService) }
 }
 

@@ -7,7 +7,7 @@ async function openProject(role = 'admin') {
   const note = (what: string) => async (id?: string) => void done.push(id ? `${what} ${id}` : what)
   const project = await createProject({
     processes: { has: () => true, end: note('end'), endOfProject: note('end project'), endAll: note('end all') },
-    usage: { claude: { register: () => {}, unregister: note('read usage of') } },
+    ingestions: { claude: { register: () => {}, reingest: async () => true, unregister: note('read usage of') } },
   })
   const { id: tabId } = await project.createTab('permissions', role)
   await project.calls.updateTabSessionId({ tabId, sessionId: 's1' })

@@ -1,5 +1,4 @@
 import { listTabsOfProject, loadSubtabs } from '../records/tab-record'
-import { stopRecording } from './session-usage'
 import type { TabNeeds } from './tab-processes'
 
 /** Ends every agent and terminal before the application quits. The tabs stay, so that their sessions can be resumed. */
@@ -13,7 +12,7 @@ export async function endTabsOfProject(needs: TabNeeds, projectId: string): Prom
   const { connection, processes, usage, launchedTabs } = needs
   await processes.endOfProject(projectId)
   for (const tab of listTabsOfProject(connection, projectId)) {
-    stopRecording(usage, tab)
+    usage.stopRecording(tab)
     launchedTabs.delete(tab.id)
   }
   connection.run(

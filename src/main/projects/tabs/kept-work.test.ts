@@ -18,7 +18,7 @@ type Project = Awaited<ReturnType<typeof createProject>>
 /** What the next start of the program does with the project's tabs. */
 function restart({ id, connection }: Project) {
   const registry = new ServiceRegistry()
-  registerRepositoryWindowService(registry, { connection, ...withoutAgents })
+  registerRepositoryWindowService(registry, withoutAgents(connection))
   return plainCallsOf(registry, RepositoryWindowService).listTabs({ repositoryWindowId: id })
 }
 

@@ -16,8 +16,6 @@ import {
 import { type Changes, changeRow, flag } from '../records/change-row'
 import { findTab, tabRowToMessage } from '../records/tab-record'
 import { findRoleId } from '../records/tab-roles'
-import { linkCreatedIssue, linkDispatchedIssue } from './issue-links'
-import { startRecording, stopRecording } from './session-usage'
 import type { TabNeeds } from './tab-processes'
 
 interface Needs extends TabNeeds {
@@ -39,10 +37,10 @@ export function registerSessionCalls(
       launchedTabs.add(tabId)
 
       // Only the first issue that a session creates counts, so look before it is stored.
-      if (request.firstCreatedIssueNumber) linkCreatedIssue(connection, tabId, request.firstCreatedIssueNumber)
+      if (request.firstCreatedIssueNumber) usage.linkCreatedIssue(tabId, request.firstCreatedIssueNumber)
       change(tabId, changes)
-      if (request.dispatchedIssueUri) linkDispatchedIssue(connection, tabId)
-      if (request.command !== undefined) updateLinks(tabId)
+      if (request.dispatchedIssueUri) usage.linkDispatchedIssue(tabId)
+      if (request.command !== undefined) usage.updateLinks(tabId)
       return create(UpdateTabResponseSchema, { tab: read(tabId) })
     },
 
@@ -50,8 +48,8 @@ export function registerSessionCalls(
       change(required(tabId), { session_id: sessionId ?? null })
       const tab = findTab(connection, tabId)
       if (tab?.session_id) {
-        startRecording(connection, usage, tab)
-        linkDispatchedIssue(connection, tabId)
+        usage.startRecording(tab)
+        usage.linkDispatchedIssue(tabId)
       }
       return create(UpdateTabSessionIdResponseSchema, { tab: read(tabId) })
     },
@@ -60,7 +58,7 @@ export function registerSessionCalls(
       const before = findTab(connection, required(tabId))
       change(tabId, CLEARED)
       launchedTabs.delete(tabId)
-      if (before) stopRecording(usage, before)
+      if (before) usage.stopRecording(before)
       return create(ClearDispatchAndSessionResponseSchema, { tab: read(tabId) })
     },
 
@@ -115,17 +113,6 @@ export function registerSessionCalls(
   function findNewRole(tabId: string, role: string): string {
     logger.info('repository', 'updateTab', `role flip requested for ${tabId}: looking up role "${role}"`)
     return findRoleId(connection, role)
-  }
-
-  /** Reports tell the costs of an issue by command. */
-  function updateLinks(tabId: string): void {
-    connection.run(
-      `UPDATE ivra_issue_claude_session AS link
-       SET worktree_path = coalesce(tab.worktree_path, link.worktree_path), command = coalesce(tab.command, link.command)
-       FROM repository_window_tab AS tab
-       WHERE tab.id = ? AND link.session_id = tab.session_id AND link.repository_window_id = tab.repository_window_id`,
-      tabId,
-    )
   }
 }
 

@@ -6,10 +6,10 @@ import { createProject } from '../../../../test/builders/project'
 
 /** A worker tab without a worktree, since nothing here needs one. */
 async function createWorker() {
-  const usage = { register: vi.fn(), unregister: vi.fn() }
+  const usage = { register: vi.fn(), unregister: vi.fn(), reingest: vi.fn() }
   const append = vi.fn()
   const project = await createProject({
-    usage: { claude: usage, codex: usage, opencode: usage },
+    ingestions: { claude: usage, codex: usage, opencode: usage },
     logBuffer: { append },
   })
   const { id: tabId } = await project.createTab('permissions', 'worker')

@@ -22,7 +22,6 @@ import { createPoolFiller } from './fill-pools'
 import { shortName } from './names'
 import { placeInOrder } from './order'
 import { reconcileWorktrees } from './reconcile-worktrees'
-import { stopRecording } from './session-usage'
 import { listSubtabs } from './subtab-calls'
 import type { TabNeeds } from './tab-processes'
 import { createTabWorktrees } from './tab-worktrees'
@@ -75,12 +74,7 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
       if (!tab) return create(RenameTabResponseSchema)
       inTransaction(connection, () => {
         connection.run('UPDATE repository_window_tab SET name = ? WHERE id = ?', name, tabId)
-        // The usage reports name a session by its tab.
-        connection.run(
-          `UPDATE claude_session SET tab_title = ?, updated_at = datetime('now')
-           WHERE repository_window_tab_id = ? AND session_id = ?`,
-          ...[name, tabId, tab.session_id],
-        )
+        usage.renameSession(tab, name)
       })
       return create(RenameTabResponseSchema, { tab: withSubtabs({ ...tab, name }) })
     },
@@ -90,7 +84,7 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
       // Other tabs may have been deleted while its agent was ending.
       const tab = findDeletableTab(repositoryWindowId, tabId)
       if (tab) {
-        stopRecording(usage, tab)
+        usage.stopRecording(tab)
         await deleteTabAndWorktree(connection, tab)
       }
       return create(DeleteTabResponseSchema)

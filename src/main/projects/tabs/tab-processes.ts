@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import type { UsageByRuntime } from './session-usage'
+import type { TabUsage } from './tab-usage'
 
 /**
  * The agents and terminals that run on tabs and sub-tabs. Ending asks an agent to stop and kills it after a few seconds;
@@ -16,7 +16,7 @@ export interface TabProcesses {
 export interface TabNeeds {
   connection: DatabaseConnection
   processes: TabProcesses
-  usage: UsageByRuntime
+  usage: TabUsage
   /** Command tabs whose agent is being started in this run. They have no session yet, but must stay. */
   launchedTabs: Set<string>
 }

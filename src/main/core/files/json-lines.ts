@@ -8,12 +8,14 @@ export interface JsonLine<Record> {
 }
 
 const LINE_BREAK = 0x0a
+/** Parsing this much takes about two milliseconds. */
+const CHUNK_BYTES = 512 * 1024
 
 /** Reads a file of JSON lines in steps, since a transcript can have hundreds of megabytes. */
 export async function* readJsonLines<Record extends object>(path: string): AsyncGenerator<JsonLine<Record>> {
   let pieces: Buffer[] = []
   let offset = 0
-  for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>) {
+  for await (const chunk of createReadStream(path, { highWaterMark: CHUNK_BYTES }) as AsyncIterable<Buffer>) {
     let start = 0
     for (let at = chunk.indexOf(LINE_BREAK); at !== -1; at = chunk.indexOf(LINE_BREAK, start)) {
       yield { record: parse([...pieces, chunk.subarray(start, at)]), end: offset + at + 1 }
@@ -28,7 +30,7 @@ export async function* readJsonLines<Record extends object>(path: string): Async
 
 function parse<Record>(pieces: Buffer[]): Record | undefined {
   try {
-    const value = JSON.parse(Buffer.concat(pieces).toString())
+    const value = JSON.parse(String(pieces.length === 1 ? pieces[0] : Buffer.concat(pieces)))
     return typeof value === 'object' && value !== null ? value : undefined
   } catch {
     return undefined

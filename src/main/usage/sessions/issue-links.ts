@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { issueUrisOf, upsertIvraIssue } from '@main/integrations'
-import { findTab } from '../records/tab-record'
-import { linkSession } from './link-session'
+import { findTab } from '@main/projects'
+import { linkSession } from './session-rows'
 
 /** Registers an issue that a tab's agent has created, and counts the tab's session towards it. */
 export function upsertIvraIssueAndLinkSession(
@@ -13,11 +13,8 @@ export function upsertIvraIssueAndLinkSession(
 
 /** Counts the session of a tab towards the issue that was dispatched to the tab, once both are known. */
 export function linkDispatchedIssue(connection: DatabaseConnection, tabId: string): void {
-  const issue = connection.queryOne<{ id: string }>(
-    `SELECT issue.id FROM ivra_issue AS issue JOIN repository_window_tab AS tab ON tab.dispatched_issue_uri = issue.uri
-     WHERE tab.id = ?`,
-    tabId,
-  )
+  const uri = findTab(connection, tabId)?.dispatched_issue_uri
+  const issue = uri && connection.queryOne<{ id: string }>('SELECT id FROM ivra_issue WHERE uri = ?', uri)
   if (issue) linkSession(connection, tabId, issue.id, 'dispatch')
 }
 

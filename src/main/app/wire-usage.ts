@@ -1,0 +1,62 @@
+import { callsOf } from '@main/core/calls/service-registry'
+import { logger } from '@main/core/logging/logger'
+import { applySettings } from '@main/core/settings/apply-settings'
+import {
+  createTabUsage,
+  type Ingestions,
+  type OnIngested,
+  OtlpMetricsService,
+  registerClaudeCostService,
+  reingestSession,
+  SessionIngestionService,
+  testOtlpConnection,
+} from '@main/usage'
+import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
+import { type Settings, SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
+import type { Core } from './wire-core'
+
+export type Usage = ReturnType<typeof wireUsage>
+
+/** The ingestion of what agents use, the reports about it, and the metrics push. */
+export function wireUsage(core: Core) {
+  const { registry, connection, endpoint, teardown } = core
+
+  const onIngested: OnIngested = (maxLastRequestEndAt) =>
+    core.broadcastIvraEvent('', 'ivra.v1.sessionIngested', { maxLastRequestEndAt })
+  const claude = new SessionIngestionService(connection, onIngested)
+  teardown.set('claude-ingestion', () => claude.disposeAll())
+  const ingestions: Ingestions = { claude }
+
+  endpoint.on('setSessionTail', (_window, sessionId, tailing) => claude.setTailing(sessionId, tailing))
+  endpoint.on('reingestSession', (_window, sessionId) => void reingestSession(connection, ingestions, sessionId))
+  registerClaudeCostService(registry, connection)
+
+  const metrics = new OtlpMetricsService(connection)
+  teardown.set('metrics-push', () => metrics.stop())
+  const readSettings = async () => (await callsOf(registry, SettingsService).getSettings()).settings
+  const applyMetricsSettings = (settings: Settings) =>
+    applySettings(settings, { updateMetrics: (changes) => metrics.updateConfig(changes) })
+  core.onSettingsUpdated(applyMetricsSettings)
+
+  async function reloadAuthHeader(): Promise<void> {
+    try {
+      const { credentials } = await callsOf(registry, CredentialService).getCredentials()
+      metrics.updateConfig({ authHeader: credentials?.otlpAuthHeader ?? '' })
+    } catch (error) {
+      logger.error('otlp', 'start', 'The authorization header could not be read', error)
+    }
+  }
+
+  return {
+    tabUsage: createTabUsage(connection, ingestions),
+    reloadAuthHeader,
+    testOtlp: async (authHeader: string) =>
+      testOtlpConnection({ endpoint: (await readSettings())?.otlpEndpoint ?? '', authHeader }),
+    /** Once the database is open. */
+    async start() {
+      await reloadAuthHeader()
+      const settings = await readSettings()
+      if (settings) applyMetricsSettings(settings)
+    },
+  }
+}

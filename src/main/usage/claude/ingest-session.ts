@@ -1,0 +1,58 @@
+import { stat } from 'node:fs/promises'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { findTabBySession } from '@main/projects'
+import { analyzeFile } from './analyze-transcript'
+import { discoverSubagentFiles, exists, findSessionFile } from './find-transcripts'
+import { type SessionOwner, storeSessionAnalysis } from './store-session'
+
+/** Where to look for a session's transcript, and what earlier ingests have found there. */
+export interface SessionSource {
+  sessionId: string
+  cwd: string
+  /** Undefined for Claude Code's default folder. */
+  projectsDir?: string
+  transcript?: string
+  /** The version of each file that was last stored, by path. An unchanged file is not read again. */
+  storedVersions: Map<string, string>
+}
+
+/**
+ * Stores a session and its sub-agents. Resolves to false when there is no transcript or a file could not be stored; the
+ * next ingest tries that file again.
+ */
+export async function ingestSessionById(connection: DatabaseConnection, source: SessionSource): Promise<boolean> {
+  const { sessionId, storedVersions } = source
+
+  async function store(path: string, owner: SessionOwner): Promise<void> {
+    const { size, mtimeMs } = await stat(path)
+    const version = JSON.stringify([size, mtimeMs, owner])
+    if (storedVersions.get(path) === version) return
+    await storeSessionAnalysis(connection, await analyzeFile(path), owner)
+    storedVersions.set(path, version)
+  }
+
+  try {
+    if (!source.transcript || !(await exists(source.transcript))) {
+      source.transcript = await findSessionFile(sessionId, source.cwd, source.projectsDir)
+    }
+    if (!source.transcript) return false
+
+    const owner = { projectId: projectOf(connection, sessionId), parentSessionId: sessionId }
+    await store(source.transcript, owner)
+    let isComplete = true
+    for (const subagent of await discoverSubagentFiles(source.transcript)) {
+      await store(subagent.filePath, { ...owner, subagent }).catch(() => (isComplete = false))
+    }
+    return isComplete
+  } catch {
+    return false
+  }
+}
+
+/** The last ingests run after the tab has let go of its session, and new sub-agents must still reach its project. */
+function projectOf(connection: DatabaseConnection, sessionId: string): string {
+  const sql = 'SELECT repository_window_id FROM claude_session WHERE session_id = ?'
+  const row =
+    findTabBySession(connection, sessionId) ?? connection.queryOne<{ repository_window_id: string }>(sql, sessionId)
+  return row?.repository_window_id ?? ''
+}

@@ -1,0 +1,95 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { createTurns } from '@main/core/turns'
+import { fuzzInterval, type Ingestion, type OnIngested } from '../ingestion'
+import { ingestSessionById, type SessionSource } from './ingest-session'
+
+const INGEST_POLL_INTERVAL_MS = 30_000
+const INGEST_TAIL_INTERVAL_MS = 5000
+/** An agent that was just ended may still be writing its last lines. */
+const UNREGISTER_REINGEST_DELAY_MS = 2500
+const INGEST_DISPOSE_BUDGET_MS = 120_000
+
+interface RegisteredSession extends SessionSource {
+  tailing: boolean
+  timer?: NodeJS.Timeout
+}
+
+/** Keeps the stored usage of running Claude sessions current by polling their transcripts. */
+export class SessionIngestionService implements Ingestion {
+  readonly #connection: DatabaseConnection
+  readonly #onIngested: OnIngested
+  readonly #sessions = new Map<string, RegisteredSession>()
+  /** Unregistered sessions whose last ingest has not finished. */
+  readonly #leaving = new Set<RegisteredSession>()
+  readonly #inTurn = createTurns()
+
+  constructor(connection: DatabaseConnection, onIngested: OnIngested) {
+    this.#connection = connection
+    this.#onIngested = onIngested
+  }
+
+  register(sessionId: string, cwd: string, projectsDir?: string): void {
+    if (this.#sessions.has(sessionId)) return
+    const session = { sessionId, cwd, projectsDir, storedVersions: new Map(), tailing: false }
+    this.#sessions.set(sessionId, session)
+    this.#scheduleNext(session)
+  }
+
+  setTailing(sessionId: string, tailing: boolean): void {
+    const session = this.#sessions.get(sessionId)
+    if (!session || session.tailing === tailing) return
+    session.tailing = tailing
+    this.#scheduleNext(session)
+  }
+
+  unregister(sessionId: string): void {
+    const session = this.#sessions.get(sessionId)
+    if (!session) return
+    this.#sessions.delete(sessionId)
+    this.#leaving.add(session)
+    void this.#ingest(session)
+    this.#ingestAfter(UNREGISTER_REINGEST_DELAY_MS, session, () => this.#leaving.delete(session))
+  }
+
+  async reingest(sessionId: string): Promise<boolean> {
+    const sql = 'SELECT cwd FROM claude_session WHERE session_id = ?'
+    const cwd = this.#connection.queryOne<{ cwd: string }>(sql, sessionId)?.cwd
+    const projectsDir = this.#sessions.get(sessionId)?.projectsDir
+    return cwd ? this.#ingest({ sessionId, cwd, projectsDir, storedVersions: new Map() }) : false
+  }
+
+  /** Ingests every session a last time, for an application that quits. */
+  async disposeAll(): Promise<void> {
+    const deadline = Date.now() + INGEST_DISPOSE_BUDGET_MS
+    const sessions = [...this.#sessions.values(), ...this.#leaving]
+    this.#sessions.clear()
+    this.#leaving.clear()
+    for (const { timer } of sessions) clearTimeout(timer)
+    for (const session of sessions) {
+      if (Date.now() < deadline) await this.#ingest(session)
+    }
+  }
+
+  #scheduleNext(session: RegisteredSession): void {
+    const delay = fuzzInterval(session.tailing ? INGEST_TAIL_INTERVAL_MS : INGEST_POLL_INTERVAL_MS)
+    this.#ingestAfter(delay, session, () => {
+      if (this.#sessions.get(session.sessionId) === session) this.#scheduleNext(session)
+    })
+  }
+
+  #ingestAfter(delayMs: number, session: RegisteredSession, onDone: () => void): void {
+    clearTimeout(session.timer)
+    session.timer = setTimeout(() => this.#ingest(session).then(onDone), delayMs)
+  }
+
+  /** Never rejects: a failed ingest is made up for by the next one. */
+  #ingest(source: SessionSource): Promise<boolean> {
+    return this.#inTurn(source.sessionId, async () => {
+      if (!(await ingestSessionById(this.#connection, source))) return false
+      const sql = 'SELECT max(last_request_end_at) AS time FROM claude_session WHERE parent_session_id = ?'
+      const latest = this.#connection.queryOne<{ time: string | null }>(sql, source.sessionId)?.time
+      if (latest) this.#onIngested(latest)
+      return true
+    }).catch(() => false)
+  }
+}

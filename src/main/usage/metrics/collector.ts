@@ -1,0 +1,63 @@
+import { logger } from '@main/core/logging/logger'
+import { localhostTolerantFetch } from '@main/integrations'
+import { errorMessageOf } from '@shared/error-message'
+
+/** An OTLP/HTTP collector. */
+export interface Collector {
+  endpoint: string
+  /** Empty for none. */
+  authHeader: string
+}
+
+export const MAX_EXPORT_TIMEOUT_MS = 30_000
+const MAX_BODY_LENGTH = 500
+
+/** Never rejects, and does not retry: the next export carries the same cumulative figures. */
+export async function exportMetrics(collector: Collector, body: string, timeoutMs: number): Promise<void> {
+  const result = await post(collector, body, timeoutMs)
+  if (result.kind === 'failed') logger.error('otlp', 'export', `Export error: ${result.reason}`)
+  else if (!result.ok) logger.error('otlp', 'export', `Export failed: HTTP ${result.status}: ${result.body}`)
+}
+
+export async function testOtlpConnection(collector: Collector): Promise<{ success: boolean; message: string }> {
+  if (!collector.endpoint) return { success: false, message: 'No endpoint configured' }
+  const result = await post(collector, '{"resourceMetrics":[]}', MAX_EXPORT_TIMEOUT_MS)
+  if (result.kind === 'failed') {
+    const message = `Connection failed: ${result.reason}`
+    logger.error('otlp', 'test', message)
+    return { success: false, message }
+  }
+  const { ok, status, body } = result
+  logger.info('otlp', 'test', `POST ${withoutSecrets(metricsUrlOf(collector), collector)} → ${status} | body: ${body}`)
+  return { success: ok, message: ok ? status : `HTTP ${status}: ${body}` }
+}
+
+/** Removes the endpoint's user information and the authorization header, which errors and answers may repeat. */
+export function withoutSecrets(text: string, { endpoint, authHeader }: Collector): string {
+  const userInformation = /^(?:\w+:\/\/)?(.*@)/s.exec(endpoint)?.[1]
+  const stripped = (userInformation ? text.replaceAll(userInformation, '') : text).replace(/\/\/[^/\s]*@/g, '//')
+  return authHeader.trim() ? stripped.replaceAll(authHeader.trim(), '[redacted]') : stripped
+}
+
+async function post(collector: Collector, body: string, timeoutMs: number) {
+  const { authHeader } = collector
+  try {
+    const response = await localhostTolerantFetch(metricsUrlOf(collector), {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...(authHeader && { Authorization: authHeader }) },
+      body,
+      signal: AbortSignal.timeout(timeoutMs),
+    })
+    const answer = withoutSecrets(await response.text(), collector).slice(0, MAX_BODY_LENGTH)
+    const status = `${response.status} ${response.statusText}`
+    return { kind: 'answered', ok: response.ok, status, body: answer } as const
+  } catch (error) {
+    // Node's own message is just "fetch failed".
+    const reason = (error instanceof Error && error.cause && errorMessageOf(error.cause)) || errorMessageOf(error)
+    return { kind: 'failed', reason: withoutSecrets(String(reason), collector) } as const
+  }
+}
+
+function metricsUrlOf({ endpoint }: Collector): string {
+  return endpoint.endsWith('/v1/metrics') ? endpoint : `${endpoint.replace(/\/+$/, '')}/v1/metrics`
+}

@@ -1,0 +1,48 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { TokenCounts } from '@shared/token-counts'
+import { RUNTIME_TABLES, type RuntimeTables, selectTokenSums } from '../runtime-tables'
+
+/** What a session, with its sub-agents, has used of one model. */
+export interface SessionUsageRow extends TokenCounts {
+  sessionId: string
+  model: string
+  repositoryName: string | null
+  issueKey: string | null
+  issueTitle: string | null
+  epicKey: string | null
+  epicTitle: string | null
+  command: string | null
+  requestCount: number
+  durationSeconds: number | null
+}
+
+const PUSHED_DAYS = 7
+const PUSHED_RUNTIMES = [RUNTIME_TABLES.claude, RUNTIME_TABLES.opencode]
+
+/** The sessions that were updated since local midnight a week ago. */
+export function querySessions(connection: DatabaseConnection): SessionUsageRow[] {
+  const now = new Date()
+  const since = new Date(now.getFullYear(), now.getMonth(), now.getDate() - PUSHED_DAYS)
+  const sql = PUSHED_RUNTIMES.map(buildOtlpSessionQuery).join(' UNION ALL ')
+  return connection.prepare<SessionUsageRow>(sql).all({ since: since.toISOString().replace('T', ' ').slice(0, -1) })
+}
+
+/** Joins only the earliest issue link of a session, so that the collector's sums count the session once. */
+function buildOtlpSessionQuery(tables: RuntimeTables): string {
+  const { sessions, requests, links, id, key } = tables
+  return `SELECT usage.*, project.name AS repositoryName, issue.issue_key AS issueKey, issue.title AS issueTitle,
+      epic.issue_key AS epicKey, epic.title AS epicTitle, link.command
+    FROM (
+      SELECT session.${key} AS sessionId, request.model, max(session.repository_window_id) AS projectId,
+        ${selectTokenSums(tables)}, count(*) AS requestCount,
+        max(0, unixepoch(max(last_request_end_at)) - unixepoch(min(first_request_start_at))) AS durationSeconds
+      FROM ${sessions} AS session CROSS JOIN ${requests} AS request USING (${id})
+      WHERE session.${key} IN (SELECT ${key} FROM ${sessions} WHERE updated_at > :since)
+      GROUP BY 1, 2
+    ) AS usage
+    LEFT JOIN ${links} AS link
+      ON link.rowid = (SELECT rowid FROM ${links} WHERE ${id} = sessionId ORDER BY linked_at, rowid LIMIT 1)
+    LEFT JOIN repositories AS project ON project.id = projectId
+    LEFT JOIN ivra_issue AS issue ON issue.id = link.ivra_issue_id
+    LEFT JOIN ivra_issue AS epic ON epic.id = issue.parent_issue_id`
+}

@@ -1,0 +1,137 @@
+import { create, type DescMessage, type MessageInitShape, type MessageShape } from '@bufbuild/protobuf'
+import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
+import { findProject, findTab, findTabBySession } from '@main/projects'
+import type { AgentRuntime } from '@shared/agent-sessions'
+import { errorMessageOf } from '@shared/error-message'
+import { ClaudeCostService } from '@shared/schema/havrindel/v1/claude_cost_pb'
+import { mapTokenKinds, type TokenCounts } from '@shared/token-counts'
+import { findSessionFile } from '../claude/find-transcripts'
+import { getRequestContent } from '../claude/request-content'
+import { isRuntime, RUNTIME_TABLES } from '../runtime-tables'
+import { buildCostResponse } from './session-cost'
+import {
+  queryTotalMergedPrs,
+  queryUsageDailyChart,
+  queryUsageSessionsByIssueUri,
+  queryUsageSessionsByParentId,
+  queryUsageSummary,
+  queryUsageTimeSpent,
+} from './usage-queries'
+
+const { method } = ClaudeCostService
+
+/** Answers the windows' questions about the usage of all runtimes. It only reads. */
+export function registerClaudeCostService(registry: ServiceRegistry, connection: DatabaseConnection): void {
+  registerService(registry, ClaudeCostService, {
+    loadSessionCost: ({ tabId, sessionId }) =>
+      respond(method.loadSessionCost.output, () => {
+        try {
+          const session = sessionId ? resolveSession(sessionId) : resolveTabSession(tabId)
+          return session ? costOf(session.runtime, session.sessionId) : {}
+        } catch (error) {
+          const context = `Tab "${tabId}", session "${sessionId}": ${errorMessageOf(error)}`
+          logger.error('cost-router', 'loadSessionCost', 'Failed to query session cost', context)
+          throw error
+        }
+      }),
+
+    async refreshSessionCost(request) {
+      const sessionId = request.sessionId || (await findTabSessionWithFile(request.tabId))
+      return respond(method.refreshSessionCost.output, () =>
+        sessionId ? costOf('claude', sessionId) : { error: 'No session file found for this tab' },
+      )
+    },
+
+    async getRequestContent({ sessionId, messageId }) {
+      const sql = 'SELECT file_path FROM claude_session WHERE session_id = ?'
+      const path = connection.queryOne<{ file_path: string | null }>(sql, sessionId)?.file_path
+      return respond(method.getRequestContent.output, async () =>
+        path ? { groups: await getRequestContent(path, messageId) } : { error: 'Session not found' },
+      )
+    },
+
+    queryUsageSummary: (query) =>
+      respond(method.queryUsageSummary.output, () => ({
+        rows: queryUsageSummary(connection, query).map((row) => ({
+          ...withInt64Tokens(row),
+          totalDurationSeconds: BigInt(row.totalDurationSeconds ?? 0),
+        })),
+        totalMergedPrs: queryTotalMergedPrs(connection, query),
+      })),
+
+    queryUsageSessions: (query) =>
+      respond(method.queryUsageSessions.output, () => {
+        const querySessions = query.byIssueUri ? queryUsageSessionsByIssueUri : queryUsageSessionsByParentId
+        return { rows: querySessions(connection, query.groupKey, query).map(withInt64Tokens) }
+      }),
+
+    queryUsageDailyChart: (query) =>
+      respond(method.queryUsageDailyChart.output, () => {
+        const chart = queryUsageDailyChart(connection, query)
+        return { ...chart, rows: chart.rows.map(withInt64Tokens) }
+      }),
+
+    queryUsageTimeSpent: (query) =>
+      respond(method.queryUsageTimeSpent.output, () => ({
+        rows: queryUsageTimeSpent(connection, query).map((row) => ({
+          ...row,
+          durationSeconds: BigInt(row.durationSeconds ?? 0),
+        })),
+      })),
+  })
+  logger.info('cost-router', 'register', 'Unified SessionCostRouter registered')
+
+  function costOf(runtime: AgentRuntime, sessionId: string) {
+    const cost = buildCostResponse(connection, RUNTIME_TABLES[runtime], sessionId)
+    return {
+      ...cost,
+      sessionSummaries: cost.sessionSummaries.map(withInt64Tokens),
+      requests: cost.requests.map(withInt64Tokens),
+    }
+  }
+
+  function resolveSession(sessionId: string) {
+    const tab = findTabBySession(connection, sessionId)
+    if (tab) return { sessionId, runtime: toRuntime(tab.runtime) }
+    const tables = Object.values(RUNTIME_TABLES).find(({ sessions, id }) =>
+      connection.queryOne(`SELECT 1 FROM ${sessions} WHERE ${id} = ?`, sessionId),
+    )
+    return tables && { sessionId, runtime: tables.runtime }
+  }
+
+  function resolveTabSession(tabId: string) {
+    const tab = findTab(connection, tabId)
+    return tab?.session_id ? { sessionId: tab.session_id, runtime: toRuntime(tab.runtime) } : undefined
+  }
+
+  async function findTabSessionWithFile(tabId: string): Promise<string | undefined> {
+    const tab = findTab(connection, tabId)
+    if (!tab?.session_id) return undefined
+    const directory = findProject(connection, tab.repository_window_id)?.directory_path
+    return (await findSessionFile(tab.session_id, directory)) && tab.session_id
+  }
+}
+
+function toRuntime(name: string | null): AgentRuntime {
+  if (isRuntime(name)) return name
+  logger.warn('cost-router', 'toRuntime', `Unknown runtime "${name}", defaulting to claude`)
+  return 'claude'
+}
+
+/** A failure is answered in the field `error`. `create` turns the nulls of database rows into the fields' defaults. */
+async function respond<Response extends DescMessage>(
+  schema: Response,
+  answer: () => MessageInitShape<Response> | Promise<MessageInitShape<Response>>,
+): Promise<MessageShape<Response>> {
+  try {
+    return create(schema, await answer())
+  } catch (error) {
+    return Object.assign(create(schema), { error: errorMessageOf(error) })
+  }
+}
+
+function withInt64Tokens(row: TokenCounts): TokenCounts<bigint> {
+  return { ...row, ...mapTokenKinds((kind) => BigInt(row[kind])) }
+}

@@ -1,0 +1,160 @@
+import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
+import { localDateText, localMidnight } from '@shared/local-date'
+import { TOKEN_KINDS, type TokenCounts } from '@shared/token-counts'
+import { SYNTHETIC_MODEL } from '../claude/analyze-transcript'
+import { RUNTIME_TABLES, type RuntimeTables, selectTokenSums } from '../runtime-tables'
+
+/** The sessions of a project that began between two local dates, both included. */
+export interface UsageQuery {
+  dateMin: string
+  dateMax: string
+  repositoryWindowId: string
+}
+
+const DAILY_CHART_DAYS = 7
+
+const IN_BOUND = `session.repository_window_id = :project
+  AND session.first_request_start_at >= :start AND session.first_request_start_at < :end`
+const DURATION = 'unixepoch(session.last_request_end_at) - unixepoch(session.first_request_start_at)'
+// Terminal tabs store their command capitalised.
+const CATEGORY = `CASE WHEN link.command IS NULL THEN 'unknown' ELSE CASE lower(link.command)
+  WHEN 'build' THEN 'planning' WHEN 'work' THEN 'ai-code' WHEN 'review' THEN 'ai-review'
+  WHEN 'human-review' THEN 'reviewing' WHEN 'collaborate' THEN 'pairing' END END`
+/** Sums the rows of `selectModelUsage`. */
+const FIGURES = `sum(requestCount) AS requestCount, ${TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`)},
+  total(costUsd) AS costUsd, max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
+
+/** One row per issue, or session without an issue, and model. A session counts for each issue that it is linked to. */
+export function queryUsageSummary(connection: DatabaseConnection, query: UsageQuery) {
+  const durations = forAllRuntimes(
+    (tables) => `SELECT coalesce(issue.uri, session.${tables.key}) AS groupKey, ${DURATION} AS seconds
+      FROM ${tables.sessions} AS session ${joinIssues(tables, `session.${tables.key}`)} WHERE ${IN_BOUND}`,
+  )
+  const usage = forAllRuntimes(
+    (tables) => `SELECT usage.*, coalesce(issue.uri, sessionKey) AS groupKey, issue.issue_key AS issueKey,
+        coalesce(issue.title, nullif(parent.tab_title, ''), 'No Issue – ' || sessionKey) AS title
+      FROM (${selectModelUsage(tables)}) AS usage ${joinIssues(tables, 'sessionKey')}
+      LEFT JOIN ${tables.sessions} AS parent ON parent.${tables.id} = sessionKey`,
+  )
+  return run<TokenCounts & { totalDurationSeconds: number | null }>(
+    connection,
+    'queryUsageSummary',
+    `SELECT groupKey, issueKey, title, model, count(DISTINCT sessionKey) AS sessionCount, ${FIGURES}, totalDurationSeconds
+     FROM (${usage})
+     LEFT JOIN (SELECT groupKey, sum(seconds) AS totalDurationSeconds FROM (${durations}) GROUP BY groupKey) USING (groupKey)
+     GROUP BY groupKey, model ORDER BY max(endedAt) DESC`,
+    boundOf(query),
+  )
+}
+
+export function queryTotalMergedPrs(connection: DatabaseConnection, query: UsageQuery): number {
+  const merges = forAllRuntimes(({ sessions }) => `SELECT merged_prs FROM ${sessions} AS session WHERE ${IN_BOUND}`)
+  const sql = `SELECT sum(merged_prs) AS total FROM (${merges})`
+  return run<{ total: number | null }>(connection, 'queryTotalMergedPrs', sql, boundOf(query))[0]?.total ?? 0
+}
+
+export function queryUsageSessionsByIssueUri(connection: DatabaseConnection, issueUri: string, query: UsageQuery) {
+  const usage = forAllRuntimes((tables) => {
+    const links = `${tables.links} AS link JOIN ivra_issue AS issue ON issue.id = link.ivra_issue_id AND issue.uri = :issueUri`
+    const isLinked = `session.${tables.key} IN (SELECT link.${tables.id} FROM ${links})`
+    return `SELECT usage.*, ${CATEGORY} AS category
+      FROM ${links} JOIN (${selectModelUsage(tables, isLinked)}) AS usage ON sessionKey = link.${tables.id}`
+  })
+  return run<TokenCounts>(
+    connection,
+    'queryUsageSessionsByIssueUri',
+    `SELECT sessionKey AS parentSessionId, iif(model = '${SYNTHETIC_MODEL}', 'resumed-session', model) AS model, category,
+       ${FIGURES}
+     FROM (${usage}) GROUP BY 1, 2, 3 ORDER BY max(endedAt) DESC`,
+    { ...boundOf(query), issueUri },
+  )
+}
+
+export function queryUsageSessionsByParentId(connection: DatabaseConnection, sessionId: string, query: UsageQuery) {
+  const usage = forAllRuntimes((tables) => selectModelUsage(tables, `session.${tables.key} = :sessionId`))
+  return run<TokenCounts>(
+    connection,
+    'queryUsageSessionsByParentId',
+    `SELECT sessionKey AS parentSessionId, model, ${FIGURES} FROM (${usage}) GROUP BY 1, 2 ORDER BY min(startedAt)`,
+    { ...boundOf(query), sessionId },
+  )
+}
+
+/** Covers at most the last seven days of the range. A request counts on the UTC day of its own time stamp. */
+export function queryUsageDailyChart(connection: DatabaseConnection, query: UsageQuery) {
+  const firstDay = localMidnight(query.dateMax, 1 - DAILY_CHART_DAYS)
+  if (!firstDay) throw new Error(`Not a calendar date: "${query.dateMax}"`)
+  const effectiveDateMin = [query.dateMin, localDateText(firstDay)].sort()[1] ?? ''
+  const usage = forAllRuntimes(
+    (tables) => `SELECT date(request.timestamp) AS day, request.model, ${selectTokenSums(tables)},
+        total(${tables.recordedCost}) AS costUsd
+      FROM ${joinRequests(tables)} WHERE ${IN_BOUND} AND request.model <> '${SYNTHETIC_MODEL}' GROUP BY 1, 2`,
+  )
+  const rows = run<TokenCounts>(
+    connection,
+    'queryUsageDailyChart',
+    `SELECT day, model, ${TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`)}, total(costUsd) AS costUsd
+     FROM (${usage}) GROUP BY day, model ORDER BY day`,
+    boundOf({ ...query, dateMin: effectiveDateMin }),
+  )
+  return { rows, effectiveDateMin, effectiveDateMax: query.dateMax }
+}
+
+/** Sub-agents have no links of their own, so their time is of the category "unknown". */
+export function queryUsageTimeSpent(connection: DatabaseConnection, query: UsageQuery) {
+  const sessions = forAllRuntimes(
+    ({ sessions, links, id }) => `SELECT ${CATEGORY} AS category, date(session.first_request_start_at) AS day,
+        ${DURATION} AS seconds
+      FROM ${sessions} AS session LEFT JOIN ${links} AS link USING (${id}) WHERE ${IN_BOUND}`,
+  )
+  return run<{ durationSeconds: number | null }>(
+    connection,
+    'queryUsageTimeSpent',
+    `SELECT sum(seconds) AS durationSeconds, day, category FROM (${sessions}) GROUP BY category, day ORDER BY category, day`,
+    boundOf(query),
+  )
+}
+
+/** One row per session row within the bound and model. */
+function selectModelUsage(tables: RuntimeTables, condition = 'TRUE'): string {
+  const { sessions, requests, id, key } = tables
+  // Grouping the requests before the join lets SQLite sum them in the order of their index, without sorting.
+  return `SELECT session.${key} AS sessionKey, session.merged_prs AS mergedPrs,
+      session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, sums.*
+    FROM (
+      SELECT ${id}, model, count(*) AS requestCount, ${selectTokenSums(tables)}, total(${tables.recordedCost}) AS costUsd
+      FROM ${requests} AS request
+      WHERE ${id} IN (SELECT ${id} FROM ${sessions} AS session WHERE ${IN_BOUND} AND ${condition})
+      GROUP BY ${id}, model
+    ) AS sums JOIN ${sessions} AS session USING (${id})`
+}
+
+/** CROSS JOIN makes SQLite pick the sessions first, instead of scanning all requests. */
+function joinRequests({ sessions, requests, id }: RuntimeTables): string {
+  return `${sessions} AS session CROSS JOIN ${requests} AS request USING (${id})`
+}
+
+function joinIssues({ links, id }: RuntimeTables, sessionKey: string): string {
+  return `LEFT JOIN ${links} AS link ON link.${id} = ${sessionKey}
+    LEFT JOIN ivra_issue AS issue ON issue.id = link.ivra_issue_id`
+}
+
+function forAllRuntimes(select: (tables: RuntimeTables) => string): string {
+  return Object.values(RUNTIME_TABLES).map(select).join(' UNION ALL ')
+}
+
+/** The stored times are UTC and are compared as text. Without a valid `dateMax` nothing matches. */
+function boundOf({ dateMin, dateMax, repositoryWindowId }: UsageQuery) {
+  const utcText = (date: Date | undefined) => date?.toISOString().slice(0, 19)
+  return {
+    project: repositoryWindowId,
+    start: utcText(localMidnight(dateMin)) ?? dateMin,
+    end: utcText(localMidnight(dateMax, 1)) ?? null,
+  }
+}
+
+function run<Row>(connection: DatabaseConnection, name: string, sql: string, parameters: Record<string, SqlValue>) {
+  logger.debug('usage', name, sql.replace(/\s+/g, ' '), parameters)
+  return connection.prepare<Row>(sql).all(parameters)
+}

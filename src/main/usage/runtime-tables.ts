@@ -1,0 +1,81 @@
+import type { AgentRuntime } from '@shared/agent-sessions'
+import { TOKEN_KINDS, type TokenCounts } from '@shared/token-counts'
+
+/** Where a runtime's usage is stored, and how its columns map to the shape that all reports share. */
+export interface RuntimeTables {
+  runtime: AgentRuntime
+  sessions: string
+  requests: string
+  links: string
+  /** The column with the session's id, in all three tables. */
+  id: string
+  /** The column of `sessions` that a session has in common with its sub-agents. */
+  key: string
+  /** SQL expressions over a row of `requests`, aliased `request`. */
+  tokens: TokenCounts<string>
+  recordedCost: string
+}
+
+export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
+  claude: {
+    runtime: 'claude',
+    sessions: 'claude_session',
+    requests: 'claude_request',
+    links: 'ivra_issue_claude_session',
+    id: 'session_id',
+    key: 'parent_session_id',
+    tokens: {
+      inputTokens: 'request.input_tokens',
+      outputTokens: 'request.output_tokens',
+      cacheWriteTokens: 'request.cache_write_tokens',
+      cacheWrite5mTokens: 'request.cache_write_5m_tokens',
+      cacheWrite1hTokens: 'request.cache_write_1h_tokens',
+      cacheReadTokens: 'request.cache_read_tokens',
+    },
+    recordedCost: '0',
+  },
+  codex: {
+    runtime: 'codex',
+    sessions: 'codex_session',
+    requests: 'codex_request',
+    links: 'ivra_issue_codex_session',
+    id: 'thread_id',
+    key: 'thread_id',
+    // Codex's input includes the cached tokens, and its output the reasoning tokens.
+    tokens: {
+      inputTokens: 'max(0, request.input_tokens - request.cached_input_tokens)',
+      outputTokens: 'request.output_tokens',
+      cacheWriteTokens: '0',
+      cacheWrite5mTokens: '0',
+      cacheWrite1hTokens: '0',
+      cacheReadTokens: 'request.cached_input_tokens',
+    },
+    recordedCost: '0',
+  },
+  opencode: {
+    runtime: 'opencode',
+    sessions: 'opencode_session',
+    requests: 'opencode_request',
+    links: 'ivra_issue_opencode_session',
+    id: 'session_id',
+    key: 'session_id',
+    tokens: {
+      inputTokens: 'request.input_tokens',
+      outputTokens: 'request.output_tokens + request.reasoning_output_tokens',
+      cacheWriteTokens: 'request.cache_write_tokens',
+      cacheWrite5mTokens: '0',
+      cacheWrite1hTokens: '0',
+      cacheReadTokens: 'request.cache_read_tokens',
+    },
+    recordedCost: 'request.cost_usd',
+  },
+}
+
+export function isRuntime(name: string | null | undefined): name is AgentRuntime {
+  return Object.hasOwn(RUNTIME_TABLES, name ?? '')
+}
+
+/** The select list of the six token sums over `request` rows, named as in `TokenCounts`. */
+export function selectTokenSums({ tokens }: RuntimeTables): string {
+  return TOKEN_KINDS.map((kind) => `sum(${tokens[kind]}) AS ${kind}`).join(', ')
+}

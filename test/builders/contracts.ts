@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Ajv, type ValidateFunction } from 'ajv'
+import AjvDraft04 from 'ajv-draft-04'
 
 export type OpenApiName = 'github' | 'gitlab' | 'azure' | 'bitbucket' | 'jira' | 'agile'
 
@@ -110,4 +111,14 @@ function indexOperations(text: string): FindOperation {
       if (operation && pattern.test(path)) return toOperation(operation, item.parameters)
     }
   }
+}
+
+let validateAdf: ValidateFunction | undefined
+
+/** What Atlassian's schema forbids in a rich-text document; nothing without IVRA_CONTRACTS. */
+export function checkAdf(document: unknown): string[] {
+  const schema = validateAdf ? undefined : readContract('adf-full.schema.json')
+  if (schema) validateAdf = new AjvDraft04({ strict: false }).compile(JSON.parse(schema))
+  if (!validateAdf || validateAdf(document)) return []
+  return [`not a valid Atlassian document: ${JSON.stringify(document)}`]
 }

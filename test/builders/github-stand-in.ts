@@ -121,7 +121,6 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
   const options = statuses.map((name, index) => ({ id: `option-${index}`, name, color: 'GRAY' }))
   const project: object = {
     ...{ id: 'PVT_7', number: 7, title: 'Shop', url: `${url}/orgs/acme/projects/7` },
-    owner: { __typename: 'Organization', login: 'acme' },
     items: (page: object) =>
       connectionOf([...otherItems, ...issues.filter((issue) => issue.isOnBoard).map(itemNode)], page),
     field: () =>

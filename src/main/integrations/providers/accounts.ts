@@ -73,7 +73,11 @@ export function createAccounts(registry: ServiceRegistry) {
       return { resolved, login: gitLoginOf(resolved.provider, fresh) }
     },
 
-    renew: (key: string) => renewal.renew(key),
+    /** Renews a refused token, unless a parallel request has replaced it meanwhile. */
+    async renew({ key, credential }: Account): Promise<void> {
+      const stored = await readStoredAccounts(registry)
+      if (stored[key]?.token === credential.token) await renewal.renew(key)
+    },
   }
 }
 

@@ -130,7 +130,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
       return await work(provider)
     } catch (error) {
       if (!account || !canRetryWithNewLogin(error, account.credential)) throw error
-      await accounts.renew(account.key)
+      await accounts.renew(account)
       return work((await open()).provider)
     }
   }
@@ -145,6 +145,9 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
       use(() => openTracker(params), work),
     withSourceControl: <T>(params: TrackerParams, work: (sourceControl: SourceControlProvider) => Promise<T>) =>
       use(() => openSourceControl(params), work),
+
+    withWorktreeScm: <T>(worktree: Worktree, work: (sourceControl: SourceControlProvider) => Promise<T>) =>
+      use(() => openForWorktree(placeOfWorktree(worktree), false), work),
 
     resolveWorktreeScm: async (worktree: Worktree) =>
       (await openForWorktree(placeOfWorktree(worktree), false)).provider,

@@ -15,9 +15,10 @@ export interface RemoteProviders {
 /** How the trackers and source control outside this machine are reached. */
 export const remoteProviders: RemoteProviders = {
   trackers: {
-    github: missing('issues on GitHub'),
-    jira: missing('issues in Jira'),
-    linear: missing('issues in Linear'),
+    github: async (account, params) =>
+      new (await import('../github/github-projects-tracker')).GitHubProjectsTracker(account, params),
+    jira: async (account, params) => new (await import('../jira/jira-tracker')).JiraTracker(account, params),
+    linear: async (account, params) => new (await import('../linear/linear-tracker')).LinearTracker(account, params),
   },
   sourceControl: {
     github: missing('pull requests on GitHub'),

@@ -12,7 +12,7 @@ import type { PullRequestRequests } from './pull-request-requests'
 
 export interface IssueRequestNeeds {
   connection: DatabaseConnection
-  providers: Pick<Providers, 'createProvider'>
+  providers: Pick<Providers, 'withTracker'>
   broadcastIvraEvent: BroadcastIvraEvent
 }
 
@@ -22,7 +22,7 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
   const ask =
     <P extends TrackerParams, R>(answer: (tracker: IssueTrackerProvider, params: P) => Promise<R>) =>
     async (params: P) =>
-      answer(await providers.createProvider(params), params)
+      providers.withTracker(params, (tracker) => answer(tracker, params))
 
   /** The other windows of the project move their cards too. */
   const announce = (projectId: string | undefined, items: { issueNumber: number; newStatus: string }[]) => {
@@ -42,8 +42,9 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
   return {
     async listBoardItems(params) {
       try {
-        const tracker = await providers.createProvider(params)
-        const items = await tracker.getBoardItems(params.board_statuses ?? [])
+        const items = await providers.withTracker(params, (tracker) =>
+          tracker.getBoardItems(params.board_statuses ?? []),
+        )
         remember(items, params)
         return items
       } catch (error) {
@@ -56,8 +57,7 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
     /** With and without the tracker's label, like the rest of the board. */
     async getDoneItems({ label: _, limit, offset, ...params }) {
       if (params.provider !== 'local') return []
-      const tracker = await providers.createProvider(params)
-      return (await tracker.getDoneItems?.(limit, offset)) ?? []
+      return providers.withTracker(params, async (tracker) => (await tracker.getDoneItems?.(limit, offset)) ?? [])
     },
 
     getIssue: ask(async (tracker, { issueNumber }) => {

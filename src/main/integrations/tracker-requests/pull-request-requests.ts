@@ -9,7 +9,7 @@ export interface PullRequestRequestNeeds {
   endpoint: Pick<WindowEndpoint, 'broadcast'>
   /** For the usage reports. */
   countMergedPr(tabId: string): void
-  providers: Pick<Providers, 'resolveWorktreeScm'>
+  providers: Pick<Providers, 'withWorktreeScm'>
 }
 
 export type PullRequestRequests =
@@ -24,13 +24,14 @@ export function answerPullRequestRequests(
     <P extends PullRequestParams, R>(answer: (sourceControl: SourceControlProvider, params: P) => Promise<R>) =>
     async (params: P) => {
       const { worktree_path: worktreePath, tab_id: tabId } = params
-      return answer(await providers.resolveWorktreeScm({ worktreePath, tabId }), params)
+      return providers.withWorktreeScm({ worktreePath, tabId }, (sourceControl) => answer(sourceControl, params))
     }
 
   return {
     async findPrForIssue({ cwd = '', repository_window_id: repoWindowId, issueNumber, project_key }) {
-      const sourceControl = await providers.resolveWorktreeScm({ worktreePath: cwd, repoWindowId })
-      return sourceControl.findPrForIssue(issueNumber, project_key)
+      return providers.withWorktreeScm({ worktreePath: cwd, repoWindowId }, (sourceControl) =>
+        sourceControl.findPrForIssue(issueNumber, project_key),
+      )
     },
     getPrDetails: ask((sourceControl, { pr_number }) => sourceControl.getPrDetails(pr_number)),
     getPrDiff: ask((sourceControl, { pr_number }) => sourceControl.getPrDiff(pr_number)),

@@ -1,0 +1,287 @@
+import { logger } from '@main/core/logging/logger'
+import type { ChildIssueState, Issue, StatusOption, TrackerParams } from '@shared/issues'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { afterwards } from '../composites/partly-done-error'
+import {
+  IssueNotFoundError,
+  type IssueTrackerProvider,
+  type NewIssueOptions,
+  type StatusChange,
+} from '../contracts/issue-tracker'
+import {
+  configuredStatusId,
+  equalsIgnoringCase,
+  type Move,
+  type MoveResults,
+  moveUnconditionally,
+  normalizeStatus,
+  statusNotConfigured,
+  trackerLabelOf,
+} from '../contracts/remote-tracker-rules'
+import type { Transport } from '../http/api-client'
+import { pathSegment } from '../http/path-segment'
+import { publicHosts } from '../public-hosts'
+import { GitHubApiClient } from './github-api-client'
+import { type GitHubComment, toIssueComment } from './github-comment'
+import { type BoardEntry, ProjectBoard, toBoardItem } from './project-board'
+import { addProjectItems, moveProjectItems, type ResolvedMove } from './project-items'
+
+const ATTACHMENT_FOLDER = '.ivra/research/diagrams'
+
+/** The issues of one GitHub repository. Their status is the "Status" field of one project of the same owner. */
+export class GitHubProjectsTracker implements IssueTrackerProvider {
+  readonly #api: GitHubApiClient
+  readonly #board: ProjectBoard
+  readonly #params: TrackerParams
+  #login: string
+  #statusField: { id: string; options: StatusOption[] } | undefined
+
+  constructor(
+    { token, baseUrl, accountId, username }: ProviderCredential,
+    params: TrackerParams,
+    transport?: Transport,
+  ) {
+    const { project_owner: projectOwner = '', repo = '' } = params
+    this.#api = new GitHubApiClient({ token, baseUrl, projectOwner, repo, ...transport })
+    this.#board = new ProjectBoard(this.#api, params)
+    this.#params = params
+    this.#login = accountId || username
+  }
+
+  async listIssuesByStatus(status: string): Promise<Issue[]> {
+    const label = trackerLabelOf(this.#params)
+    const issues = (await this.#readOwnEntries()).map(({ issue }) => issue)
+    return issues.filter((issue) => equalsIgnoringCase(issue.status, status) && issue.labels.includes(label))
+  }
+
+  async getBoardItems(statuses: string[]) {
+    if (statuses.length === 0) return []
+    const shown = (await this.#readOwnEntries()).filter(({ issue }) => statuses.includes(issue.status))
+    return shown.map((entry) => toBoardItem(entry, this.#params))
+  }
+
+  /** An issue that is not on the board counts as missing. */
+  async getIssue(number: number): Promise<Issue> {
+    for await (const { issue } of this.#board.entries()) if (issue.number === number) return issue
+    throw new IssueNotFoundError(number)
+  }
+
+  async createIssue(title: string, body: string, options: NewIssueOptions = {}) {
+    const { assignees = [], labels = [], addToProject, status, parentId } = options
+    const logins = assignees.length > 0 ? await this.#toLogins(assignees) : [await this.#currentLogin()]
+    const { number, node_id, html_url } = await this.#api.restRequest<{
+      number: number
+      node_id: string
+      html_url: string
+    }>(`${this.#api.repoPath}/issues`, {
+      method: 'POST',
+      json: { title, body, assignees: logins, ...(labels.length > 0 && { labels }) },
+    })
+    await afterwards(`Issue ${number} was created`, async () => {
+      if (addToProject || status) await this.#placeOnBoard(number, status)
+      if (parentId) await this.addSubIssue(parentId, node_id)
+    })
+    return { number, node_id, url: html_url }
+  }
+
+  async editIssue(number: number, { title, body }: { title?: string; body?: string }) {
+    await this.#api.restRequest(this.#issuePath(number), { method: 'PATCH', json: { title, body } })
+  }
+
+  async closeIssue(number: number, reason?: string) {
+    const json = { state: 'closed', state_reason: reason || undefined }
+    await this.#api.restRequest(this.#issuePath(number), { method: 'PATCH', json })
+  }
+
+  async assignIssue(number: number, assignees: string[]) {
+    const json = { assignees: await this.#toLogins(assignees) }
+    await this.#api.restRequest(`${this.#issuePath(number)}/assignees`, { method: 'POST', json })
+  }
+
+  async addLabel(number: number, labels: string[]) {
+    await this.#api.restRequest(`${this.#issuePath(number)}/labels`, { method: 'POST', json: { labels } })
+  }
+
+  async removeLabel(number: number, labels: string[]) {
+    for (const label of labels) {
+      await this.#api.restRequest(`${this.#issuePath(number)}/labels/${pathSegment(label)}`, { method: 'DELETE' })
+    }
+  }
+
+  async reorderIssue(): Promise<void> {
+    throw new Error('reorderIssue not supported')
+  }
+
+  setIssueStatus(changes: StatusChange[]) {
+    return moveUnconditionally(changes, (moves) => this.checkAndSetStatus(moves))
+  }
+
+  async checkAndSetStatus(moves: Move[]): Promise<MoveResults> {
+    const unknown: MoveResults = {}
+    const resolved: ResolvedMove[] = []
+    for (const move of moves) {
+      const optionId = await this.#findOptionId(move.newStatus)
+      if (optionId) resolved.push({ ...move, optionId })
+      else unknown[move.issueNumber] = statusNotConfigured(move.newStatus)
+    }
+    const fieldId = this.#params.status_field_id || this.#statusField?.id || ''
+    return { ...unknown, ...(await moveProjectItems(this.#api, this.#board, fieldId, resolved)) }
+  }
+
+  addToProject(numbers: number[]) {
+    return addProjectItems(this.#api, this.#board, numbers)
+  }
+
+  async postIssueComment(number: number, body: string) {
+    const path = `${this.#issuePath(number)}/comments`
+    const { id, html_url } = await this.#api.restRequest<GitHubComment>(path, { method: 'POST', json: { body } })
+    return { id: `${id}`, url: html_url }
+  }
+
+  async getComment(id: string) {
+    return toTrackerComment(await this.#api.restRequest(`${this.#api.repoPath}/issues/comments/${pathSegment(id)}`))
+  }
+
+  async listIssueComments(number: number) {
+    return (await this.#api.restList<GitHubComment>(`${this.#issuePath(number)}/comments`)).map(toTrackerComment)
+  }
+
+  /** GitHub's API has no attachments, so the file is committed to the default branch. */
+  async uploadIssueAttachment(_number: number, data: string, fileName: string) {
+    if (/[/\\]/.test(fileName)) throw new Error(`"${fileName}" is not a valid name`)
+    const { repoPath, restUrl } = this.#api
+    const place = `${ATTACHMENT_FOLDER}/${pathSegment(fileName)}`
+    const path = `${repoPath}/contents/${place}`
+    const existing = await this.#api.restRequest<{ sha: string }>(path).catch(() => undefined)
+    const json = { message: `chore: upload diagram ${fileName}`, content: data, sha: existing?.sha }
+    await this.#api.restRequest(path, { method: 'PUT', json })
+
+    const { githubApi, githubRawContent } = publicHosts()
+    const rawRoot = restUrl === githubApi ? githubRawContent : restUrl.replace(/\/api\/v3$/, '/raw')
+    return { url: `${rawRoot}${repoPath.replace('/repos', '')}/HEAD/${place}` }
+  }
+
+  async addSubIssue(parentId: string, childId: string) {
+    await this.#api.graphqlRequest(
+      `mutation($parentId: ID!, $childId: ID!) {
+        addSubIssue(input: { issueId: $parentId, subIssueId: $childId }) { issue { id } }
+      }`,
+      { parentId, childId },
+    )
+  }
+
+  async linkIssues(blockingId: string, blockedId: string) {
+    await this.#api.graphqlRequest(
+      `mutation($blockedId: ID!, $blockingId: ID!) {
+        addBlockedBy(input: { issueId: $blockedId, blockingIssueId: $blockingId }) { issue { id } }
+      }`,
+      { blockedId, blockingId },
+    )
+  }
+
+  async getBlockerNumbers(number: number) {
+    return (await this.#readRelated(number, 'blockedBy')).map((blocker) => blocker.number)
+  }
+
+  async getOpenBlockers(number: number) {
+    const open = (await this.#readRelated(number, 'blockedBy')).filter(({ state }) => state !== 'CLOSED')
+    return open.map((blocker) => ({ number: blocker.number, status: blocker.state }))
+  }
+
+  getChildIssueStates(number: number) {
+    return this.#readRelated(number, 'subIssues')
+  }
+
+  async listCollaborators() {
+    const [users, ownLogin] = await Promise.all([
+      this.#api.restRequest<{ login: string }[]>(`${this.#api.repoPath}/collaborators?per_page=100`),
+      this.#currentLogin(),
+    ])
+    return users.filter(({ login }) => login !== ownLogin).map(({ login }) => ({ id: login, displayName: login }))
+  }
+
+  discoverProjects() {
+    return this.#board.listProjects()
+  }
+
+  async discoverBoards(projectId: string) {
+    return [{ id: projectId, name: 'Board' }]
+  }
+
+  async discoverStatuses(projectNumber: string) {
+    const number = Number.parseInt(projectNumber, 10)
+    if (Number.isNaN(number)) throw new Error(`Name a GitHub project by its number, not by "${projectNumber}"`)
+    return (await this.#board.readStatusField(number))?.options ?? []
+  }
+
+  async getActiveSprint() {
+    return null
+  }
+
+  async assignToSprint() {}
+
+  /** The board's issues whose first assignee is the user. */
+  async #readOwnEntries(): Promise<BoardEntry[]> {
+    const readAll = async () => {
+      const entries: BoardEntry[] = []
+      for await (const entry of this.#board.entries()) entries.push(entry)
+      return entries
+    }
+    const [entries, login] = await Promise.all([readAll(), this.#currentLogin()])
+    return entries.filter(({ issue }) => issue.assignee === login)
+  }
+
+  /** 100 is also GitHub's limit for the sub-issues of one issue. */
+  async #readRelated(number: number, relation: 'blockedBy' | 'subIssues'): Promise<ChildIssueState[]> {
+    const { data } = await this.#api.graphqlRequest<{
+      repository: { issue: Record<typeof relation, { nodes: (ChildIssueState | null)[] }> }
+    }>(
+      `query($owner: String!, $repo: String!, $number: Int!) {
+        repository(owner: $owner, name: $repo) {
+          issue(number: $number) { ${relation}(first: 100) { nodes { number state title } } }
+        }
+      }`,
+      { owner: this.#api.projectOwner, repo: this.#api.repo, number },
+    )
+    return data.repository.issue[relation].nodes.filter((node) => node !== null)
+  }
+
+  /** A refusal is only logged: the caller must learn that the issue exists. */
+  async #placeOnBoard(issueNumber: number, status: string | undefined): Promise<void> {
+    const added = await this.addToProject([issueNumber])
+    const moved = status ? await this.setIssueStatus([{ issueNumber, status }]) : {}
+    for (const result of [added[issueNumber], moved[issueNumber]]) {
+      if (result && 'error' in result) logger.warn('tracker', 'createIssue', `Issue ${issueNumber}: ${result.error}`)
+    }
+  }
+
+  async #findOptionId(status: string): Promise<string | undefined> {
+    const configured = configuredStatusId(this.#params, status)
+    if (configured && this.#params.status_field_id) return configured
+    this.#statusField ??= (await this.#board.readStatusField()) ?? { id: '', options: [] }
+    const { id, options } = this.#statusField
+    if (!id) return undefined
+    return configured || options.findLast(({ name }) => normalizeStatus(name) === normalizeStatus(status))?.id
+  }
+
+  /** Agents know the user by the e-mail address in git's settings. */
+  async #toLogins(assignees: string[]): Promise<string[]> {
+    const isAddress = (assignee: string) => assignee.includes('@')
+    if (!assignees.some(isAddress)) return assignees
+    const login = await this.#currentLogin()
+    return assignees.map((assignee) => (isAddress(assignee) ? login : assignee))
+  }
+
+  async #currentLogin(): Promise<string> {
+    this.#login ||= (await this.#api.restRequest<{ login: string }>('/user')).login
+    return this.#login
+  }
+
+  #issuePath(number: number): string {
+    return `${this.#api.repoPath}/issues/${pathSegment(number)}`
+  }
+}
+
+function toTrackerComment(comment: GitHubComment) {
+  return { ...toIssueComment(comment), id: `${comment.id}` }
+}

@@ -1,0 +1,168 @@
+import type { BoardItem, Issue, StatusOption, TrackerParams, TrackerProject } from '@shared/issues'
+import { equalsIgnoringCase, uriOfCard } from '../contracts/remote-tracker-rules'
+import { pathSegment } from '../http/path-segment'
+import { type GitHubApiClient, graphqlFailure } from './github-api-client'
+
+export const STATUS_VALUE = 'fieldValueByName(name: "Status") { ... on ProjectV2ItemFieldSingleSelectValue { name } }'
+
+const ITEMS = `items(first: 100, after: $cursor) {
+  pageInfo { hasNextPage endCursor }
+  nodes {
+    ${STATUS_VALUE}
+    content {
+      __typename
+      ... on Issue {
+        id number title body state url createdAt updatedAt
+        repository { nameWithOwner }
+        assignees(first: 10) { nodes { login } }
+        labels(first: 20) { nodes { name } }
+        parent { id number title url }
+        subIssues(first: 50) { nodes { id } }
+      }
+    }
+  }
+}`
+
+interface IssueContent {
+  __typename: 'Issue'
+  id: string
+  number: number
+  title: string
+  body: string | null
+  state: Issue['state']
+  url: string
+  createdAt: string
+  updatedAt: string
+  repository: { nameWithOwner: string }
+  assignees: { nodes: { login: string }[] }
+  labels: { nodes: { name: string }[] } | null
+  parent: { id: string; number: number; title: string; url: string } | null
+  subIssues: { nodes: { id: string }[] }
+}
+
+interface ItemsPage {
+  pageInfo: { hasNextPage: boolean; endCursor: string }
+  nodes: ({
+    fieldValueByName: { name?: string } | null
+    content: IssueContent | { __typename: 'PullRequest' | 'DraftIssue' } | null
+  } | null)[]
+}
+
+export interface BoardEntry {
+  issue: Issue
+  parent: IssueContent['parent']
+}
+
+interface StatusField {
+  id: string
+  options: StatusOption[]
+}
+
+/** Reads a GitHub project (Projects V2), which belongs to an organisation or to a user. */
+export class ProjectBoard {
+  readonly number: number
+  readonly #api: GitHubApiClient
+  #ownerType: TrackerParams['owner_type']
+
+  constructor(api: GitHubApiClient, { project_identifier = '', owner_type }: TrackerParams) {
+    this.number = Number.parseInt(project_identifier, 10) || 0
+    this.#api = api
+    this.#ownerType = owner_type
+  }
+
+  /** The repository's issues in board order. A page is requested only when the caller reads on. */
+  async *entries(): AsyncGenerator<BoardEntry> {
+    const repository = `${this.#api.projectOwner}/${this.#api.repo}`
+    const document = await this.#ofOwner(`projectV2(number: $number) { ${ITEMS} }`, '$number: Int!', '$cursor: String')
+    let cursor: string | undefined
+    do {
+      const { items } = (
+        await this.#read<{ projectV2: { items: ItemsPage } }>(document, { number: this.number, cursor })
+      ).projectV2
+      for (const node of items.nodes) {
+        const content = node?.content
+        // A board may hold issues of other repositories, with the same numbers as ours.
+        if (content?.__typename !== 'Issue' || !equalsIgnoringCase(content.repository.nameWithOwner, repository))
+          continue
+        yield { issue: toIssue(content, node?.fieldValueByName?.name ?? ''), parent: content.parent }
+      }
+      cursor = items.pageInfo.hasNextPage ? items.pageInfo.endCursor : undefined
+    } while (cursor)
+  }
+
+  async readId(): Promise<string> {
+    const document = await this.#ofOwner('projectV2(number: $number) { id }', '$number: Int!')
+    return (await this.#read<{ projectV2: { id: string } }>(document, { number: this.number })).projectV2.id
+  }
+
+  /** Undefined when the project has no single-select field named "Status". */
+  async readStatusField(number = this.number): Promise<StatusField | undefined> {
+    const field = 'field(name: "Status") { ... on ProjectV2SingleSelectField { id options { id name color } } }'
+    const document = await this.#ofOwner(`projectV2(number: $number) { ${field} }`, '$number: Int!')
+    const { data, errors } = await this.#api.graphqlBatchRequest<{
+      owner: { projectV2: { field: Partial<StatusField> | null } | null } | null
+    }>(document, { owner: this.#api.projectOwner, number })
+
+    const failures = errors.filter(({ type, path }) => !(type === 'NOT_FOUND' && path?.at(-1) === 'field'))
+    if (failures.length > 0) throw graphqlFailure(failures)
+    const { id, options } = data?.owner?.projectV2?.field ?? {}
+    return id && options ? { id, options } : undefined
+  }
+
+  /** The owner's 20 most recently updated projects. */
+  async listProjects(): Promise<TrackerProject[]> {
+    const document = await this.#ofOwner(
+      'projectsV2(first: 20, orderBy: {field: UPDATED_AT, direction: DESC}) { nodes { id number title url } }',
+    )
+    const { projectsV2 } = await this.#read<{ projectsV2: { nodes: (TrackerProject | null)[] } }>(document, {})
+    return projectsV2.nodes.filter((project) => project !== null)
+  }
+
+  async #read<T>(document: string, variables: object): Promise<T> {
+    const owner = this.#api.projectOwner
+    return (await this.#api.graphqlRequest<{ owner: T }>(document, { owner, ...variables })).data.owner
+  }
+
+  /** The alias gives the answers for organisations and users the same shape. */
+  async #ofOwner(selection: string, ...declarations: string[]): Promise<string> {
+    this.#ownerType ||= await this.#api
+      .restRequest<{ type: string }>(`/users/${pathSegment(this.#api.projectOwner)}`)
+      .then(
+        ({ type }) => (type === 'Organization' ? 'organization' : 'user'),
+        () => 'user' as const,
+      )
+    const root = this.#ownerType === 'organization' ? 'organization' : 'user'
+    return `query(${['$owner: String!', ...declarations].join(', ')}) { owner: ${root}(login: $owner) { ${selection} } }`
+  }
+}
+
+export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams): BoardItem {
+  const { number, url, status, title, created_at, labels } = issue
+  const key = `#${number}`
+  return {
+    ...{ number, key, url, status, title, created_at, labels },
+    ...uriOfCard(params, 'github', key),
+    ...((labels.includes('epic') || title.startsWith('Epic: ')) && { issuetype: 'Epic' }),
+    ...(parent && {
+      parent_title: parent.title,
+      parent_key: `#${parent.number}`,
+      parent_number: parent.number,
+      parent_url: parent.url,
+    }),
+  }
+}
+
+function toIssue(content: IssueContent, status: string): Issue {
+  const { id, number, title, state, url, parent } = content
+  return {
+    ...{ id, number, key: `ISSUE-${number}`, title, body: content.body ?? '', state, status, url },
+    assignee: content.assignees.nodes[0]?.login ?? '',
+    labels: content.labels?.nodes.map(({ name }) => name) ?? [],
+    parent_id: parent?.id ?? null,
+    ...(parent && { parent_number: parent.number }),
+    child_ids: content.subIssues.nodes.map((child) => child.id),
+    created_at: content.createdAt,
+    updated_at: content.updatedAt,
+    provider: 'github',
+  }
+}

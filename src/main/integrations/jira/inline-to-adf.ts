@@ -1,0 +1,58 @@
+import type { Token } from 'marked'
+import type { AdfMark, AdfNode } from './adf'
+
+const MARK_TYPES: Record<string, string> = { em: 'em', strong: 'strong', del: 'strike', link: 'link', codespan: 'code' }
+
+export function inlineToAdf(tokens: Token[]): AdfNode[] {
+  // Jira refuses empty text nodes.
+  return tokens.flatMap(convert).filter((node) => node.text !== '')
+}
+
+export function childrenOf(token: Token): Token[] {
+  return ('tokens' in token && token.tokens) || []
+}
+
+function convert(token: Token): AdfNode[] {
+  const children = childrenOf(token)
+  switch (token.type) {
+    case 'text':
+      return children.length > 0 ? inlineToAdf(children) : [{ type: 'text', text: tokenText(token) }]
+    case 'em':
+    case 'strong':
+    case 'del':
+      return children.map((child) => (child.type === 'br' ? { type: 'hardBreak' } : markedText(child, token)))
+    case 'link':
+    case 'codespan':
+      return [markedText(token)]
+    case 'escape':
+      return [{ type: 'text', text: token.text }]
+    case 'br':
+      return [{ type: 'hardBreak' }]
+    default:
+      return []
+  }
+}
+
+/** One text node with the marks of `parent`, of the token, and of each only child below it. */
+function markedText(token: Token, parent?: Token): AdfNode {
+  const marks = new Map<string, AdfMark>()
+  for (const link of [...(parent ? [parent] : []), ...chainOf(token)]) {
+    const type = MARK_TYPES[link.type]
+    if (type) marks.set(type, link.type === 'link' ? { type, attrs: { href: link.href } } : { type })
+  }
+  // Code may be a link, but have no other mark.
+  const allowed = [...marks.values()].filter(({ type }) => !marks.has('code') || type === 'code' || type === 'link')
+  return { type: 'text', text: tokenText(token), marks: allowed }
+}
+
+function chainOf(token: Token): Token[] {
+  const [child, sibling] = childrenOf(token)
+  return child && !sibling ? [token, ...chainOf(child)] : [token]
+}
+
+/** Soft line breaks become spaces. */
+function tokenText(token: Token): string {
+  const innermost = chainOf(token).findLast((link) => 'text' in link && link.text)
+  const text: string = innermost && 'text' in innermost ? innermost.text : ''
+  return text.replace(/\n$/, '').replace(/\s+/g, ' ')
+}

@@ -1,0 +1,88 @@
+import type { TrackerParams } from '@shared/issues'
+import type { JiraApiClient } from './jira-api-client'
+import { CARD_FIELDS, type JiraIssue } from './jira-issue'
+
+const PAGE_SIZE = 100
+
+/** A search endpoint and its JQL, in which "{statuses}" stands for the board's columns. */
+interface BoardQuery {
+  url: string
+  jql: string
+}
+
+export type JiraBoardConfig =
+  { type: 'scrum' | 'other'; board: BoardQuery } | { type: 'kanban'; board: BoardQuery; backlog: BoardQuery }
+
+interface IssuePage {
+  issues?: JiraIssue[]
+  total?: number
+  nextPageToken?: string | null
+}
+
+/** Undefined unless the project's workflow describes its board completely. */
+export function boardConfigOf(params: TrackerParams): JiraBoardConfig | undefined {
+  const { board_type: type, board_url, board_jql, backlog_url, backlog_jql } = params
+  if (!board_url || !board_jql) return undefined
+  const board = { url: board_url, jql: board_jql }
+  if (type === 'scrum' || type === 'other') return { type, board }
+  if (type === 'kanban' && backlog_url && backlog_jql)
+    return { type, board, backlog: { url: backlog_url, jql: backlog_jql } }
+}
+
+/** Quotes values for JQL, separated by commas. */
+export function jqlStrings(...values: string[]): string {
+  return values.map((value) => `"${value.replace(/[\\"]/g, '\\$&')}"`).join(', ')
+}
+
+export function searchIssues(api: JiraApiClient, jql: string, fields: string[]): Promise<JiraIssue[]> {
+  const query = { jql, maxResults: PAGE_SIZE, fields: fields.join(',') }
+  return readTokenPages((nextPageToken) => api.rest('/search/jql', { query: { ...query, nextPageToken } }))
+}
+
+export async function readBoard(api: JiraApiClient, config: JiraBoardConfig, statuses: string[]): Promise<JiraIssue[]> {
+  if (config.type !== 'kanban') {
+    const json = { jql: prepareJql(config.board.jql, statuses), maxResults: PAGE_SIZE, fields: CARD_FIELDS }
+    return readTokenPages((nextPageToken) =>
+      api.request(config.board.url, { method: 'POST', json: { ...json, nextPageToken } }),
+    )
+  }
+  const [issues, backlog] = await Promise.all([
+    readAgileIssues(api, config.board, statuses, CARD_FIELDS),
+    readAgileIssues(api, config.backlog, statuses, ['key']),
+  ])
+  const backlogKeys = new Set(backlog.map(({ key }) => key))
+  return issues.filter(({ key, fields }) => !backlogKeys.has(key) || fields?.issuetype?.name === 'Epic')
+}
+
+/** The board also shows issues without the tracker's label. */
+function prepareJql(jql: string, statuses: string[]): string {
+  return jql.replace(/\s*\bAND\s*labels\s*=\s*"[^"]*"/i, '').replace('{statuses}', () => jqlStrings(...statuses))
+}
+
+async function readTokenPages(read: (nextPageToken?: string) => Promise<IssuePage>): Promise<JiraIssue[]> {
+  const issues: JiraIssue[] = []
+  let token: string | undefined
+  do {
+    const page = await read(token)
+    issues.push(...(page.issues ?? []))
+    token = page.nextPageToken || undefined
+  } while (token)
+  return issues
+}
+
+/** The older board endpoints page by offset and report a `total`; the newer ones page by token. */
+async function readAgileIssues(api: JiraApiClient, { url, jql }: BoardQuery, statuses: string[], fields: string[]) {
+  const query = { jql: prepareJql(jql, statuses), fields: fields.join(','), maxResults: PAGE_SIZE }
+  const issues: JiraIssue[] = []
+  let position = {}
+  for (;;) {
+    const {
+      issues: page = [],
+      total,
+      nextPageToken,
+    } = await api.request<IssuePage>(url, { query: { ...query, ...position } })
+    issues.push(...page)
+    if (total === undefined ? !nextPageToken : page.length === 0 || issues.length >= total) return issues
+    position = total === undefined ? { nextPageToken } : { startAt: issues.length }
+  }
+}

@@ -1,0 +1,327 @@
+import type { ConditionalStatusChangeResult, Issue, IssueComment, TrackerParams } from '@shared/issues'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { afterwards } from '../composites/partly-done-error'
+import {
+  IssueNotFoundError,
+  type IssueTrackerProvider,
+  type NewIssueOptions,
+  type StatusChange,
+} from '../contracts/issue-tracker'
+import {
+  alreadyOnBoard,
+  equalsIgnoringCase,
+  type Move,
+  moveOneByOne,
+  moveUnconditionally,
+  normalizeStatus,
+  statusNotConfigured,
+  trackerLabelOf,
+} from '../contracts/remote-tracker-rules'
+import type { Transport } from '../http/api-client'
+import { hasStatus } from '../http/api-error'
+import { pathSegment } from '../http/path-segment'
+import { JiraApiClient } from './jira-api-client'
+import { findActiveSprint, listBoards, listProjects, listStatuses } from './jira-discovery'
+import {
+  browseUrl,
+  CARD_FIELDS,
+  type CommentPage,
+  commentUrl,
+  ISSUE_FIELDS,
+  issueNumberFromKey,
+  type JiraIssue,
+  type JiraStatus,
+  stateOf,
+  toBoardItem,
+  toComment,
+  toIssue,
+} from './jira-issue'
+import { boardConfigOf, jqlStrings, readBoard, searchIssues } from './jira-search'
+import { markdownToAdf } from './markdown-to-adf'
+
+const ACCOUNT_ID = /^(\d+:[A-Za-z0-9-]+|[0-9a-f]{24})$/
+/** Jira's limit for one request. */
+const MAX_SPRINT_ISSUES = 50
+
+interface JiraUser {
+  accountId: string
+  displayName: string
+  emailAddress?: string | null
+}
+
+/** The issues of one Jira Cloud project. Issue 12 of the project PROJ is PROJ-12. */
+export class JiraTracker implements IssueTrackerProvider {
+  readonly #api: JiraApiClient
+  readonly #params: TrackerParams
+  readonly #projectKey: string
+  readonly #accountId: string
+  readonly #blockingLinkType: string
+
+  constructor(credential: ProviderCredential, params: TrackerParams, transport?: Transport) {
+    this.#api = new JiraApiClient(credential, params.site, transport)
+    this.#params = params
+    this.#projectKey = params.project_key || params.project_identifier || ''
+    this.#accountId = credential.accountId
+    this.#blockingLinkType = params.blocking_link_type || 'Blocks'
+  }
+
+  async listIssuesByStatus(status: string): Promise<Issue[]> {
+    const conditions = [`status = ${jqlStrings(status)}`, `labels = ${jqlStrings(trackerLabelOf(this.#params))}`]
+    if (boardConfigOf(this.#params)?.type === 'scrum') conditions.push('sprint in openSprints()')
+    return (await this.#searchOwn(conditions, ISSUE_FIELDS)).map((issue) => toIssue(issue, this.#api.siteUrl))
+  }
+
+  async getBoardItems(statuses: string[]) {
+    if (statuses.length === 0) return []
+    const config = boardConfigOf(this.#params)
+    const issues = config
+      ? await readBoard(this.#api, config, statuses)
+      : await this.#searchOwn([`status in (${jqlStrings(...statuses)})`], CARD_FIELDS)
+    return issues.map((issue) => toBoardItem(issue, this.#api.siteUrl, this.#params))
+  }
+
+  async getIssue(number: number): Promise<Issue> {
+    try {
+      const query = { fields: ISSUE_FIELDS.join(','), expand: 'renderedFields' }
+      return toIssue(await this.#api.rest(this.#pathOf(number), { query }), this.#api.siteUrl)
+    } catch (error) {
+      throw hasStatus(error, 404) ? new IssueNotFoundError(number) : error
+    }
+  }
+
+  async createIssue(title: string, body: string, options: NewIssueOptions = {}) {
+    const { assignees: [assignee] = [], labels = [], issuetype, status, parentId } = options
+    const description = markdownToAdf(body)
+    const accountId = assignee ? await this.#resolveAccountId(assignee) : this.#accountId
+    const fields = {
+      project: { key: this.#projectKey },
+      summary: title,
+      description,
+      issuetype: { name: issuetype || 'Task' },
+      ...(labels.length > 0 && { labels }),
+      ...(accountId && { assignee: { accountId } }),
+      ...(parentId && { parent: { id: parentId } }),
+    }
+    const { id, key } = await this.#api.rest<JiraIssue>('/issue', { method: 'POST', json: { fields } })
+    const number = issueNumberFromKey(key)
+    // The result is ignored: most workflows have no transition to the status that a new issue has already.
+    if (status)
+      await afterwards(`Issue ${number} was created`, () => this.setIssueStatus([{ issueNumber: number, status }]))
+    return { number, node_id: id, url: browseUrl(this.#api.siteUrl, key) }
+  }
+
+  async editIssue(number: number, { title, body }: { title?: string; body?: string }) {
+    await this.#update(this.#keyOf(number), {
+      summary: title,
+      description: body === undefined ? undefined : markdownToAdf(body),
+    })
+  }
+
+  async assignIssue(number: number, [assignee]: string[]) {
+    const json = { accountId: assignee ? await this.#resolveAccountId(assignee) : null }
+    await this.#api.rest(`${this.#pathOf(number)}/assignee`, { method: 'PUT', json })
+  }
+
+  async addLabel(number: number, added: string[]) {
+    const labels = (await this.#readField(number, 'labels')) ?? []
+    await this.#update(this.#keyOf(number), { labels: [...new Set([...labels, ...added])] })
+  }
+
+  async removeLabel(number: number, removed: string[]) {
+    const labels = (await this.#readField(number, 'labels')) ?? []
+    await this.#update(this.#keyOf(number), { labels: labels.filter((label) => !removed.includes(label)) })
+  }
+
+  async closeIssue(number: number) {
+    const transition = (await this.#listTransitions(number)).find(({ to }) => stateOf(to) === 'CLOSED')
+    if (!transition) throw new Error(`No transition to a "Done" status found for ${this.#keyOf(number)}`)
+    await this.#transition(number, transition.id)
+  }
+
+  async reorderIssue(): Promise<void> {
+    throw new Error('reorderIssue not supported')
+  }
+
+  setIssueStatus(changes: StatusChange[]) {
+    return moveUnconditionally(changes, (moves) => this.checkAndSetStatus(moves))
+  }
+
+  checkAndSetStatus(moves: Move[]) {
+    return moveOneByOne(moves, (move) => this.#move(move))
+  }
+
+  async addToProject(numbers: number[]) {
+    return alreadyOnBoard(numbers)
+  }
+
+  async postIssueComment(number: number, markdown: string) {
+    const json = { body: markdownToAdf(markdown) }
+    const { id } = await this.#api.rest<{ id: string }>(`${this.#pathOf(number)}/comment`, { method: 'POST', json })
+    return { id, url: commentUrl(this.#api.siteUrl, this.#keyOf(number), id) }
+  }
+
+  async getComment(id: string): Promise<IssueComment> {
+    const jql = `project = ${jqlStrings(this.#projectKey)} ORDER BY updated DESC`
+    for (const { key, fields } of await searchIssues(this.#api, jql, ['comment'])) {
+      const { comments = [], total = 0 } = fields?.comment ?? {}
+      // A search returns only some comments of a long discussion.
+      const all =
+        total > comments.length
+          ? await this.listIssueComments(issueNumberFromKey(key))
+          : comments.map((comment) => toComment(comment, this.#api.siteUrl, key))
+      const found = all.find((comment) => comment.id === id)
+      if (found) return found
+    }
+    throw new Error(`Comment ${id} not found`)
+  }
+
+  async listIssueComments(number: number): Promise<IssueComment[]> {
+    const all: IssueComment[] = []
+    for (;;) {
+      const query = { orderBy: 'created', startAt: all.length }
+      const { comments, total } = await this.#api.rest<CommentPage>(`${this.#pathOf(number)}/comment`, { query })
+      all.push(...comments.map((comment) => toComment(comment, this.#api.siteUrl, this.#keyOf(number))))
+      if (comments.length === 0 || all.length >= total) return all
+    }
+  }
+
+  async uploadIssueAttachment(number: number, data: string, fileName: string, mimeType: string) {
+    const file = new Blob([Buffer.from(data, 'base64')], { type: mimeType || 'application/octet-stream' })
+    return { url: await this.#api.upload(this.#keyOf(number), file, fileName) }
+  }
+
+  async addSubIssue(parentId: string, childId: string) {
+    await this.#update(childId, { parent: { id: parentId } })
+  }
+
+  /** When Jira creates a link, its `inwardIssue` is the one that blocks. */
+  async linkIssues(blockerId: string, blockedId: string) {
+    const json = {
+      type: { name: this.#blockingLinkType },
+      inwardIssue: { id: blockerId },
+      outwardIssue: { id: blockedId },
+    }
+    await this.#api.rest('/issueLink', { method: 'POST', json })
+  }
+
+  async getBlockerNumbers(number: number) {
+    return (await this.#readBlockers(number)).map(({ key }) => issueNumberFromKey(key))
+  }
+
+  async getOpenBlockers(number: number) {
+    const open = (await this.#readBlockers(number)).filter(({ fields }) => stateOf(fields?.status) === 'OPEN')
+    return open.map(({ key, fields }) => ({ number: issueNumberFromKey(key), status: fields?.status?.name ?? '' }))
+  }
+
+  async getChildIssueStates(number: number) {
+    const jql = `parent = ${jqlStrings(this.#keyOf(number))} ORDER BY rank ASC`
+    return (await searchIssues(this.#api, jql, ['summary', 'status'])).map(({ key, fields }) => ({
+      number: issueNumberFromKey(key),
+      state: stateOf(fields?.status),
+      title: fields?.summary ?? '',
+    }))
+  }
+
+  async listCollaborators() {
+    const others = (await this.#searchUsers({ maxResults: 1000 })).filter(
+      ({ accountId }) => accountId !== this.#accountId,
+    )
+    return others.map(({ accountId, displayName }) => ({ id: accountId, displayName }))
+  }
+
+  discoverProjects() {
+    return listProjects(this.#api)
+  }
+
+  discoverBoards(projectKeyOrId: string) {
+    return listBoards(this.#api, projectKeyOrId)
+  }
+
+  discoverStatuses(projectId: string) {
+    return listStatuses(this.#api, projectId)
+  }
+
+  getActiveSprint(boardId: string) {
+    return findActiveSprint(this.#api, boardId)
+  }
+
+  async assignToSprint(sprintId: string, issueKeys: string[]) {
+    for (let start = 0; start < issueKeys.length; start += MAX_SPRINT_ISSUES) {
+      const json = { issues: issueKeys.slice(start, start + MAX_SPRINT_ISSUES) }
+      await this.#api.agile(`/sprint/${pathSegment(sprintId)}/issue`, { method: 'POST', json })
+    }
+  }
+
+  async #move({ issueNumber, expectedStatus, newStatus }: Move): Promise<ConditionalStatusChangeResult> {
+    if (!this.#isStatusConfigured(newStatus)) return statusNotConfigured(newStatus)
+    if (expectedStatus !== undefined) {
+      const currentStatus = (await this.#readField(issueNumber, 'status'))?.name ?? ''
+      if (!equalsIgnoringCase(currentStatus, expectedStatus)) return { updated: false, currentStatus }
+    }
+    const transitions = await this.#listTransitions(issueNumber)
+    const transition = transitions.find(({ to }) => equalsIgnoringCase(to.name, newStatus))
+    if (!transition) {
+      const targets = transitions.map(({ to }) => to.name).join(', ')
+      throw new Error(
+        `No transition to "${newStatus}" found for ${this.#keyOf(issueNumber)}. Available targets: ${targets}`,
+      )
+    }
+    await this.#transition(issueNumber, transition.id)
+    return { updated: true, currentStatus: newStatus }
+  }
+
+  #isStatusConfigured(status: string): boolean {
+    const normalize = (name: string) => normalizeStatus(name).replaceAll('_', '')
+    const names = Object.keys(this.#params.status_options ?? {})
+    return names.length === 0 || names.some((name) => normalize(name) === normalize(status))
+  }
+
+  async #listTransitions(number: number) {
+    const path = `${this.#pathOf(number)}/transitions`
+    return (await this.#api.rest<{ transitions: { id: string; to: JiraStatus }[] }>(path)).transitions
+  }
+
+  #transition(number: number, id: string): Promise<void> {
+    return this.#api.rest(`${this.#pathOf(number)}/transitions`, { method: 'POST', json: { transition: { id } } })
+  }
+
+  async #readBlockers(number: number): Promise<JiraIssue[]> {
+    const links = (await this.#readField(number, 'issuelinks')) ?? []
+    return links.flatMap(({ type, inwardIssue }) => (type.name === this.#blockingLinkType && inwardIssue) || [])
+  }
+
+  async #resolveAccountId(assignee: string): Promise<string> {
+    if (ACCOUNT_ID.test(assignee)) return assignee
+    const users = await this.#searchUsers({ query: assignee, maxResults: 10 })
+    const isExact = ({ emailAddress, displayName }: JiraUser) =>
+      [emailAddress, displayName].some((name) => equalsIgnoringCase(name ?? '', assignee))
+    const user = users.find(isExact) ?? users[0]
+    if (!user) throw new Error(`No Jira user found matching "${assignee}"`)
+    return user.accountId
+  }
+
+  #searchUsers(query: { query?: string; maxResults: number }): Promise<JiraUser[]> {
+    return this.#api.rest('/user/assignable/search', { query: { project: this.#projectKey, ...query } })
+  }
+
+  #searchOwn(conditions: string[], fields: string[]): Promise<JiraIssue[]> {
+    const all = [`project = ${jqlStrings(this.#projectKey)}`, ...conditions, 'assignee = currentUser()']
+    return searchIssues(this.#api, `${all.join(' AND ')} ORDER BY rank ASC`, fields)
+  }
+
+  async #readField<Name extends keyof NonNullable<JiraIssue['fields']>>(number: number, name: Name) {
+    return (await this.#api.rest<JiraIssue>(this.#pathOf(number), { query: { fields: name } })).fields?.[name]
+  }
+
+  #update(keyOrId: string, fields: object): Promise<void> {
+    return this.#api.rest(`/issue/${pathSegment(keyOrId)}`, { method: 'PUT', json: { fields } })
+  }
+
+  #keyOf(number: number): string {
+    return `${this.#projectKey}-${number}`
+  }
+
+  #pathOf(number: number): string {
+    return `/issue/${pathSegment(this.#keyOf(number))}`
+  }
+}

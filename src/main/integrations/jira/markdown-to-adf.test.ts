@@ -1,0 +1,89 @@
+import { expect, it } from 'vitest'
+import { checkAdf } from '../../../../test/builders/contracts'
+import { type AdfNode, adfToText } from './adf'
+import { markdownToAdf } from './markdown-to-adf'
+
+/** A short notation: `type:attribute(children)`, and `"text"+mark`. */
+function outline({ type, attrs = {}, content, text, marks = [] }: AdfNode): string {
+  if (type === 'text') return [JSON.stringify(text), ...marks.map((mark) => mark.attrs?.href ?? mark.type)].join('+')
+  const { localId: _, ...shown } = attrs
+  const name = [type === 'paragraph' ? 'p' : type, ...Object.values(shown)].join(':')
+  return content ? `${name}(${content.map(outline).join(' ')})` : name
+}
+
+const CASES: [markdown: string, outline: string][] = [
+  ['', ''],
+  ['## A & <B\n\n---', 'heading:2("A & <B") rule'],
+  ['one\ntwo  \nthree \\*', 'p("one two" hardBreak "three " "*")'],
+  ['**a *b* c** ~~d~~', 'p("a "+strong "b"+strong+em " c"+strong " " "d"+strike)'],
+  ['**a  \nb**', 'p("a"+strong hardBreak "b"+strong)'],
+  ['**`a`** [**b**](u) *[`c`](v)*', 'p("a"+code " " "b"+u+strong " " "c"+v+code)'],
+  ['see https://a.org <b>x</b>[]()', 'p("see " "https://a.org"+https://a.org " " "x")'],
+  ['a ![alt](u) b', 'p("a ") mediaSingle:center(media:external:u:alt) p(" b")'],
+  ['![](u)', 'mediaSingle:center(media:external:u:)'],
+  ['```ts\na\n  b\n```\n```\n```', 'codeBlock:ts("a\\n  b") codeBlock:text()'],
+  ['3. a\n   - b', 'orderedList:3(listItem(p("a") bulletList(listItem(p("b")))))'],
+  ['0. a', 'orderedList:1(listItem(p("a")))'],
+  ['-\n\n>', 'bulletList(listItem(p())) blockquote(p())'],
+  ['- [ ] a\n- [x] *b*', 'taskList(taskItem:TODO("a") taskItem:DONE("b"+em))'],
+  ['- [ ] a\n\n  more\n\n- [x] b', 'taskList(taskItem:TODO("a" hardBreak "more") taskItem:DONE("b"))'],
+  ['- [ ] a\n  - [x] b', 'taskList(taskItem:TODO("a") taskList(taskItem:DONE("b")))'],
+  ['- [ ] a\n- b', 'bulletList(listItem(p("a")) listItem(p("b")))'],
+  ['- [ ] a\n  - b', 'bulletList(listItem(p("a") bulletList(listItem(p("b")))))'],
+  ['- [ ] a\n  ```\n  b\n  ```', 'bulletList(listItem(p("a") codeBlock:text("b")))'],
+  ['> - [ ] a', 'blockquote(bulletList(listItem(p("a"))))'],
+  ['> # a\n> > b\n>\n> ---', 'blockquote(p("a") p("b"))'],
+  ['- a\n\n  | b | c |\n  |-|-|\n  | d | e |', 'bulletList(listItem(p("a") p("b" " | " "c") p("d" " | " "e")))'],
+  [
+    '| a | |\n|-|-|\n| | b |',
+    'table(tableRow(tableHeader(p("a")) tableHeader(p(" "))) tableRow(tableCell(p(" ")) tableCell(p("b"))))',
+  ],
+  ['<div>a</div>\n\n[b]: u', ''],
+  ['a\n\n<adf>{"type":"rule"}</adf>\n\nb', 'p("a") rule p("b")'],
+  ['<ADF>\n[{"type":"rule"},{"type":"rule"}]\n</ADF>\n\n<adf>[]</adf>', 'rule rule'],
+]
+
+it.each(CASES)('converts %j', (markdown, expected) => {
+  const document = markdownToAdf(markdown)
+  expect(outline(document)).toBe(`doc(${expected})`)
+  expect(checkAdf(document)).toEqual([])
+})
+
+it.runIf(process.env.IVRA_CONTRACTS)('gives a valid document however the blocks are nested', () => {
+  const containers: [first: string, rest: string][] = [
+    ['> ', '> '],
+    ['- ', '  '],
+    ['1. ', '   '],
+    ['- [ ] ', '  '],
+    ['- [x] a\n\n  ', '  '],
+  ]
+  const nest = (texts: string[]) =>
+    texts.flatMap((text) => containers.map(([first, rest]) => first + text.replaceAll('\n', `\n${rest}`)))
+  // Raw nodes go to Jira as their author wrote them.
+  const once = nest(CASES.map(([markdown]) => markdown).filter((markdown) => !/<adf>/i.test(markdown)))
+
+  expect([...once, ...nest(once)].filter((markdown) => checkAdf(markdownToAdf(markdown)).length > 0)).toEqual([])
+  expect(checkAdf({ version: 1, type: 'doc', content: [{ type: 'blockquote', content: [] }] })).toHaveLength(1)
+})
+
+it.each([
+  ['', '<adf> tag content is empty — expected a JSON object or array'],
+  ['{a}', 'Invalid JSON in <adf> tag: {a}'],
+  ['[1]', 'ADF node must be a JSON object or array of objects (item 0 is not an object)'],
+  ['"a"', 'ADF node must be a JSON object or array, got: "a"'],
+  ['{"type":""}', 'ADF node must have a "type" string property'],
+])('refuses the raw block %j', (json, message) => {
+  expect(() => markdownToAdf(`<adf>${json}</adf>`)).toThrow(message)
+})
+
+it('reads a document as text, with its links, mentions, emoji and statuses', () => {
+  const content = [
+    { type: 'mention', attrs: { id: '1', text: '@Ada' } },
+    { type: 'text', text: ' see ' },
+    { type: 'inlineCard', attrs: { url: 'https://a.org/' } },
+    { type: 'emoji', attrs: { shortName: ':ok:' } },
+    { type: 'status', attrs: { text: 'DONE' } },
+  ]
+  expect(adfToText({ type: 'doc', content: [{ type: 'paragraph', content }] })).toBe('@Ada see https://a.org/:ok:DONE')
+  expect([adfToText('plain'), adfToText(null)]).toEqual(['plain', ''])
+})

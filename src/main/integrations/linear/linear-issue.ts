@@ -1,0 +1,86 @@
+import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
+import { uriOfCard } from '../contracts/remote-tracker-rules'
+
+const COMMON_FIELDS = 'id identifier number title url createdAt sortOrder state { name type } labels { nodes { name } }'
+export const CARD_FIELDS = `${COMMON_FIELDS} parent { number title identifier url } children(first: 1) { nodes { id } }`
+export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName } parent { id number } children { nodes { id } }`
+export const COMMENT_FIELDS = 'id body user { displayName name } createdAt updatedAt url'
+
+export interface WorkflowState {
+  name: string
+  type: string
+}
+
+export interface CommonFields {
+  id: string
+  identifier: string
+  number: number
+  title: string
+  url: string
+  createdAt: string
+  /** The position within the board's column. */
+  sortOrder: number
+  state: WorkflowState
+  labels: { nodes: { name: string }[] }
+  children: { nodes: { id: string }[] }
+}
+
+export interface LinearCard extends CommonFields {
+  parent: { number: number; title: string; identifier: string; url: string } | null
+}
+
+export interface LinearIssue extends CommonFields {
+  description: string | null
+  updatedAt: string
+  assignee: { displayName: string } | null
+  parent: { id: string; number: number } | null
+}
+
+export interface LinearComment extends Omit<IssueComment, 'author'> {
+  user: { displayName: string; name: string } | null
+}
+
+export function stateOf({ type }: WorkflowState): Issue['state'] {
+  return ['completed', 'canceled', 'duplicate'].includes(type) ? 'CLOSED' : 'OPEN'
+}
+
+/** 12 for "ABC-12"; 0 without digits at the end. */
+export function numberOfIdentifier(identifier: string): number {
+  return Number(/\d+$/.exec(identifier)?.[0] ?? 0)
+}
+
+export function toIssue(issue: LinearIssue): Issue {
+  return {
+    ...commonFields(issue),
+    id: issue.id,
+    body: issue.description ?? '',
+    state: stateOf(issue.state),
+    assignee: issue.assignee?.displayName ?? '',
+    parent_id: issue.parent?.id ?? null,
+    child_ids: issue.children.nodes.map(({ id }) => id),
+    updated_at: issue.updatedAt,
+    provider: 'linear',
+  }
+}
+
+export function toBoardItem(card: LinearCard, params: TrackerParams): BoardItem {
+  const { identifier, children, parent } = card
+  return {
+    ...commonFields(card),
+    ...uriOfCard(params, 'linear', identifier),
+    ...(children.nodes.length > 0 && { issuetype: 'Epic' }),
+    ...(parent && { parent_title: parent.title, parent_key: parent.identifier, parent_url: parent.url }),
+  }
+}
+
+export function toComment({ user, ...comment }: LinearComment): IssueComment {
+  return { ...comment, author: user?.displayName || user?.name || '' }
+}
+
+function commonFields({ number, identifier, title, url, state, labels, createdAt, parent }: LinearCard | LinearIssue) {
+  return {
+    ...{ number, key: identifier, title, url, status: state.name, created_at: createdAt },
+    labels: labels.nodes.map(({ name }) => name),
+    ...(parent && { parent_number: parent.number }),
+  }
+}

@@ -1,0 +1,79 @@
+import { AuthMethod } from '@shared/schema/havrindel/v1/credential_pb'
+import { expect, it } from 'vitest'
+import { remoteTrackers } from '../../../../test/builders/remote-trackers'
+import { Reply } from '../../../../test/builders/stand-in'
+
+it('reports a mutation that answers success false', async () => {
+  const linear = await remoteTrackers.linear()
+  linear.addIssue()
+  linear.graphql.issueUpdate = () => ({ success: false })
+  const error = 'Linear did not carry out issueUpdate'
+
+  await expect(linear.open().closeIssue(1)).rejects.toThrow(error)
+  expect(await linear.open().setIssueStatus([{ issueNumber: 1, status: 'Done' }])).toEqual({
+    1: { success: false, error },
+  })
+})
+
+it('retries a rate limit that comes as status 400', async () => {
+  const linear = await remoteTrackers.linear()
+  linear.tokens.add('oauth-token')
+  const limited = new Reply(400, { errors: [{ message: 'Rate limit exceeded', extensions: { code: 'RATELIMITED' } }] })
+  linear.intercept(() => (linear.requests.length <= 2 ? limited : undefined))
+  const waits: number[] = []
+  const credential = { token: 'oauth-token', authMethod: AuthMethod.OAUTH }
+  const tracker = linear.open({}, { credential, transport: { wait: async (ms) => waits.push(ms) } })
+
+  expect(await tracker.discoverProjects()).toEqual([{ id: 'team-1', number: 0, title: 'SHOP — Shop', url: '' }])
+  expect(waits).toEqual([1000, 2000])
+})
+
+it("uses the workspace's labels but no groups, and creates a missing one once", async () => {
+  const linear = await remoteTrackers.linear()
+  const issues = [linear.addIssue({ labels: [] }), linear.addIssue({ labels: [] })]
+  linear.labels.push(
+    { id: 'workspace', name: 'Bug', isGroup: false, team: null },
+    { id: 'group', name: 'Area', isGroup: true, team: null },
+  )
+  const tracker = linear.open()
+
+  await Promise.all([1, 2].map((number) => tracker.addLabel(number, ['area', 'bug'])))
+  for (const issue of issues) expect(issue.labels).toEqual(['area', 'Bug'])
+  expect(linear.labels).toHaveLength(4)
+})
+
+it('counts duplicates as closed, and reads more children than one page holds', async () => {
+  const linear = await remoteTrackers.linear()
+  linear.addIssue({ blockedBy: [2] })
+  for (let count = 0; count < 51; count++) linear.addIssue({ parent: 1, status: 'Duplicate' })
+  const tracker = linear.open()
+
+  expect(await tracker.getOpenBlockers(1)).toEqual([])
+  expect((await tracker.getIssue(1)).child_ids).toHaveLength(51)
+  expect((await tracker.getChildIssueStates(1)).filter(({ state }) => state === 'CLOSED')).toHaveLength(51)
+})
+
+it('plans issues for the active cycle, and takes any name for the signed-in user', async () => {
+  const linear = await remoteTrackers.linear()
+  const issue = linear.addIssue({ assignee: null })
+  const tracker = linear.open()
+
+  expect(await tracker.getActiveSprint()).toMatchObject({ id: '5', name: 'Cycle 5', state: 'active' })
+  await tracker.assignToSprint('5', ['no-digits', 'SHOP-1'])
+  await expect(tracker.assignToSprint('6', [])).rejects.toThrow('Cycle 6 not found for team SHOP')
+  await tracker.assignIssue(1, ['Ada'])
+  expect(issue).toMatchObject({ cycleId: 'cycle-5', assignee: linear.credential.accountId })
+  await tracker.assignIssue(1, [])
+  expect(issue.assignee).toBeNull()
+})
+
+it('uploads with the headers that Linear names and without the token, and hides the signature in errors', async () => {
+  const linear = await remoteTrackers.linear()
+  const upload = () => linear.open().uploadIssueAttachment(1, btoa('<svg/>'), 'flow.svg', 'image/svg+xml')
+
+  expect(await upload()).toEqual({ url: `${linear.url}/assets/flow.svg` })
+  expect(`${linear.files.get('flow.svg')}`).toBe('<svg/>')
+
+  linear.intercept(({ method, url }) => (method === 'PUT' ? new Reply(400, `Expired: ${url}`) : undefined))
+  await expect(upload()).rejects.toThrow('Linear file upload PUT failed (400): Expired: /storage/flow.svg[redacted]')
+})

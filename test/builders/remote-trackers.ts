@@ -1,0 +1,39 @@
+import { create, type MessageInitShape } from '@bufbuild/protobuf'
+import { GitHubProjectsTracker } from '@main/integrations/github/github-projects-tracker'
+import type { Transport } from '@main/integrations/http/api-client'
+import { JiraTracker } from '@main/integrations/jira/jira-tracker'
+import { LinearTracker } from '@main/integrations/linear/linear-tracker'
+import type { TrackerParams } from '@shared/issues'
+import { type ProviderCredential, ProviderCredentialSchema } from '@shared/schema/havrindel/v1/credential_pb'
+import { startGitHub } from './github-stand-in'
+import { startJira } from './jira-stand-in'
+import { startLinear } from './linear-stand-in'
+import { replacePublicHosts } from './public-hosts'
+
+type Credential = Omit<MessageInitShape<typeof ProviderCredentialSchema>, '$typeName'>
+type Options = { statuses?: string[] }
+
+/** Starts each service's stand-in; its `open` gives a tracker that is connected to it. */
+export const remoteTrackers = {
+  github: async (options?: Options) => withTracker(await startGitHub(options), GitHubProjectsTracker),
+  jira: async (options?: Options) => withTracker(await startJira(options), JiraTracker),
+  async linear(options?: Options) {
+    const linear = await startLinear(options)
+    replacePublicHosts({ linearApi: linear.url })
+    return withTracker(linear, LinearTracker)
+  },
+}
+
+function withTracker<Service extends { credential: Credential; params: TrackerParams }, Tracker>(
+  service: Service,
+  Class: new (credential: ProviderCredential, params: TrackerParams, transport?: Transport) => Tracker,
+) {
+  function open(
+    params?: TrackerParams,
+    { credential, transport }: { credential?: Credential; transport?: Transport } = {},
+  ) {
+    const account = create(ProviderCredentialSchema, { ...service.credential, ...credential })
+    return new Class(account, { ...service.params, ...params }, transport)
+  }
+  return { ...service, open }
+}

@@ -88,7 +88,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     windowManager,
     platform,
     showStartupWindow,
-    missingPages: ['/settings', '/help'],
+    missingPages: ['/help'],
     openProjectWindow: (projectId) => projectWindows.open(projectId),
     checkForUpdates: () => void updates.checkForUpdates(),
   })

@@ -15,4 +15,5 @@ export const routes: PageRoute[] = [
   { path: '/legal/:doc', load: async () => (await import('@ui/shell/legal/legal-document-page')).LegalDocumentPage },
   { path: '/console', load: async () => (await import('@ui/shell/console/console-page')).ConsolePage },
   { path: '/about', plain: true, load: async () => (await import('@ui/settings/about/about-page')).AboutPage },
+  { path: '/settings', load: async () => (await import('@ui/settings/window/settings-page')).SettingsPage },
 ]

@@ -24,5 +24,6 @@ export { initialLaunchPhases, type LaunchPhases, type LaunchStep, launchSteps } 
 export { SetupCard } from './startup/setup-card'
 export type { AddProjectScreen } from './startup/startup-page'
 export { callsOf } from './structured-calls'
+export { isColorScheme } from './theme/color-scheme'
 export { readColorToken } from './theme/read-color-token'
 export { isMotionReduced } from './theme/reduced-motion'

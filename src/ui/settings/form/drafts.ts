@@ -1,0 +1,83 @@
+import { useWindowEvent } from '@mantine/hooks'
+import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+
+// The answer to a save replaces the stored settings. A control that showed only those would lose keystrokes.
+
+export type Save<Value> = (value: Value) => Promise<void>
+
+/**
+ * Text that is saved when its field is left, on Enter in a one-line field, or when the window closes. A text for which
+ * `validate` gives a message stays in the field and is not saved.
+ */
+export function useTextDraft(stored: string, save: Save<string>, validate?: (text: string) => string | undefined) {
+  const [draft, setDraft] = useState<string>()
+  const error = draft === undefined ? undefined : validate?.(draft)
+
+  async function commit() {
+    if (draft === undefined || error) return
+    try {
+      await save(draft)
+    } finally {
+      setDraft((latest) => (latest === draft ? undefined : latest))
+    }
+  }
+  useWindowEvent('pagehide', commit)
+
+  return {
+    error,
+    discard: () => setDraft(undefined),
+    inputProps: {
+      value: draft ?? stored,
+      error: error !== undefined,
+      onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setDraft(event.currentTarget.value),
+      onBlur: () => void commit(),
+      onKeyDown(event: KeyboardEvent) {
+        if (event.key === 'Enter' && event.currentTarget instanceof HTMLInputElement) void commit()
+      },
+    },
+  }
+}
+
+/**
+ * Text that is saved at each change that makes it valid. An invalid text restores the value from before the edit: the
+ * start of "99999" is a valid port, but not one that the user meant.
+ */
+export function useLiveDraft(stored: string, save: Save<string>, isValid: (text: string) => boolean) {
+  const [edit, setEdit] = useState<{ text: string; before: string }>()
+  const [wasRefused, setRefused] = useState(false)
+
+  return {
+    text: edit?.text ?? stored,
+    /** The field was left with an invalid text, and shows the stored value again. */
+    wasRefused,
+    change(text: string) {
+      const before = edit?.before ?? stored
+      const savedLast = edit && isValid(edit.text) ? edit.text : before
+      const next = isValid(text) ? text : before
+      setEdit({ text, before })
+      setRefused(false)
+      if (next !== savedLast) void save(next)
+    },
+    finish() {
+      if (edit) setRefused(!isValid(edit.text))
+      setEdit(undefined)
+    },
+  }
+}
+
+/** A choice that shows at once and is saved when it has not changed for `delayMs`. */
+export function useDelayedSave<Value>(stored: Value, save: Save<Value>, delayMs: number, outlivesPage = false) {
+  const [pending, setPending] = useState<Value>()
+  const timer = useRef<number>(undefined)
+  useEffect(() => (outlivesPage ? undefined : () => clearTimeout(timer.current)), [outlivesPage])
+
+  function choose(value: Value) {
+    setPending(value)
+    clearTimeout(timer.current)
+    timer.current = window.setTimeout(
+      () => save(value).finally(() => setPending((latest) => (latest === value ? undefined : latest))),
+      delayMs,
+    )
+  }
+  return [pending ?? stored, choose] as const
+}

@@ -1,0 +1,41 @@
+import { type LucideIcon, Settings2 } from 'lucide-react'
+import type { ComponentType } from 'react'
+import { GeneralSettingsPage } from '../general/general-settings-page'
+
+interface SettingsTab {
+  value: string
+  label: string
+  icon: LucideIcon
+  /** `scrollTo` is the `section` of the window's query. */
+  Page: ComponentType<{ scrollTo?: string }>
+}
+
+/** The pages of the settings window, from top to bottom. */
+export const SETTINGS_TABS: SettingsTab[] = [
+  { value: 'general', label: 'General', icon: Settings2, Page: GeneralSettingsPage },
+]
+
+const SETTINGS_TAB_ALIASES = new Map([
+  ['providers', 'general'],
+  ['issue-tracker', 'integrations'],
+])
+
+const GENERAL_HELP_PROMPT = 'Help me understand Ivra general settings like appearance, terminal, and notifications'
+
+const SETTINGS_HELP_PROMPTS = new Map([
+  ['general', GENERAL_HELP_PROMPT],
+  [
+    'agents',
+    'Help me understand Ivra agent settings like preferred model, agent pools, naming strategy, and review sessions',
+  ],
+  ['models', 'Help me understand the Models tab — starring favorite models and how they appear in dropdowns'],
+  ['integrations', 'Help me understand integrations settings and connecting to GitHub, Jira, and GitLab'],
+  ['ides', 'Help me understand IDE/editor configuration — setting defaults, adding custom IDEs, and opening worktrees'],
+  ['terminal', 'Help me understand terminal settings like font family, font size, and foreground color'],
+  ['advanced', 'Help me understand Ivra advanced settings like logging and worktrees'],
+])
+
+export const resolveSettingsTab = (value: string) => SETTINGS_TAB_ALIASES.get(value) ?? value
+
+/** What the help button asks while this tab is in view. */
+export const helpPromptOf = (tab: string) => SETTINGS_HELP_PROMPTS.get(tab) ?? GENERAL_HELP_PROMPT

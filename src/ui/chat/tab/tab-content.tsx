@@ -17,7 +17,7 @@ export interface TabViewProps {
 const TAB_VIEWS: Partial<Record<TabRoute, ComponentType<TabViewProps>>> = {
   claude: ({ tab, isActive }) => (
     <WhileShown isShown={isActive}>
-      <ClaudeChat tab={tab} />
+      <ClaudeChat tabId={tab.id} />
     </WhileShown>
   ),
   codex: () => <Centered>Codex is disabled in this build</Centered>,
@@ -53,6 +53,8 @@ export function WhileShown({ isShown, children }: { isShown: boolean; children: 
   return wasShown && <Activity mode={isShown ? 'visible' : 'hidden'}>{children}</Activity>
 }
 
-const ClaudeChat = memo(function ClaudeChat({ tab }: { tab: AgentTab }) {
-  return <ChatView {...useTabChat(tab)} isActive />
+/** Takes the id and not the tab: changed props would draw it even while it is hidden. */
+const ClaudeChat = memo(function ClaudeChat({ tabId }: { tabId: string }) {
+  const chat = useTabChat(tabId)
+  return chat && <ChatView {...chat} isActive />
 })

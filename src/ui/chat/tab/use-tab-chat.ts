@@ -1,4 +1,3 @@
-import type { AgentTab } from '@ui/project'
 import { useSettingsStore } from '@ui/project'
 import {
   answerSdkQuestion,
@@ -11,7 +10,7 @@ import {
   usePendingQuestion,
 } from '@ui/session/conversation'
 import { interruptSession } from '@ui/session/launch'
-import { isGitEligibleTab } from '@ui/session/tabs'
+import { isGitEligibleTab, selectTab, useTabs } from '@ui/session/tabs'
 import { tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
 import { useMemo } from 'react'
 import type { ChatViewProps } from '../chat-view'
@@ -19,16 +18,18 @@ import { isLive, modelNameOf } from './route-tab'
 import { filterSlashCommandsByCapability } from './slash-commands'
 
 /** A tab's conversation, prompts and actions, as `ChatView` and its parts take them. The actions are stable. */
-export function useTabChat(tab: AgentTab): ChatViewProps {
-  const { id: tabId, worktreePath } = tab
+export function useTabChat(tabId: string): ChatViewProps | undefined {
+  const tab = useTabs(selectTab(tabId))
+  const worktreePath = tab?.worktreePath
   const { messages, isLoading, isTurnRunning, sessionState, slashCommands } = useConversation(tabId, (chat) => chat)
   const approvals = usePendingApprovals(tabId)
   const pendingQuestion = usePendingQuestion(tabId)
   const level = useIvraCapabilitiesStore(({ honoredCapabilityLevel }) => honoredCapabilityLevel)
   const showReasoning = useSettingsStore(({ global }) => global?.streamReasoningInline)
-  const modelName = useSettingsStore(({ global }) => modelNameOf(tab, global))
+  const modelName = useSettingsStore(({ global }) => tab && modelNameOf(tab, global))
   const allowedCommands = useMemo(() => filterSlashCommandsByCapability(slashCommands, level), [slashCommands, level])
   const actions = useMemo(() => actionsOf(tabId, worktreePath), [tabId, worktreePath])
+  if (!tab) return undefined
 
   return {
     ...actions,
@@ -54,7 +55,7 @@ export function useTabChat(tab: AgentTab): ChatViewProps {
   }
 }
 
-function actionsOf(tabId: string, worktreePath: string) {
+function actionsOf(tabId: string, worktreePath: string | undefined) {
   return {
     onSend: (text, attachments) => sendSdkMessage(tabId, text, attachments, worktreePath),
     onStop: () => void interruptSession(tabId),

@@ -10,7 +10,7 @@ export function useFollowEnd(isShown: boolean) {
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const follows = useRef(true)
-  const lastTop = useRef(0)
+  const last = useRef({ top: 0, height: 0 })
   const [isAway, setIsAway] = useState(false)
 
   const scrollToEnd = useCallback((behavior: ScrollBehavior = 'instant') => {
@@ -19,7 +19,7 @@ export function useFollowEnd(isShown: boolean) {
     const box = scroller.current
     if (!box) return
     box.scrollTo({ top: box.scrollHeight, behavior })
-    lastTop.current = box.scrollTop
+    last.current = { top: box.scrollTop, height: box.scrollHeight }
   }, [])
 
   useLayoutEffect(() => {
@@ -32,9 +32,11 @@ export function useFollowEnd(isShown: boolean) {
     // content that grew since the last frame is no reason to let go.
     function onScroll() {
       if (!box) return
-      if (box.scrollTop < lastTop.current && distance() > 1) follows.current = false
+      // Content that shrinks also moves the position up.
+      const isUpByUser = box.scrollTop < last.current.top && box.scrollHeight >= last.current.height
+      if (isUpByUser && distance() > 1) follows.current = false
       else if (distance() <= FOLLOW_THRESHOLD_PX) follows.current = true
-      lastTop.current = box.scrollTop
+      last.current = { top: box.scrollTop, height: box.scrollHeight }
       report()
     }
     const observer = new ResizeObserver(() => (follows.current ? scrollToEnd() : report()))

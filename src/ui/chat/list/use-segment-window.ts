@@ -42,7 +42,7 @@ export function useSegmentWindow<Segment>(segments: readonly Segment[], scroller
 
   return {
     visibleItems: segments.slice(-count),
-    hasEarlier: total > limit && !isFilling,
+    hasEarlier: total > Math.max(count, INITIAL_VISIBLE_SEGMENTS),
     loadEarlier: () => setLimit(limit + LOAD_EARLIER_STEP),
   }
 }

@@ -96,14 +96,13 @@ it('draws the newest 200 segments, and 200 more on request', async () => {
     { session },
     Array.from({ length: 450 }, (_, index) => `message ${index}`),
   )
-  const drawn = () => screen.getAllByText(/^message/).length
+  const drawn = () => screen.getByTestId('chat-messages').textContent?.match(/message \d/g)?.length
   expect(drawn()).toBeLessThan(50)
   screen.getByText('message 449')
 
   for (const count of [200, 400]) {
-    const button = await screen.findByText('Load earlier messages')
-    expect(drawn()).toBe(count)
-    fireEvent.click(button)
+    await waitFor(() => expect(drawn()).toBe(count))
+    fireEvent.click(screen.getByText('Load earlier messages'))
   }
   await waitFor(() => expect(drawn()).toBe(450))
   expect(screen.queryByText('Load earlier messages')).toBeNull()

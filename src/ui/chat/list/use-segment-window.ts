@@ -1,4 +1,5 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 
 const INITIAL_VISIBLE_SEGMENTS = 200
 const LOAD_EARLIER_STEP = 200
@@ -21,24 +22,18 @@ export function useSegmentWindow<Segment>(segments: readonly Segment[], scroller
     else if (added > 0) setCount(Math.min(limit, count + added))
   }
 
-  const distanceFromEnd = useRef<number>(undefined)
   const isFilling = count < Math.min(limit, total)
   useEffect(() => {
     if (!isFilling) return
     const frame = requestAnimationFrame(() => {
       const box = scroller.current
-      distanceFromEnd.current = box ? box.scrollHeight - box.scrollTop : undefined
-      setCount(Math.min(limit, count + SEGMENTS_PER_FRAME))
+      const distanceFromEnd = box ? box.scrollHeight - box.scrollTop : 0
+      // Synchronously, or a scroll between measuring and drawing would be undone.
+      flushSync(() => setCount(Math.min(limit, count + SEGMENTS_PER_FRAME)))
+      if (box) box.scrollTop = box.scrollHeight - distanceFromEnd
     })
     return () => cancelAnimationFrame(frame)
   }, [isFilling, count, limit, scroller])
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies(count): runs once the added segments are laid out.
-  useLayoutEffect(() => {
-    const box = scroller.current
-    if (box && distanceFromEnd.current !== undefined) box.scrollTop = box.scrollHeight - distanceFromEnd.current
-    distanceFromEnd.current = undefined
-  }, [count, scroller])
 
   return {
     visibleItems: segments.slice(-count),

@@ -1,11 +1,11 @@
 import { Text, TextInput } from '@mantine/core'
 import { ApplicationService } from '@shared/schema/havrindel/v1/application_pb'
+import { PathSpacesWarning } from '@ui/settings'
 import { Banner, callsOf } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import styles from './add-project.module.css'
 import { DirectoryButton } from './directory-button'
 import { joinPathSegment, resolveTypedDirectory } from './directory-names'
-import { PathSpacesWarning } from './path-spaces-warning'
 
 /** Where new directories go. */
 export interface Destination {

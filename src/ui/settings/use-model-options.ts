@@ -30,5 +30,5 @@ export function useModelOptions(settings: Pick<GlobalSettings, 'modelRegistry' |
     () => parseJsonList(favoritesJson).filter((choice) => typeof choice === 'string'),
     [favoritesJson],
   )
-  return { modelOptions, favoriteModels, loading, refresh }
+  return { providers, modelOptions, favoriteModels, loading, refresh }
 }

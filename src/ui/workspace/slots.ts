@@ -8,8 +8,6 @@ interface Slots {
   SubtabPane?: ComponentType<{ subtabId: string; isActive: boolean }>
   /** To the right of the panes while a tab is active. Brings the preview buttons. */
   PreviewPanel?: ComponentType<{ tabId: string }>
-  /** First in the session control bar. */
-  IdeButtons?: ComponentType<{ worktreePath: string; disabled: boolean }>
   /** In the control bars, after the terminal button. */
   RunConfigLauncher?: ComponentType<{ parentTabId: string; tooltip: string; disabled?: boolean }>
   /** Opens on `projectSettingsOpen` of `useSessionDialogs`. Brings the "Project Settings" entry. */

@@ -1,6 +1,6 @@
 import { relativeToWorktree, resolveInWorktree } from '@shared/worktree-paths'
 import { type ChatToolCall, useTabViewStore } from '@ui/session/conversation'
-import { findDefaultIdeConfig, openInIde, useIdeConfigsStore } from '@ui/settings'
+import { findDefaultIdeConfig, openInIde, useIdeConfigs } from '@ui/settings'
 import { IconButton } from '@ui/shell'
 import { FileDiff, FilePen, FilePlus, SquareArrowOutUpRight } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
@@ -27,7 +27,7 @@ interface Props {
 /** A few lines around what an Edit or Write call changed. Shows nothing unless the call has completed. */
 export function EditMessage({ tabId, worktreePath = '', call, showGitControls = true }: Props) {
   const animates = useIsLatestEdit(call)
-  const ide = useIdeConfigsStore(({ configs }) => findDefaultIdeConfig(configs))
+  const ide = findDefaultIdeConfig(useIdeConfigs())
   if (call.status !== 'completed') return null
 
   const { file_path, filePath, content } = call.input

@@ -1,6 +1,11 @@
-import { type LucideIcon, Settings2 } from 'lucide-react'
+import { Bot, CodeXml, type LucideIcon, Settings2, SquareTerminal, Star, Wrench } from 'lucide-react'
 import type { ComponentType } from 'react'
+import { AdvancedSettingsPage } from '../advanced/advanced-settings-page'
+import { AgentsSettingsPage } from '../agents/agents-settings-page'
+import { FavoriteModelsPage } from '../agents/favorite-models-page'
 import { GeneralSettingsPage } from '../general/general-settings-page'
+import { IdeSettingsPage } from '../ide/ide-settings-page'
+import { TerminalSettingsPage } from '../terminal/terminal-settings-page'
 
 interface SettingsTab {
   value: string
@@ -13,6 +18,11 @@ interface SettingsTab {
 /** The pages of the settings window, from top to bottom. */
 export const SETTINGS_TABS: SettingsTab[] = [
   { value: 'general', label: 'General', icon: Settings2, Page: GeneralSettingsPage },
+  { value: 'agents', label: 'Agents', icon: Bot, Page: AgentsSettingsPage },
+  { value: 'models', label: 'Models', icon: Star, Page: FavoriteModelsPage },
+  { value: 'ides', label: 'IDEs / Editors', icon: CodeXml, Page: IdeSettingsPage },
+  { value: 'terminal', label: 'Terminal', icon: SquareTerminal, Page: TerminalSettingsPage },
+  { value: 'advanced', label: 'Advanced', icon: Wrench, Page: AdvancedSettingsPage },
 ]
 
 const SETTINGS_TAB_ALIASES = new Map([

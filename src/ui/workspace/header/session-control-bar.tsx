@@ -11,6 +11,7 @@ import {
 import { IconButton } from '@ui/shell'
 import { SquareTerminal, X } from 'lucide-react'
 import { closeTab } from '../actions/close-tabs'
+import { IdeButtons } from '../ide/ide-buttons'
 import { slots } from '../slots'
 import { hasLiveSession } from '../tasks/card-texts'
 import { PreviewButtons } from './preview-buttons'
@@ -29,7 +30,7 @@ export function SessionControlBar({ tab }: { tab: AgentTab }) {
     <>
       {isGitEligibleTab(tab.id) && (
         <>
-          {slots.IdeButtons && <slots.IdeButtons worktreePath={tab.worktreePath} disabled={disabled} />}
+          <IdeButtons worktreePath={tab.worktreePath} disabled={disabled} />
           {slots.SubtabPane && (
             <IconButton
               icon={SquareTerminal}

@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { IdePicker } from '../ide/ide-picker'
 import { SessionModals } from '../modals/session-modals'
 import { TabModals } from '../modals/tab-modals'
 import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
@@ -11,6 +12,7 @@ export const Overlays = memo(function Overlays() {
       <TabModals />
       <SessionModals />
       <UnsavedChangesModal />
+      <IdePicker />
       {slots.ProjectSettingsModal && <slots.ProjectSettingsModal />}
     </>
   )

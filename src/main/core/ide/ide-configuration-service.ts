@@ -1,8 +1,13 @@
-import { create } from '@bufbuild/protobuf'
+import { create, type DescMessage } from '@bufbuild/protobuf'
 import {
+  CreateIdeConfigurationResponseSchema,
+  DeleteIdeConfigurationResponseSchema,
   type IdeConfiguration,
   IdeConfigurationSchema,
   IdeConfigurationService,
+  ListIdeConfigurationsResponseSchema,
+  SetDefaultIdeConfigurationResponseSchema,
+  UpdateIdeConfigurationResponseSchema,
 } from '@shared/schema/havrindel/v1/ide_configuration_pb'
 import { registerService, type ServiceRegistry } from '../calls/service-registry'
 import { type DatabaseConnection, inTransaction } from '../database/connection'
@@ -19,18 +24,19 @@ export function registerIdeConfigurationService(
   registry: ServiceRegistry,
   { connection, onUpdate }: IdeConfigurationNeeds,
 ): void {
-  function change(write: () => void) {
+  function change<Response extends DescMessage>(response: Response, write: () => void) {
     inTransaction(connection, write)
     const configurations = listConfigurations(connection)
     onUpdate(configurations)
-    return { configurations }
+    return Object.assign(create(response), { configurations })
   }
 
   registerService(registry, IdeConfigurationService, {
-    listIdeConfigurations: async () => ({ configurations: listConfigurations(connection) }),
+    listIdeConfigurations: async () =>
+      create(ListIdeConfigurationsResponseSchema, { configurations: listConfigurations(connection) }),
 
     createIdeConfiguration: async ({ name, command }) =>
-      change(() => {
+      change(CreateIdeConfigurationResponseSchema, () => {
         connection.run(
           `INSERT INTO ide_configurations (id, name, command, is_default, is_active, sort_order)
           SELECT ?, ?, ?, 0, 1, coalesce(max(sort_order) + 1, 0) FROM ide_configurations`,
@@ -42,7 +48,7 @@ export function registerIdeConfigurationService(
       }),
 
     updateIdeConfiguration: async ({ id, name, command, isActive }) =>
-      change(() => {
+      change(UpdateIdeConfigurationResponseSchema, () => {
         connection.run(
           `UPDATE ide_configurations
           SET name = coalesce(?, name), command = coalesce(?, command), is_active = coalesce(?, is_active)
@@ -57,13 +63,13 @@ export function registerIdeConfigurationService(
       }),
 
     deleteIdeConfiguration: async ({ id }) =>
-      change(() => {
+      change(DeleteIdeConfigurationResponseSchema, () => {
         connection.run('DELETE FROM ide_configurations WHERE id = ?', id)
         ensureDefaultIdeConfiguration(connection)
       }),
 
     setDefaultIdeConfiguration: async ({ id }) =>
-      change(() => {
+      change(SetDefaultIdeConfigurationResponseSchema, () => {
         connection.run('UPDATE ide_configurations SET is_default = 0')
         connection.run('UPDATE ide_configurations SET is_default = 1, is_active = 1 WHERE id = ?', id)
       }),

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { assertBranchName } from '@main/core/git/branch-name'
 import { assertHttpsUrl } from '@main/core/validation/call-arguments'
 import type { ShellWindow } from '@main/desktop/shell'
@@ -34,7 +35,9 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   })
 
   const planReset = async (worktree: string): Promise<ResetPlan> => {
-    assertAgentWorktree(worktree, worktreeRoot(connection))
+    // A tab keeps its worktree when the user chooses another worktree directory.
+    const isOfTab = findTabByWorktree(connection, worktree) !== undefined
+    assertAgentWorktree(worktree, isOfTab ? dirname(worktree) : worktreeRoot(connection))
     const base = await resolveWorkBase(worktree)
     const tab = findTabByWorktree(connection, worktree)
     if (!tab?.base_branch) return { base }

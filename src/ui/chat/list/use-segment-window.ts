@@ -3,8 +3,10 @@ import { flushSync } from 'react-dom'
 
 const INITIAL_VISIBLE_SEGMENTS = 200
 const LOAD_EARLIER_STEP = 200
-/** Fills a tall window, and is drawn well within a frame's budget. */
-const SEGMENTS_PER_FRAME = 20
+/** About a screenful, which is drawn well within a frame's budget. */
+const SEGMENTS_PER_FRAME = 10
+/** With more new segments than this, the window is filled anew. */
+const MOST_ADDED_AT_ONCE = 40
 
 /**
  * The newest segments. When many arrive at once (a long chat is opened), the last screenful is drawn first and the rest
@@ -18,7 +20,7 @@ export function useSegmentWindow<Segment>(segments: readonly Segment[], scroller
   if (total !== knownTotal) {
     const added = total - knownTotal
     setKnownTotal(total)
-    if (added > 2 * SEGMENTS_PER_FRAME) setCount(SEGMENTS_PER_FRAME)
+    if (added > MOST_ADDED_AT_ONCE) setCount(SEGMENTS_PER_FRAME)
     else if (added > 0) setCount(Math.min(limit, count + added))
   }
 

@@ -1,4 +1,3 @@
-export { findNewestSessionByCwd, findSessionByPid, type LiveSession } from './claude/live-sessions'
 export { SessionIngestionService } from './claude/session-ingestion-service'
 export type { Ingestions, OnIngested } from './ingestion'
 export { testOtlpConnection } from './metrics/collector'

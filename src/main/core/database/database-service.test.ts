@@ -113,7 +113,7 @@ describe('a file that this version cannot use', () => {
       reason: 'written by a newer version of Ivra',
       async prepare(folder: string) {
         const connection = await createDatabase(folder)
-        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (129, '000128_later.sql')")
+        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (129, '000129_later.sql')")
         connection.exec('PRAGMA journal_mode = DELETE')
         connection.close()
       },
@@ -124,7 +124,7 @@ describe('a file that this version cannot use', () => {
       async prepare(folder: string) {
         const origin = temporaryFolder()
         const connection = await createDatabase(origin)
-        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (129, '000128_later.sql')")
+        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (129, '000129_later.sql')")
         for (const [name, text] of Object.entries(contents(origin))) writeFileSync(join(folder, name), text, 'latin1')
         connection.close()
       },

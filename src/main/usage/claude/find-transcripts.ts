@@ -50,7 +50,7 @@ export function exists(path: string): Promise<boolean> {
 }
 
 /** Undefined for a file that is missing, unreadable or no JSON object. */
-export async function readJsonObject(path: string): Promise<Record<string, unknown> | undefined> {
+async function readJsonObject(path: string): Promise<Record<string, unknown> | undefined> {
   try {
     return asObject(JSON.parse(await readFile(path, 'utf8')))
   } catch {

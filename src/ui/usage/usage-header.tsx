@@ -1,0 +1,120 @@
+import { Button, CloseButton, SegmentedControl, TextInput } from '@mantine/core'
+import { useForceUpdate, useInterval } from '@mantine/hooks'
+import { formatTimeAgo } from '@shared/format-timestamp'
+import { useSettingsStore } from '@ui/project'
+import { tellFailure } from '@ui/shell'
+import { RefreshCw, Search } from 'lucide-react'
+import { useState } from 'react'
+import { type DateRange, presetDateRange, useDateRange } from './date-range'
+import styles from './usage-header.module.css'
+import { setSearchQuery, triggerRefresh, useUsageStore } from './usage-store'
+
+const PRESETS = ['1d', '7d', '30d', { value: 'custom', label: 'Custom' }]
+const TIME_AGO_REFRESH_MS = 30_000
+
+export function UsageHeader() {
+  const { preset, dateMin, dateMax } = useDateRange()
+  return (
+    <div className={styles.header} data-custom={preset === 'custom' || undefined}>
+      <RefreshButton />
+      <SearchBox />
+      <SegmentedControl
+        aria-label="Period"
+        size="xs"
+        withItemsBorders={false}
+        data={PRESETS}
+        value={preset}
+        onChange={(chosen) => saveRange(chosen, presetDateRange(chosen))}
+      />
+      {preset === 'custom' && (
+        <>
+          <DateInput
+            label="From"
+            value={dateMin}
+            max={dateMax}
+            onChange={(date) => saveRange('custom', { dateMin: date, dateMax })}
+          />
+          to
+          <DateInput
+            label="To"
+            value={dateMax}
+            min={dateMin}
+            onChange={(date) => saveRange('custom', { dateMin, dateMax: date })}
+          />
+        </>
+      )}
+    </div>
+  )
+}
+
+function RefreshButton() {
+  const loading = useUsageStore((state) => state.loading)
+  const lastRefreshAt = useUsageStore((state) => state.lastRefreshAt)
+  useInterval(useForceUpdate(), TIME_AGO_REFRESH_MS, { autoInvoke: true })
+  return (
+    <Button
+      variant="subtle"
+      color="gray"
+      className={styles.refresh}
+      title="Refresh"
+      aria-label="Refresh"
+      aria-busy={loading}
+      onClick={triggerRefresh}
+    >
+      <RefreshCw size={14} />
+      {lastRefreshAt && <time dateTime={lastRefreshAt}>{formatTimeAgo(lastRefreshAt)}</time>}
+    </Button>
+  )
+}
+
+function SearchBox() {
+  const searchQuery = useUsageStore((state) => state.searchQuery)
+  return (
+    <TextInput
+      className={styles.search}
+      aria-label="Search usage"
+      placeholder="Search issues, models..."
+      leftSection={<Search size={14} />}
+      rightSection={searchQuery && <CloseButton size="xs" aria-label="Clear search" onClick={() => setSearchQuery('')} />}
+      value={searchQuery}
+      onChange={({ target }) => setSearchQuery(target.value)}
+      onKeyDown={({ key }) => key === 'Escape' && setSearchQuery('')}
+    />
+  )
+}
+
+interface DateInputProps {
+  label: string
+  value: string
+  min?: string
+  max?: string
+  onChange(date: string): void
+}
+
+/** Keeps a draft while it has the focus: a half-typed date is empty or lies in the year 2, and must not be saved. */
+function DateInput({ label, value, min = '2000-01-01', max = '9999-12-31', onChange }: DateInputProps) {
+  const [draft, setDraft] = useState<string>()
+  return (
+    <TextInput
+      type="date"
+      className={styles.date}
+      aria-label={label}
+      min={min}
+      max={max}
+      value={draft ?? value}
+      onChange={({ target }) => {
+        setDraft(target.value)
+        if (target.value && target.validity.valid) onChange(target.value)
+      }}
+      onBlur={() => {
+        if (draft === '') onChange('')
+        setDraft(undefined)
+      }}
+    />
+  )
+}
+
+function saveRange(usageDatePreset: string, { dateMin, dateMax }: DateRange): void {
+  const changes = { usageDatePreset, usageDateMin: dateMin, usageDateMax: dateMax }
+  useSettingsStore.getState().updateGlobalSettings(changes).catch(tellFailure('The period could not be changed'))
+}

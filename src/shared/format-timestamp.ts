@@ -5,3 +5,11 @@ export function formatTimestamp(time: string | number | Date, now = new Date()):
   if (moment.toDateString() === now.toDateString()) return timeOfDay
   return `${moment.toLocaleDateString(undefined, { month: 'long', day: 'numeric' })}, ${timeOfDay}`
 }
+
+export function formatTimeAgo(time: string, now = Date.now()): string {
+  const minutes = Math.floor((now - Date.parse(time)) / 60_000)
+  if (minutes < 1) return 'just now'
+  if (minutes < 60) return `${minutes}m ago`
+  const hours = Math.floor(minutes / 60)
+  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
+}

@@ -75,7 +75,9 @@ function SearchBox() {
       aria-label="Search usage"
       placeholder="Search issues, models..."
       leftSection={<Search size={14} />}
-      rightSection={searchQuery && <CloseButton size="xs" aria-label="Clear search" onClick={() => setSearchQuery('')} />}
+      rightSection={
+        searchQuery && <CloseButton size="xs" aria-label="Clear search" onClick={() => setSearchQuery('')} />
+      }
       value={searchQuery}
       onChange={({ target }) => setSearchQuery(target.value)}
       onKeyDown={({ key }) => key === 'Escape' && setSearchQuery('')}

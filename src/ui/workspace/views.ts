@@ -1,9 +1,11 @@
 import { type NamedView, requestNewAgent, setActiveView } from '@ui/session/tabs'
-import { type LucideIcon, SquareKanban, SquarePen } from 'lucide-react'
+import { resetToTable, UsageHeader } from '@ui/usage'
+import { ChartColumn, type LucideIcon, SquareKanban, SquarePen } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { TasksControls } from './header/tasks-controls'
 import { NewTaskPane } from './panes/new-task-pane'
 import { TasksPane } from './panes/tasks-pane'
+import { UsagePane } from './panes/usage-pane'
 import { slots } from './slots'
 
 interface ProjectView {
@@ -46,6 +48,20 @@ export const views: ProjectView[] = [
     Pane: TasksPane,
     Controls: TasksControls,
     row: { Icon: SquareKanban, navKey: 'board', open: () => setActiveView('tasks'), tourMark: 'tab-bar-item-primary' },
+  },
+  {
+    key: 'usage',
+    name: 'Usage',
+    Pane: UsagePane,
+    Controls: UsageHeader,
+    row: {
+      Icon: ChartColumn,
+      navKey: 'usage',
+      open() {
+        resetToTable()
+        setActiveView('usage')
+      },
+    },
   },
   ...(slots.WorkflowEditor
     ? [{ key: 'workflow-editor' as const, name: 'Workflow Editor', ...slots.WorkflowEditor }]

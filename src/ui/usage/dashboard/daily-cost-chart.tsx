@@ -65,5 +65,9 @@ function modelColors(models: string[]): Map<string, string> {
 }
 
 function modelLegendLabel(model: string): string {
-  return model.replace(/^claude-/, '').split('-').slice(0, 2).join('-')
+  return model
+    .replace(/^claude-/, '')
+    .split('-')
+    .slice(0, 2)
+    .join('-')
 }

@@ -24,7 +24,13 @@ import { UsageIssueTable } from './usage-issue-table'
 const TOP_ISSUES = 7
 
 /** The cards, the top issues and the table follow the search; the two charts over time do not. */
-export const UsageDashboard = memo(function UsageDashboard({ report, query }: { report: UsageReport; query: UsageQuery }) {
+export const UsageDashboard = memo(function UsageDashboard({
+  report,
+  query,
+}: {
+  report: UsageReport
+  query: UsageQuery
+}) {
   const pricing = usePricing()
   const searchQuery = useDeferredValue(useUsageStore((state) => state.searchQuery))
   const sort = useUsageStore((state) => state.sort)
@@ -68,7 +74,15 @@ export const UsageDashboard = memo(function UsageDashboard({ report, query }: { 
   )
 })
 
-function DownloadButton({ groups, query, pricing }: { groups: IssueUsageGroup[]; query: UsageQuery; pricing: Pricing }) {
+function DownloadButton({
+  groups,
+  query,
+  pricing,
+}: {
+  groups: IssueUsageGroup[]
+  query: UsageQuery
+  pricing: Pricing
+}) {
   const loading = useUsageStore((state) => state.loading)
   const [isExporting, setExporting] = useState(false)
 

@@ -7,7 +7,13 @@ import { categoryLabel } from '../activity-categories'
 import type { Pricing } from '../pricing'
 import { Disclosure, GrowingRows, TOKEN_COLUMNS, TokenCells } from '../table-parts'
 import table from '../tables.module.css'
-import { groupUsageBySession, type IssueUsageGroup, nextSort, type SortColumn, type UsageFigures } from '../usage-groups'
+import {
+  groupUsageBySession,
+  type IssueUsageGroup,
+  nextSort,
+  type SortColumn,
+  type UsageFigures,
+} from '../usage-groups'
 import { expandGroup, type UsageQuery, useUsageStore } from '../usage-store'
 import { formatCostCents, formatElapsedMs } from '../usage-texts'
 import styles from './dashboard.module.css'
@@ -87,7 +93,8 @@ const GroupRow = memo(function GroupRow(props: { group: IssueUsageGroup; isExpan
     if (isExpanded) row.current?.scrollIntoView({ block: 'nearest' })
   }, [isExpanded])
 
-  const toggle = () => (isExpanded ? useUsageStore.setState({ expanded: undefined }) : void expandGroup(groupKey, query))
+  const toggle = () =>
+    isExpanded ? useUsageStore.setState({ expanded: undefined }) : void expandGroup(groupKey, query)
   return (
     <tr ref={row} className={table.clickable} onClick={toggle}>
       <td className={table.icon}>
@@ -110,7 +117,15 @@ const GroupRow = memo(function GroupRow(props: { group: IssueUsageGroup; isExpan
   )
 })
 
-function SessionRows({ group, rows, pricing }: { group: IssueUsageGroup; rows?: UsageSessionModelRow[]; pricing: Pricing }) {
+function SessionRows({
+  group,
+  rows,
+  pricing,
+}: {
+  group: IssueUsageGroup
+  rows?: UsageSessionModelRow[]
+  pricing: Pricing
+}) {
   if (!rows) {
     return (
       <tr className={table.nested}>
@@ -122,7 +137,9 @@ function SessionRows({ group, rows, pricing }: { group: IssueUsageGroup; rows?: 
   }
   const siblings = groupUsageBySession(rows, pricing)
   const open = (currentIndex: number) =>
-    useUsageStore.setState({ sessionPage: { issueKey: group.issueKey, issueTitle: group.title, siblings, currentIndex } })
+    useUsageStore.setState({
+      sessionPage: { issueKey: group.issueKey, issueTitle: group.title, siblings, currentIndex },
+    })
   return siblings.map((session, index) => {
     const models = session.models.join(', ')
     return (

@@ -16,7 +16,10 @@ import { HIT_RATE_SERIES, TOKEN_SERIES } from './token-series'
 const RequestTokenChart = lazy(() => import('./request-token-chart'))
 
 const TAIL_INTERVAL_MS = 5000
-const LEGEND = [...TOKEN_SERIES, HIT_RATE_SERIES].map(({ label, colorToken }) => ({ label, color: `var(${colorToken})` }))
+const LEGEND = [...TOKEN_SERIES, HIT_RATE_SERIES].map(({ label, colorToken }) => ({
+  label,
+  color: `var(${colorToken})`,
+}))
 
 interface SessionCostViewProps {
   /** Shows the tab's current session, unless `sessionId` is given. */

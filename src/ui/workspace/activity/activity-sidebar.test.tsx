@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { formatTimeAgo } from '@shared/format-timestamp'
 import { act, fireEvent, screen } from '@testing-library/react'
 import { useAgentTabsStore } from '@ui/session/activity'
 import { findTab, useTabs } from '@ui/session/tabs'
@@ -8,7 +9,6 @@ import { followTabs, sentTo } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { ActivitySidebar } from './activity-sidebar'
-import { formatRelativeTime } from './relative-time'
 
 const click = (name: string | RegExp, index = 0) =>
   fireEvent.click(screen.getAllByRole('button', { name })[index] as HTMLElement)
@@ -85,7 +85,7 @@ it('closes only command tabs, and lists the first three issues that wait for a r
 
 it('words how long ago something happened', () => {
   const texts = [59, 60, 3599, 3600, 25 * 3600].map((seconds) =>
-    formatRelativeTime(new Date(0).toISOString(), seconds * 1000),
+    formatTimeAgo(new Date(0).toISOString(), seconds * 1000),
   )
   expect(texts).toEqual(['just now', '1m ago', '59m ago', '1h ago', '1d ago'])
 })

@@ -1,3 +1,4 @@
+import { formatTimeAgo } from '@shared/format-timestamp'
 import { createContext, type ReactNode, use, useEffect, useState } from 'react'
 import styles from './activity.module.css'
 
@@ -18,15 +19,7 @@ export function RelativeTime({ time }: { time: string }) {
   use(Tick)
   return (
     <time className={styles.time} dateTime={time}>
-      {formatRelativeTime(time)}
+      {formatTimeAgo(time)}
     </time>
   )
-}
-
-export function formatRelativeTime(time: string, now = Date.now()): string {
-  const minutes = Math.floor((now - Date.parse(time)) / 60_000)
-  if (minutes < 1) return 'just now'
-  if (minutes < 60) return `${minutes}m ago`
-  const hours = Math.floor(minutes / 60)
-  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
 }

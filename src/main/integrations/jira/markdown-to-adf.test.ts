@@ -85,5 +85,6 @@ it('reads a document as text, with its links, mentions, emoji and statuses', () 
     { type: 'status', attrs: { text: 'DONE' } },
   ]
   expect(adfToText({ type: 'doc', content: [{ type: 'paragraph', content }] })).toBe('@Ada see https://a.org/:ok:DONE')
+  expect(adfToText(markdownToAdf('# Goal\n\nPay **now**.\n\n- one\n- two'))).toBe('Goal\nPay now.\none\ntwo')
   expect([adfToText('plain'), adfToText(null)]).toEqual(['plain', ''])
 })

@@ -1,3 +1,5 @@
+import type { OpenCodeMessage, OpenCodePart, OpenCodeSessionStatus } from './opencode-records'
+
 export type AgentRuntime = 'claude' | 'codex' | 'opencode'
 
 export type ContentBlock =
@@ -90,8 +92,8 @@ export interface SessionFailure {
 }
 
 export type OpenCodeEvent =
-  | { type: 'message-updated'; tabId: string; message: { id: string; sessionID: string; role: string } }
-  | { type: 'part-updated'; tabId: string; part: unknown }
+  | { type: 'message-updated'; tabId: string; message: OpenCodeMessage }
+  | { type: 'part-updated'; tabId: string; part: OpenCodePart }
   | {
       type: 'part-delta'
       tabId: string
@@ -101,11 +103,13 @@ export type OpenCodeEvent =
       field: string
       delta: string
     }
-  | { type: 'session-status'; tabId: string; status: unknown }
+  | { type: 'session-status'; tabId: string; status: OpenCodeSessionStatus }
   | { type: 'session-error'; tabId: string; error: string; source: 'OpenCode' | 'Provider' }
 
 export type CodexEvent =
   | { type: 'thread-started'; threadId: string }
+  /** Only in a replay. */
+  | { type: 'user-input'; text: string }
   | { type: 'turn-started' }
   | { type: 'turn-completed'; usage: unknown }
   | { type: 'turn-failed'; message: string }
@@ -142,6 +146,9 @@ export interface LiveSession {
   /** Missing until the agent has announced it. */
   sessionId?: string
   isTurnRunning: boolean
-  /** The conversation up to the moment of the answer. It replaces the page's chat; later pushes continue it. */
+  /**
+   * The conversation up to the moment of the answer. It replaces the page's chat; later pushes continue it. For OpenCode
+   * its messages are `OpenCodeEvent`s.
+   */
   replay: SessionMessageBatch
 }

@@ -10,7 +10,7 @@ import { startBridge } from './bridge'
 import { createTestShell } from './desktop-shell'
 import { type ModelScript, startModelServer } from './model-server'
 import { processesWith } from './processes'
-import { createPlace, environmentOf, installClaudeCode } from './program'
+import { createPlace, environmentOf, installClaudeCode, type Place } from './program'
 import { createTrackedProject } from './tracked-project'
 
 const resourcesPath = join(import.meta.dirname, '../../resources')
@@ -28,10 +28,16 @@ export interface ClaudeRecord {
 }
 
 /** The agents of the main process with the real Claude Code and a scripted model, and a page that talks to them. */
-export async function startAgentSessions(script: ModelScript) {
-  const [project, model] = await Promise.all([createTrackedProject(), startModelServer(script)])
+export async function startAgentSessions(script: ModelScript, install = installClaudeCode) {
+  const model = await startModelServer(script)
+  return { model, ...(await startAgentsWith((place) => install(place, model.url))) }
+}
+
+/** The same for any agent program that `install` sets up. */
+export async function startAgentsWith(install: (place: Place) => Promise<void>) {
+  const project = await createTrackedProject()
   const place = createPlace()
-  await installClaudeCode(place, model.url)
+  await install(place)
   const environment = { ...environmentOf(place), HAVRINDEL_MCP_SERVER: join(resourcesPath, 'mcp-server.mjs') }
   for (const name of Object.keys({ ...process.env, ...environment })) {
     vi.stubEnv(name, (environment as NodeJS.ProcessEnv)[name])
@@ -43,17 +49,20 @@ export async function startAgentSessions(script: ModelScript) {
   const pushed: { kind: string; payload: object }[] = []
   const tabEvents: unknown[][] = []
   const notified: AttentionRequest[] = []
+  const finishedUsage: string[] = []
   const agents = createAgents({
     ...project,
     endpoint: shell.endpoint,
     dataDir: place.home,
     resourcesPath,
+    finishOpenCodeUsage: (sessionId) => void finishedUsage.push(sessionId),
     push: (kind, payload) => void pushed.push({ kind, payload }),
     broadcastIvraEvent: (_tabId, type, body) => void tabEvents.push([type, body]),
     notify: (request) => void notified.push(request),
   })
   onTestFinished(async () => {
     await agents.tabProcesses.endAll()
+    await agents.openCodeServer.dispose()
     vi.unstubAllEnvs()
   })
 
@@ -82,7 +91,20 @@ export async function startAgentSessions(script: ModelScript) {
     vi.waitUntil(() => items()[count - 1], { timeout: 50_000, interval: 20 }) as Promise<Item>
 
   return {
-    ...{ project, model, place, agents, tabId, worktreePath, pushed, tabEvents, notified, told, records, request },
+    ...{
+      project,
+      place,
+      agents,
+      tabId,
+      worktreePath,
+      pushed,
+      tabEvents,
+      notified,
+      finishedUsage,
+      told,
+      records,
+      request,
+    },
     /** A command about the tab. */
     command: (member: string, ...args: unknown[]) => shell.command(page, member, tabId, ...args),
     spawn: (fields: Partial<SdkSpawnRequest> = {}) =>

@@ -47,9 +47,11 @@ export async function installClaudeCode(place: Place, modelUrl: string): Promise
   place.env = { ...place.env, ...modelEnvironment(modelUrl) }
 }
 
-/** The environment of a program at this place, without this machine's own accounts and settings for Claude Code. */
+/** The environment of a program at this place, without this machine's own accounts and settings for agents. */
 export function environmentOf({ home, env }: Place): NodeJS.ProcessEnv {
-  const inherited = Object.entries(process.env).filter(([name]) => !/^(CLAUDE|ANTHROPIC)/.test(name))
+  const inherited = Object.entries(process.env).filter(
+    ([name]) => !/^(CLAUDE|ANTHROPIC|OPENCODE|CODEX|OPENAI|XDG_(DATA|CONFIG|CACHE|STATE)_HOME)/.test(name),
+  )
   return {
     ...Object.fromEntries(inherited),
     HOME: home,

@@ -6,6 +6,10 @@ import { listTabsOfProject, type TabProcesses } from '@main/projects'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { Agents } from './agents'
 import { startClaude } from './claude/start-claude'
+import { createCodexRuntime } from './codex/start-codex'
+import { registerOpenCodeRequests } from './opencode/opencode-requests'
+import { OpenCodeServerManager } from './opencode/opencode-server'
+import { spawnOpenCodeSession } from './opencode/start-opencode'
 import { createPrompts } from './prompts/prompts'
 import { registerSessionRequests } from './session-requests'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
@@ -18,15 +22,24 @@ interface AgentsNeeds extends SessionEventsNeeds {
   connection: DatabaseConnection
   dataDir: string
   resourcesPath: string
+  /** Ingests the usage of a session that has ended a last time. */
+  finishOpenCodeUsage(sessionId: string): void
 }
 
 /** Builds the agent sessions and answers the windows' requests about them. */
-export function createAgents(needs: AgentsNeeds): Agents & { tabProcesses: TabProcesses } {
+export function createAgents(
+  needs: AgentsNeeds,
+): Agents & { tabProcesses: TabProcesses; openCodeServer: OpenCodeServerManager } {
   const { endpoint, registry, connection } = needs
   const events = createSessionEvents(needs)
   const prompts = createPrompts(events)
   const sessions = createSessions(events, prompts)
-  const runtimes: StartNeeds['runtimes'] = { claude: startClaude }
+  const openCodeServer = new OpenCodeServerManager()
+  const runtimes: StartNeeds['runtimes'] = {
+    claude: startClaude,
+    opencode: (start) => spawnOpenCodeSession(start, openCodeServer, needs.finishOpenCodeUsage),
+    codex: createCodexRuntime(needs),
+  }
 
   const agents: Agents = {
     has: sessions.has,
@@ -54,6 +67,7 @@ export function createAgents(needs: AgentsNeeds): Agents & { tabProcesses: TabPr
     },
   }
   registerSessionRequests(endpoint, { ...needs, agents, sessions, prompts, events })
+  registerOpenCodeRequests(endpoint, openCodeServer)
 
   const tabProcesses: TabProcesses = {
     has: sessions.has,
@@ -63,5 +77,5 @@ export function createAgents(needs: AgentsNeeds): Agents & { tabProcesses: TabPr
     },
     endAll: sessions.endAll,
   }
-  return { ...agents, tabProcesses }
+  return { ...agents, tabProcesses, openCodeServer }
 }

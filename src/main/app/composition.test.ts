@@ -16,8 +16,6 @@ import { createStartupSteps } from './startup-steps'
 const UNANSWERED = [
   'container.restart',
   'container.stop',
-  'opencode.listProviders',
-  'opencode.serverStatus',
   'pr.associatePr',
   'pr.beginCreate',
   'pr.beginUpdate',

@@ -12,7 +12,7 @@ export function bootstrapServices(needs: CoreNeeds) {
   const core = wireCore(needs)
   const usage = wireUsage(core)
   const integrations = wireIntegrations(core, usage)
-  const agents = wireAgents(core)
+  const agents = wireAgents(core, usage)
   const projects = wireProjects(core, integrations, agents.tabProcesses, usage.tabUsage)
   const agentBridge = wireAgentBridge(core, integrations, projects, agents)
   return { core, usage, integrations, agents, projects, agentBridge }

@@ -4,9 +4,10 @@ import { createAttentionNotifications } from '@main/core/notifications/attention
 import { projectLookups } from '@main/projects'
 import { resourcesPath } from './build-values'
 import type { Core } from './wire-core'
+import type { Usage } from './wire-usage'
 
 /** The agents of tabs: their sessions, and what they ask the user. */
-export function wireAgents(core: Core) {
+export function wireAgents(core: Core, usage: Usage) {
   const { shell, endpoint, windowsOfProjects } = core
   const attention = createAttentionNotifications({
     ...core,
@@ -18,6 +19,7 @@ export function wireAgents(core: Core) {
   const agents = createAgents({
     ...core,
     resourcesPath,
+    finishOpenCodeUsage: usage.finishOpenCodeUsage,
     notify: attention.notify,
     push(kind, payload) {
       for (const window of resolveTargetWindows(windowsOfProjects, payload.tabId)) {
@@ -25,6 +27,7 @@ export function wireAgents(core: Core) {
       }
     },
   })
-  core.teardown.set('claude-sessions', agents.tabProcesses.endAll)
+  core.teardown.set('agent-sessions', agents.tabProcesses.endAll)
+  core.teardown.set('opencode-server', () => agents.openCodeServer.dispose())
   return agents
 }

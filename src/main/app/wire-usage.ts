@@ -2,9 +2,11 @@ import { callsOf } from '@main/core/calls/service-registry'
 import { logger } from '@main/core/logging/logger'
 import { applySettings } from '@main/core/settings/apply-settings'
 import {
+  CodexCostIngestionService,
   createTabUsage,
   type Ingestions,
   type OnIngested,
+  OpenCodeCostIngestionService,
   OtlpMetricsService,
   registerClaudeCostService,
   reingestSession,
@@ -25,7 +27,11 @@ export function wireUsage(core: Core) {
     core.broadcastIvraEvent('', 'ivra.v1.sessionIngested', { maxLastRequestEndAt })
   const claude = new SessionIngestionService(connection, onIngested)
   teardown.set('claude-ingestion', () => claude.disposeAll())
-  const ingestions: Ingestions = { claude }
+  const codex = new CodexCostIngestionService(connection, onIngested)
+  teardown.set('codex-ingestion', () => codex.stop())
+  const opencode = new OpenCodeCostIngestionService(connection, onIngested)
+  teardown.set('opencode-ingestion', () => opencode.stop())
+  const ingestions: Ingestions = { claude, codex, opencode }
 
   endpoint.on('setSessionTail', (_window, sessionId, tailing) => claude.setTailing(sessionId, tailing))
   endpoint.on('reingestSession', (_window, sessionId) => void reingestSession(connection, ingestions, sessionId))
@@ -49,11 +55,13 @@ export function wireUsage(core: Core) {
 
   return {
     tabUsage: createTabUsage(connection, ingestions),
+    finishOpenCodeUsage: (sessionId: string) => opencode.unregister(sessionId),
     reloadAuthHeader,
     testOtlp: async (authHeader: string) =>
       testOtlpConnection({ endpoint: (await readSettings())?.otlpEndpoint ?? '', authHeader }),
     /** Once the database is open. */
     async start() {
+      void codex.start()
       await reloadAuthHeader()
       const settings = await readSettings()
       if (settings) applyMetricsSettings(settings)

@@ -1,4 +1,4 @@
-import { accessSync, constants, lstatSync, statSync } from 'node:fs'
+import { constants } from 'node:fs'
 import { access, lstat, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { readWindowsPath } from '@main/core/environment/windows-path'
@@ -28,18 +28,9 @@ export async function findOnPath(name: string, machine: Machine = {}): Promise<s
   return firstProgram(placesOnPath(name, platform, env.PATH), platform)
 }
 
-export function resolveCodexBinary(machine?: Machine): string | null {
-  return findOnPathNow('codex', machine)
-}
-
-export function resolveOpenCodeBinary(machine?: Machine): string | null {
-  return findOnPathNow('opencode', machine)
-}
-
-/** Holds the thread up, for long when PATH names a network drive that does not answer. */
-function findOnPathNow(name: string, { platform = process.platform, env = process.env }: Machine = {}): string | null {
-  const path = placesOnPath(name, platform, env.PATH).find((place) => isProgramNow(place, platform))
-  return path === undefined ? null : startable(path)
+/** How to start a program that was found. On Windows it may be a script, which only Node can start. */
+export function commandOf(path: string, args: string[]): [command: string, args: string[]] {
+  return /\.m?js$/i.test(path) ? [process.execPath, [path, ...args]] : [path, args]
 }
 
 async function findInstalledSince(
@@ -75,15 +66,6 @@ async function isProgram(path: string, platform: NodeJS.Platform): Promise<boole
   try {
     await access(path, constants.X_OK)
     return !(await (platform === 'win32' ? lstat(path) : stat(path))).isDirectory()
-  } catch {
-    return false
-  }
-}
-
-function isProgramNow(path: string, platform: NodeJS.Platform): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return !(platform === 'win32' ? lstatSync(path) : statSync(path)).isDirectory()
   } catch {
     return false
   }

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { readCodexLogin } from './codex-login'
-import { findOnPath, resolveBinary, resolveCodexBinary, resolveOpenCodeBinary } from './find-program'
+import { findOnPath, resolveBinary } from './find-program'
 
 function folderWith(files: Record<string, string>, mode = 0o755): string {
   const folder = temporaryFolder()
@@ -21,9 +21,8 @@ describe.skipIf(process.platform === 'win32')('a program on PATH', () => {
     const env = { PATH: ['none', 'a', 'c', 'd'].map((name) => join(folder, name)).join(':') }
 
     expect(await resolveBinary('codex', { env })).toBe(join(folder, 'c/codex'))
-    expect(resolveCodexBinary({ env })).toBe(join(folder, 'c/codex'))
-    expect(resolveOpenCodeBinary({ env })).toBe(join(folder, 'c/opencode'))
-    expect(resolveOpenCodeBinary({ env: { PATH: join(folder, 'd') } })).toBeNull()
+    expect(await findOnPath('opencode', { env })).toBe(join(folder, 'c/opencode'))
+    expect(await findOnPath('opencode', { env: { PATH: join(folder, 'd') } })).toBeUndefined()
     await expect(resolveBinary('claude', { env })).rejects.toThrow('Binary not found: claude')
   })
 
@@ -54,7 +53,7 @@ describe('on Windows', () => {
     const folder = folderWith(files)
     const machine = { platform: 'win32', env: { PATH: `${folder}/a;${folder}/b` } } as const
     const expected = found.includes('\\') ? `${folder}/${found}`.replaceAll('/', '\\') : join(folder, found)
-    expect(resolveOpenCodeBinary(machine)).toBe(expected)
+    expect(await findOnPath('opencode', machine)).toBe(expected)
     expect(await resolveBinary('opencode', machine)).toBe(expected)
   })
 
@@ -66,7 +65,7 @@ describe('on Windows', () => {
 
     expect(await resolveBinary('claude', machine)).toBe(join(folder, 'new/claude.exe'))
     expect(await resolveBinary('codex', machine)).toBe(join(folder, 'roaming/npm/codex.cmd'))
-    expect(resolveCodexBinary(machine)).toBeNull()
+    expect(await findOnPath('codex', machine)).toBeUndefined()
     await expect(resolveBinary('opencode', machine)).rejects.toThrow('Binary not found: opencode')
   })
 })

@@ -17,6 +17,8 @@ interface OpenQuestion {
 }
 
 const MCP_QUESTION_TIMEOUT_MS = 600_000
+/** How long an agent program must wait for one of Ivra's tools, which may be asking the user. */
+export const MCP_TOOL_TIMEOUT_MS = MCP_QUESTION_TIMEOUT_MS + 60_000
 
 const ABORTED: ToolDecision = { behavior: 'deny', message: 'Session aborted' }
 

@@ -29,6 +29,22 @@ export function readMcpConfig(
   return { [SERVER_NAME]: { command: expand(entry.command), args: entry.args?.map(expand), env } }
 }
 
+/**
+ * Ivra's MCP server for a program that does not pass its own environment on. The name holds the tab's id, since one
+ * OpenCode server serves all tabs.
+ */
+export function readTabMcpServers(worktreePath: string, tabId: string, dataDir: string) {
+  const servers = readMcpConfig(worktreePath, buildEnvVars(tabId, dataDir)) ?? {}
+  return Object.entries(servers).map(([name, { command, args = [], env }]) => ({
+    name: `${name}_tab_${makeSafeTabId(tabId)}`,
+    command,
+    args,
+    env: { ...env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir) },
+  }))
+}
+
+const makeSafeTabId = (tabId: string) => tabId.replace(/[^\w-]/g, '_')
+
 /** Replaces `${NAME}` and `${NAME:-default}`, as Claude Code does. An unset name without a default stays as it is. */
 function expandEnvVars(text: string, variables: NodeJS.ProcessEnv): string {
   return text.replace(

@@ -1,4 +1,5 @@
 import { commandNameOfPath } from '@shared/command-name'
+import type { SessionStart } from './session-start'
 
 const DEFAULT_COMMAND_PATHS = new Map([
   ['planner', 'commands/build.md'],
@@ -15,6 +16,15 @@ export function resolveCommandName(role: string, commandPath: string | undefined
   const path = commandPath || DEFAULT_COMMAND_PATHS.get(role)
   if (!path) throw new Error(`No default command mapping for role "${role}". Provide an explicit commandPath.`)
   return commandNameOfPath(path)
+}
+
+/** The start's command prompt, for runtimes that go on without one when it cannot be built. */
+export async function loadPromptOrNothing({ request, loadCommandPrompt }: SessionStart): Promise<string> {
+  try {
+    return await loadCommandPrompt(request.role ? resolveCommandName(request.role, request.commandPath) : '')
+  } catch {
+    return ''
+  }
 }
 
 /** Workers and reviewers go on by themselves after a resume; all others wait for the user. */

@@ -22,3 +22,14 @@ export interface SessionStart extends SessionScope {
 }
 
 export type StartRuntime = (start: SessionStart) => Promise<AgentSession>
+
+/** The agent program does not know the session that was to be resumed. */
+export class TranscriptNotFoundError extends Error {
+  override readonly name = 'TranscriptNotFoundError'
+  readonly sessionId: string
+
+  constructor(sessionId: string) {
+    super(`Session not found: ${sessionId}`)
+    this.sessionId = sessionId
+  }
+}

@@ -13,20 +13,20 @@ import { IsolationError, resolveIsolation } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
-import type { SessionStart, StartRuntime } from './session-start'
+import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
 
 export interface StartNeeds {
   registry: ServiceRegistry
   connection: DatabaseConnection
   dataDir: string
   resourcesPath: string
-  runtimes: Partial<Record<AgentRuntime, StartRuntime>>
+  runtimes: Record<AgentRuntime, StartRuntime>
   sessions: Sessions
   events: SessionEvents
   prompts: Prompts
 }
 
-/** Starts or resumes a tab's agent. False when its isolation failed, which has then been pushed as a coded error. */
+/** Starts or resumes a tab's agent. False when a coded error has been pushed instead, such as a failed isolation. */
 export async function startSession(needs: StartNeeds, request: SdkSpawnRequest): Promise<boolean> {
   const { tabId, role, helpMode } = request
   const runtime = chooseRuntime(request)
@@ -40,11 +40,9 @@ export async function startSession(needs: StartNeeds, request: SdkSpawnRequest):
   if (!helpMode) recordStartOnTab(needs.registry, request, runtime)
 
   try {
-    const startRuntime = needs.runtimes[runtime]
-    if (!startRuntime) throw new Error(`This version of Ivra cannot run agents on ${runtime}.`)
     const worktreePath = (!helpMode && request.worktreePath) || undefined
     await needs.sessions.start(tabId, { runtime, worktreePath }, async (scope) =>
-      startRuntime(await prepareStart(needs, { ...request, worktreePath }, scope)),
+      needs.runtimes[runtime](await prepareStart(needs, { ...request, runtime, worktreePath }, scope)),
     )
     return true
   } catch (error) {
@@ -52,6 +50,11 @@ export async function startSession(needs: StartNeeds, request: SdkSpawnRequest):
       const place = error.code === 'SANDBOX_PREFLIGHT_FAILED' ? 'Sandbox' : 'Container'
       logger.error('session', 'sdkSpawn', `${place} setup failed (tabId=${tabId})`, error)
       needs.events.broadcastSdkEvent('sdk.onError', { tabId, error: { code: error.code, message: error.message } })
+      return false
+    }
+    if (error instanceof TranscriptNotFoundError) {
+      const { sessionId } = error
+      needs.events.broadcastSdkEvent('sdk.onError', { tabId, error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId } })
       return false
     }
     const facts = `tabId=${tabId}, role=${role ?? '(none)'}, runtime=${request.runtime ?? 'claude'}`
@@ -83,7 +86,7 @@ function recordStartOnTab(registry: ServiceRegistry, request: SdkSpawnRequest, r
 
 async function prepareStart(needs: StartNeeds, request: SdkSpawnRequest, scope: SessionScope): Promise<SessionStart> {
   const { registry, connection, dataDir, resourcesPath, events, prompts } = needs
-  const { tabId, worktreePath, issueId } = request
+  const { tabId, worktreePath, issueId, runtime } = request
 
   async function prepareWorktree(): Promise<void> {
     if (!worktreePath) return
@@ -94,7 +97,7 @@ async function prepareStart(needs: StartNeeds, request: SdkSpawnRequest, scope: 
   }
 
   async function loadCommandPrompt(commandName: string): Promise<string> {
-    const asked = { directoryPath: worktreePath, commandName, tabId, issueId }
+    const asked = { directoryPath: worktreePath, commandName, tabId, issueId, runtime }
     return (await callsOf(registry, IvraDirectoryService).getIvraCommandPrompt(asked)).prompt
   }
 

@@ -17,11 +17,11 @@ export function parseCatNExcerpt(result: string | undefined): Excerpt | undefine
   return quoted.includes('\r') ? undefined : parseReadExcerpt(quoted)
 }
 
-/** The first run of numbered lines. */
+/** The first run of numbered lines. Claude Code puts a tab after the number, OpenCode a colon. */
 export function parseReadExcerpt(result: string | undefined): Excerpt | undefined {
   let excerpt: Excerpt | undefined
   for (const line of result?.split('\n') ?? []) {
-    const [, number, text = ''] = /^\s*(\d+)\t(.*)$/.exec(line) ?? []
+    const [, number, text = ''] = /^\s*(\d+)(?:\t|: )(.*)$/.exec(line) ?? []
     if (number) {
       excerpt ??= { startLine: Number(number), lines: [] }
       excerpt.lines.push(text)

@@ -1,4 +1,4 @@
-import { stripMcpPrefix } from '@shared/tool-names'
+import { isFileEditTool, stripMcpPrefix } from '@shared/tool-names'
 import type { ChatToolCall } from '@ui/session/conversation'
 import { memo, type ReactNode } from 'react'
 import { imageAddress } from '../attachments/image-address'
@@ -92,7 +92,7 @@ function ToolCalls({ calls, setting }: { calls: ChatToolCall[]; setting: Segment
   if (!call || calls.length > 1) return <ToolCallGroup calls={calls} worktreePath={worktreePath} />
 
   const name = stripMcpPrefix(call.name).toLowerCase()
-  if (name === 'edit' || name === 'write') {
+  if (isFileEditTool(call.name) && call.status !== 'error') {
     return <EditMessage tabId={tabId} worktreePath={worktreePath} call={call} showGitControls={showGitControls} />
   }
   if (name === 'read' && call.input.offset != null) return <ReadMessage worktreePath={worktreePath} call={call} />

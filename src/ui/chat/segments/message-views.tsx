@@ -49,7 +49,12 @@ export function SystemMessage({ message, showSender }: MessageProps) {
   )
 }
 
-const SOURCE_LABELS = { anthropic: 'Anthropic', 'claude-code': 'Claude Code' }
+const SOURCE_LABELS = {
+  anthropic: 'Anthropic',
+  'claude-code': 'Claude Code',
+  opencode: 'OpenCode',
+  provider: 'Provider',
+}
 const SEVERITY_ICONS = { info: undefined, warn: TriangleAlert, error: CircleAlert }
 
 /** A line of the application, or one that it passes on for another source. */

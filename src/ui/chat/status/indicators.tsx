@@ -23,7 +23,10 @@ const RETRY_TEXTS: Record<string, string> = {
   invalid_request: 'Invalid request — retrying…',
 }
 
-export function ApiRetryIndicator({ retry: { attempt, maxRetries, errorKind } }: { retry: ApiRetryState }) {
+export function ApiRetryIndicator({ retry }: { retry: ApiRetryState }) {
+  if ('message' in retry)
+    return <StatusLine tone="warn">{`Retry attempt ${retry.attempt}: ${retry.message}`}</StatusLine>
+  const { attempt, maxRetries, errorKind } = retry
   return (
     <StatusLine tone="warn">{`${RETRY_TEXTS[errorKind] ?? 'Retrying…'} (attempt ${attempt} of ${maxRetries})`}</StatusLine>
   )

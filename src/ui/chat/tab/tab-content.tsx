@@ -20,6 +20,11 @@ const TAB_VIEWS: Partial<Record<TabRoute, ComponentType<TabViewProps>>> = {
       <ClaudeChat tabId={tab.id} />
     </WhileShown>
   ),
+  opencode: ({ tab, isActive }) => (
+    <WhileShown isShown={isActive}>
+      <OpenCodeChat tabId={tab.id} />
+    </WhileShown>
+  ),
   codex: () => <Centered>Codex is disabled in this build</Centered>,
 }
 
@@ -57,4 +62,10 @@ export function WhileShown({ isShown, children }: { isShown: boolean; children: 
 const ClaudeChat = memo(function ClaudeChat({ tabId }: { tabId: string }) {
   const chat = useTabChat(tabId)
   return chat && <ChatView {...chat} isActive />
+})
+
+/** The same chat, without plan mode, which OpenCode sets by its own configuration. */
+const OpenCodeChat = memo(function OpenCodeChat({ tabId }: { tabId: string }) {
+  const chat = useTabChat(tabId)
+  return chat && <ChatView {...chat} modelName={chat.modelName ?? 'Assistant'} onTogglePlanMode={undefined} isActive />
 })

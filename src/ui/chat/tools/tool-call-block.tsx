@@ -5,7 +5,7 @@ import { type ReactNode, useState } from 'react'
 import styles from './tool-call.module.css'
 import { ToolCallContent } from './tool-call-content'
 import { toolDisplayName } from './tool-names'
-import { toolCallSummary } from './tool-texts'
+import { formatToolDuration, toolCallSummary } from './tool-texts'
 
 interface Place {
   /** Left out of the paths in the summary. */
@@ -81,6 +81,9 @@ function ToolCallFrame({ call, worktreePath, startsOpen, children }: FrameProps)
             {name}
           </span>
           {!isOpen && <span className={styles.summary}>{summaryBesideName(call, name, worktreePath)}</span>}
+          {call.durationMs !== undefined && (
+            <span className={styles.duration}>{formatToolDuration(call.durationMs)}</span>
+          )}
         </button>
         {children}
       </div>
@@ -91,7 +94,7 @@ function ToolCallFrame({ call, worktreePath, startsOpen, children }: FrameProps)
 
 /** "Read  Read /home/ada/worktrees/tab-1/a.ts" becomes "Read  a.ts". */
 function summaryBesideName(call: ChatToolCall, name: string, worktreePath: string | undefined): string {
-  const summary = toolCallSummary(call.name, call.input)
+  const summary = call.title || toolCallSummary(call.name, call.input)
   if (summary === name) return ''
   const rest = summary.startsWith(`${name} `) ? summary.slice(name.length + 1) : summary
   return call.input.file_path === rest ? relativeToWorktree(rest, worktreePath) : rest

@@ -6,7 +6,7 @@ import { cutToolResult, formatToolInput } from './tool-texts'
 
 /** The input and the result of a call. */
 export function ToolCallContent({ call }: { call: ChatToolCall }) {
-  return stripMcpPrefix(call.name) === 'Bash' ? (
+  return stripMcpPrefix(call.name).toLowerCase() === 'bash' ? (
     <BashToolCallContent call={call} />
   ) : (
     <GenericToolCallContent call={call} />

@@ -2,7 +2,7 @@ const MCP_TOOL_PREFIX = 'mcp__'
 /** How runtimes that register one MCP server per tab name its tools: `<server>_tab_<tab id>_<tool>`. */
 const TAB_TOOL_PATTERN = /^(\w+?)_tab_[^_]+_(.+)$/
 const OWN_MCP_SERVERS = new Set(['havrindel'])
-const EDIT_TOOL_NAMES = new Set(['edit', 'write', 'notebookedit'])
+const EDIT_TOOL_NAMES = new Set(['edit', 'write', 'patch', 'apply_patch', 'notebookedit'])
 
 /** The tool's name without its server. */
 export function baseToolName(name: string): string {

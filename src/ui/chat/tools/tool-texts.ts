@@ -43,6 +43,13 @@ export function formatToolInput(input: ToolInput): string {
   return lines.length > 0 ? lines.join('\n') : '(no input)'
 }
 
+export function formatToolDuration(milliseconds: number): string {
+  if (milliseconds < 1000) return `${Math.round(milliseconds)}ms`
+  if (milliseconds < 60_000) return `${(milliseconds / 1000).toFixed(1)}s`
+  const seconds = Math.round(milliseconds / 1000)
+  return `${Math.floor(seconds / 60)}m ${seconds % 60}s`
+}
+
 export const cutToolResult = (text: string) => cut(text, 2000)
 
 const cut = (text: string, longest: number) => (text.length > longest ? `${text.slice(0, longest - 3)}...` : text)

@@ -1,7 +1,8 @@
-import type { AttachedProject, LiveSession } from '@shared/agent-sessions'
+import type { AttachedProject, LiveSession, OpenCodeEvent } from '@shared/agent-sessions'
 import { handleReplay, loadSlashCommands } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { patchConversation, updateMessages } from './conversations-store'
+import { adoptOpenCodeSession } from './opencode/handle-event'
 import { receiveApproval, receiveQuestion, withdrawQuestion } from './prompts'
 import { usePermissionPromptStore } from './stores/permission-prompt-store'
 import { useStructuredChoiceStore } from './stores/structured-choice-store'
@@ -32,11 +33,17 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   }
 }
 
-function adoptSession({ tabId, isTurnRunning, replay }: LiveSession): void {
+function adoptSession({ tabId, runtime, isTurnRunning, replay }: LiveSession): void {
   // The streaming message has missed deltas. The replay or a later push brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
-  handleReplay(replay)
+  if (runtime === 'opencode') {
+    adoptOpenCodeSession(
+      tabId,
+      replay.messages.map(({ message }) => message as OpenCodeEvent),
+      isTurnRunning,
+    )
+  } else handleReplay(replay)
   if (isTurnRunning) patchConversation(tabId, { isTurnRunning })
   else endTurn(tabId, 'completed')
   void loadSlashCommands(tabId, [])

@@ -34,7 +34,7 @@ export interface ChatMessage {
 
 /** "response" is drawn like an assistant's reply. */
 export type IvraSeverity = 'info' | 'warn' | 'error' | 'response'
-export type MessageSource = 'anthropic' | 'claude-code' | 'ivra'
+export type MessageSource = 'anthropic' | 'claude-code' | 'opencode' | 'provider' | 'ivra'
 
 export type ChatContentBlock =
   | { type: 'text'; text: string }
@@ -58,6 +58,9 @@ export interface ChatToolCall {
   imageResult?: ChatImage
   /** The call failed or was denied, so it ends with the status "error". */
   isError?: boolean
+  /** The agent program's own line about the call. */
+  title?: string
+  durationMs?: number
 }
 
 let messageCount = 0

@@ -23,12 +23,11 @@ export interface SdkSessionState {
   apiRetry?: ApiRetryState | null
 }
 
-export interface ApiRetryState {
-  attempt: number
-  maxRetries: number
-  errorKind: string
-  retryDelayMs: number
-}
+/** Claude Code names the kind of failure, OpenCode passes its text on. */
+export type ApiRetryState = { attempt: number } & (
+  | { maxRetries: number; errorKind: string; retryDelayMs: number }
+  | { message: string }
+)
 
 interface ConversationsState {
   /** By tab id. A chat needs no tab in the tab list. */

@@ -1,9 +1,11 @@
-import type { CodexEvent, OpenCodeEvent } from '@shared/agent-sessions'
+import type { CodexEvent } from '@shared/agent-sessions'
 import { useGitStatusStore } from '@ui/project'
 import { useTabs } from '../tabs'
 import { handleArtifactReplay, handleReplay, handleSdkMessage } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { removeConversation } from './conversations-store'
+import { handleOpenCodeEvent } from './opencode/handle-event'
+import { forgetOpenCodeStream } from './opencode/opencode-stream'
 import { followPromptMarks, receiveApproval, receiveQuestion, withdrawPrompts, withdrawQuestion } from './prompts'
 import { completeSession, failSession } from './session-end'
 import { useArtifactStore } from './stores/artifact-store'
@@ -61,8 +63,8 @@ export function followSessionEvents(accepts: (tabId: string) => boolean): () => 
     sdk.onQuestionClear(accepted(({ tabId }) => withdrawQuestion(tabId))),
     sdk.onComplete(accepted(({ tabId }) => completeSession(tabId))),
     sdk.onError(accepted(failSession)),
-    sdk.onOpenCodeEvent(accepted(endTurnWhenIdle)),
-    sdk.onCodexEvent(accepted(endTurnWhenIdle)),
+    sdk.onOpenCodeEvent(accepted(handleOpenCodeEvent)),
+    sdk.onCodexEvent(accepted(endFinishedCodexTurn)),
   ]
   return () => {
     for (const stop of stops) stop()
@@ -78,16 +80,13 @@ export function clearSessionOutput(tabId: string): void {
 
 function forgetConversation(tabId: string): void {
   finalizeStream(tabId)
+  forgetOpenCodeStream(tabId)
   withdrawPrompts(tabId)
   clearSessionOutput(tabId)
   useWarmingUpStore.getState().clearWarmingUp(tabId)
   removeConversation(tabId)
 }
 
-function endTurnWhenIdle({ tabId, event }: { tabId: string; event: OpenCodeEvent | CodexEvent }): void {
-  const isIdle =
-    event.type === 'session-status'
-      ? (event.status as { type?: string } | undefined)?.type === 'idle'
-      : ['turn-completed', 'turn-failed', 'turn-ivra-interrupted'].includes(event.type)
-  if (isIdle) endTurn(tabId, 'completed')
+function endFinishedCodexTurn({ tabId, event }: { tabId: string; event: CodexEvent }): void {
+  if (['turn-completed', 'turn-failed', 'turn-ivra-interrupted'].includes(event.type)) endTurn(tabId, 'completed')
 }

@@ -1,6 +1,7 @@
 import { breakOffStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, patchSessionState, type SdkSessionState } from './conversations-store'
 import { closePendingMessages } from './message-list'
+import { flushOpenCodeStream } from './opencode/opencode-stream'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
 export function beginTurn(tabId: string, state: SdkSessionState): void {
@@ -12,6 +13,7 @@ export function beginTurn(tabId: string, state: SdkSessionState): void {
 /** Leaves nothing in the chat that looks busy. */
 export function endTurn(tabId: string, outcome: 'completed' | 'stopped'): void {
   breakOffStream(tabId)
+  flushOpenCodeStream(tabId)
   useWarmingUpStore.getState().clearWarmingUp(tabId)
   const { messages, sessionState } = getConversation(tabId)
   patchConversation(tabId, {

@@ -76,9 +76,13 @@ export function usePendingApprovals(tabId: string): readonly PermissionPrompt[] 
 
 export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
   const field = (name: string) => input[name] || '(unknown)'
-  if (toolName === 'Bash') return `Run command: ${field('command')}`
+  // OpenCode's requests have names in lower case.
+  if (toolName === 'Bash' || toolName === 'bash') return `Run command: ${field('command')}`
   if (toolName === 'Write') return `Write to ${field('file_path')}`
   if (toolName === 'Edit') return `Edit ${field('file_path')}`
   if (toolName === 'NotebookEdit') return `Edit notebook ${field('notebook_path')}`
+  if (toolName === 'edit') return `Edit ${field('filepath')}`
+  if (toolName === 'external_directory') return `Use a path outside the project: ${input.filepath || field('command')}`
+  if (toolName === 'doom_loop') return `${field('message')}`
   return `Use tool: ${toolName}`
 }

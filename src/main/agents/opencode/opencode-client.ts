@@ -1,0 +1,123 @@
+import type { OpenCodeProviders } from '@shared/agent-sessions'
+import type { OpenCodeMessage, OpenCodePart, OpenCodeSessionStatus } from '@shared/opencode-records'
+import { createParser } from 'eventsource-parser'
+
+export type McpConfig = { timeout: number } & (
+  | { type: 'local'; command: string[]; environment: Record<string, string> }
+  | { type: 'remote'; url: string; headers: Record<string, string> }
+)
+
+export interface Prompt {
+  parts: ({ type: 'text'; text: string } | { type: 'file'; mime: string; url: string })[]
+  model?: { providerID: string; modelID: string }
+  system?: string
+  /** Name patterns of tools that the session may or may not use. */
+  tools?: Record<string, boolean>
+}
+
+/** Older servers send `type` and `title` in place of `permission`. */
+export interface PermissionRequest {
+  id: string
+  sessionID: string
+  permission?: string
+  type?: string
+  title?: string
+  metadata?: Record<string, unknown>
+}
+
+export interface QuestionRequest {
+  id: string
+  sessionID: string
+  questions: { question: string; header?: string; options?: unknown; multiple?: boolean }[]
+}
+
+/** The events that Ivra uses. The server sends others too. */
+export type ServerEvent =
+  | { type: 'server.connected'; properties: object }
+  | { type: 'message.updated'; properties: { info: OpenCodeMessage } }
+  | { type: 'message.part.updated'; properties: { part: OpenCodePart } }
+  | { type: 'message.part.delta'; properties: PartDelta }
+  | { type: 'session.status'; properties: { sessionID: string; status: OpenCodeSessionStatus } }
+  | { type: 'session.error'; properties: { sessionID?: string; error?: { name?: string } } }
+  | { type: 'permission.asked' | 'permission.updated'; properties: PermissionRequest }
+  | { type: 'question.asked'; properties: QuestionRequest }
+  | { type: 'permission.replied' | 'question.replied' | 'question.rejected'; properties: { requestID: string } }
+
+export type PartDelta = Record<'sessionID' | 'messageID' | 'partID' | 'field' | 'delta', string>
+
+type McpStatuses = Record<string, { status: string; error?: string }>
+
+/** The server has refused a request. The message is its answer, usually JSON. */
+export class OpenCodeRequestError extends Error {
+  override readonly name = 'OpenCodeRequestError'
+  readonly status: number
+
+  constructor(status: number, body: string) {
+    super(body || `OpenCode answered with status ${status}`)
+    this.status = status
+  }
+}
+
+export type OpenCodeClient = ReturnType<typeof createHttpClient>
+export type DirectoryClient = ReturnType<OpenCodeClient['inDirectory']>
+
+/** `password` is the one that the server got in `OPENCODE_SERVER_PASSWORD`. */
+export function createHttpClient(port: number, password?: string) {
+  const baseUrl = `http://127.0.0.1:${port}`
+  const headers = {
+    'Content-Type': 'application/json',
+    ...(password && { Authorization: `Basic ${btoa(`opencode:${password}`)}` }),
+  }
+
+  async function open(path: string, init: RequestInit): Promise<Response> {
+    const response = await fetch(baseUrl + path, { ...init, headers })
+    if (!response.ok) throw new OpenCodeRequestError(response.status, await response.text())
+    return response
+  }
+
+  /** A request with a body is a POST. */
+  async function request<Answer>(path: string, body?: object, signal?: AbortSignal): Promise<Answer> {
+    const response = await open(path, { method: body ? 'POST' : 'GET', body: JSON.stringify(body), signal })
+    const text = await response.text()
+    return text ? JSON.parse(text) : (undefined as Answer)
+  }
+
+  /** The server keeps sessions, events and MCP servers per working directory. */
+  function inDirectory(directory: string) {
+    const at = (...path: string[]) =>
+      `/${path.map(encodeURIComponent).join('/')}?directory=${encodeURIComponent(directory)}`
+    return {
+      createSession: (title: string) => request<{ id: string }>(at('session'), { title }),
+      getSession: (id: string) => request<{ id: string; parentID?: string }>(at('session', id)),
+      listMessages: (id: string) =>
+        request<{ info: OpenCodeMessage; parts: OpenCodePart[] }[]>(at('session', id, 'message')),
+      /** Idle sessions are left out. */
+      listStatuses: () => request<Record<string, OpenCodeSessionStatus>>(at('session', 'status')),
+      prompt: (id: string, prompt: Prompt) => request<void>(at('session', id, 'prompt_async'), prompt),
+      abort: (id: string) => request<void>(at('session', id, 'abort'), {}),
+      listPermissions: () => request<PermissionRequest[]>(at('permission')),
+      replyToPermission: ({ sessionID, id }: PermissionRequest, response: 'once' | 'always' | 'reject') =>
+        request<void>(at('session', sessionID, 'permissions', id), { response }),
+      listQuestions: () => request<QuestionRequest[]>(at('question')),
+      replyToQuestion: (id: string, answers: string[][]) => request<void>(at('question', id, 'reply'), { answers }),
+      rejectQuestion: (id: string) => request<void>(at('question', id, 'reject'), {}),
+      listMcpServers: () => request<McpStatuses>(at('mcp')),
+      /** A server that cannot be started is reported by its status, not by a failure. */
+      addMcpServer: (name: string, config: McpConfig) => request<McpStatuses>(at('mcp'), { name, config }),
+      disconnectMcpServer: (name: string) => request<void>(at('mcp', name, 'disconnect'), {}),
+      /** Settles when the stream has ended. */
+      async followEvents(onEvent: (event: ServerEvent) => void, signal: AbortSignal): Promise<void> {
+        const { body } = await open(at('event'), { signal })
+        const parser = createParser({ onEvent: ({ data }) => onEvent(JSON.parse(data)) })
+        for await (const text of body?.pipeThrough(new TextDecoderStream()) ?? []) parser.feed(text)
+      },
+    }
+  }
+
+  return {
+    baseUrl,
+    inDirectory,
+    getConfig: (signal?: AbortSignal) => request<object | undefined>('/config', undefined, signal),
+    listProviders: () => request<Partial<OpenCodeProviders> | undefined>('/provider'),
+  }
+}

@@ -1,0 +1,139 @@
+import { logger } from '@main/core/logging/logger'
+import type { DirectoryClient, OpenCodeClient, ServerEvent } from './opencode-client'
+import { normalizeOpenCodeError } from './opencode-errors'
+import type { OpenCodePlace } from './opencode-place'
+
+interface ConnectionListener {
+  onEvent(api: DirectoryClient, event: ServerEvent): void
+  /** The server numbers no events, so after each reconnect the listener has to ask for what it has missed. */
+  onReconnected(api: DirectoryClient): Promise<void>
+  /** The server's process is gone, and with it the turn and its open requests. */
+  onServerLost(): void
+}
+
+const FIRST_RETRY_MS = 3000
+const LONGEST_RETRY_MS = 30_000
+
+export type OpenCodeConnection = ReturnType<typeof connectToOpenCode>
+
+/** A tab's event stream and MCP servers. Both follow a server that was restarted, on whatever port. */
+export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePlace, listener: ConnectionListener) {
+  let client: OpenCodeClient | undefined
+  let stream: { stop: AbortController; ready: Promise<DirectoryClient> } | undefined
+  let retry: NodeJS.Timeout | undefined
+  let retryMs = FIRST_RETRY_MS
+  let wasConnected = false
+  let isClosed = false
+
+  const stopFollowing = server.onEvent(reconnect)
+
+  function reconnect(): void {
+    const current = server.getClient()
+    switchTo(current)
+    if (current) open(current).catch(() => {}) // Logged, and tried again.
+  }
+
+  function switchTo(current: OpenCodeClient | undefined): void {
+    if (current === client) return
+    const wasServed = client !== undefined
+    client = current
+    closeStream()
+    if (wasServed) listener.onServerLost()
+  }
+
+  function closeStream(): void {
+    clearTimeout(retry)
+    stream?.stop.abort()
+    stream = undefined
+  }
+
+  function open(current: OpenCodeClient): Promise<DirectoryClient> {
+    if (stream) return stream.ready
+    clearTimeout(retry)
+    const api = current.inDirectory(directory)
+    const stop = new AbortController()
+    const fail = (error: unknown) => {
+      if (stop.signal.aborted) return
+      logger.error('opencode', 'session', `SSE stream error for ${current.baseUrl}`, `${error}`)
+      closeStream()
+      retry = setTimeout(reconnect, retryMs)
+      retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS)
+    }
+    // Events before "server.connected" are lost, so nothing is sent until then.
+    const connected = new Promise<void>((resolve, reject) => {
+      const route = (event: ServerEvent) => {
+        if (event.type === 'server.connected') resolve()
+        else if (!stop.signal.aborted) listener.onEvent(api, event)
+      }
+      api
+        .followEvents(route, stop.signal)
+        .then(() => Promise.reject(new Error('The OpenCode server has closed its event stream')))
+        .catch((error) => {
+          reject(error)
+          fail(error)
+        })
+    })
+    const ready = connected.then(async () => {
+      await addMcpServers(api)
+      if (wasConnected) await listener.onReconnected(api)
+      wasConnected = true
+      retryMs = FIRST_RETRY_MS
+      return api
+    })
+    ready.catch(fail)
+    stream = { stop, ready }
+    return ready
+  }
+
+  /** Adding a server again would break off its running calls, so a reconnect adds only those that are gone. */
+  async function addMcpServers(api: DirectoryClient): Promise<void> {
+    const present = wasConnected ? await api.listMcpServers() : {}
+    for (const [name, config] of Object.entries(mcpServers)) {
+      if (present[name]?.status === 'connected' || isClosed) continue
+      const failure = await api.addMcpServer(name, config).then(
+        (statuses) => statuses[name]?.error,
+        (error) => normalizeOpenCodeError(error).message,
+      )
+      const kind = config.type === 'remote' ? 'remote' : 'per-tab'
+      if (failure) logger.warn('opencode', 'mcp', `Failed to add MCP server "${name}": ${failure}`)
+      else logger.debug('opencode', 'mcp', `Added ${kind} MCP server: ${name}`)
+    }
+  }
+
+  return {
+    /** Starts the server and opens the stream when necessary. */
+    async whenReady(): Promise<DirectoryClient> {
+      const current = await server.start()
+      if (isClosed) throw new Error('The session has ended')
+      switchTo(current)
+      return open(current)
+    },
+
+    /** Undefined while no server runs. */
+    current: () => client?.inDirectory(directory),
+
+    close(): void {
+      isClosed = true
+      stopFollowing()
+      closeStream()
+    },
+
+    async disconnectMcpServers(): Promise<void> {
+      const api = client?.inDirectory(directory)
+      for (const name of Object.keys(mcpServers)) {
+        await api?.disconnectMcpServer(name).then(
+          () => logger.info('session', 'sdkKill', `Disconnected per-tab MCP server: ${name}`),
+          (error) => logger.warn('session', 'sdkKill', `Failed to disconnect MCP server "${name}": ${error}`),
+        )
+      }
+    },
+
+    /** Tabs that work in one directory see each other's servers, whose tools would act on the wrong tab. */
+    async toolsOfOtherTabs(api: DirectoryClient): Promise<string[]> {
+      const names = Object.keys(await api.listMcpServers())
+      return names
+        .filter((name) => name.startsWith('havrindel_tab_') && !(name in mcpServers))
+        .map((name) => `${name}_*`)
+    },
+  }
+}

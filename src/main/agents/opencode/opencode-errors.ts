@@ -1,0 +1,51 @@
+import { OpenCodeRequestError } from './opencode-client'
+
+interface NormalizedError {
+  message: string
+  source: 'OpenCode' | 'Provider'
+}
+
+interface ErrorRecord {
+  name?: unknown
+  message?: unknown
+  detail?: unknown
+  data?: { message?: unknown }
+}
+
+const PROVIDER_ERRORS: unknown[] = ['ProviderAuthError', 'APIError']
+
+/** The text for the user of whatever the server reports as an error, and whose error it is. */
+export function normalizeOpenCodeError(error: unknown): NormalizedError {
+  const own = (message: string): NormalizedError => ({ message, source: 'OpenCode' })
+  if (error === undefined || error === null) return own('Unknown error')
+  if (error instanceof OpenCodeRequestError) return normalizeOpenCodeError(error.message)
+  if (error instanceof Error) return own(error.message)
+  if (typeof error === 'string') {
+    const record = error.startsWith('{') ? parseRecord(error) : undefined
+    if (!record) return own(error)
+    return typeof record.detail === 'string' ? own(record.detail) : normalizeOpenCodeError(record)
+  }
+  if (typeof error !== 'object') return own(String(error))
+
+  const { name, data, message, detail } = error as ErrorRecord
+  const [text] = [data?.message, message].filter((candidate) => typeof candidate === 'string')
+  return {
+    message: text ? detailOf(text) : typeof detail === 'string' ? detail : JSON.stringify(error),
+    source: PROVIDER_ERRORS.includes(name) ? 'Provider' : 'OpenCode',
+  }
+}
+
+/** Providers answer with a status code and JSON, of which only the detail is meant for people. */
+function detailOf(message: string): string {
+  const start = message.indexOf('{')
+  const detail = start < 0 ? undefined : parseRecord(message.slice(start))?.detail
+  return typeof detail === 'string' ? detail : message
+}
+
+function parseRecord(json: string): ErrorRecord | undefined {
+  try {
+    return JSON.parse(json)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,39 @@
+import { IsolationError } from '../isolation/isolation'
+import { MCP_TOOL_TIMEOUT_MS } from '../prompts/prompts'
+import { readTabMcpServers } from '../start/agent-environment'
+import type { SessionStart } from '../start/session-start'
+import type { McpConfig, OpenCodeClient } from './opencode-client'
+import type { OpenCodeServerManager } from './opencode-server'
+
+/** The OpenCode server that serves a tab, and how the tab's agent works there. */
+export interface OpenCodePlace {
+  /** The agent's working directory, as that server sees it. */
+  directory: string
+  /** Ivra's tools for this tab, by server name. */
+  mcpServers: Record<string, McpConfig>
+  server: {
+    /** The running server's client, after starting the server when necessary. */
+    start(): Promise<OpenCodeClient>
+    /** The same object for as long as one server process runs; undefined while none does. */
+    getClient(): OpenCodeClient | undefined
+    /** Calls the listener whenever `getClient` may have changed. */
+    onEvent(listener: () => void): () => void
+  }
+}
+
+/** The one place that decides where a tab's OpenCode runs. An isolated project never gets the host's server. */
+export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeServerManager): Promise<OpenCodePlace> {
+  if (start.isolation.kind !== 'host') {
+    throw new IsolationError('CONTAINER_PREFLIGHT_FAILED', 'OpenCode cannot run in a dev container.')
+  }
+  const directory = start.request.worktreePath ?? process.cwd()
+  return { directory, mcpServers: generateMcpEntries(directory, start), server: host }
+}
+
+function generateMcpEntries(worktreePath: string, { request, dataDir }: SessionStart): Record<string, McpConfig> {
+  const entries = readTabMcpServers(worktreePath, request.tabId, dataDir).map(({ name, command, args, env }) => [
+    name,
+    { type: 'local', command: [command, ...args], environment: env, timeout: MCP_TOOL_TIMEOUT_MS } satisfies McpConfig,
+  ])
+  return Object.fromEntries(entries)
+}

@@ -1,0 +1,226 @@
+import { logger } from '@main/core/logging/logger'
+import type { ContentBlock, OpenCodeEvent, SlashCommand } from '@shared/agent-sessions'
+import type { OpenCodeSessionStatus } from '@shared/opencode-records'
+import { isArtifactTool } from '@shared/tool-names'
+import type { Prompts } from '../prompts/prompts'
+import type { AgentSession } from '../sessions/agent-session'
+import type { SessionEvents } from '../sessions/session-events'
+import type { DirectoryClient, Prompt, ServerEvent } from './opencode-client'
+import { connectToOpenCode, type OpenCodeConnection } from './opencode-connection'
+import { normalizeOpenCodeError } from './opencode-errors'
+import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-feed'
+import type { OpenCodePlace } from './opencode-place'
+import { createPermissionBridge, type PermissionBridge } from './permission-bridge'
+
+interface OpenCodeSessionNeeds {
+  tabId: string
+  sessionId: string
+  place: OpenCodePlace
+  /** Sent with every prompt. */
+  settings: Pick<Prompt, 'model' | 'system'>
+  events: SessionEvents
+  prompts: Prompts
+}
+
+const SERVER_LOST = 'The OpenCode server stopped in the middle of this turn. Send a message to continue.'
+
+/** A conversation on an OpenCode server. The server stores it, so it survives a restart of the server. */
+export class OpenCodeSession implements AgentSession {
+  readonly sessionId: string
+  isTurnRunning = false
+  readonly #needs: OpenCodeSessionNeeds
+  readonly #feed: OpenCodeFeed
+  readonly #requests: PermissionBridge
+  readonly #connection: OpenCodeConnection
+  /** Prompts reach the server in the order in which they were sent. */
+  #sending = Promise.resolve()
+  #unsentCount = 0
+  /** The prompt that is on its way to the server. An abort must not overtake it. */
+  #accepted: Promise<unknown> = Promise.resolve()
+  /** Aborted by a stop, which also drops the prompts that have not reached the server yet. */
+  #turn = new AbortController()
+  #isKilled = false
+
+  constructor(needs: OpenCodeSessionNeeds) {
+    const { tabId, sessionId, place, events, prompts } = needs
+    this.#needs = needs
+    this.sessionId = sessionId
+    this.#feed = createOpenCodeFeed(tabId, events)
+    this.#requests = createPermissionBridge(tabId, sessionId, prompts)
+    this.#connection = connectToOpenCode(place, {
+      onEvent: (api, event) => this.#handleEvent(api, event),
+      onReconnected: (api) => this.#catchUp(api),
+      onServerLost: () => this.#loseTurn(),
+    })
+  }
+
+  async connect(): Promise<void> {
+    await this.#connection.whenReady()
+  }
+
+  /** Sends the stored conversation and its artifacts to the windows. */
+  async replay(): Promise<void> {
+    const { tabId, events } = this.#needs
+    const replayed = (await this.#feed.loadReplay(() => this.#readHistory()))()
+    if (this.#isKilled) return
+    for (const event of replayed) this.#feed.push(event)
+    const artifacts = replayed.flatMap((event) => {
+      const { tool = '', callID, state } = event.type === 'part-updated' ? event.part : {}
+      return isArtifactTool(tool) && callID && state?.input ? { id: callID, input: state.input } : []
+    })
+    if (artifacts.length > 0) events.broadcastSdkEvent('sdk.onArtifactReplay', { tabId, artifacts })
+  }
+
+  send(content: string | ContentBlock[]): void {
+    if (this.#isKilled) return
+    if (this.#turn.signal.aborted) this.#turn = new AbortController()
+    const { signal } = this.#turn
+    this.isTurnRunning = true
+    this.#unsentCount++
+    this.#sending = this.#sending
+      .then(() => this.#prompt(content, signal))
+      .catch((error) => {
+        if (signal.aborted) return
+        logger.error('opencode', 'session', `Prompt failed (tabId=${this.#needs.tabId})`, error)
+        this.#reportError(error)
+        this.#setStatus({ type: 'idle' })
+      })
+      .finally(() => this.#unsentCount--)
+  }
+
+  async interrupt(): Promise<void> {
+    const { tabId, events } = this.#needs
+    await this.#abort()
+    if (this.#isKilled) return
+    this.isTurnRunning = false
+    this.#feed.flush()
+    events.broadcastSdkEvent('sdk.onError', { tabId, error: { message: 'interrupted' }, interrupted: true })
+  }
+
+  async kill(): Promise<void> {
+    this.#isKilled = true
+    this.isTurnRunning = false
+    this.#feed.flush()
+    this.#connection.close()
+    await this.#abort()
+    // Awaited, or it could take the tools away from the tab's next session.
+    await this.#connection.disconnectMcpServers()
+  }
+
+  async getSupportedCommands(): Promise<SlashCommand[]> {
+    return []
+  }
+
+  async setPermissionMode(): Promise<void> {
+    // OpenCode takes its permissions from its own configuration.
+  }
+
+  loadReplay(): Promise<() => OpenCodeEvent[]> {
+    return this.#feed.loadReplay(() => this.#readHistory())
+  }
+
+  async #prompt(content: string | ContentBlock[], signal: AbortSignal): Promise<void> {
+    const api = await this.#connection.whenReady()
+    const hidden = await this.#connection.toolsOfOtherTabs(api)
+    if (signal.aborted) return
+    const tools = Object.fromEntries(hidden.map((pattern) => [pattern, false]))
+    const accepted = api.prompt(this.sessionId, { ...this.#needs.settings, tools, parts: contentToParts(content) })
+    this.#accepted = accepted.catch(() => {})
+    await accepted
+  }
+
+  async #abort(): Promise<void> {
+    this.#turn.abort()
+    this.#requests.withdrawAll()
+    await this.#accepted
+    await this.#connection
+      .current()
+      ?.abort(this.sessionId)
+      .catch(() => {})
+  }
+
+  #handleEvent(api: DirectoryClient, { type, properties }: ServerEvent): void {
+    const isOwn = ({ sessionID }: { sessionID?: string }) => sessionID === this.sessionId
+    switch (type) {
+      case 'message.updated':
+        if (isOwn(properties.info)) this.#feed.pushMessage(properties.info)
+        break
+      case 'message.part.updated':
+        if (isOwn(properties.part)) this.#feed.pushPart(properties.part)
+        break
+      case 'message.part.delta':
+        if (isOwn(properties)) this.#feed.pushDelta(properties)
+        break
+      case 'session.status':
+        if (isOwn(properties)) this.#setStatus(properties.status)
+        break
+      case 'session.error':
+        // The server reports a stopped turn as an error.
+        if (isOwn(properties) && properties.error?.name !== 'MessageAbortedError') this.#reportError(properties.error)
+        break
+      case 'permission.asked':
+      case 'permission.updated':
+        void this.#requests.askPermission(api, properties)
+        break
+      case 'question.asked':
+        void this.#requests.askQuestion(api, properties)
+        break
+      case 'permission.replied':
+      case 'question.replied':
+      case 'question.rejected':
+        this.#requests.withdraw(properties.requestID)
+    }
+  }
+
+  async #catchUp(api: DirectoryClient): Promise<void> {
+    await this.replay()
+    const [permissions, questions, statuses] = await Promise.all([
+      // Older servers have no such lists.
+      api.listPermissions().catch(() => []),
+      api.listQuestions().catch(() => []),
+      api.listStatuses(),
+    ])
+    if (this.#isKilled) return
+    for (const request of permissions) void this.#requests.askPermission(api, request)
+    for (const request of questions) void this.#requests.askQuestion(api, request)
+    if (this.#unsentCount === 0) this.#setStatus(statuses[this.sessionId] ?? { type: 'idle' })
+  }
+
+  #loseTurn(): void {
+    this.#requests.withdrawAll()
+    this.#needs.prompts.rejectPendingMcpQuestion(this.#needs.tabId, 'The OpenCode server has stopped')
+    if (!this.isTurnRunning || this.#unsentCount > 0) return
+    this.#reportError(SERVER_LOST)
+    this.#setStatus({ type: 'idle' })
+  }
+
+  async #readHistory(): Promise<History> {
+    try {
+      return (await this.#connection.current()?.listMessages(this.sessionId)) ?? []
+    } catch (error) {
+      logger.warn('opencode', 'session', `The messages of session ${this.sessionId} cannot be listed`, `${error}`)
+      return []
+    }
+  }
+
+  #setStatus(status: OpenCodeSessionStatus): void {
+    this.isTurnRunning = status.type !== 'idle'
+    this.#feed.push({ type: 'session-status', tabId: this.#needs.tabId, status })
+  }
+
+  #reportError(failure: unknown): void {
+    const { message: error, source } = normalizeOpenCodeError(failure)
+    this.#feed.push({ type: 'session-error', tabId: this.#needs.tabId, error, source })
+  }
+}
+
+function contentToParts(content: string | ContentBlock[]): Prompt['parts'] {
+  if (typeof content === 'string') return [{ type: 'text', text: content }]
+  const parts = content.flatMap((block): Prompt['parts'] => {
+    if (block.type === 'text') return [{ type: 'text', text: block.text }]
+    if (block.type !== 'image') return []
+    const { media_type: mime, data } = block.source
+    return [{ type: 'file', mime, url: `data:${mime};base64,${data}` }]
+  })
+  return parts.length > 0 ? parts : contentToParts('')
+}

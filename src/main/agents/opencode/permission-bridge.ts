@@ -1,0 +1,80 @@
+import { logger } from '@main/core/logging/logger'
+import type { ToolDecision } from '@shared/agent-sessions'
+import type { Prompts } from '../prompts/prompts'
+import type { DirectoryClient, PermissionRequest, QuestionRequest } from './opencode-client'
+
+const DOOM_LOOP_INPUT = { message: 'Agent is repeating the same tool call. Allow it to continue?' }
+
+export type PermissionBridge = ReturnType<typeof createPermissionBridge>
+
+/** Passes a session's permission requests and questions to the user, and the decisions back to the server. */
+export function createPermissionBridge(tabId: string, sessionId: string, prompts: Prompts) {
+  /** By request id. Settled requests stay, since a list that was fetched earlier may still name them. */
+  const known = new Map<string, AbortController>()
+
+  /** Asks once per request, and only for this session and its sub-agents. */
+  async function claim(api: DirectoryClient, request: { id: string; sessionID: string }) {
+    if (known.has(request.id)) return undefined
+    const withdrawal = new AbortController()
+    known.set(request.id, withdrawal)
+    try {
+      let id: string | undefined = request.sessionID
+      while (id && id !== sessionId) id = (await api.getSession(id)).parentID
+      return id ? withdrawal.signal : undefined
+    } catch {
+      known.delete(request.id) // The next connection lists it again.
+      return undefined
+    }
+  }
+
+  /** A reply that did not arrive leaves the request open on the server, and the next connection asks again. */
+  const replyFailed = (id: string, message: string) => (error: unknown) => {
+    known.delete(id)
+    logger.warn('opencode', 'session', message, `${error}`)
+  }
+
+  return {
+    async askPermission(api: DirectoryClient, request: PermissionRequest): Promise<void> {
+      const signal = await claim(api, request)
+      if (!signal) return
+      const { id, permission, type = permission, title = permission ?? 'Tool', metadata = {} } = request
+      const shown =
+        type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input: metadata }
+      const decision = await prompts.askApproval({ tabId, toolUseID: id, ...shown }, signal)
+      if (signal.aborted) return
+      await api.replyToPermission(request, responseTo(decision)).catch(replyFailed(id, 'permission.reply() error'))
+    },
+
+    async askQuestion(api: DirectoryClient, request: QuestionRequest): Promise<void> {
+      const signal = await claim(api, request)
+      if (!signal) return
+      const questions = request.questions.map(({ question, header, options, multiple = false }) => ({
+        question,
+        header,
+        options: Array.isArray(options) ? options : [],
+        multiSelect: multiple,
+      }))
+      const answers = Object.values(await prompts.askQuestion(tabId, questions, signal)).map(splitAnswer)
+      if (signal.aborted) return
+      // A dismissed question has no answers, and the agent would wait for ever.
+      const reply = answers.length > 0 ? api.replyToQuestion(request.id, answers) : api.rejectQuestion(request.id)
+      await reply.catch(replyFailed(request.id, 'question.reply() error'))
+    },
+
+    /** The server no longer waits for this request. */
+    withdraw: (requestId: string) => known.get(requestId)?.abort(),
+
+    withdrawAll(): void {
+      for (const withdrawal of known.values()) withdrawal.abort()
+    },
+  }
+}
+
+function responseTo({ behavior, alwaysAllow }: ToolDecision) {
+  if (behavior !== 'allow') return 'reject'
+  return alwaysAllow ? 'always' : 'once'
+}
+
+function splitAnswer(answer: unknown): string[] {
+  return `${answer}`.split(',').flatMap((piece) => piece.trim() || [])
+}

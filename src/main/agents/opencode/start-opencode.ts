@@ -1,0 +1,62 @@
+import { logger } from '@main/core/logging/logger'
+import { parseModelPreference } from '@shared/models'
+import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
+import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
+import { type DirectoryClient, OpenCodeRequestError, type Prompt } from './opencode-client'
+import { normalizeOpenCodeError } from './opencode-errors'
+import { resolveOpenCodePlace } from './opencode-place'
+import type { OpenCodeServerManager } from './opencode-server'
+import { OpenCodeSession } from './opencode-session'
+
+/** Creates or resumes a session on the tab's server. A resumed conversation is replayed before anything new. */
+export async function spawnOpenCodeSession(
+  start: SessionStart,
+  host: OpenCodeServerManager,
+  finishUsage: (sessionId: string) => void,
+): Promise<OpenCodeSession> {
+  const { request, events, prompts } = start
+  const { tabId, role, resumeSessionId } = request
+  const place = await resolveOpenCodePlace(start, host)
+  const [client, system] = await Promise.all([place.server.start(), loadPromptOrNothing(start)])
+  const sessionId = await openSession(client.inDirectory(place.directory), tabId, resumeSessionId)
+
+  const settings = { model: toOpenCodeModel(start.model), system: system || undefined }
+  const session = new OpenCodeSession({ tabId, sessionId, place, settings, events, prompts })
+  try {
+    await session.connect()
+  } catch (error) {
+    await session.kill()
+    throw error
+  }
+
+  start.onEnd(() => finishUsage(sessionId))
+
+  // Windows store the session's id from this message, as for Claude Code.
+  const init = { type: 'system', subtype: 'init', session_id: sessionId }
+  events.broadcastSdkEvent('sdk.onMessage', { tabId, message: init })
+  if (resumeSessionId) await session.replay()
+
+  const firstText = request.initialMessage || (role && 'Begin')
+  const firstContent = request.initialContent?.length ? request.initialContent : firstText
+  const firstMessage = resumeSessionId ? pickResumeKickoffMessage(role) : firstContent
+  if (firstMessage) session.send(firstMessage)
+  return session
+}
+
+async function openSession(api: DirectoryClient, tabId: string, resumeSessionId: string | undefined): Promise<string> {
+  try {
+    return (await (resumeSessionId ? api.getSession(resumeSessionId) : api.createSession(`Ivra session ${tabId}`))).id
+  } catch (error) {
+    // The window gives up a session that is reported as missing, so a passing failure must not count as that.
+    if (resumeSessionId && error instanceof OpenCodeRequestError && [400, 404].includes(error.status)) {
+      logger.warn('opencode', 'session', `Session ${resumeSessionId} not found (tabId=${tabId})`)
+      throw new TranscriptNotFoundError(resumeSessionId)
+    }
+    throw new Error(normalizeOpenCodeError(error).message, { cause: error })
+  }
+}
+
+function toOpenCodeModel(choice: string | undefined): Prompt['model'] {
+  const preference = parseModelPreference(choice)
+  return preference && { providerID: preference.provider, modelID: preference.model }
+}

@@ -1,0 +1,37 @@
+// What Ivra reads of the OpenCode server's records.
+
+export interface OpenCodeMessage {
+  id: string
+  sessionID: string
+  role: string
+}
+
+/** A piece of a message. Only the types "text", "reasoning", "tool" and "file" are drawn. */
+export interface OpenCodePart {
+  id: string
+  sessionID: string
+  messageID: string
+  type: string
+  text?: string
+  /** A text that OpenCode itself has added for the model. */
+  synthetic?: boolean
+  /** A text without an end is still being written. */
+  time?: { start: number; end?: number }
+  tool?: string
+  callID?: string
+  state?: OpenCodeToolState
+  mime?: string
+  url?: string
+}
+
+export interface OpenCodeToolState {
+  status: 'pending' | 'running' | 'completed' | 'error'
+  input?: Record<string, unknown>
+  output?: string
+  title?: string
+  error?: string
+  time?: { start: number; end?: number }
+  attachments?: { mime: string; url: string }[]
+}
+
+export type OpenCodeSessionStatus = { type: 'idle' | 'busy' } | { type: 'retry'; attempt: number; message: string }

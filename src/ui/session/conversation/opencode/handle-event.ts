@@ -1,0 +1,57 @@
+import type { OpenCodeEvent } from '@shared/agent-sessions'
+import type { OpenCodeSessionStatus } from '@shared/opencode-records'
+import { createSourcedIvraMessage } from '../chat-message'
+import { appendMessage, getConversation, patchConversation, patchSessionState } from '../conversations-store'
+import { usePermissionPromptStore } from '../stores/permission-prompt-store'
+import { endTurn } from '../turns'
+import { flushOpenCodeStream, foldOpenCodeEvent, redrawLatestMessage } from './opencode-stream'
+
+export function handleOpenCodeEvent({ tabId, event }: { tabId: string; event: OpenCodeEvent }): void {
+  switch (event.type) {
+    case 'message-updated':
+      foldOpenCodeEvent(tabId, event.message.sessionID, event)
+      break
+    case 'part-updated':
+      foldOpenCodeEvent(tabId, event.part.sessionID, event)
+      break
+    case 'part-delta':
+      foldOpenCodeEvent(tabId, event.sessionID, event)
+      break
+    case 'session-status':
+      applyStatus(tabId, event.status)
+      break
+    case 'session-error':
+      showError(tabId, event.error, event.source === 'Provider' ? 'provider' : 'opencode')
+  }
+}
+
+/** Takes the conversation so far from the answer of `sdk.attach`. */
+export function adoptOpenCodeSession(tabId: string, events: OpenCodeEvent[], isTurnRunning: boolean): void {
+  patchConversation(tabId, { isTurnRunning })
+  for (const event of events) handleOpenCodeEvent({ tabId, event })
+  // Now, or the deltas that follow in this frame would be dropped.
+  flushOpenCodeStream(tabId)
+}
+
+function applyStatus(tabId: string, status: OpenCodeSessionStatus): void {
+  if (status.type === 'idle') {
+    patchConversation(tabId, { isTurnRunning: false })
+    redrawLatestMessage(tabId)
+    endTurn(tabId, 'completed')
+    // The server settles all open requests when one is denied or the turn ends.
+    usePermissionPromptStore.getState().clearPrompt(tabId)
+    return
+  }
+  patchConversation(tabId, { isTurnRunning: true })
+  const apiRetry = status.type === 'retry' ? { attempt: status.attempt, message: status.message } : null
+  if (apiRetry || getConversation(tabId).sessionState.apiRetry) patchSessionState(tabId, { apiRetry })
+}
+
+function showError(tabId: string, text: string, source: 'opencode' | 'provider'): void {
+  flushOpenCodeStream(tabId)
+  // The server can report one failure twice, the second time with its stack trace.
+  const last = getConversation(tabId).messages.at(-1)
+  if (last?.ivraSeverity === 'error' && text.includes(last.content)) return
+  appendMessage(tabId, createSourcedIvraMessage(source, text, 'error'))
+  patchSessionState(tabId, { canRetry: true })
+}

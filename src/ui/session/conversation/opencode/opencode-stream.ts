@@ -1,0 +1,129 @@
+// Folds OpenCode's events outside the store, and publishes the changed messages once per frame.
+import type { OpenCodeEvent } from '@shared/agent-sessions'
+import { isArtifactTool, isFileWritingTool } from '@shared/tool-names'
+import { useFileWritersStore } from '@ui/project'
+import type { ChatMessage, ChatToolCall } from '../chat-message'
+import { noteFirstContent, noteVisibleContent } from '../claude/stream-accumulator'
+import { editedFileOf, showEditedFile } from '../claude/tool-effects'
+import { getConversation, setMessages } from '../conversations-store'
+import { createFrameBatch } from '../frame-batch'
+import { useArtifactStore } from '../stores/artifact-store'
+import { convertAssistantParts, convertUserParts } from './convert-parts'
+import { createOpenCodeState, type OpenCodeSessionState, reduceOpenCodeEvent } from './opencode-state'
+
+interface Stream {
+  sessionId: string
+  state: OpenCodeSessionState
+  /** The newest message of the agent. */
+  latestId?: string
+  /** What the user typed, by the id of the server's copy. That copy has mentioned files and pasted texts spelled out. */
+  typed: Map<string, ChatMessage>
+  /** The chat's copy of each message, by its id. */
+  published: Map<string, ChatMessage>
+  fallback?: ReturnType<typeof setTimeout>
+}
+
+/** A hidden window gets no frames. Its parts would stay stale, and lose their deltas. */
+const HIDDEN_FLUSH_MS = 100
+
+const streams = new Map<string, Stream>()
+const frames = createFrameBatch<Stream>(publish)
+
+export function foldOpenCodeEvent(tabId: string, sessionId: string, event: OpenCodeEvent): void {
+  let stream = streams.get(tabId)
+  if (stream?.sessionId !== sessionId) {
+    flushOpenCodeStream(tabId)
+    stream = { sessionId, state: createOpenCodeState(), typed: new Map(), published: new Map() }
+    streams.set(tabId, stream)
+  }
+  if (event.type === 'message-updated' && !stream.state.messages.has(event.message.id)) {
+    if (event.message.role === 'user') matchTyped(tabId, stream, event.message.id)
+    else {
+      if (stream.latestId) stream.state.changedIds.add(stream.latestId)
+      stream.latestId = event.message.id
+    }
+  }
+  reduceOpenCodeEvent(stream.state, event)
+  schedule(tabId, stream)
+}
+
+export function flushOpenCodeStream(tabId: string): void {
+  frames.flush(tabId)
+}
+
+/** Publishes the newest message again, since its look depends on whether a turn is running. */
+export function redrawLatestMessage(tabId: string): void {
+  const stream = streams.get(tabId)
+  if (!stream?.latestId) return
+  stream.state.changedIds.add(stream.latestId)
+  publish(tabId, stream)
+}
+
+export function forgetOpenCodeStream(tabId: string): void {
+  frames.drop(tabId)
+  clearTimeout(streams.get(tabId)?.fallback)
+  streams.delete(tabId)
+}
+
+function schedule(tabId: string, stream: Stream): void {
+  frames.update(tabId, () => stream)
+  stream.fallback ??= setTimeout(flushOpenCodeStream, HIDDEN_FLUSH_MS, tabId)
+}
+
+/** Messages reach the server in the order typed, and it reports each at once. */
+function matchTyped(tabId: string, { typed }: Stream, serverId: string): void {
+  const matched = new Set(typed.values())
+  const waiting = getConversation(tabId).messages.find((each) => each.id.startsWith('user-') && !matched.has(each))
+  if (waiting) typed.set(serverId, waiting)
+}
+
+function publish(tabId: string, stream: Stream): void {
+  const { state, published } = stream
+  clearTimeout(stream.fallback)
+  stream.fallback = undefined
+  const { messages: before, isTurnRunning } = getConversation(tabId)
+  const changed = [...state.changedIds].flatMap((id) => convert(stream, id, isTurnRunning) ?? [])
+  state.changedIds.clear()
+  state.stalePartIds.clear()
+  if (changed.length === 0) return
+
+  const messages = [...before]
+  const changedCalls: ChatToolCall[] = []
+  for (const message of changed) {
+    const earlier = published.get(message.id)
+    // A replay brings thousands of new messages, which are not searched for.
+    const index = earlier || message.role === 'user' ? messages.findLastIndex(({ id }) => id === message.id) : -1
+    messages[index < 0 ? messages.length : index] = message
+    published.set(message.id, message)
+    changedCalls.push(...(message.toolCalls ?? []).filter((call, at) => hasChanged(call, earlier?.toolCalls?.[at])))
+  }
+  setMessages(tabId, messages)
+  if (changed.every(({ role }) => role === 'user')) return
+  noteFirstContent(tabId)
+  noteVisibleContent(tabId)
+  applyToolEffects(tabId, changedCalls)
+}
+
+function convert({ state, typed, latestId }: Stream, id: string, isTurnRunning: boolean): ChatMessage | undefined {
+  const role = state.messages.get(id)?.role
+  const parts = [...(state.parts.get(id)?.values() ?? [])]
+  if (role === 'user') return typed.get(id) ?? convertUserParts(id, parts, id === state.messages.keys().next().value)
+  return role ? convertAssistantParts(id, parts, isTurnRunning && id === latestId) : undefined
+}
+
+/** The input of a call arrives whole, after the call itself. */
+function hasChanged(call: ChatToolCall, before: ChatToolCall | undefined): boolean {
+  return call.status !== before?.status || Object.keys(call.input).length !== Object.keys(before.input).length
+}
+
+function applyToolEffects(tabId: string, calls: ChatToolCall[]): void {
+  const { pushArtifact, completeArtifact } = useArtifactStore.getState()
+  for (const { id, name, input, status } of calls) {
+    if (!isArtifactTool(name) || Object.keys(input).length === 0) continue
+    pushArtifact(tabId, id, JSON.stringify(input))
+    if (status !== 'in-progress') completeArtifact(tabId, id)
+  }
+  if (calls.some(({ name }) => isFileWritingTool(name))) useFileWritersStore.getState().recordWrite(tabId)
+  const path = editedFileOf(calls)
+  if (path) showEditedFile(tabId, path)
+}

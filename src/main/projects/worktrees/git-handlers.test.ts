@@ -169,6 +169,18 @@ it("resets neither other folders nor the user's own repository among the worktre
   expect(String(await ask('stashAndReset', elsewhere.path, ''))).toMatch(/is outside allowed root/)
 })
 
+it("still resets a tab's worktree after the worktree directory has changed", async () => {
+  const repository = await createProject()
+  const { path } = addTab(repository, 'one')
+  connection.run("INSERT INTO repositories (id, name, directory_path) VALUES ('p', 'p', ?)", repository.path)
+  connection.run(
+    "INSERT INTO repository_window_tab (id, repository_window_id, name, worktree_path) VALUES ('t', 'p', 't', ?)",
+    path,
+  )
+  connection.run('UPDATE settings SET worktree_directory = ?', temporaryFolder())
+  expect(await openPage().ask('resetWorktree', path)).toMatchObject({ kept: [] })
+})
+
 it('checks several worktrees at once after others have pushed', async () => {
   const repository = await createProject()
   const tabs = ['one', 'two', 'three'].map((name) => addTab(repository, name).path)

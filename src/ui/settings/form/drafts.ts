@@ -1,4 +1,3 @@
-import { useWindowEvent } from '@mantine/hooks'
 import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 
 // The answer to a save replaces the stored settings. A control that showed only those would lose keystrokes.
@@ -6,8 +5,8 @@ import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } fro
 export type Save<Value> = (value: Value) => Promise<void>
 
 /**
- * Text that is saved when its field is left, on Enter in a one-line field, or when the window closes. A text for which
- * `validate` gives a message stays in the field and is not saved.
+ * Text that is saved when its field is left, or on Enter in a one-line field. A text for which `validate` gives a
+ * message stays in the field and is not saved.
  */
 export function useTextDraft(stored: string, save: Save<string>, validate?: (text: string) => string | undefined) {
   const [draft, setDraft] = useState<string>()
@@ -21,7 +20,6 @@ export function useTextDraft(stored: string, save: Save<string>, validate?: (tex
       setDraft((latest) => (latest === draft ? undefined : latest))
     }
   }
-  useWindowEvent('pagehide', commit)
 
   return {
     error,

@@ -62,7 +62,9 @@ export function NumberRow({ value, onSave, min, max, suffix, ...texts }: NumberR
           min={min}
           max={max}
           suffix={suffix}
+          // Either would replace a number outside the limits by the nearest one, and save that.
           clampBehavior="none"
+          trimLeadingZeroesOnBlur={false}
           allowDecimal={false}
           allowNegative={false}
           error={isRefused}

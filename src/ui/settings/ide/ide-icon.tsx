@@ -27,7 +27,7 @@ const IDE_ICON_BY_PROGRAM = new Map(
 )
 
 export function IdeIcon({ ide }: { ide: Ide }) {
-  return <img src={ideIconPath(ide)} width={16} height={16} alt="" draggable={false} />
+  return <img src={`/${ideIconPath(ide)}`} width={16} height={16} alt="" draggable={false} />
 }
 
 /** A built-in entry keeps its icon; any other gets that of the program which its command starts. */

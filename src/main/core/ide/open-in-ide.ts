@@ -45,23 +45,28 @@ export function resolveIdeCommand(connection: DatabaseConnection, id = ''): stri
 export async function openInIde(path: string, template: string): Promise<OpenInIdeResult> {
   const [cliName] = template.split(/\s/, 1)
   if (!cliName) {
-    logger.warn('ide', 'open', `Could not extract CLI name from template: ${template}`)
+    const reason = template ? `Could not extract CLI name from template: ${template}` : 'No command template provided'
+    logger.warn('ide', 'open', reason)
     return { ok: false, error: 'no_ide_configured' }
   }
+  logger.info('ide', 'open', `Opening in IDE: cli=${cliName}, template=${template}, path=${path}`)
 
   const program = resolveDefaultShell()
   const name = win32.basename(program.toLowerCase(), '.exe')
   const { args, lookUp, quote, windowsVerbatimArguments } = SHELLS.get(name) ?? POSIX
   const options = { windowsVerbatimArguments, windowsHide: true }
-  const { error } = await runProgram({
+  logger.info('ide', 'cli-check', `Checking CLI: ${program} ${args.join(' ')} ${lookUp} ${cliName}`)
+  const { error, stdout } = await runProgram({
     program,
     args: [...args, `${lookUp} ${cliName}`],
     options: { ...options, env: process.env, timeout: LOOK_UP_TIME_LIMIT_MS },
   })
   if (error) {
     logger.warn('ide', 'cli-check', `CLI lookup failed: ${lookUp} ${cliName} — ${error.message}`)
+    logger.warn('ide', 'cli-check', `Current PATH: ${process.env.PATH}`)
     return { ok: false, error: 'cli_not_found', cliName }
   }
+  logger.info('ide', 'cli-check', `CLI found: ${cliName} → ${stdout.trim()}`)
 
   // Quotes that the template has around the placeholder would cancel ours.
   const command = template.replace(/(["']?)\{path\}\1/, () => quote(resolve(path)))

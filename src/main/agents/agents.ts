@@ -13,6 +13,8 @@ export interface Agents {
   send(tabId: string, message: string | ContentBlock[]): void
   /** Kills whatever runs on the tab and tells its windows that the session is complete. Never fails. */
   end(tabId: string): Promise<void>
+  /** Calls the listener each time that `end` is called for a tab. */
+  onEnd(listener: (tabId: string) => void): void
   /** The directory on the host that the tab's session was started for; unknown once the session has been ended. */
   worktreeOf(tabId: string): string | undefined
   /** Ask the user on behalf of an agent's tool call. They fail when the tab already asks, and after ten minutes. */

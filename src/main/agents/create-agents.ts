@@ -41,14 +41,18 @@ export function createAgents(
     codex: createCodexRuntime(needs),
   }
 
+  const endListeners: ((tabId: string) => void)[] = []
+
   const agents: Agents = {
     has: sessions.has,
     start: (request) => startSession({ ...needs, runtimes, sessions, events, prompts }, request),
     send: sessions.send,
     end(tabId) {
       logger.info('session', 'sdkKill', `Ending the session of tab ${tabId}`)
+      for (const listener of endListeners) listener(tabId)
       return sessions.end(tabId, 'kill')
     },
+    onEnd: (listener) => void endListeners.push(listener),
     worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath,
     askStructuredChoice: prompts.askStructuredChoice,
     askPermission: prompts.askPermission,

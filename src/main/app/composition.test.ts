@@ -16,9 +16,6 @@ import { createStartupSteps } from './startup-steps'
 const UNANSWERED = [
   'container.restart',
   'container.stop',
-  'pr.associatePr',
-  'pr.beginCreate',
-  'pr.beginUpdate',
   'sandbox.checkHealth',
   'sandbox.getStatus',
   'sandbox.restart',

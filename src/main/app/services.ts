@@ -3,6 +3,7 @@ import { wireAgents } from './wire-agents'
 import { type CoreNeeds, wireCore } from './wire-core'
 import { wireIntegrations } from './wire-integrations'
 import { wireProjects } from './wire-projects'
+import { wirePullRequests } from './wire-pull-requests'
 import { wireUsage } from './wire-usage'
 
 export type Services = ReturnType<typeof bootstrapServices>
@@ -14,6 +15,7 @@ export function bootstrapServices(needs: CoreNeeds) {
   const integrations = wireIntegrations(core, usage)
   const agents = wireAgents(core, usage)
   const projects = wireProjects(core, integrations, agents.tabProcesses, usage.tabUsage)
+  wirePullRequests(core, integrations, projects, agents)
   const agentBridge = wireAgentBridge(core, integrations, projects, agents)
   return { core, usage, integrations, agents, projects, agentBridge }
 }

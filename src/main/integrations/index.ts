@@ -8,7 +8,7 @@ export { completeSubtaskReview, submitWork } from './composites/finish-work'
 export { claimIssues, moveIssues } from './composites/move-issues'
 export { PartlyDoneError } from './composites/partly-done-error'
 export { quickCreateIssue } from './composites/quick-create-issue'
-export type { SprintBoard } from './composites/sprints'
+export { planForActiveSprint, type SprintBoard, sprintBoardOf } from './composites/sprints'
 export {
   type ConditionalStatusChange,
   IssueNotFoundError,
@@ -26,7 +26,7 @@ export { githubRestRoot } from './github/rest-root'
 export { describeNetworkError } from './http/network-error'
 export { localhostTolerantFetch } from './http/service-fetch'
 export { upsertIvraIssue, upsertIvraIssues } from './issue-registry/issue-registry'
-export { buildIvraUri, issueUrisOf } from './issue-registry/issue-uri'
+export { buildIvraUri, issueUrisOf, registryKeyOf } from './issue-registry/issue-uri'
 export { LocalSourceControl } from './local/local-source-control'
 export { LocalTracker } from './local/local-tracker'
 export { mergeIntoBranch } from './local/merge-branches'

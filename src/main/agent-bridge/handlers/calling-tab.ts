@@ -1,5 +1,5 @@
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
-import type { Providers, SprintBoard } from '@main/integrations'
+import { type Providers, sprintBoardOf } from '@main/integrations'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 
@@ -33,10 +33,7 @@ export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflo
     /** Marks the issues that are given to agents. */
     dispatchLabel: (caller: Caller) => workflowOf(caller)?.tracker?.label || 'ivra',
 
-    sprints(caller: Caller): SprintBoard | undefined {
-      const { usesSprints, boardId, projectKey } = workflowOf(caller)?.tracker?.jira ?? {}
-      return usesSprints && boardId && projectKey ? { boardId: `${boardId}`, projectKey } : undefined
-    },
+    sprints: (caller: Caller) => sprintBoardOf(workflowOf(caller)),
 
     sourceControl: ({ tab_id, repository_window_id, cwd }: Caller) =>
       providers.createScmProvider({ tab_id, repository_window_id, cwd }),

@@ -1,6 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
-import { buildIvraUri, upsertIvraIssue } from '@main/integrations'
+import { buildIvraUri, registryKeyOf, upsertIvraIssue } from '@main/integrations'
 import type { TrackerParams } from '@shared/issues'
 
 /** Makes an issue that an agent has created known to the usage reports. */
@@ -13,8 +13,7 @@ export function rememberIssue(
   const number = (created as { number?: number } | undefined)?.number
   if (!projectId || !provider || number === undefined) return
 
-  const prefix = { jira: params.project_key, linear: params.team_key }[provider as string]
-  const issueKey = prefix ? `${prefix}-${number}` : `#${number}`
+  const issueKey = registryKeyOf(params, number)
   try {
     upsertIvraIssue(connection, {
       issueKey,

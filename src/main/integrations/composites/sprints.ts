@@ -1,3 +1,4 @@
+import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 
 /** Where a project plans its issues in sprints. */
@@ -21,4 +22,10 @@ export async function planForActiveSprint(
   if (!sprint) return undefined
   await tracker.assignToSprint(sprint.id, issueKeys)
   return { id: sprint.id, name: sprint.name }
+}
+
+/** Undefined for a project that does not work in sprints. */
+export function sprintBoardOf(workflow: WorkflowSchema | undefined): SprintBoard | undefined {
+  const { usesSprints, boardId, projectKey } = workflow?.tracker?.jira ?? {}
+  return usesSprints && boardId && projectKey ? { boardId: `${boardId}`, projectKey } : undefined
 }

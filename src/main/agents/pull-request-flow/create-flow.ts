@@ -1,0 +1,74 @@
+import type { CreatedPullRequest } from '@shared/pull-requests'
+import { type Flow, runStep, SKIPPED } from './flow-step'
+import { checkoutOrCreateBranch, commitStaged, push, slugifyBranchPart, stageAll } from './git-steps'
+import { createTrackingIssue, type TrackingIssue } from './tracking-issue'
+
+const BODY = '_In progress — description will be updated shortly._'
+
+/** What a tab's create flow has done so far. A repeated flow skips these steps. */
+export interface PrFlowCheckpoint {
+  issue?: TrackingIssue
+  branchName?: string
+  committed?: boolean
+  pushed?: boolean
+}
+
+interface NewPullRequest {
+  title: string
+  /** Puts the issue's key before the commit message. */
+  includeIssueKey: boolean
+}
+
+/** Turns the work in a worktree into an issue, a branch, a commit and a pull request. Updates `checkpoint` as it goes. */
+export async function runCreateFlow(
+  flow: Flow,
+  { title, includeIssueKey }: NewPullRequest,
+  checkpoint: PrFlowCheckpoint,
+): Promise<CreatedPullRequest> {
+  const { tabId, worktreePath, providers } = flow
+  const { remoteUrls, login, repoWindowId } = await providers.matchWorktreeRemotes({ worktreePath, tabId })
+  const hasRemotes = remoteUrls.length > 0
+
+  const issue = await runStep(flow, 'createIssue', async () => {
+    const created = checkpoint.issue ?? (await createTrackingIssue(flow, title, (made) => (checkpoint.issue = made)))
+    return { issueKey: created.issueKey, issueNumber: created.issueNumber }
+  })
+  const keyedTitle = `${issue.issueKey} - ${title}`
+  const commitMessage = includeIssueKey ? keyedTitle : title
+  const branchName = [`task/${issue.issueKey}`, slugifyBranchPart(title, 100)].filter(Boolean).join('-')
+
+  const { branch } = await runStep(flow, 'createBranch', async () => {
+    checkpoint.branchName ??= await checkoutOrCreateBranch(flow, branchName)
+    return { branch: checkpoint.branchName }
+  })
+  await stageAll(flow)
+  await runStep(flow, 'commit', async () => {
+    if (!checkpoint.committed) await commitStaged(flow, commitMessage)
+    checkpoint.committed = true
+    return undefined
+  })
+  await runStep(flow, 'push', async () => {
+    if (!hasRemotes) return SKIPPED
+    if (!checkpoint.pushed) await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
+    checkpoint.pushed = true
+  })
+  flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
+
+  const { prNumber = 0, prUrl = '' } = await runStep(flow, 'createPr', async () => {
+    const base = await flow.resolveWorkBase(worktreePath)
+    // The branch is on a host that Ivra has no account for.
+    if (hasRemotes && !base.isRemote) return SKIPPED
+    return openPullRequest(flow, { title: keyedTitle, head: branch, base: base.branch })
+  })
+  return { ...issue, issueUrl: checkpoint.issue?.issueUrl ?? '', branch, prNumber, prUrl }
+}
+
+/** Reuses the branch's open pull request. */
+function openPullRequest(flow: Flow, { title, head, base }: { title: string; head: string; base: string }) {
+  return flow.providers.withSourceControl({ tab_id: flow.tabId, cwd: flow.worktreePath }, async (sourceControl) => {
+    // The filter also matches longer branch names.
+    const open = (await sourceControl.listPrs({ state: 'open', head })).find((pr) => pr.head === head)
+    const { number, url } = open ?? (await sourceControl.createPr(title, head, base, BODY))
+    return { prNumber: number, prUrl: url ?? '' }
+  })
+}

@@ -1,0 +1,64 @@
+import { randomBytes } from 'node:crypto'
+import { GitError, git } from '@main/core/git/git'
+import { retryOnGitLock } from '@main/core/git/retry-on-git-lock'
+import { logger } from '@main/core/logging/logger'
+import { type GitLogin, withGitAuth } from '@main/integrations'
+import { slugify } from '@shared/slugify'
+import { type Flow, runStep } from './flow-step'
+
+const BRANCH_COLLISION = /is already used by worktree|already exists/
+
+export function slugifyBranchPart(text: string, limit: number): string {
+  return slugify(text).slice(0, limit).replace(/-$/, '')
+}
+
+/** Answers the branch that is checked out now: `name`, or `name` with a suffix when another worktree has it. */
+export async function checkoutOrCreateBranch(flow: Flow, name: string, tries = 3): Promise<string> {
+  try {
+    await runGit(flow, ['rev-parse', '--verify', `refs/heads/${name}`])
+    await runGit(flow, ['checkout', name, '--'])
+    return name
+  } catch {
+    // The branch is new, or it cannot be checked out here.
+  }
+  for (let attempt = 1; ; attempt++) {
+    const candidate = attempt === 1 ? name : `${name}-${randomBytes(2).toString('hex')}`
+    try {
+      await runGit(flow, ['checkout', '-b', candidate])
+      return candidate
+    } catch (error) {
+      if (attempt === tries || !(error instanceof GitError && BRANCH_COLLISION.test(error.result.stderr))) throw error
+    }
+  }
+}
+
+export async function stageAll(flow: Flow): Promise<void> {
+  await runStep(flow, 'stage', async () => void (await runGit(flow, ['add', '-A'])))
+}
+
+/** False when there was nothing to commit. */
+export async function commitStaged(flow: Flow, message: string): Promise<boolean> {
+  const { code } = await runGit(flow, ['diff', '--cached', '--quiet'], { allow: [0, 1] })
+  // A merge whose conflicts were all resolved in favour of this branch stages nothing, but still needs its commit.
+  const merge = await runGit(flow, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], { allow: [0, 1] })
+  if (code === 0 && merge.code !== 0) return false
+  await runGit(flow, ['commit', '-m', message])
+  return true
+}
+
+/** Only the push gets the token: a commit runs the repository's hooks, which have no use for it. */
+export async function push(flow: Flow, login: GitLogin | undefined, args: string[]): Promise<void> {
+  logger.debug('pr-flow', 'push', login ? `Pushing with the token for ${login.origin}` : 'Pushing without a token')
+  await withGitAuth(login, (env) => runGit(flow, ['push', ...args], { env }))
+}
+
+export function runGit(
+  { worktreePath }: Flow,
+  args: string[],
+  { env = process.env, allow }: { env?: NodeJS.ProcessEnv; allow?: number[] } = {},
+) {
+  return retryOnGitLock(() => git(worktreePath, args, { env: { ...env, LC_ALL: 'C' }, allow }), {
+    onRetry: ({ nextAttempt, totalAttempts }) =>
+      logger.info('pr-flow', 'git', `The repository is locked; attempt ${nextAttempt} of ${totalAttempts} follows`),
+  })
+}

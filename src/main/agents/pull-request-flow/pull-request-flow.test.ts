@@ -1,0 +1,118 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { CreatedPullRequest, PrStepProgress } from '@shared/pull-requests'
+import { expect, it } from 'vitest'
+import { addOrigin } from '../../../../test/builders/repository'
+import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { slugifyBranchPart } from './git-steps'
+import { registerPrFlowHandlers } from './pull-request-flow'
+
+/** A project whose pairing tab has an uncommitted file. */
+async function setUp() {
+  const project = await createTrackedProject()
+  const tab = await project.createTab('Pair', 'admin')
+  const answers = new Map<string, (...args: unknown[]) => unknown>()
+  const progress: string[] = []
+  const endpoint = {
+    handle: (member: string, answer: () => unknown) => answers.set(member, answer),
+    on() {},
+    push: (_: unknown, __: string, { step, status }: PrStepProgress) => progress.push(`${step} ${status}`),
+  } as unknown as WindowEndpoint
+  const { clearPrFlowCheckpoint } = registerPrFlowHandlers(endpoint, {
+    ...project,
+    agents: { worktreeOf: () => undefined },
+  })
+  const ask = async (member: string, ...args: unknown[]) => answers.get(member)?.({}, ...args)
+  const write = (name: string) => writeFileSync(join(tab.worktreePath, name), name)
+  write('login.txt')
+  return {
+    ...project,
+    tab,
+    write,
+    clearPrFlowCheckpoint,
+    git: (...args: string[]) => project.repository.git('-C', tab.worktreePath, ...args),
+    takeProgress: () => progress.splice(0),
+    column: (sql: string) => project.connection.queryAll<object>(sql).flatMap(Object.values),
+    create: (tabId = tab.id) =>
+      ask('pr.beginCreate', tabId, 'Fix: Login -- Crash!!', true) as Promise<CreatedPullRequest>,
+    update: () => ask('pr.beginUpdate', tab.id, 'More'),
+  }
+}
+
+const BRANCH = 'task/ISSUE-1-fix-login-crash'
+const UP_TO_COMMIT = ['createIssue done', 'createBranch done', 'stage done', 'commit done']
+
+it('opens one local pull request for two requests at once, and updates it', async () => {
+  const { create, update, write, git, column, takeProgress, events, tab, providers } = await setUp()
+  const created = { issueKey: 'ISSUE-1', issueNumber: 1, issueUrl: '', branch: BRANCH, prNumber: 1, prUrl: '' }
+  expect(await Promise.all([create(), create()])).toEqual([created, created])
+  expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push skipped', 'createPr done'])
+  expect(events).toContainEqual([tab.id, 'ivra.v1.issueAssociated', { number: 1, title: 'Fix: Login -- Crash!!' }])
+  expect(column('SELECT name FROM local_issues JOIN local_issue_statuses s ON s.id = status_id')).toEqual([
+    'In Progress',
+  ])
+  expect(column('SELECT count(*) FROM ivra_issue')).toEqual([1])
+  const sourceControl = await providers.createScmProvider({ tab_id: tab.id })
+  expect(await sourceControl.findPrForIssue(1)).toMatchObject({ prNumber: 1 })
+
+  await update()
+  expect(takeProgress()).toEqual(['stage done', 'commit skipped', 'push skipped'])
+  write('more.txt')
+  expect(await update()).toEqual({ pushed: false })
+  expect(git('log', '--format=%s', `main..${BRANCH}`)).toBe('More\nISSUE-1 - Fix: Login -- Crash!!')
+})
+
+it('resumes after a failed push, and opens no pull request on a host without an account', async () => {
+  const { repository, create, update, write, git, column, takeProgress } = await setUp()
+  const origin = addOrigin(repository)
+  const hook = join(origin, 'hooks', 'pre-receive')
+  writeFileSync(hook, '#!/bin/sh\necho Closed >&2\nexit 1\n', { mode: 0o755 })
+  await expect(create()).rejects.toThrow('Closed')
+  expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push error'])
+
+  rmSync(hook)
+  expect(await create()).toMatchObject({ issueNumber: 1, branch: BRANCH, prNumber: 0 })
+  expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push done', 'createPr skipped'])
+  expect(column('SELECT count(*) FROM local_issues')).toEqual([1])
+
+  write('more.txt')
+  expect(await update()).toEqual({ pushed: true })
+  expect(git('rev-list', '--count', `main..origin/${BRANCH}`)).toBe('2')
+})
+
+it('starts afresh once the checkpoint is cleared', async () => {
+  const { repository, tab, create, clearPrFlowCheckpoint } = await setUp()
+  repository.git('remote', 'add', 'origin', join(repository.path, 'missing'))
+  await expect(create()).rejects.toThrow()
+  clearPrFlowCheckpoint(tab.id)
+  repository.git('remote', 'remove', 'origin')
+  expect(await create()).toMatchObject({ issueNumber: 2 })
+})
+
+it('takes another branch name when another worktree has the branch', async () => {
+  const { repository, create } = await setUp()
+  repository.git('checkout', '-b', BRANCH)
+  expect((await create()).branch).toMatch(new RegExp(`^${BRANCH}-[0-9a-f]{4}$`))
+})
+
+it('brings the commits of a review branch to the pull request, without pushing a local one', async () => {
+  const { repository, create, update, write, git } = await setUp()
+  await create()
+  addOrigin(repository)
+  git('checkout', '--no-track', '-b', 'review-pr-1')
+  repository.git('checkout', BRANCH)
+  write('more.txt')
+  expect(await update()).toEqual({ pushed: false })
+  expect(existsSync(join(repository.path, 'more.txt'))).toBe(true)
+})
+
+it('refuses a tab without a worktree before any step', async () => {
+  const { create, takeProgress } = await setUp()
+  await expect(create('unknown')).rejects.toThrow('No worktree path for tab')
+  expect(takeProgress()).toEqual([])
+})
+
+it('leaves no hyphen where a slug is cut', () => {
+  expect(slugifyBranchPart('Fix the login', 8)).toBe('fix-the')
+})

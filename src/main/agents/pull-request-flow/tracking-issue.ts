@@ -1,0 +1,56 @@
+import { logger } from '@main/core/logging/logger'
+import { buildIvraUri, planForActiveSprint, registryKeyOf, sprintBoardOf } from '@main/integrations'
+import { resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects'
+import { upsertIvraIssueAndLinkSession } from '@main/usage'
+import { errorMessageOf } from '@shared/error-message'
+import type { TrackerParams } from '@shared/issues'
+import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
+import type { Flow } from './flow-step'
+
+const BODY = '_Tracking issue — body will be updated by agent._'
+
+export interface TrackingIssue {
+  issueKey: string
+  issueNumber: number
+  issueUrl: string
+}
+
+/** Calls `onCreated` as soon as the issue exists, so that a later failure does not lead to a second one. */
+export async function createTrackingIssue(
+  flow: Flow,
+  title: string,
+  onCreated: (issue: TrackingIssue) => void,
+): Promise<TrackingIssue> {
+  const { connection, providers, tabId } = flow
+  const workflow = resolveWorkflowConfig(connection, tabId)
+  const params = await trackerParamsOf(flow)
+  const [status] = resolveRoleStatusDisplayNames(workflow, 'in_progress')
+  const { number, url } = await providers.withTracker(params, (tracker) => tracker.createIssue(title, BODY, { status }))
+
+  const issue = { issueKey: `${params.project_key || 'ISSUE'}-${number}`, issueNumber: number, issueUrl: url ?? '' }
+  onCreated(issue)
+  register(flow, params, number, title)
+  flow.broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, params.repository_window_id)
+
+  const sprints = sprintBoardOf(workflow)
+  if (sprints) await providers.withTracker(params, (tracker) => planForActiveSprint(tracker, sprints, [issue.issueKey]))
+  return issue
+}
+
+async function trackerParamsOf({ providers, tabId }: Flow): Promise<TrackerParams> {
+  const { projectId, projectDirectory } = providers.placeOf({ tab_id: tabId })
+  const place = { tab_id: tabId, repository_window_id: projectId }
+  const { project_owner, repo } = await providers.remoteParamsOf(place)
+  return { provider: 'github', project_owner, repo, ...(await resolveTrackerDefaults(projectDirectory)), ...place }
+}
+
+/** Counts the tab's session towards the issue in the usage reports. */
+function register({ connection, tabId }: Flow, params: TrackerParams, number: number, title: string): void {
+  const issueKey = registryKeyOf(params, number)
+  const uri = buildIvraUri(`${params.repository_window_id}`, `${params.provider}`, issueKey)
+  try {
+    upsertIvraIssueAndLinkSession(connection, { tabId, issueKey, title, uri })
+  } catch (error) {
+    logger.warn('ivra-issue', 'pr-flow-upsert', `Failed: ${errorMessageOf(error)}`)
+  }
+}

@@ -1,0 +1,16 @@
+import { type Agents, registerPrFlowHandlers } from '@main/agents'
+import type { Core } from './wire-core'
+import type { Integrations } from './wire-integrations'
+import type { Projects } from './wire-projects'
+
+/** The flow that takes a tab's uncommitted work to a pull request. */
+export function wirePullRequests(
+  core: Core,
+  { providers }: Integrations,
+  { resolveWorkBase }: Projects,
+  agents: Agents,
+) {
+  const { endpoint, connection, broadcastIvraEvent } = core
+  const flow = registerPrFlowHandlers(endpoint, { connection, broadcastIvraEvent, providers, resolveWorkBase, agents })
+  agents.onEnd(flow.clearPrFlowCheckpoint)
+}

@@ -70,6 +70,8 @@ export interface MergeResult {
 
 export interface ChangedFile {
   path: string
+  /** The earlier path of a renamed file. */
+  from?: string
   status: 'A' | 'M' | 'D' | 'R'
   additions: number
   deletions: number

@@ -2,12 +2,8 @@ import type { ComponentType } from 'react'
 
 /** Components that have a fixed place in the workspace. The controls that lead to one appear once it is listed here. */
 interface Slots {
-  /** Shown for the view "epic-<number>". Without it, an epic opens in the board's details. */
-  EpicPanel?: ComponentType<{ epicNumber: number }>
   /** One per sub-tab, mounted as long as the sub-tab exists. Brings the terminal buttons. */
   SubtabPane?: ComponentType<{ subtabId: string; isActive: boolean }>
-  /** To the right of the panes while a tab is active. Brings the preview buttons. */
-  PreviewPanel?: ComponentType<{ tabId: string }>
   /** In the control bars, after the terminal button. */
   RunConfigLauncher?: ComponentType<{ parentTabId: string; tooltip: string; disabled?: boolean }>
   /** Opens on `projectSettingsOpen` of `useSessionDialogs`. Brings the "Project Settings" entry. */

@@ -10,6 +10,7 @@ export async function listChangedFiles(directory: string, range: string): Promis
     const status = statuses.get(path)
     return {
       path,
+      ...(from && { from }),
       status: from ? 'R' : status === 'A' || status === 'D' ? status : 'M',
       additions: Number(added) || 0,
       deletions: Number(removed) || 0,

@@ -179,7 +179,7 @@ it('shows what a pull request changes', async () => {
     { ...sizes, path: '[id].txt', status: 'A' },
     { ...sizes, path: 'a.txt', status: 'M', deletions: 1 },
     { ...sizes, path: 'b.txt', status: 'D', additions: 0, deletions: 1 },
-    { ...sizes, path: 'größer.txt', status: 'R' },
+    { ...sizes, path: 'größer.txt', from: 'old name.txt', status: 'R' },
     { ...sizes, path: 'i.txt', status: 'A' },
     { ...sizes, path: 'image.png', status: 'A', additions: 0, binary: true },
   ])

@@ -1,6 +1,7 @@
 import { useComputedColorScheme } from '@mantine/core'
 import { readColorToken } from '@ui/shell'
-import { useEffect, useState } from 'react'
+import type { MermaidConfig } from 'mermaid'
+import { createContext, use, useEffect, useState } from 'react'
 import styles from './markdown.module.css'
 
 interface Picture {
@@ -9,16 +10,21 @@ interface Picture {
   height: number
 }
 
+/** True inside a document that is still being written, whose diagrams may be cut off. */
+export const IsUnfinished = createContext(false)
+
 /** A wide diagram shrinks to fit, but only this far; below it the labels are unreadable, so it scrolls instead. */
 const SMALLEST_SCALE = 0.8
 
 /** A Mermaid diagram as an image. Shows its source while it renders, and when it cannot be rendered. */
 export function Diagram({ source }: { source: string }) {
   const scheme = useComputedColorScheme()
+  const isUnfinished = use(IsUnfinished)
   const [picture, setPicture] = useState<Picture>()
   const [problem, setProblem] = useState('')
 
   useEffect(() => {
+    if (isUnfinished) return
     let isCurrent = true
     draw(source, scheme).then(
       (drawn) => {
@@ -35,7 +41,7 @@ export function Diagram({ source }: { source: string }) {
     return () => {
       isCurrent = false
     }
-  }, [source, scheme])
+  }, [source, scheme, isUnfinished])
 
   if (picture) {
     return (
@@ -56,7 +62,11 @@ export function Diagram({ source }: { source: string }) {
         <code>{source}</code>
       </pre>
       <figcaption>
-        {problem ? `This diagram can't be drawn. ${problem.split('\n', 1)[0]}` : 'Drawing the diagram…'}
+        {problem
+          ? `Mermaid error: ${problem.split('\n', 1)[0]}`
+          : isUnfinished
+            ? 'Rendering when complete…'
+            : 'Rendering diagram…'}
       </figcaption>
     </figure>
   )
@@ -88,6 +98,17 @@ const SERIES_TOKENS = [0, 1, 2, 3, 4, 5, 6, 7].flatMap((index) => [
 
 /** Returns an image, not inline SVG, so that nothing in a diagram can run scripts or style the page. */
 async function draw(source: string, scheme: 'light' | 'dark'): Promise<Picture> {
+  const { svg, width, height } = await renderDiagram('diagram', source, scheme)
+  return { address: `data:image/svg+xml,${encodeURIComponent(svg)}`, width, height }
+}
+
+/** Renders Mermaid text as SVG in the colours of the theme. Loads Mermaid on first use. */
+export async function renderDiagram(
+  id: string,
+  source: string,
+  scheme: 'light' | 'dark',
+  flowchart?: MermaidConfig['flowchart'],
+) {
   const { render } = await import('mermaid')
   const colors = [...Object.entries(THEME_TOKENS), ...SERIES_TOKENS].map(([variable, token]) => [
     variable,
@@ -101,12 +122,11 @@ async function draw(source: string, scheme: 'light' | 'dark'): Promise<Picture> 
     dropShadow: 'none',
     useGradient: false,
   }
-  const { svg, width, height } = await render('diagram', source, {
+  return render(id, source, {
     config: {
       theme: 'base',
       themeVariables,
-      flowchart: { rankSpacing: 32, nodeSpacing: 28, padding: 10, minNodeWidth: 0 },
+      flowchart: { rankSpacing: 32, nodeSpacing: 28, padding: 10, minNodeWidth: 0, ...flowchart },
     },
   })
-  return { address: `data:image/svg+xml,${encodeURIComponent(svg)}`, width, height }
 }

@@ -14,6 +14,8 @@ export function highlightCode(text: string, language: string | undefined): strin
   return hljs.highlight(text, { language: knownLanguage(language, text), ignoreIllegals: true }).value
 }
 
+export const highlightForPath = (text: string, path: string) => highlightCode(text, languageOfPath(path))
+
 /** Each line by itself, because an excerpt may begin in the middle of a string or comment. */
 export function highlightLines(lines: readonly string[], path: string): string[] {
   const language = knownLanguage(languageOfPath(path), lines.join('\n'))

@@ -43,7 +43,7 @@ it('draws diagrams, colours code, and leaves HTML as text', async () => {
   )
   expect(screen.getByText('<img src=x onerror=alert(1)>')).toBeTruthy()
   expect((await screen.findByAltText('Mermaid diagram')).getAttribute('src')).toMatch(/^data:image\/svg\+xml,/)
-  expect((await screen.findByText(/can't be drawn/)).textContent).toContain('line 2')
+  expect((await screen.findByText(/Mermaid error/)).textContent).toContain('line 2')
 
   await waitFor(() => expect(container.querySelectorAll('.hljs')).toHaveLength(2))
   const [known, unknown] = container.querySelectorAll('.hljs')

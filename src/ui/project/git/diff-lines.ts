@@ -27,9 +27,7 @@ export function parseUnifiedDiff(text: string | undefined): DiffLine[] {
     for (const [index, before] of removed.entries()) {
       const after = added[index]
       if (!after) break
-      const { oldSegments, newSegments } = computeInlineSegments(before.content, after.content)
-      before.segments = oldSegments
-      after.segments = newSegments
+      pair(before, after)
     }
     for (const line of removed.concat(added)) lines.push(line)
     removed = []
@@ -57,6 +55,14 @@ export function parseUnifiedDiff(text: string | undefined): DiffLine[] {
   }
   endRuns()
   return lines
+}
+
+/** Comparing two lines is costly, so it waits until one of them is drawn. */
+function pair(before: DiffLine, after: DiffLine): void {
+  let compared: ReturnType<typeof computeInlineSegments> | undefined
+  const compare = () => (compared ??= computeInlineSegments(before.content, after.content))
+  Object.defineProperty(before, 'segments', { enumerable: true, get: () => compare().oldSegments })
+  Object.defineProperty(after, 'segments', { enumerable: true, get: () => compare().newSegments })
 }
 
 /** The text of a new or untracked file as added lines. */

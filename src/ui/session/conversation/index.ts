@@ -30,7 +30,7 @@ export {
 export { clearSessionOutput, followConversations } from './follow-conversations'
 export { askLocalQuestion } from './prompts'
 export { completeSession, resetSessionState } from './session-end'
-export { putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
+export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
 export {
   type PermissionPrompt,
   summarizeToolRequest,
@@ -47,6 +47,6 @@ export {
   usePendingQuestion,
   useStructuredChoiceStore,
 } from './stores/structured-choice-store'
-export { useTabView, useTabViewStore } from './stores/tab-view-store'
+export { type PreviewView, useTabView, useTabViewStore } from './stores/tab-view-store'
 export { useThinkingStore } from './stores/thinking-store'
 export { useIsWarmingUp, useWarmingUpStore } from './stores/warming-up-store'

@@ -13,7 +13,9 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
   const { setPrWriting, setUserView } = useTabViewStore.getState()
   setPrWriting(tabId, false)
   const knownUrl = url || tab.pullRequest?.url || ''
-  patchTab(tabId, { pullRequest: { number, url: knownUrl } })
+  // The panel keeps showing a pull request that is announced again.
+  const known = tab.pullRequest?.number === number ? tab.pullRequest : undefined
+  patchTab(tabId, { pullRequest: { ...known, number, url: knownUrl } })
 
   const request = { worktree_path: workingDirectoryOf(tab), pr_number: number, tab_id: tabId }
   let isFirst = true

@@ -80,6 +80,9 @@ export const getTabCommand = (tabId: string) => findTab(tabId)?.command
 /** Workers and reviewers keep their tab from one issue to the next. */
 export const isPersistentTab = ({ role }: AgentTab) => role === 'worker' || role === 'reviewer'
 
+/** The tab's start-up strategy has not completed. */
+export const isPreparing = ({ strategyState }: AgentTab) => strategyState !== undefined && strategyState !== 'complete'
+
 /** The tracker set-up changes no code. Its command is "connect-tracker" once it was read from the launch parameters. */
 export const isGitEligibleTab = (tabId: string) => !/^connect[-_]tracker$/.test(getTabCommand(tabId) ?? '')
 

@@ -1,13 +1,19 @@
 import { isGitEligibleTab, useTabs } from './tabs-store'
 
-/** Tells the main process which worktrees to watch: the project directory and those in which an agent is working. */
+/**
+ * Tells the main process which worktrees to watch: the project directory, those in which an agent is working,
+ * and the one whose changes are shown.
+ */
 export function followWatchedWorktrees(): () => void {
   let lastKey = ''
   const push = () => {
-    const { projectId, directoryPath, tabs } = useTabs.getState()
+    const { projectId, directoryPath, tabs, activeTabId } = useTabs.getState()
     if (!projectId || !directoryPath) return
     const working = tabs.filter(
-      (tab) => tab.worktreePath && tab.session && !tab.isCompleted && isGitEligibleTab(tab.id),
+      (tab) =>
+        tab.worktreePath &&
+        isGitEligibleTab(tab.id) &&
+        ((tab.session && !tab.isCompleted) || (tab.id === activeTabId && tab.prViewShown)),
     )
     const paths = [...new Set([directoryPath, ...working.map(({ worktreePath }) => worktreePath)])]
     const key = JSON.stringify(paths.toSorted())

@@ -2,12 +2,11 @@ import { useBoardStore } from '@ui/project'
 import { dispatchIssue } from '@ui/session/dispatch'
 import { selectIssue, setActiveView } from '@ui/session/tabs'
 import { tellFailure } from '@ui/shell'
-import { slots } from '../slots'
 
 /** Opens an epic in its own view, and any other issue in the board's details. */
 export function showIssue(issueNumber: number): void {
   const isEpic = useBoardStore.getState().epics.some(({ number }) => number === issueNumber)
-  if (isEpic && slots.EpicPanel) {
+  if (isEpic) {
     setActiveView(`epic-${issueNumber}`)
   } else {
     selectIssue(String(issueNumber))

@@ -1,20 +1,16 @@
-import { type AgentTab, findIssue, useBoardStore, useGitStatusStore } from '@ui/project'
-import { useTabArtifacts, useTabView, useTabViewStore } from '@ui/session/conversation'
+import { type AgentTab, useGitStatusStore } from '@ui/project'
+import { type PreviewView, useTabArtifacts, useTabView, useTabViewStore } from '@ui/session/conversation'
 import { IconButton } from '@ui/shell'
 import { ChartColumn, FileText, GitPullRequest, Zap } from 'lucide-react'
-
-type Preview = NonNullable<ReturnType<typeof useTabView>['userView']>
+import { useEpicOfTab } from '../epic/epic-of-tab'
 
 /** Choose what the preview panel beside the tab shows. */
 export function PreviewButtons({ tab }: { tab: AgentTab }) {
   const { effectiveView } = useTabView(tab.id)
   const { hasArtifacts } = useTabArtifacts(tab.id)
   const hasChanges = useGitStatusStore(({ statuses }) => Boolean(statuses.get(tab.worktreePath)?.files.length))
-  const hasEpic = useBoardStore((board) => {
-    const issue = findIssue(board, tab.dispatchedIssueNumber ?? '')?.item
-    return issue?.parent_number !== undefined || issue?.issuetype === 'Epic'
-  })
-  const showing = (view: Preview, ...alsoPressedFor: Preview[]) => ({
+  const hasEpic = Boolean(useEpicOfTab(tab))
+  const showing = (view: PreviewView, ...alsoPressedFor: PreviewView[]) => ({
     size: 'md' as const,
     'aria-pressed': [view, ...alsoPressedFor].some((one) => one === effectiveView),
     onClick: () => useTabViewStore.getState().setUserView(tab.id, view),

@@ -6,6 +6,7 @@ import {
   handleRequestDeleteSubtab,
   isGitEligibleTab,
   isPersistentTab,
+  isPreparing,
   useTabs,
 } from '@ui/session/tabs'
 import { IconButton } from '@ui/shell'
@@ -24,8 +25,7 @@ export function SessionControlBar({ tab }: { tab: AgentTab }) {
   const isLive = hasLiveSession(tab)
   if (!subtab && (tab.type !== TabType.WORKTREE || (isPersistentTab(tab) && !isLive))) return null
 
-  const isPreparing = tab.strategyState !== undefined && tab.strategyState !== 'complete'
-  const disabled = (isPreparing && !subtab) || (isSandboxed && !isLive)
+  const disabled = (isPreparing(tab) && !subtab) || (isSandboxed && !isLive)
   return (
     <>
       {isGitEligibleTab(tab.id) && (
@@ -46,7 +46,7 @@ export function SessionControlBar({ tab }: { tab: AgentTab }) {
         </>
       )}
       <i className={styles.divider} />
-      {slots.PreviewPanel && <PreviewButtons tab={tab} />}
+      <PreviewButtons tab={tab} />
       <i className={styles.divider} />
       <IconButton
         icon={X}

@@ -11,7 +11,6 @@ import { closeTab } from '../actions/close-tabs'
 import { handleOpenIssueInTracker, showIssue, startIssue } from '../actions/issues'
 import { launchHumanReview } from '../actions/launch-command'
 import { SetupChecklist } from '../setup/setup-checklist'
-import { slots } from '../slots'
 import { Dashboard } from '../tasks/dashboard'
 import styles from './tasks-pane.module.css'
 
@@ -39,7 +38,7 @@ export function TasksPane() {
           tabs={tabs}
           selectedIssue={selectedIssue}
           onSelectedIssueChange={selectIssue}
-          onViewEpic={slots.EpicPanel && ((epic) => showIssue(Number(epic)))}
+          onViewEpic={(epic) => showIssue(Number(epic))}
           onOpenIssueInTracker={handleOpenIssueInTracker}
           onTabClick={handleTabClick}
           onDispatchIssue={startIssue}

@@ -3,6 +3,8 @@ import { useTabs, useViewStore } from '@ui/session/tabs'
 import { ErrorBoundary } from '@ui/shell'
 import { memo, type ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { LazyEpicPanel } from '../epic/lazy-epic-panel'
+import { PreviewPanel } from '../preview/preview-panel'
 import { slots } from '../slots'
 import { epicNumberOf, views } from '../views'
 import styles from './workspace-panes.module.css'
@@ -66,15 +68,15 @@ function SubtabPane({ subtabId }: { subtabId: string }) {
 
 function EpicPane() {
   const epicNumber = useViewStore(({ activeView }) => epicNumberOf(activeView))
-  if (epicNumber === undefined || !slots.EpicPanel) return null
+  if (epicNumber === undefined) return null
   return (
     <PaneFrame key={epicNumber} id={`epic-${epicNumber}`}>
-      <slots.EpicPanel epicNumber={epicNumber} />
+      <LazyEpicPanel epicNumber={epicNumber} />
     </PaneFrame>
   )
 }
 
 function Preview() {
   const tabId = useTabs((state) => state.activeTabId)
-  return tabId && slots.PreviewPanel ? <slots.PreviewPanel tabId={tabId} /> : null
+  return tabId ? <PreviewPanel tabId={tabId} /> : null
 }

@@ -2,6 +2,7 @@ import { createStore, withEntry, withoutEntry } from '@ui/shell'
 import { useMemo } from 'react'
 import { createFrameBatch } from '../frame-batch'
 import { extractJsonStringField } from '../json-string-field'
+import { useTabViewStore } from './tab-view-store'
 
 export interface ComposedArtifact {
   /** The id of the tool call that composes it. */
@@ -35,7 +36,10 @@ export const useArtifactStore = createStore<ArtifactState>((set, get) => {
   const setEntry = (tabId: string, entry: TabArtifacts) => set({ tabs: withEntry(get().tabs, tabId, entry) })
   const chunks = createFrameBatch<Map<string, string>>((tabId, pending) => {
     const apply = (entry: TabArtifacts, [id, json]: [string, string]) => applyArtifactChunk(entry, id, json)
-    setEntry(tabId, [...pending].reduce(apply, entryOf(tabId)))
+    const before = entryOf(tabId)
+    setEntry(tabId, [...pending].reduce(apply, before))
+    // A new artifact comes to the front of the preview panel.
+    if (entryOf(tabId).artifacts.size > before.artifacts.size) useTabViewStore.getState().setUserView(tabId, null)
   })
 
   return {

@@ -1,0 +1,20 @@
+import { type DiffStats, fileNames, type WorktreeFile } from '@shared/worktree-status'
+import type { ListedFile } from './file-list'
+
+export interface UncommittedFile extends ListedFile {
+  /** The path as git's status gives it, which is how its diff is asked for and cached. */
+  gitPath: string
+}
+
+export function toUncommittedFile({ path: gitPath, status }: WorktreeFile, stats?: DiffStats): UncommittedFile {
+  const [path = gitPath, from] = fileNames(gitPath).toReversed()
+  const isNew = status === '??' || status.startsWith('A')
+  const counted = stats && Object.hasOwn(stats, path) ? stats[path] : undefined
+  const size = isNew ? 'new' : counted
+  return { gitPath, path, from, letter: changedFileLetter(status), size, canOpen: !status.includes('D') }
+}
+
+function changedFileLetter(status: string): string {
+  if (status.startsWith('?')) return 'U'
+  return [...'ADRM'].find((letter) => status.includes(letter)) ?? status.trim()
+}

@@ -1,0 +1,69 @@
+import { Button, Checkbox, Stack, Text, TextInput } from '@mantine/core'
+import type { TrackerParams } from '@shared/issues'
+import { type SubmitEvent, useState } from 'react'
+import type { PrFlowMode } from './flow-dialog-store'
+import type { FlowRequest } from './use-pr-flow'
+
+const TEXTS = {
+  create: {
+    label: 'Issue title',
+    placeholder: 'Add dark mode support',
+    hint: 'A tracking issue will be created to link this PR to your project board.',
+    button: 'Create PR',
+  },
+  update: {
+    label: 'Commit message',
+    placeholder: 'fix(theme): correct dark mode bg',
+    hint: 'All uncommitted changes will be staged and committed.',
+    button: 'Update PR',
+  },
+}
+
+interface Props {
+  mode: PrFlowMode
+  tracker: TrackerParams | null
+  /** The key of the issue that the tab works on. */
+  issueKey: string | undefined
+  onSubmit(request: FlowRequest): void
+}
+
+export function FlowForm({ mode, tracker, issueKey, onSubmit }: Props) {
+  const prefixes = { jira: tracker?.project_key || 'PROJECT', linear: tracker?.team_key || 'TEAM' }
+  const prefix = prefixes[tracker?.provider as keyof typeof prefixes] as string | undefined
+  const [input, setInput] = useState('')
+  const [includeIssueKey, setIncludeIssueKey] = useState(prefix !== undefined)
+  const text = input.trim()
+  const { label, placeholder, hint, button } = TEXTS[mode]
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault()
+    if (!text) return
+    const message = includeIssueKey && issueKey ? `${issueKey} - ${text}` : text
+    onSubmit(mode === 'create' ? { mode, title: text, includeIssueKey } : { mode, message })
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <Stack gap="md">
+        <TextInput
+          label={label}
+          placeholder={placeholder}
+          value={input}
+          data-autofocus
+          onChange={(event) => setInput(event.currentTarget.value)}
+        />
+        <Checkbox
+          label={`Prepend issue key (e.g., ${prefix ? `${prefix}-1234` : '#1234'})`}
+          checked={includeIssueKey}
+          onChange={(event) => setIncludeIssueKey(event.currentTarget.checked)}
+        />
+        <Text size="xs" c="dimmed">
+          {hint}
+        </Text>
+        <Button type="submit" fullWidth disabled={!text}>
+          {button}
+        </Button>
+      </Stack>
+    </form>
+  )
+}

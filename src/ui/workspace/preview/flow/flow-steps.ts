@@ -1,0 +1,67 @@
+import type { PrStep, PrStepProgress } from '@shared/pull-requests'
+import type { PrFlowMode } from './flow-dialog-store'
+
+export interface PrFlowStep {
+  id: PrStep
+  status: 'pending' | PrStepProgress['status']
+  label: string
+}
+
+const PENDING_LABELS: Record<PrStep, string> = {
+  createIssue: 'Creating tracking issue…',
+  syncSandbox: 'Syncing from sandbox…',
+  createBranch: 'Creating branch…',
+  stage: 'Staging all files…',
+  commit: 'Committing changes…',
+  push: 'Pushing to origin…',
+  createPr: 'Creating pull request…',
+}
+
+const STEPS: Record<PrFlowMode, PrStep[]> = {
+  create: ['createIssue', 'syncSandbox', 'createBranch', 'stage', 'commit', 'push', 'createPr'],
+  update: ['stage', 'syncSandbox', 'commit', 'push'],
+}
+
+interface Situation {
+  mode: PrFlowMode
+  hasRemotes: boolean
+  isSandboxed: boolean
+  /** What the main process has reported so far. */
+  progress: PrStepProgress[]
+  /** Why the request failed. */
+  failure?: string
+}
+
+/** The rows of the dialog. A failure that no step has reported is laid on the step that was running. */
+export function buildPrFlowSteps({ mode, hasRemotes, isSandboxed, progress, failure }: Situation): PrFlowStep[] {
+  const steps = STEPS[mode].flatMap((id): PrFlowStep | [] => {
+    const record = progress.findLast(({ step }) => step === id)
+    // The window knows only the remotes of known hosts, but any origin is pushed to.
+    const isExpected = id === 'push' ? hasRemotes : id !== 'syncSandbox' || isSandboxed
+    if (!isExpected && (!record || record.status === 'skipped')) return []
+    if (!record) return { id, status: 'pending', label: PENDING_LABELS[id] }
+    const label = record.status === 'error' ? failedLabel(id, record.message) : doneLabel(record)
+    return { id, status: record.status, label }
+  })
+  if (failure === undefined || steps.some(({ status }) => status === 'error')) return steps
+  const running = steps.find(({ status }) => status === 'pending') ?? steps.at(-1)
+  return steps.map((step) =>
+    step === running ? { ...step, status: 'error', label: failedLabel(step.id, failure) } : step,
+  )
+}
+
+const failedLabel = (id: PrStep, message?: string) =>
+  `${PENDING_LABELS[id].replace('…', '')} failed: ${message || 'Unknown error'}`
+
+function doneLabel({ step, status, issueKey = '', branch = '', prNumber }: PrStepProgress): string {
+  const isSkipped = status === 'skipped'
+  return {
+    createIssue: `Created tracking issue ${issueKey}`,
+    syncSandbox: 'Synced from sandbox',
+    createBranch: `Created branch ${branch.length > 32 ? `${branch.slice(0, 29)}…` : branch}`,
+    stage: 'Staged all files',
+    commit: isSkipped ? 'Nothing to commit' : 'Committed changes',
+    push: isSkipped ? '—' : 'Pushed to origin',
+    createPr: isSkipped ? 'No pull request: Ivra has no account for this remote' : `Created PR #${prNumber ?? ''}`,
+  }[step]
+}

@@ -1,0 +1,192 @@
+import { Button, Divider, Group, Modal, Stack, Text } from '@mantine/core'
+import type { TrackerParams } from '@shared/issues'
+import type { CreatedPullRequest } from '@shared/pull-requests'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentTab, useBoardStore, useSettingsStore } from '@ui/project'
+import { useTabViewStore } from '@ui/session/conversation'
+import { ArrowUpRight } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { type Hosting, useHosting, webPageOf } from '../pull-request/hosting'
+import { refreshQuietly } from '../pull-request/pr-actions'
+import { createPrDescriptionPrompt, updatePrDescriptionPrompt } from './description-prompts'
+import { closePrFlow, type PrFlowMode } from './flow-dialog-store'
+import { FlowForm } from './flow-form'
+import { buildPrFlowSteps } from './flow-steps'
+import { StepList } from './step-list'
+import { usePrFlow } from './use-pr-flow'
+
+const PR_FLOW_COUNTDOWN_SECONDS = 5
+
+/** Takes a tab's uncommitted work to a new pull request, or to the one that it has. */
+export default function PrFlowModal({ tab, mode }: { tab: AgentTab; mode: PrFlowMode }) {
+  const hosting = useHosting()
+  const tracker = useBoardStore((board) => board.trackerParams)
+  const isSandboxed = useSettingsStore(({ repo }) => repo?.runtimeTarget === RuntimeTarget.DOCKER_SANDBOX)
+  const [run, start] = usePrFlow(tab)
+  const { progress = [], outcome } = run ?? {}
+  const failure = outcome?.kind === 'failed' ? outcome.message : undefined
+  const steps = buildPrFlowSteps({ mode, hasRemotes: hosting.hasRemotes, isSandboxed, progress, failure })
+  const stepList = <StepList steps={steps} isRunning={!outcome && !steps.some(({ status }) => status === 'error')} />
+
+  return (
+    <Modal
+      opened
+      title={mode === 'create' ? 'Create Pull Request' : 'Update Pull Request'}
+      closeOnEscape={false}
+      closeOnClickOutside={false}
+      closeButtonProps={{ 'aria-label': 'Close dialog' }}
+      onClose={closePrFlow}
+    >
+      {!run ? (
+        <FlowForm mode={mode} tracker={tracker} issueKey={issueKeyOf(tab, tracker)} onSubmit={start} />
+      ) : outcome?.kind === 'done' ? (
+        <Finished tab={tab} hosting={hosting} created={outcome.created} stepList={stepList} />
+      ) : (
+        <>
+          {stepList}
+          {outcome && (
+            <Group justify="flex-end" gap="sm" mt="lg">
+              <Button variant="default" onClick={closePrFlow}>
+                Close
+              </Button>
+              <Button autoFocus onClick={() => start(run.request)}>
+                Retry
+              </Button>
+            </Group>
+          )}
+        </>
+      )}
+    </Modal>
+  )
+}
+
+function issueKeyOf({ dispatchedIssueNumber, lastCreatedIssue }: AgentTab, tracker: TrackerParams | null) {
+  const number = dispatchedIssueNumber || lastCreatedIssue?.number
+  if (!number) return undefined
+  return tracker?.provider === 'jira' && tracker.project_key ? `${tracker.project_key}-${number}` : String(number)
+}
+
+interface FinishedProps {
+  tab: AgentTab
+  hosting: Hosting
+  /** Undefined after an update. */
+  created: CreatedPullRequest | undefined
+  stepList: ReactNode
+}
+
+/** Asks who writes the description. */
+function Finished(props: FinishedProps) {
+  const { tab, hosting, created, stepList } = props
+  const isLocalTracker = useBoardStore((board) => board.trackerParams?.provider === 'local')
+  const isLocalHost = hosting.provider === 'local'
+  const prNumber = created?.prNumber ?? tab.pullRequest?.number ?? 0
+  const [phase, setPhase] = useState((isLocalTracker && isLocalHost) || !prNumber ? 'manual' : 'decision')
+  const subject = created ? 'PR description and issue body' : 'PR description'
+
+  function letAgentWrite() {
+    const branch = tab.pullRequest?.details?.baseRefName || hosting.baseBranch || 'main'
+    const base = isLocalHost ? branch : `origin/${branch}`
+    const prompt = created ? createPrDescriptionPrompt(created, base) : updatePrDescriptionPrompt(prNumber, base)
+    WindowBridge.sdk.send(tab.id, prompt)
+    useTabViewStore.getState().setPrWriting(tab.id, true)
+    setPhase('countdown')
+  }
+
+  if (phase === 'countdown') return <Countdown subject={subject} />
+  return (
+    <Stack gap="md">
+      {stepList}
+      <Divider />
+      {phase === 'manual' ? (
+        <Manual {...props} prNumber={prNumber} isLocalTracker={isLocalTracker} />
+      ) : (
+        <>
+          <div>
+            <Text>Would you like the agent to write the {subject}?</Text>
+            <Text size="xs" c="yellow" mt={4}>
+              ⚠ Token usage scales with diff size.
+            </Text>
+          </div>
+          <Group justify="flex-end" gap="sm">
+            <Button variant="default" onClick={() => (isLocalHost ? closePrFlow() : setPhase('manual'))}>
+              {isLocalHost ? 'No' : "No, I'll handle it"}
+            </Button>
+            <Button onClick={letAgentWrite}>Yes, let the agent write it</Button>
+          </Group>
+        </>
+      )}
+    </Stack>
+  )
+}
+
+function Countdown({ subject }: { subject: string }) {
+  const [secondsLeft, setSecondsLeft] = useState(PR_FLOW_COUNTDOWN_SECONDS)
+  useEffect(() => {
+    const began = Date.now()
+    const timer = setInterval(() => {
+      const left = PR_FLOW_COUNTDOWN_SECONDS - (Date.now() - began) / 1000
+      if (left > 0) setSecondsLeft(Math.ceil(left))
+      else closePrFlow()
+    }, 100)
+    return () => clearInterval(timer)
+  }, [])
+  return (
+    <>
+      <Text>The agent is updating your {subject}.</Text>
+      <Text c="dimmed">Your PR view will refresh automatically when done.</Text>
+      <Button variant="default" className="tabular" mt="lg" fullWidth autoFocus onClick={closePrFlow}>
+        Closing in {secondsLeft}s
+      </Button>
+    </>
+  )
+}
+
+function Manual(props: FinishedProps & { prNumber: number; isLocalTracker: boolean }) {
+  const { tab, hosting, created, prNumber, isLocalTracker } = props
+  const [isFinishing, setIsFinishing] = useState(false)
+  const { trackerParams, getIssueUrl } = useBoardStore.getState()
+  const issueNumber = created?.issueNumber ?? Number(tab.dispatchedIssueNumber)
+  const issueUrl = !isLocalTracker && (created?.issueUrl || (issueNumber > 0 && getIssueUrl(issueNumber)))
+  const prUrl = hosting.provider !== 'local' && (created ? created.prUrl : tab.pullRequest?.url)
+  const isHosted = prNumber > 0 && !(isLocalTracker && hosting.provider === 'local')
+
+  async function finish() {
+    setIsFinishing(true)
+    await refreshQuietly(tab.id)
+    closePrFlow()
+  }
+
+  return (
+    <>
+      <Text>
+        {isHosted
+          ? 'Your PR is up to date. Edit the description and issue body manually:'
+          : 'Your tracking issue and branch are ready.'}
+      </Text>
+      {(issueUrl || prUrl) && (
+        <Group grow gap="sm">
+          {issueUrl && (
+            <LinkButton url={issueUrl}>Edit issue {created?.issueKey ?? issueKeyOf(tab, trackerParams)}</LinkButton>
+          )}
+          {prUrl && <LinkButton url={webPageOf(prUrl)}>Edit PR #{prNumber}</LinkButton>}
+        </Group>
+      )}
+      {prUrl && (
+        <Text size="xs" c="dimmed">
+          Click "I'm done" to refresh the PR view automatically.
+        </Text>
+      )}
+      <Button fullWidth autoFocus loading={isFinishing} onClick={finish}>
+        I'm done
+      </Button>
+    </>
+  )
+}
+
+function LinkButton({ url, children }: { url: string; children: ReactNode }) {
+  return (
+    <Button variant="default" rightSection={<ArrowUpRight size={14} />} onClick={() => WindowBridge.openExternal(url)}>
+      {children}
+    </Button>
+  )
+}

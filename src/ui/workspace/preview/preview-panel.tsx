@@ -1,0 +1,90 @@
+import { type AgentTab, useGitStatusStore } from '@ui/project'
+import { type PreviewView, useArtifactStore, useTabView, useTabViewStore } from '@ui/session/conversation'
+import { setPrViewShown } from '@ui/session/launch'
+import { isGitEligibleTab, isPreparing, selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
+import { ErrorBoundary } from '@ui/shell'
+import { Activity, type ComponentType, lazy, Suspense, useEffect, useLayoutEffect, useState } from 'react'
+import { useEpicOfTab } from '../epic/epic-of-tab'
+import { LazyEpicPanel } from '../epic/lazy-epic-panel'
+import { choosePreviewView } from './choose-view'
+import { closePrFlow, usePrFlowDialog } from './flow/flow-dialog-store'
+import styles from './preview-panel.module.css'
+
+type Panel = ComponentType<{ tab: AgentTab }>
+
+const PrDetailsPanel = lazy(() => import('./pull-request/pr-details-panel'))
+const PrFlowModal = lazy(() => import('./flow/pr-flow-modal'))
+
+/** "changes" is drawn by the panel of "pr". */
+const VIEWS: Partial<Record<PreviewView, Panel>> = {
+  artifact: lazy(() => import('./artifact-panel')),
+  pr: PrDetailsPanel,
+  epic: EpicOfTab,
+}
+
+/** The panel beside the active tab's chat. It takes no room while the tab has nothing to show. */
+export function PreviewPanel({ tabId }: { tabId: string }) {
+  const tab = useTabs(selectTab(tabId))
+  return tab && <TabPreview key={tabId} tab={tab} />
+}
+
+function TabPreview({ tab }: { tab: AgentTab }) {
+  const view = usePreviewView(tab)
+  const shown = view === 'changes' ? 'pr' : view
+  const flowMode = usePrFlowDialog((dialog) => (dialog.tabId === tab.id ? dialog.mode : null))
+  // Otherwise the dialog would come back, empty, with its tab.
+  useEffect(() => closePrFlow, [])
+  // A view is loaded when it is first shown, and then keeps its state while another one is in front.
+  const [opened, setOpened] = useState<PreviewView[]>([])
+  if (shown && !opened.includes(shown)) setOpened([...opened, shown])
+
+  return (
+    <aside className={styles.panel} aria-label="Preview" hidden={!shown}>
+      {opened.map((name) => {
+        const View = VIEWS[name]
+        return (
+          <Activity key={name} mode={name === shown ? 'visible' : 'hidden'}>
+            <div className={styles.view}>
+              <ErrorBoundary name="PreviewPanel" fallback="inline">
+                <Suspense>{View && <View tab={tab} />}</Suspense>
+              </ErrorBoundary>
+            </div>
+          </Activity>
+        )
+      })}
+      <Suspense>{flowMode && <PrFlowModal tab={tab} mode={flowMode} />}</Suspense>
+    </aside>
+  )
+}
+
+function EpicOfTab({ tab }: { tab: AgentTab }) {
+  const epicNumber = useEpicOfTab(tab)
+  return epicNumber ? <LazyEpicPanel key={epicNumber} epicNumber={epicNumber} /> : null
+}
+
+/** Decides the view, and keeps the tab's entry in the tab view store in step with it. */
+function usePreviewView(tab: AgentTab): PreviewView | null {
+  const { id, prViewShown } = tab
+  const worktreePath = workingDirectoryOf(tab)
+  const { userView, prWriting } = useTabView(id)
+  const hasArtifacts = useArtifactStore(({ tabs }) => Boolean(tabs.get(id)?.artifacts.size))
+  const hasFiles = useGitStatusStore(({ statuses }) => Boolean(statuses.get(worktreePath)?.files.length))
+  const hasEpic = Boolean(useEpicOfTab(tab))
+  const hasDetails = Boolean(tab.pullRequest?.details)
+  const hasChanges = prViewShown || ((hasFiles || prWriting) && isGitEligibleTab(id) && !isPreparing(tab))
+  const view = choosePreviewView(userView, { hasArtifacts, hasDetails, hasChanges, hasEpic })
+
+  useLayoutEffect(() => {
+    useTabViewStore.getState().setEffectiveView(id, view)
+    if ((view === 'pr' || view === 'changes') && !prViewShown) setPrViewShown(id)
+  }, [id, view, prViewShown])
+
+  const activeChangesFile = useGitStatusStore((git) => git.activeChangesFile.get(worktreePath))
+  useLayoutEffect(() => {
+    if (!activeChangesFile) return
+    useTabViewStore.getState().setSelectedChangesFile(id, activeChangesFile)
+    useGitStatusStore.getState().clearActiveChangesFile(worktreePath)
+  }, [id, worktreePath, activeChangesFile])
+
+  return view
+}

@@ -1,0 +1,28 @@
+import { useReadinessStore } from '@ui/project'
+import { useTabs } from '@ui/session/tabs'
+import { useAnswer } from '../changes/use-answer'
+
+/** Where the project's pull requests live. */
+export interface Hosting {
+  /** "local" also when the project has a remote that Ivra has no account for. */
+  provider: string
+  hasRemotes: boolean
+  /** The branch that new pull requests go into; empty until it is known. */
+  baseBranch: string
+}
+
+export function useHosting(): Hosting {
+  const directory = useTabs((state) => state.directoryPath)
+  const remote = useReadinessStore((state) => state.scmProvider) ?? 'local'
+  const { value: base, error } = useAnswer(() => WindowBridge.git.getWorkBase(directory), directory)
+  return {
+    provider: base?.isRemote === false ? 'local' : remote,
+    hasRemotes: remote !== 'local',
+    baseBranch: base?.branch ?? (error ? 'main' : ''),
+  }
+}
+
+/** Azure DevOps reports the address of a pull request in its API, which opens as raw data. */
+export function webPageOf(url: string): string {
+  return url.replace(/\/_apis\/git\/repositories\/([^/]+)\/pullRequests\/(\d+).*$/i, '/_git/$1/pullrequest/$2')
+}

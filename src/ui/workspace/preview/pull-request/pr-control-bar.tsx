@@ -1,0 +1,175 @@
+import { Button, type ButtonProps, Tooltip } from '@mantine/core'
+import type { PrDetails } from '@shared/pull-requests'
+import { type AgentTab, findIssue, selectHasUncommittedChanges, useBoardStore, useGitStatusStore } from '@ui/project'
+import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
+import { tellFailure } from '@ui/shell'
+import { Bot, GitMerge, GitMergeConflict, GitPullRequestArrow, type LucideIcon, RefreshCw, Users } from 'lucide-react'
+import { useState } from 'react'
+import { openPrFlow } from '../flow/flow-dialog-store'
+import { requestAgentConfirm } from './agent-gate'
+import { computeMergeState, isFinished } from './merge-state'
+import { askForReviewers, askToResolveConflicts, refreshPullRequest } from './pr-actions'
+import { AiReviewDialog, MergeDialog, MergedDialog } from './pr-dialogs'
+import styles from './pull-request.module.css'
+import { trackingIssueOf } from './tracking-issue'
+
+interface Props {
+  tab: AgentTab
+  details: PrDetails
+  isRemoteHost: boolean
+}
+
+/** What the user can do with a tab's pull request. */
+export function PrControlBar({ tab, details, isRemoteHost }: Props) {
+  const [dialog, setDialog] = useState<'ai-review' | 'merge' | 'merged'>()
+  const close = () => setDialog(undefined)
+  const tracker = useBoardStore((board) => board.trackerParams)
+  const issueNumber = trackingIssueOf(tab, tracker)
+  const isIssueDone = useBoardStore((board) => {
+    const done = board.boardStatuses.find(({ id }) => id === 'done')
+    return Boolean(done) && findIssue(board, String(issueNumber))?.item.status === done?.name
+  })
+  const worktreePath = workingDirectoryOf(tab)
+  const hasUncommitted = useGitStatusStore(selectHasUncommittedChanges(worktreePath))
+  const hasUnpushed = useGitStatusStore(({ statuses }) => {
+    const status = statuses.get(worktreePath)
+    // A local pull request holds its branch's commits without a push.
+    return isRemoteHost && Boolean(status?.hasUpstream && status.ahead > 0)
+  })
+  const finished = isFinished(details)
+  const { state, tooltip } = computeMergeState(details)
+  const isMergeOffered = !finished && ['ready', 'unstable', 'unknown'].includes(state)
+  const whyNoAiReview =
+    (!issueNumber && 'No tracking issue — create one first') ||
+    (finished && 'PR is merged') ||
+    (isIssueDone && 'Issue is done') ||
+    ''
+
+  return (
+    <div className={styles.bar}>
+      {tracker?.provider !== 'local' && (
+        <Action tab={tab} icon={Users} label="Reviewers" disabled={finished} run={() => askForReviewers(tab.id)} />
+      )}
+      {tab.command?.toLowerCase().replace('_', '-') !== 'human-review' && (
+        <Action
+          tab={tab}
+          icon={Bot}
+          label="AI Review"
+          disabled={Boolean(whyNoAiReview)}
+          tooltip={whyNoAiReview}
+          run={() => setDialog('ai-review')}
+        />
+      )}
+      {isRemoteHost && <RefreshButton tab={tab} />}
+      {!finished && !isPreparing(tab) && (hasUncommitted || hasUnpushed) ? (
+        <PrSubmitButton tab={tab} mode="update" />
+      ) : !finished && state === 'conflicts' ? (
+        <Action
+          tab={tab}
+          icon={GitMergeConflict}
+          label="Resolve Conflicts"
+          color="yellow"
+          run={() => askToResolveConflicts(tab.id, details.baseRefName)}
+        />
+      ) : (
+        <Action
+          tab={tab}
+          icon={GitMerge}
+          label="Merge"
+          color={state === 'unstable' ? 'orange' : 'green'}
+          disabled={!isMergeOffered}
+          tooltip={finished ? '' : tooltip}
+          run={() => setDialog('merge')}
+        />
+      )}
+
+      {dialog === 'ai-review' && issueNumber && <AiReviewDialog tab={tab} issueNumber={issueNumber} onClose={close} />}
+      {dialog === 'merge' && (
+        <MergeDialog
+          {...{ tab, details, issueNumber, hasUncommitted }}
+          onClose={close}
+          onMerged={() => setDialog('merged')}
+        />
+      )}
+      {dialog === 'merged' && <MergedDialog tab={tab} prNumber={details.number} onClose={close} />}
+    </div>
+  )
+}
+
+/** The bar of a tab that has no pull request yet. */
+export function ChangesOnlyBar({ tab }: { tab: AgentTab }) {
+  return (
+    <div className={styles.bar}>
+      <Action tab={tab} icon={Users} label="Reviewers" disabled tooltip="Save changes first" />
+      <Action tab={tab} icon={Bot} label="AI Review" disabled tooltip="Save changes first" />
+      {!isPreparing(tab) && <PrSubmitButton tab={tab} mode="create" />}
+    </div>
+  )
+}
+
+function PrSubmitButton({ tab, mode }: { tab: AgentTab; mode: 'create' | 'update' }) {
+  const hasWork = useGitStatusStore(({ statuses }) => {
+    const { staged = 0, modified = 0, untracked = 0, ahead = 0 } = statuses.get(workingDirectoryOf(tab)) ?? {}
+    return staged + modified + untracked + ahead > 0
+  })
+  return (
+    <Action
+      tab={tab}
+      icon={GitPullRequestArrow}
+      label={mode === 'create' ? 'Create PR' : 'Update PR'}
+      color="accent"
+      disabled={!hasWork}
+      run={() => openPrFlow(tab.id, mode)}
+    />
+  )
+}
+
+function RefreshButton({ tab }: { tab: AgentTab }) {
+  const [isRefreshing, setIsRefreshing] = useState(false)
+  async function refresh() {
+    setIsRefreshing(true)
+    await refreshPullRequest(tab.id).catch(tellFailure('The pull request could not be refreshed'))
+    setIsRefreshing(false)
+  }
+  return (
+    <Button
+      variant="default"
+      leftSection={<RefreshCw size={14} />}
+      loading={isRefreshing}
+      disabled={isPreparing(tab)}
+      onClick={refresh}
+    >
+      Refresh
+    </Button>
+  )
+}
+
+interface ActionProps extends Pick<ButtonProps, 'color' | 'disabled'> {
+  tab: AgentTab
+  icon: LucideIcon
+  label: string
+  tooltip?: string
+  run?(): void
+}
+
+/** Filled when it has a colour, except on the tabs of workers and reviewers. */
+function Action({ tab, icon: Icon, label, color, disabled, tooltip, run }: ActionProps) {
+  const isMuted = isPersistentTab(tab)
+  return (
+    <Tooltip label={tooltip} disabled={!tooltip}>
+      {/* A disabled button gets no pointer events, so the tooltip hangs on this. */}
+      <span>
+        <Button
+          variant={color && !isMuted ? 'filled' : 'default'}
+          color={color}
+          data-muted={isMuted || undefined}
+          leftSection={<Icon size={14} />}
+          disabled={disabled || isPreparing(tab)}
+          onClick={() => run && requestAgentConfirm(tab, run, label)}
+        >
+          {label}
+        </Button>
+      </span>
+    </Tooltip>
+  )
+}

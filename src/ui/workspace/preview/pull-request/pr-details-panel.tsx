@@ -1,0 +1,148 @@
+import { Tabs } from '@mantine/core'
+import { useWindowEvent } from '@mantine/hooks'
+import type { PrDetails } from '@shared/pull-requests'
+import { documentComponents, Markdown } from '@ui/chat'
+import { type AgentTab, selectChangedFileCount, useGitStatusStore } from '@ui/project'
+import { useTabView, useTabViewStore } from '@ui/session/conversation'
+import { workingDirectoryOf } from '@ui/session/tabs'
+import { EmptyState } from '@ui/shell'
+import { ArrowUpRight, FileText } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { Loading } from '../changes/diff-screen'
+import { PrChangesView } from '../changes/pr-changes-view'
+import { UnsavedChangesView } from '../changes/unsaved-changes-view'
+import { AgentRoleConfirmModal } from './agent-gate'
+import { type Hosting, useHosting } from './hosting'
+import { refreshQuietly, requestOf } from './pr-actions'
+import { ChangesOnlyBar, PrControlBar } from './pr-control-bar'
+import { ChangesOnlyHeader, PrHeader } from './pr-header'
+import { PrWritingBanner } from './pr-writing-banner'
+import styles from './pull-request.module.css'
+
+const PULSE_MS = 1000
+
+type Section = 'summary' | 'changes' | 'pending'
+
+/** A tab's pull request, or the changes that are to become one. */
+export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
+  const hosting = useHosting()
+  const { prWriting } = useTabView(tab.id)
+  const { pullRequest } = tab
+  const details = pullRequest?.details
+  const isRemoteHost = hosting.provider !== 'local'
+  // A local pull request has no Refresh button, and the user may have solved a conflict in another program.
+  useWindowEvent('focus', () => isRemoteHost || refreshQuietly(tab.id))
+
+  if (pullRequest && !details) return <Loading>Loading pull request…</Loading>
+  return (
+    <>
+      {details ? (
+        <>
+          <PrHeader tab={tab} hosting={hosting} details={details} />
+          <PrControlBar key={details.number} tab={tab} details={details} isRemoteHost={isRemoteHost} />
+        </>
+      ) : (
+        <>
+          <ChangesOnlyHeader tab={tab} hosting={hosting} />
+          <ChangesOnlyBar tab={tab} />
+        </>
+      )}
+      {prWriting && <PrWritingBanner tab={tab} hasRemotes={hosting.hasRemotes} />}
+      <Sections key={details?.number} tab={tab} details={details} hosting={hosting} />
+      <AgentRoleConfirmModal tabId={tab.id} />
+    </>
+  )
+}
+
+function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails | undefined; hosting: Hosting }) {
+  const worktreePath = workingDirectoryOf(tab)
+  const uncommitted = useGitStatusStore(selectChangedFileCount(worktreePath))
+  const [section, setSection] = useState<Section>(details ? 'summary' : 'pending')
+  const [openPath, setOpenPath] = useState<string | null>(null)
+  const isLocked = Boolean(details) && uncommitted === 0 && !openPath
+  if (isLocked && section === 'pending') setSection('summary')
+
+  const pulse = useEditPulse(tab.id)
+  const { requestedDiffFile } = useTabView(tab.id)
+  useEffect(() => {
+    if (!requestedDiffFile) return
+    setSection('pending')
+    setOpenPath(requestedDiffFile)
+    useTabViewStore.getState().clearRequestedDiffFile(tab.id)
+  }, [tab.id, requestedDiffFile])
+
+  function choose(chosen: string | null) {
+    if (chosen === 'changes' && details?.changesUrl) return void WindowBridge.openExternal(details.changesUrl)
+    setSection(chosen as Section)
+    setOpenPath(null)
+  }
+
+  const badgePulse = section === 'pending' && !openPath ? undefined : pulse?.seq
+  return (
+    <Tabs
+      className={styles.sections}
+      value={section}
+      keepMounted={false}
+      activateTabWithKeyboard={false}
+      onChange={choose}
+    >
+      <Tabs.List>
+        <Tabs.Tab value="summary" disabled={!details}>
+          Summary
+        </Tabs.Tab>
+        {details && (
+          <Tabs.Tab value="changes" rightSection={hosting.provider !== 'local' && <ArrowUpRight size={13} />}>
+            Changes
+          </Tabs.Tab>
+        )}
+        <Tabs.Tab value="pending" disabled={isLocked}>
+          Unsaved Changes{' '}
+          <span
+            key={badgePulse}
+            className={`tabular ${styles.count}`}
+            data-tone={uncommitted > 0 ? 'warning' : 'muted'}
+            data-pulse={badgePulse ? true : undefined}
+          >
+            {uncommitted}
+          </span>
+        </Tabs.Tab>
+      </Tabs.List>
+      <Tabs.Panel value="summary" className={styles.summary}>
+        {details?.body.trim() ? (
+          <Markdown components={documentComponents}>{details.body}</Markdown>
+        ) : (
+          <EmptyState icon={FileText} title="No description" />
+        )}
+      </Tabs.Panel>
+      {details && (
+        <Tabs.Panel value="changes">
+          <PrChangesView
+            request={requestOf(tab, details.number)}
+            revision={`${details.headRefOid} ${details.additions} ${details.deletions}`}
+          />
+        </Tabs.Panel>
+      )}
+      <Tabs.Panel value="pending">
+        <UnsavedChangesView worktreePath={worktreePath} openPath={openPath} onOpen={setOpenPath} pulse={pulse} />
+      </Tabs.Panel>
+    </Tabs>
+  )
+}
+
+let lastPulse = 0
+
+/** The file that the agent has just edited, for one second. Each edit has a new `seq`. */
+function useEditPulse(tabId: string) {
+  const { selectedChangesFile: file } = useTabView(tabId)
+  const [pulse, setPulse] = useState<{ file: string; seq: number }>()
+  useEffect(() => {
+    if (!file) return
+    setPulse({ file, seq: ++lastPulse })
+    useTabViewStore.getState().setSelectedChangesFile(tabId, null)
+  }, [tabId, file])
+  useEffect(() => {
+    const timer = pulse && setTimeout(() => setPulse(undefined), PULSE_MS)
+    return () => clearTimeout(timer)
+  }, [pulse])
+  return pulse
+}

@@ -1,0 +1,129 @@
+import { Button, Group, Modal, Stack, Text } from '@mantine/core'
+import { errorMessageOf } from '@shared/error-message'
+import type { PrDetails } from '@shared/pull-requests'
+import type { AgentTab } from '@ui/project'
+import { Banner, tellFailure } from '@ui/shell'
+import { GitMerge } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { computeMergeState } from './merge-state'
+import { endSessionOfTab, mergePullRequest, refreshQuietly, sendForAiReview } from './pr-actions'
+import styles from './pull-request.module.css'
+
+interface Props {
+  tab: AgentTab
+  onClose(): void
+}
+
+export function AiReviewDialog({ tab, issueNumber, onClose }: Props & { issueNumber: number }) {
+  async function send() {
+    await sendForAiReview(tab, issueNumber).catch((error) => {
+      console.error('[PrControlBar] Send for AI Review failed:', errorMessageOf(error))
+      throw error
+    })
+    onClose()
+  }
+  return (
+    <ActionDialog title="Start AI Review" action="Confirm" run={send} onClose={onClose}>
+      <Text>Move this issue to AI Review and end this session?</Text>
+    </ActionDialog>
+  )
+}
+
+interface MergeProps extends Props {
+  details: PrDetails
+  issueNumber: number | undefined
+  hasUncommitted: boolean
+  onMerged(): void
+}
+
+export function MergeDialog({ tab, details, issueNumber, hasUncommitted, onClose, onMerged }: MergeProps) {
+  const isUnstable = computeMergeState(details).state === 'unstable'
+  const merge = async () => ((await mergePullRequest(tab, details.number, issueNumber)) ? onMerged() : onClose())
+  return (
+    <ActionDialog title="Merge Pull Request" action="Merge" color="green" isPinned run={merge} onClose={onClose}>
+      {isUnstable && <Banner tone="warning">CI checks are failing. Merging anyway may introduce broken code.</Banner>}
+      {hasUncommitted && (
+        <Banner tone="warning">You have unsaved changes that will not be included in this merge.</Banner>
+      )}
+      {!isUnstable && !hasUncommitted && <Text>Merge these changes to {details.baseRefName || 'main'}?</Text>}
+    </ActionDialog>
+  )
+}
+
+export function MergedDialog({ tab, prNumber, onClose }: Props & { prNumber: number }) {
+  function keepWorking() {
+    onClose()
+    void refreshQuietly(tab.id)
+  }
+  function endSession() {
+    onClose()
+    endSessionOfTab(tab).catch(tellFailure('The session could not be ended'))
+  }
+  return (
+    <Modal opened size={340} withCloseButton={false} onClose={() => {}}>
+      <div className={styles.merged}>
+        <span>
+          <GitMerge size={26} aria-hidden />
+        </span>
+        <h2>PR #{prNumber} merged</h2>
+      </div>
+      <Group grow gap="sm">
+        <Button variant="default" data-autofocus onClick={keepWorking}>
+          Keep Working
+        </Button>
+        <Button onClick={endSession}>End Session</Button>
+      </Group>
+    </Modal>
+  )
+}
+
+interface ActionDialogProps {
+  title: string
+  action: string
+  color?: string
+  /** Neither Escape nor a click outside closes it. */
+  isPinned?: boolean
+  /** Its failure is shown in the dialog, which stays open. */
+  run(): Promise<void>
+  onClose(): void
+  children: ReactNode
+}
+
+function ActionDialog({ title, action, color, isPinned, run, onClose, children }: ActionDialogProps) {
+  const [isRunning, setIsRunning] = useState(false)
+  const [error, setError] = useState('')
+  async function confirm() {
+    setIsRunning(true)
+    setError('')
+    await run().catch((failure) => setError(errorMessageOf(failure)))
+    setIsRunning(false)
+  }
+  return (
+    <Modal
+      opened
+      title={title}
+      closeOnEscape={!isPinned}
+      closeOnClickOutside={!isPinned}
+      // Closed while it runs, the dialog could not show a failure.
+      closeButtonProps={{ 'aria-label': 'Close', disabled: isRunning }}
+      onClose={() => isRunning || onClose()}
+    >
+      <Stack gap="sm">
+        {children}
+        {error && (
+          <Banner tone="danger" className={styles.error}>
+            {error}
+          </Banner>
+        )}
+      </Stack>
+      <Group justify="flex-end" gap="sm" mt="lg">
+        <Button variant="default" disabled={isRunning} data-autofocus onClick={onClose}>
+          Cancel
+        </Button>
+        <Button color={color} loading={isRunning} onClick={confirm}>
+          {action}
+        </Button>
+      </Group>
+    </Modal>
+  )
+}

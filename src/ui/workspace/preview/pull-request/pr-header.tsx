@@ -1,0 +1,138 @@
+import type { PrDetails } from '@shared/pull-requests'
+import { type AgentTab, useGitStatusStore, useSettingsStore } from '@ui/project'
+import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
+import { ArrowUpRight } from 'lucide-react'
+import { ChangeCounts, countOf } from '../changes/change-counts'
+import { openPrFlow } from '../flow/flow-dialog-store'
+import { requestAgentConfirm } from './agent-gate'
+import { type Hosting, webPageOf } from './hosting'
+import { computeMergeState, describePrState, isFinished, MERGE_STATES } from './merge-state'
+import { ProviderBadge } from './provider-badge'
+import styles from './pull-request.module.css'
+
+interface Props {
+  tab: AgentTab
+  hosting: Hosting
+}
+
+export function PrHeader({ tab, hosting: { provider }, details }: Props & { details: PrDetails }) {
+  const url = provider === 'local' ? '' : webPageOf(tab.pullRequest?.url || details.url)
+  const state = describePrState(details.state)
+  const merge = computeMergeState(details)
+  const title = (
+    <>
+      {details.title} <span>#{details.number}</span>
+    </>
+  )
+  return (
+    <header className={styles.header}>
+      <h2>
+        {url ? (
+          <button type="button" className={styles.link} onClick={() => WindowBridge.openExternal(url)}>
+            {title}
+            <ArrowUpRight size={14} aria-hidden />
+          </button>
+        ) : (
+          title
+        )}
+      </h2>
+      <div className={styles.meta}>
+        <span className={styles.badge} data-tone={state.tone}>
+          <ProviderBadge provider={provider} />
+          {state.label}
+        </span>
+        {!isFinished(details) && (
+          <span className={styles.mergeState} data-tone={MERGE_STATES[merge.state].tone} role="status">
+            {MERGE_STATES[merge.state].label}
+            {merge.reason && `: ${merge.reason}`}
+          </span>
+        )}
+        <span className={styles.size}>
+          <ChangeCounts added={details.additions} removed={details.deletions} /> {countOf(details.changedFiles, 'file')}
+        </span>
+      </div>
+      <Facts
+        provider={provider}
+        author={details.author}
+        url={url}
+        from={details.headRefName}
+        to={details.baseRefName}
+      />
+    </header>
+  )
+}
+
+/** For a tab that has changes, but no pull request yet. */
+export function ChangesOnlyHeader({ tab, hosting: { provider, baseBranch } }: Props) {
+  const status = useGitStatusStore(({ statuses }) => statuses.get(workingDirectoryOf(tab)))
+  const author = useSettingsStore((settings) => settings.repoVcsUsername)
+  const label = 'Create a pull request'
+  return (
+    <header className={styles.header}>
+      <h2>{tab.name ? `New pull request: ${tab.name}` : 'New pull request'}</h2>
+      <div className={styles.meta}>
+        <span className={styles.badge} data-tone="warning">
+          <ProviderBadge provider={provider} />
+          <span>
+            <button
+              type="button"
+              data-muted={isPersistentTab(tab) || undefined}
+              disabled={isPreparing(tab)}
+              onClick={() => requestAgentConfirm(tab, () => openPrFlow(tab.id, 'create'), label)}
+            >
+              {label}
+            </button>{' '}
+            to save changes
+          </span>
+        </span>
+        <span className={styles.size}>{countOf(status?.files.length ?? 0, 'file')}</span>
+      </div>
+      <Facts provider={provider} author={author} url="" from={status?.branch} to={baseBranch} />
+    </header>
+  )
+}
+
+interface FactsProps {
+  provider: string
+  author: string | null
+  url: string
+  from: string | undefined
+  to: string
+}
+
+function Facts({ provider, author, url, from, to }: FactsProps) {
+  return (
+    <dl className={styles.facts}>
+      {from && (
+        <div>
+          <dt>from</dt>
+          <dd title={from}>
+            <code>{from}</code>
+          </dd>
+        </div>
+      )}
+      <div>
+        <dt>to</dt>
+        <dd title={to}>{to && <code>{to}</code>}</dd>
+      </div>
+      {author && (
+        <div>
+          <dt>author</dt>
+          <dd title={author}>{author}</dd>
+        </div>
+      )}
+      <div>
+        <dt>url</dt>
+        <dd title={url}>
+          {url ? (
+            <button type="button" className={styles.link} onClick={() => WindowBridge.openExternal(url)}>
+              {url}
+            </button>
+          ) : (
+            <span>{provider === 'local' ? 'n/a — no remote connected' : '(None)'}</span>
+          )}
+        </dd>
+      </div>
+    </dl>
+  )
+}

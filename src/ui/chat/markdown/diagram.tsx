@@ -107,7 +107,7 @@ export async function renderDiagram(
   id: string,
   source: string,
   scheme: 'light' | 'dark',
-  flowchart?: MermaidConfig['flowchart'],
+  { flowchart, fontFamily }: Pick<MermaidConfig, 'flowchart' | 'fontFamily'> = {},
 ) {
   const { render } = await import('mermaid')
   const colors = [...Object.entries(THEME_TOKENS), ...SERIES_TOKENS].map(([variable, token]) => [
@@ -118,6 +118,7 @@ export async function renderDiagram(
     ...Object.fromEntries(colors.filter(([, color]) => color)),
     darkMode: scheme === 'dark',
     fontSize: '14px',
+    ...(fontFamily && { fontFamily }),
     strokeWidth: 1,
     dropShadow: 'none',
     useGradient: false,
@@ -126,6 +127,7 @@ export async function renderDiagram(
     config: {
       theme: 'base',
       themeVariables,
+      ...(fontFamily && { fontFamily }),
       flowchart: { rankSpacing: 32, nodeSpacing: 28, padding: 10, minNodeWidth: 0, ...flowchart },
     },
   })

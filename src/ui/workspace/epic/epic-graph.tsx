@@ -2,7 +2,7 @@ import { Loader, useComputedColorScheme } from '@mantine/core'
 import { renderDiagram } from '@ui/chat'
 import type { MouseEvent } from 'react'
 import { openIssue } from '../actions/issues'
-import { useAnswer } from '../preview/changes/use-answer'
+import { useAnswer } from '../use-answer'
 import styles from './epic.module.css'
 
 let lastId = 0
@@ -11,7 +11,11 @@ let lastId = 0
 export function EpicGraph({ text }: { text: string }) {
   const scheme = useComputedColorScheme()
   const { value: graph, error } = useAnswer(
-    () => renderDiagram(`epic-graph-${++lastId}`, text, scheme, { curve: 'basis', rankSpacing: 48, nodeSpacing: 16 }),
+    () =>
+      renderDiagram(`epic-graph-${++lastId}`, text, scheme, {
+        fontFamily: getComputedStyle(document.body).fontFamily,
+        flowchart: { curve: 'basis', rankSpacing: 48, nodeSpacing: 16, wrappingWidth: 200 },
+      }),
     `${scheme} ${text}`,
   )
   if (error) return <p>Failed to render graph</p>

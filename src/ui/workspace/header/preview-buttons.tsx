@@ -20,7 +20,7 @@ export function PreviewButtons({ tab }: { tab: AgentTab }) {
       <IconButton
         icon={GitPullRequest}
         label="Pull Request / Changes"
-        disabled={!tab.pullRequest && !hasChanges}
+        disabled={!tab.pullRequest && !hasChanges && !tab.prViewShown}
         {...showing(tab.pullRequest ? 'pr' : 'changes', 'pr', 'changes')}
       />
       <IconButton icon={FileText} label="Documents" disabled={!hasArtifacts} {...showing('artifact')} />

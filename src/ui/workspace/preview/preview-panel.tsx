@@ -3,6 +3,7 @@ import { type PreviewView, useArtifactStore, useTabView, useTabViewStore } from 
 import { setPrViewShown } from '@ui/session/launch'
 import { isGitEligibleTab, isPreparing, selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
 import { ErrorBoundary } from '@ui/shell'
+import { SessionCostView } from '@ui/usage'
 import { Activity, type ComponentType, lazy, Suspense, useEffect, useLayoutEffect, useState } from 'react'
 import { useEpicOfTab } from '../epic/epic-of-tab'
 import { LazyEpicPanel } from '../epic/lazy-epic-panel'
@@ -10,15 +11,16 @@ import { choosePreviewView } from './choose-view'
 import { closePrFlow, usePrFlowDialog } from './flow/flow-dialog-store'
 import styles from './preview-panel.module.css'
 
+type ShownView = Exclude<PreviewView, 'changes'>
 type Panel = ComponentType<{ tab: AgentTab }>
 
-const PrDetailsPanel = lazy(() => import('./pull-request/pr-details-panel'))
 const PrFlowModal = lazy(() => import('./flow/pr-flow-modal'))
 
 /** "changes" is drawn by the panel of "pr". */
-const VIEWS: Partial<Record<PreviewView, Panel>> = {
+const VIEWS: Record<ShownView, Panel> = {
   artifact: lazy(() => import('./artifact-panel')),
-  pr: PrDetailsPanel,
+  pr: lazy(() => import('./pull-request/pr-details-panel')),
+  cost: ({ tab }) => <SessionCostView tabId={tab.id} visible />,
   epic: EpicOfTab,
 }
 
@@ -35,7 +37,7 @@ function TabPreview({ tab }: { tab: AgentTab }) {
   // Otherwise the dialog would come back, empty, with its tab.
   useEffect(() => closePrFlow, [])
   // A view is loaded when it is first shown, and then keeps its state while another one is in front.
-  const [opened, setOpened] = useState<PreviewView[]>([])
+  const [opened, setOpened] = useState<ShownView[]>([])
   if (shown && !opened.includes(shown)) setOpened([...opened, shown])
 
   return (
@@ -46,7 +48,9 @@ function TabPreview({ tab }: { tab: AgentTab }) {
           <Activity key={name} mode={name === shown ? 'visible' : 'hidden'}>
             <div className={styles.view}>
               <ErrorBoundary name="PreviewPanel" fallback="inline">
-                <Suspense>{View && <View tab={tab} />}</Suspense>
+                <Suspense>
+                  <View tab={tab} />
+                </Suspense>
               </ErrorBoundary>
             </div>
           </Activity>

@@ -6,7 +6,7 @@ export type Highlight = (text: string) => string
 /** The first screens are highlighted by themselves, so that a long diff appears without waiting for its end. */
 const HEAD_LINES = 300
 /** One run of the highlighter blocks the window, so a longer diff is highlighted in sections as they are reached. */
-const SECTION_LINES = 5000
+export const SECTION_LINES = 5000
 /** Minified files: the rest of such a line is left out, and its beginning stays plain. */
 export const LONGEST_LINE = 2000
 /** When more of a line than this has changed, marking its words tells nothing. */

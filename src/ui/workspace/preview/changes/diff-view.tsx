@@ -3,7 +3,7 @@ import type { DiffLine } from '@ui/project'
 import { type CSSProperties, Fragment, memo, useEffect, useMemo } from 'react'
 import { WindowedList } from '../../tasks/windowed-list'
 import { countOf } from './change-counts'
-import { createDiffMarkup, escapeHtml, LONGEST_LINE } from './diff-markup'
+import { createDiffMarkup, escapeHtml, LONGEST_LINE, SECTION_LINES } from './diff-markup'
 import styles from './diff-view.module.css'
 
 const BLOCK_LINES = 10
@@ -25,7 +25,7 @@ export function DiffView({ lines, filePath, numbersContext = false }: Props) {
   )
   // Highlights the rest while the user reads the beginning.
   useEffect(() => {
-    const timer = setTimeout(() => markupOf(Math.min(lines.length - 1, 4999)), 500)
+    const timer = setTimeout(() => markupOf(Math.min(lines.length, SECTION_LINES) - 1), 500)
     return () => clearTimeout(timer)
   }, [lines, markupOf])
 
@@ -59,6 +59,7 @@ const Block = memo(function Block({ start, lines, gaps, markupOf, numbersContext
         <div className={styles.line} data-type={type}>
           <span data-old={hasNumbers ? oldLineNo : undefined} data-new={hasNumbers ? newLineNo : undefined} />
           <code
+            style={{ '--indent': indentOf(content) } as CSSProperties}
             data-rest={
               content.length > LONGEST_LINE ? countOf(content.length - LONGEST_LINE, 'more character') : undefined
             }
@@ -70,6 +71,9 @@ const Block = memo(function Block({ start, lines, gaps, markupOf, numbersContext
     )
   })
 })
+
+/** A hanging indent would shift the tab stops, so a line with tabs gets none. */
+const indentOf = (content: string) => (content.includes('\t') ? 0 : content.search(/[^ ]|$/) + 2)
 
 /** `gaps` holds, by the index of a hunk's first line, how many lines of the file lie before it unshown. */
 function layOut(lines: DiffLine[]) {

@@ -4,12 +4,12 @@ import { parseUnifiedDiff } from '@ui/project'
 import { EmptyState } from '@ui/shell'
 import { FileDiff } from 'lucide-react'
 import { useState } from 'react'
+import { useAnswer } from '../../use-answer'
 import { ChangeCounts, countOf } from './change-counts'
 import styles from './changes.module.css'
 import { DiffScreen, Failure, Loading, NoLines } from './diff-screen'
 import { DiffView } from './diff-view'
 import { FileList, type ListedFile } from './file-list'
-import { useAnswer } from './use-answer'
 
 const PR_DIFF_MAX_LINES = 5000
 

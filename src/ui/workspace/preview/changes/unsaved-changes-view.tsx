@@ -5,12 +5,12 @@ import { openInIde } from '@ui/settings'
 import { EmptyState } from '@ui/shell'
 import { FileCheck } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { useAnswer } from '../../use-answer'
 import styles from './changes.module.css'
 import { DiffScreen, Failure, Loading, NoLines } from './diff-screen'
 import { DiffView } from './diff-view'
 import { FileList } from './file-list'
 import { toUncommittedFile, type UncommittedFile } from './uncommitted-file'
-import { useAnswer } from './use-answer'
 
 interface Props {
   worktreePath: string

@@ -1,6 +1,6 @@
 import { useReadinessStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
-import { useAnswer } from '../changes/use-answer'
+import { useAnswer } from '../../use-answer'
 
 /** Where the project's pull requests live. */
 export interface Hosting {

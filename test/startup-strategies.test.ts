@@ -40,7 +40,7 @@ async function createTab(isRemote: boolean) {
       emitUserMessage: (text) => chat.push(`user: ${text}`),
       askChoice: () => Promise.reject(new Error('Nothing should be asked')),
       launchCommand: (launched) => chat.push(`launch: ${launched}`),
-      exec: (program, args) => execStartupCommand(worktree, program, args),
+      exec: (program, args) => execStartupCommand(worktree, program, args, () => undefined),
       keepBranchTip: async (branch) => kept.push(git('rev-parse', branch)),
       findPrForIssue: async () => null,
       getIssue: async () => issue,

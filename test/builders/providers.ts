@@ -1,7 +1,7 @@
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { bootstrapProviders } from '@main/integrations'
-import { createWorkBaseResolver, projectLookups } from '@main/projects'
+import { createTemplateHostOpener, createWorkBaseResolver, projectLookups } from '@main/projects'
 
 /** The real providers and base resolver over a database and the accounts of a registry. */
 export function connectProviders(
@@ -10,5 +10,9 @@ export function connectProviders(
   remote?: Parameters<typeof bootstrapProviders>[0]['remote'],
 ) {
   const providers = bootstrapProviders({ registry, connection, remote, lookups: projectLookups(connection) })
-  return { providers, resolveWorkBase: createWorkBaseResolver({ connection, providers }) }
+  return {
+    providers,
+    resolveWorkBase: createWorkBaseResolver({ connection, providers }),
+    openTemplateHost: createTemplateHostOpener(providers),
+  }
 }

@@ -15,18 +15,19 @@ type Options = { statuses?: string[] }
 
 /** Starts each service's stand-in; its `open` gives a tracker that is connected to it. */
 export const remoteTrackers = {
-  github: async (options?: Options) => withTracker(await startGitHub(options), GitHubProjectsTracker),
-  jira: async (options?: Options) => withTracker(await startJira(options), JiraTracker),
+  github: async (options?: Options) => withClient(await startGitHub(options), GitHubProjectsTracker),
+  jira: async (options?: Options) => withClient(await startJira(options), JiraTracker),
   async linear(options?: Options) {
     const linear = await startLinear(options)
     replacePublicHosts({ linearApi: linear.url })
-    return withTracker(linear, LinearTracker)
+    return withClient(linear, LinearTracker)
   },
 }
 
-function withTracker<Service extends { credential: Credential; params: TrackerParams }, Tracker>(
+/** Adds `open`, which connects a client of this class to the stand-in. */
+export function withClient<Service extends { credential: Credential; params: TrackerParams }, Client>(
   service: Service,
-  Class: new (credential: ProviderCredential, params: TrackerParams, transport?: Transport) => Tracker,
+  Class: new (credential: ProviderCredential, params: TrackerParams, transport?: Transport) => Client,
 ) {
   function open(
     params?: TrackerParams,

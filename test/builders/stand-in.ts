@@ -1,4 +1,4 @@
-import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
+import type { IncomingHttpHeaders, RequestListener, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import { expect, onTestFinished } from 'vitest'
 import { loadOpenApi, type OpenApiName } from './contracts'
@@ -42,6 +42,8 @@ interface StandInOptions {
   prefix?: RegExp
   /** Known gaps and errors of the contracts, matched against "<METHOD> <path>: <fault>". */
   tolerate?: RegExp[]
+  /** For a contract that describes a list without its envelope, or by one entry: the part of an answer that it describes. */
+  documentedPart?(body: unknown): unknown
   /** Refuses a request, for example for its token, by returning a reply. */
   authorize?(request: StandInRequest): Reply | undefined
 }
@@ -52,11 +54,12 @@ export type StandIn = Awaited<ReturnType<typeof startStandIn>>
  * A server in place of an outside service. When IVRA_CONTRACTS is set, every request and every answer of a route is
  * checked against the service's published contract, and a fault fails the test when it ends.
  */
-export async function startStandIn({ contracts, prefix, tolerate = [], authorize }: StandInOptions) {
+export async function startStandIn({ contracts, prefix, tolerate = [], documentedPart, authorize }: StandInOptions) {
   const documents = contracts.flatMap((name) => loadOpenApi(name) ?? [])
   const routes: { pattern: RegExp; handle: Handler }[] = []
   const requests: StandInRequest[] = []
   const faults: string[] = []
+  const mounted = new Map<string, RequestListener>()
   let interceptor: Handler | undefined
   onTestFinished(() => expect(faults, 'faults seen by the stand-in').toEqual([]))
 
@@ -73,7 +76,8 @@ export async function startStandIn({ contracts, prefix, tolerate = [], authorize
     const forced = (await interceptor?.(request)) ?? authorize?.(request)
     if (forced) return toReply(forced)
     const reply = await route(request)
-    report(request, operation?.checkAnswer(reply.status, typeof reply.body === 'string' ? undefined : reply.body) ?? [])
+    const body = typeof reply.body === 'string' ? undefined : reply.body
+    report(request, operation?.checkAnswer(reply.status, documentedPart ? documentedPart(body) : body) ?? [])
     return reply
   }
 
@@ -94,6 +98,7 @@ export async function startStandIn({ contracts, prefix, tolerate = [], authorize
 
   const url = await startServer(async (incoming, response) => {
     const { method = 'GET', url = '/', headers } = incoming
+    for (const [start, listener] of mounted) if (url.startsWith(start)) return listener(incoming, response)
     const { pathname, searchParams: query } = new URL(url, 'http://localhost')
     const path = prefix ? pathname.replace(prefix, '') : pathname
     const request: StandInRequest = {
@@ -123,6 +128,10 @@ export async function startStandIn({ contracts, prefix, tolerate = [], authorize
     requests,
     /** Adds faults that a route found by a check of its own. */
     report,
+    /** Hands every request whose path begins so to a listener that is no part of the API, such as a git server. */
+    mount(start: string, listener: RequestListener): void {
+      mounted.set(start, listener)
+    },
     /** Routes that are added later win over earlier ones. */
     addRoutes(added: Routes): void {
       routes.unshift(...Object.entries(added).map(([key, handle]) => ({ pattern: patternOf(key), handle })))

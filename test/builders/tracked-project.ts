@@ -21,7 +21,7 @@ type RemoteProviders = Parameters<typeof bootstrapProviders>[0]['remote']
 export async function createTrackedProject({ remote }: { remote?: RemoteProviders } = {}) {
   const project = await createProject()
   const { id, registry, connection, repository } = project
-  const { providers, resolveWorkBase } = connectProviders(registry, connection, remote)
+  const { providers, resolveWorkBase, openTemplateHost } = connectProviders(registry, connection, remote)
   registerIvraDirectoryService(registry, {
     providers,
     resolveWorkBase,
@@ -63,6 +63,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     ...project,
     providers,
     resolveWorkBase,
+    openTemplateHost,
     events,
     countMergedPr: (tabId: string) => countMergedPr(connection, tabId),
     broadcastIvraEvent,

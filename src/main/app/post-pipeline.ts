@@ -54,6 +54,7 @@ export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<v
     registry,
     windowManager,
     rebuildMenu,
+    loginFor: services.projects.loginFor,
     detachStartupCloseBehavior: needs.windows.detachStartupCloseBehavior,
     attachProjectWindow: projectWindows.attach,
     restoreProjectWindows: projectWindows.restore,

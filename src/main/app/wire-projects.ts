@@ -3,6 +3,8 @@ import { featureFlags } from '@main/core/feature-flags'
 import { applySettings } from '@main/core/settings/apply-settings'
 import { seedLocalStatuses } from '@main/integrations'
 import {
+  createLoginLookup,
+  createTemplateHostOpener,
   createWorkBaseResolver,
   registerCapabilityReset,
   registerCapabilityService,
@@ -25,6 +27,7 @@ export type Projects = ReturnType<typeof wireProjects>
 export function wireProjects(core: Core, { providers }: Integrations, processes: TabProcesses, usage: TabUsage) {
   const { registry, connection, endpoint, logBuffer, webContentsToWindowId } = core
   const resolveWorkBase = createWorkBaseResolver({ connection, providers })
+  const loginFor = createLoginLookup({ connection, providers })
   const tabs = registerRepositoryWindowService(registry, { connection, logBuffer, processes, usage })
 
   registerIvraDirectoryService(registry, {
@@ -34,7 +37,8 @@ export function wireProjects(core: Core, { providers }: Integrations, processes:
     resolveWorkBase,
     seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
   })
-  registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase })
+  const openTemplateHost = createTemplateHostOpener(providers)
+  registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase, openTemplateHost })
   registerTemplateService(registry, { resourcesPath, fetch })
 
   // Asking Codex takes a while, and nothing uses the answer while it is switched off.
@@ -51,7 +55,7 @@ export function wireProjects(core: Core, { providers }: Integrations, processes:
     endpoint,
     connection,
     resolveWorkBase,
-    loginFor: providers.loginFor,
+    loginFor,
     webContentsToWindowId,
   })
   core.onSettingsUpdated((settings) =>
@@ -59,5 +63,5 @@ export function wireProjects(core: Core, { providers }: Integrations, processes:
   )
   core.teardown.set('git-watchers', () => gitHandle.disposeAll())
 
-  return { tabs, gitHandle, resolveWorkBase }
+  return { tabs, gitHandle, resolveWorkBase, loginFor }
 }

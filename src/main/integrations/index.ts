@@ -16,7 +16,6 @@ export {
   type NewIssueOptions,
   type StatusChange,
 } from './contracts/issue-tracker'
-export { findPrOfIssue, matchesBranchPattern } from './contracts/pull-request-rules'
 export type { NewReviewComment, PrFilter, SourceControlProvider } from './contracts/source-control'
 export { registerCredentialService } from './credentials/credential-service'
 export { loadCredentials, resolveStorage } from './credentials/credential-store'

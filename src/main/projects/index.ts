@@ -27,10 +27,12 @@ export { registerProjectWindowRequests } from './windows/project-window-requests
 export { createProjectWindows } from './windows/project-windows'
 export { registerStartupRequests } from './windows/startup-requests'
 export {
+  createTemplateHostOpener,
   registerIvraDirectoryService,
   registerWorkflowRequests,
   resolveTrackerDefaults,
   resolveWorkflowConfig,
 } from './workflow'
 export { registerGitHandlers } from './worktrees/git-handlers'
+export { createLoginLookup } from './worktrees/remote-login'
 export { createWorkBaseResolver, type ResolveWorkBase } from './worktrees/work-base'

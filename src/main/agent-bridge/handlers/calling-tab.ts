@@ -11,7 +11,7 @@ export interface Caller {
 }
 
 export interface CallingTabNeeds {
-  providers: Pick<Providers, 'createScmProvider'>
+  providers: Pick<Providers, 'withSourceControl'>
   broadcastIvraEvent: BroadcastIvraEvent
   /** The workflow of the project that a tab belongs to. */
   resolveWorkflowConfig(tabId: string): WorkflowSchema | undefined
@@ -35,8 +35,11 @@ export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflo
 
     sprints: (caller: Caller) => sprintBoardOf(workflowOf(caller)),
 
-    sourceControl: ({ tab_id, repository_window_id, cwd }: Caller) =>
-      providers.createScmProvider({ tab_id, repository_window_id, cwd }),
+    /** Its account may be another than the tracker's, so it renews an expired sign-in by itself. */
+    withSourceControl: <T>(
+      { tab_id, repository_window_id, cwd }: Caller,
+      work: (scm: SourceControlProvider) => Promise<T>,
+    ) => providers.withSourceControl({ tab_id, repository_window_id, cwd }, work),
 
     /** Moves the cards in the windows of the project. */
     announceMoves({ repository_window_id }: Caller, items: { issueNumber: number; newStatus: string }[]): void {

@@ -1,4 +1,5 @@
 import {
+  createLoginLookup,
   findEpicBranch,
   listWorktrees,
   listWorktreesWithStatus,
@@ -26,6 +27,7 @@ interface UpstreamSync extends Caller {
 /** What works on the calling tab's worktree, or on all worktrees of its repository. */
 export function createGitMethods(needs: InternalNeeds): Record<string, InternalMethod> {
   const { connection, resolveWorkBase } = needs
+  const loginFor = createLoginLookup(needs)
   const directoryOf = (caller: Caller) => hostDirectoryOf(connection, caller)
 
   async function rootAndWorktrees(caller: Caller): Promise<[string, string[]]> {
@@ -47,12 +49,12 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       if (!has_remotes || !base.isRemote) {
         return { status: 'skipped', message: 'No remotes configured — skipping upstream sync.' }
       }
-      return syncUpstreamNative({ cwd, base, epicBranch: epic_branch, taskBranch: task_branch })
+      return syncUpstreamNative({ cwd, base, epicBranch: epic_branch, taskBranch: task_branch, loginFor })
     },
 
     async findEpicBranch({ issue_number, ...caller }: Caller & { issue_number: number }) {
       const directory = directoryOf(caller)
-      return findEpicBranch(issue_number, directory, await resolveWorkBase(directory))
+      return findEpicBranch(issue_number, directory, await resolveWorkBase(directory), loginFor)
     },
 
     listWorktrees: async (caller: Caller) => listWorktreesWithStatus(directoryOf(caller)),

@@ -2,7 +2,7 @@ import { assertBranchName } from '@main/core/git/branch-name'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { logger } from '@main/core/logging/logger'
 import { type IssueTrackerProvider, moveIssues, resolveEpicBaseBranch, submitWork } from '@main/integrations'
-import { findEpicBranch, findTab, resolveWorkflowConfig } from '@main/projects'
+import { createLoginLookup, findEpicBranch, findTab, resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import type { Caller, CallingTab } from './calling-tab'
 import { forwardToCommand, handOverToReview } from './forward'
@@ -61,9 +61,11 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     const base = await needs.resolveWorkBase(cwd)
     const { parent_number: epic } = await tracker.getIssue(issue_number)
     if (epic) {
-      const tracking = await resolveEpicBaseBranch(tracker, await tab.sourceControl(submission), epic, base.branch)
+      const tracking = await tab.withSourceControl(submission, (scm) =>
+        resolveEpicBaseBranch(tracker, scm, epic, base.branch),
+      )
       if (tracking.prNumber !== undefined) return tracking.branch
-      if ((await findEpicBranch(epic, cwd, base)).branch) {
+      if ((await findEpicBranch(epic, cwd, base, createLoginLookup(needs))).branch) {
         return refusal(
           `Epic subtask has no appropriate epic branch: cannot create PR. Issue #${issue_number} is a subtask of epic #${epic}, but no open tracking PR with an epic/* branch was found.`,
         )
@@ -134,7 +136,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
 
       const { pr_title: prTitle, pr_body: prBody, handoff_body: handoffBody } = submission
       const work = { issueNumber, prTitle, prHead, prBaseBranch, prBody, handoffBody, targetStatus: status }
-      const { prNumber, prUrl } = await submitWork(tracker, await tab.sourceControl(submission), work)
+      const { prNumber, prUrl } = await tab.withSourceControl(submission, (scm) => submitWork(tracker, scm, work))
 
       const projectId = submission.repository_window_id
       if (tabId) broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, projectId)

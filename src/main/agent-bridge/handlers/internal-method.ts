@@ -16,7 +16,7 @@ export interface InternalNeeds {
     Agents,
     'start' | 'end' | 'askStructuredChoice' | 'askPermission' | 'rejectPendingMcpQuestion' | 'storeTabStatus'
   >
-  providers: Pick<Providers, 'matchWorktreeRemotes'>
+  providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor'>
   broadcastIvraEvent: BroadcastIvraEvent
   resolveWorkBase: ResolveWorkBase
   renderMermaid: RenderMermaid

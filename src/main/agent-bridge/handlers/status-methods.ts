@@ -30,7 +30,9 @@ export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>
       if (!status) return
       const { parent_number: epic } = await tracker.getIssue(issueNumber)
       if (!epic) return
-      const { completed } = await completeEpicIfReady(tracker, await tab.sourceControl(caller), epic, status)
+      const { completed } = await tab.withSourceControl(caller, (scm) =>
+        completeEpicIfReady(tracker, scm, epic, status),
+      )
       if (completed) tab.announceMoves(caller, [{ issueNumber: epic, newStatus: status }])
     } catch (error) {
       logger.error('composites', 'completeEpic', `epic completion check failed after issue ${issueNumber}`, error)

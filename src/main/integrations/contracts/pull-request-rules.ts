@@ -1,3 +1,5 @@
+import type { PrListItem, PullRequestRef } from '@shared/pull-requests'
+
 /**
  * The pull request that works on an issue: the first whose branch names it, or else the first whose text closes it.
  * Takes the open ones in the host's order and reads no further than it has to.
@@ -17,6 +19,21 @@ export async function findPrOfIssue<P extends { head: string; body: string }>(
     if (!closing && inBody.test(pr.body)) closing = pr
   }
   return closing
+}
+
+/** `findPrOfIssue`, with the answer of `findPrForIssue`. */
+export async function findPrRefOfIssue(
+  openPrs: Iterable<PrListItem> | AsyncIterable<PrListItem>,
+  issueNumber: number,
+  projectKey?: string,
+): Promise<PullRequestRef | null> {
+  const pr = await findPrOfIssue(openPrs, issueNumber, projectKey)
+  return pr ? { prNumber: pr.number, headRefName: pr.head, url: pr.url } : null
+}
+
+/** Keeps all of them when there is no pattern. */
+export function filterByHead(prs: PrListItem[], pattern?: string): PrListItem[] {
+  return pattern ? prs.filter(({ head }) => matchesBranchPattern(head, pattern)) : prs
 }
 
 /** The first issue that the text of a pull request says it closes, for trackers whose keys are numbers. */

@@ -28,6 +28,12 @@ export interface PrFilter {
   head?: string
 }
 
+export interface FileToCommit {
+  /** Relative to the repository's root. */
+  path: string
+  content: string
+}
+
 /** Where the pull requests of a project live. */
 export interface SourceControlProvider {
   readonly providerName: 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
@@ -40,7 +46,7 @@ export interface SourceControlProvider {
   createPr(title: string, head: string, base: string, body: string, draft?: boolean): Promise<CreatedItem>
   getPrDiff(prNumber: number): Promise<string>
   submitPrReview(prNumber: number, event: PrReviewEvent, body: string): Promise<{ id: string | number }>
-  /** A merge that the host refuses is an answer, not a failure. */
+  /** A refused merge is an answer on GitLab and locally; the other hosts refuse with a failure status, which throws. */
   mergePr(prNumber: number, method?: MergeMethod, deleteBranch?: boolean): Promise<MergeResult>
   listPrs(filter?: PrFilter): Promise<PrListItem[]>
   editPr(prNumber: number, fields: { title?: string; body?: string }): Promise<void>
@@ -50,7 +56,7 @@ export interface SourceControlProvider {
   commitFiles(
     branch: string,
     baseBranch: string,
-    files: { path: string; content: string }[],
+    files: FileToCommit[],
     message: string,
   ): Promise<{ sha: string; branchCreated: boolean }>
   deleteBranch(branch: string): Promise<void>

@@ -1,4 +1,5 @@
 import { AuthMethod, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { azureHeaders, azureStatusOf } from '../azure-devops/authorization'
 import { githubRestRoot } from '../github/rest-root'
 import { describeNetworkError } from '../http/network-error'
 import { publicHosts } from '../public-hosts'
@@ -20,13 +21,14 @@ export async function testProviderConnection(
 ): Promise<ConnectionTest> {
   const question = QUESTIONS[family](credential)
   if (typeof question === 'string') return failure(question)
-  const { service, url, authorization, headers, query, read } = question
+  const { service, url, authorization, headers, query, statusOf, read } = question
   try {
     const response = await fetchFn(url, {
       headers: { Accept: 'application/json', Authorization: authorization, ...headers },
       ...(query && { method: 'POST', body: JSON.stringify({ query }) }),
     })
-    if (!response.ok) return failure(`${service} API returned ${response.status}`)
+    const status = statusOf?.(response) ?? response.status
+    if (status >= 300) return failure(`${service} API returned ${status}`)
     const account = read((await response.json()) as Answer)
     if (!account) return failure(`${service} API returned no viewer data`)
     const { name, username, accountId } = account
@@ -43,6 +45,8 @@ interface Question {
   headers?: Record<string, string>
   /** A GraphQL query; without one the address is read. */
   query?: string
+  /** For a service that refuses a token with a status of its own. */
+  statusOf?(response: Response): number
   read(answer: Answer): { name: string; username?: string; accountId?: string } | undefined
 }
 
@@ -104,10 +108,12 @@ const QUESTIONS: Record<ProviderFamily, (credential: ProviderCredential) => Ques
     read: ({ display_name, username }) => ({ name: `${display_name}`, username }),
   }),
 
-  'azure-devops': ({ token }) => ({
+  'azure-devops': (credential) => ({
     service: 'Azure DevOps',
     url: `${publicHosts().azureDevOpsProfile}/_apis/profile/profiles/me?api-version=7.1`,
-    authorization: `Bearer ${token}`,
+    authorization: azureHeaders(credential).Authorization,
+    headers: azureHeaders(credential),
+    statusOf: azureStatusOf,
     read: ({ displayName, emailAddress }) => ({ name: `${displayName}`, username: emailAddress || displayName }),
   }),
 

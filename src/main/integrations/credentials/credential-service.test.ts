@@ -127,6 +127,7 @@ describe('the connection test', () => {
       key: 'azure-devops',
       route: 'GET /_apis/profile/profiles/me?api-version=7.1',
       answer: { displayName: 'Me', emailAddress: null },
+      authorization: `Basic ${btoa(':t')}`,
       result: { message: 'Authenticated as Me', username: 'Me' },
     },
     {

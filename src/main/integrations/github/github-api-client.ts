@@ -1,4 +1,5 @@
 import { ApiClient, type ApiRequest, type Transport } from '../http/api-client'
+import { entriesOfPages, PAGE_SIZE, readAll } from '../http/numbered-pages'
 import { githubRestRoot } from './rest-root'
 
 interface GitHubApiOptions extends Transport {
@@ -44,13 +45,12 @@ export class GitHubApiClient {
   }
 
   /** Reads every page of a list. */
-  async restList<T>(path: string, query?: ApiRequest['query']): Promise<T[]> {
-    const entries: T[] = []
-    for (let page = 1; ; page++) {
-      const listed = await this.restRequest<T[]>(path, { query: { ...query, per_page: 100, page } })
-      entries.push(...listed)
-      if (listed.length < 100) return entries
-    }
+  restList<T>(path: string, query?: ApiRequest['query']): Promise<T[]> {
+    return readAll(entriesOfPages((page) => this.restPage<T>(path, query, page)))
+  }
+
+  restPage<T>(path: string, query?: ApiRequest['query'], page = 1): Promise<T[]> {
+    return this.restRequest(path, { query: { ...query, per_page: PAGE_SIZE, page } })
   }
 
   restRequestRaw(path: string, request?: ApiRequest): Promise<string> {

@@ -167,8 +167,13 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
         ...remoteParams,
       }
     },
-    /** The shared account on the server of an address. */
-    loginFor: async (url: string) => (await accounts.match([url])).login,
+    /** What selects the source control of one remote; nothing when its address is of no known service. */
+    async scmParamsOfRemote(remoteUrl: string, projectId: string): Promise<TrackerParams | undefined> {
+      const selected = selectRemote((await accounts.match([remoteUrl], projectId)).resolved, [remoteUrl])
+      return selected && { ...remoteToScmParams(selected), repository_window_id: projectId }
+    },
+    /** The project's own account on the server of an address, or else the shared one. */
+    loginFor: async (url: string, projectId?: string) => (await accounts.match([url], projectId)).login,
   }
 }
 

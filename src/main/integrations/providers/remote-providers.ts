@@ -2,6 +2,7 @@ import type { TrackerParams } from '@shared/issues'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
+import { localhostTolerantFetch } from '../http/service-fetch'
 import type { SourceControlHost } from '../remotes/parse-remote'
 
 /** Asynchronous, so that a client is loaded only when a project uses it. */
@@ -12,6 +13,8 @@ export interface RemoteProviders {
   sourceControl: Record<SourceControlHost, Open<SourceControlProvider>>
 }
 
+const transport = { fetchFn: localhostTolerantFetch }
+
 /** How the trackers and source control outside this machine are reached. */
 export const remoteProviders: RemoteProviders = {
   trackers: {
@@ -21,15 +24,13 @@ export const remoteProviders: RemoteProviders = {
     linear: async (account, params) => new (await import('../linear/linear-tracker')).LinearTracker(account, params),
   },
   sourceControl: {
-    github: missing('pull requests on GitHub'),
-    gitlab: missing('merge requests on GitLab'),
-    'bitbucket-cloud': missing('pull requests on Bitbucket Cloud'),
-    'azure-devops': missing('pull requests on Azure DevOps'),
+    github: async (account, params) =>
+      new (await import('../github/github-source-control')).GitHubSCM(account, params, transport),
+    gitlab: async (account, params) =>
+      new (await import('../gitlab/gitlab-source-control')).GitLabSCM(account, params, transport),
+    'bitbucket-cloud': async (account, params) =>
+      new (await import('../bitbucket/bitbucket-cloud-source-control')).BitbucketCloudSCM(account, params, transport),
+    'azure-devops': async (account, params) =>
+      new (await import('../azure-devops/azure-devops-source-control')).AzureDevOpsSCM(account, params, transport),
   },
-}
-
-function missing(what: string): () => never {
-  return () => {
-    throw new Error(`This version of Ivra cannot work with ${what} yet`)
-  }
 }

@@ -28,9 +28,9 @@ export function answerPullRequestRequests(
     }
 
   return {
-    async findPrForIssue({ cwd = '', repository_window_id: repoWindowId, issueNumber, project_key }) {
+    async findPrForIssue({ cwd = '', repository_window_id: repoWindowId, issueNumber, project_key, team_key }) {
       return providers.withWorktreeScm({ worktreePath: cwd, repoWindowId }, (sourceControl) =>
-        sourceControl.findPrForIssue(issueNumber, project_key),
+        sourceControl.findPrForIssue(issueNumber, project_key || team_key),
       )
     },
     getPrDetails: ask((sourceControl, { pr_number }) => sourceControl.getPrDetails(pr_number)),

@@ -1,15 +1,18 @@
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { parseEpicBranch } from '@shared/epic-branch'
 import type { WorkBase } from '@shared/work-base'
+import { fetchRemote } from '../worktrees/fetch-remote'
+import type { LoginFor } from '../worktrees/remote-login'
 
 /** Finds the branch of an epic, on the remote or else here. `issue` is its key or number. */
 export async function findEpicBranch(
   issue: string | number,
   directory: string,
   { isRemote }: WorkBase,
+  loginFor: LoginFor,
 ): Promise<{ branch: string | null }> {
   // Offline, the last fetched state is used.
-  if (isRemote) await gitWithRetry(directory, ['fetch', 'origin', '--quiet']).catch(() => {})
+  if (isRemote) await fetchRemote(directory, 'origin', { loginFor }).catch(() => {})
 
   const number = Number(/\d+$/.exec(`${issue}`)?.[0])
   // --format omits the "*" and "+" marks of checked-out branches.

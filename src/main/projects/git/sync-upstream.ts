@@ -3,6 +3,8 @@ import { GitError, git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { mergeIntoBranch } from '@main/integrations'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
+import { fetchRemote } from '../worktrees/fetch-remote'
+import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
 import { listWorktrees } from './worktrees'
 
 export interface SyncResult {
@@ -15,6 +17,7 @@ interface SyncRequest {
   base: WorkBase
   epicBranch?: string
   taskBranch?: string
+  loginFor: LoginFor
 }
 
 const UP_TO_DATE = 'Already up to date with upstream.'
@@ -25,10 +28,11 @@ const TASK_CONFLICT =
  * Merges the base into the task branch, through the epic's branch when there is one. A conflict leaves the merge open for
  * the agent to resolve. With a local base nothing is fetched or pushed.
  */
-export async function syncUpstreamNative({ cwd, base, epicBranch, taskBranch }: SyncRequest): Promise<SyncResult> {
+export async function syncUpstreamNative(request: SyncRequest): Promise<SyncResult> {
+  const { cwd, base, epicBranch, taskBranch, loginFor } = request
   for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
-  if (base.isRemote) await gitWithRetry(cwd, ['fetch', 'origin', '--quiet'])
-  if (epicBranch && taskBranch) return syncThroughEpic(cwd, base, epicBranch, taskBranch)
+  if (base.isRemote) await fetchRemote(cwd, 'origin', { loginFor })
+  if (epicBranch && taskBranch) return syncThroughEpic(request, epicBranch, taskBranch)
 
   const status = await merge(cwd, base.ref)
   const message = {
@@ -39,7 +43,7 @@ export async function syncUpstreamNative({ cwd, base, epicBranch, taskBranch }: 
   return { status, message }
 }
 
-async function syncThroughEpic(cwd: string, base: WorkBase, epic: string, task: string): Promise<SyncResult> {
+async function syncThroughEpic({ cwd, base, loginFor }: SyncRequest, epic: string, task: string): Promise<SyncResult> {
   let isChanged = false
   // The epic is not checked out for this: another worktree may have it.
   for (const ref of [...(base.isRemote ? await trackPublishedEpic(cwd, epic) : []), fullRefOf(base)]) {
@@ -47,7 +51,10 @@ async function syncThroughEpic(cwd: string, base: WorkBase, epic: string, task: 
     if (kind === 'conflict') return openEpicConflict(cwd, ref, base, epic, task)
     isChanged ||= kind === 'merged'
   }
-  if (base.isRemote) await gitWithRetry(cwd, ['push', 'origin', `refs/heads/${epic}`])
+  if (base.isRemote) {
+    const push = ['push', 'origin', `refs/heads/${epic}`]
+    await withRemoteLogin({ directory: cwd, loginFor }, (env) => gitWithRetry(cwd, push, { env }))
+  }
 
   await gitWithRetry(cwd, ['checkout', task, '--'])
   const status = await merge(cwd, epic)

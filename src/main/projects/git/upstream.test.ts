@@ -7,6 +7,7 @@ import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { findEpicBranch } from './find-epic-branch'
 import { syncUpstreamNative } from './sync-upstream'
 
+const loginFor = () => undefined
 const EPIC = 'epic/ISSUE-7-login'
 const base = { branch: 'main', ref: 'origin/main', isRemote: true }
 
@@ -30,7 +31,7 @@ it.each([
   const { path, git, commit, origin } = await createTask({ [file]: 'theirs' })
   await commit('task', { 'a.txt': 'ours' })
 
-  const request = { cwd: path, base, epicBranch, taskBranch: 'task' }
+  const request = { cwd: path, loginFor, base, epicBranch, taskBranch: 'task' }
   expect(await syncUpstreamNative(request)).toMatchObject({ status })
   expect(git('branch', '--show-current')).toBe('task')
   if (epicBranch) expect(git('-C', origin, 'rev-parse', epicBranch)).toBe(git('rev-parse', 'origin/main'))
@@ -42,7 +43,7 @@ it('says on which branch a conflict between main and the epic left the agent', a
   const { path, git, commit } = await createTask({ 'a.txt': 'theirs' })
   await commit(EPIC, { 'a.txt': 'ours' })
   git('checkout', '--quiet', 'task')
-  const outcome = await syncUpstreamNative({ cwd: path, base, epicBranch: EPIC, taskBranch: 'task' })
+  const outcome = await syncUpstreamNative({ cwd: path, loginFor, base, epicBranch: EPIC, taskBranch: 'task' })
   expect(outcome.message).toContain(`You are currently on '${EPIC}', not your task branch 'task'`)
   expect(git('branch', '--show-current')).toBe(EPIC)
 })
@@ -57,7 +58,7 @@ it.each([
   const other = join(temporaryFolder(), 'other')
   git('worktree', 'add', '--quiet', other, EPIC)
 
-  const outcome = await syncUpstreamNative({ cwd: path, base, epicBranch: EPIC, taskBranch: 'task' })
+  const outcome = await syncUpstreamNative({ cwd: path, loginFor, base, epicBranch: EPIC, taskBranch: 'task' })
   expect(outcome).toEqual({ status, message: expect.stringContaining(message) })
   expect(git('branch', '--show-current')).toBe('task')
   expect(git('-C', other, 'status', '--porcelain')).toBe('')
@@ -71,7 +72,7 @@ it('merges a local base of another name without a remote', async () => {
   await commit('trunk', { 'new.txt': 'theirs' })
   git('checkout', '--quiet', 'task')
   const trunk = { branch: 'trunk', ref: 'trunk', isRemote: false }
-  expect(await syncUpstreamNative({ cwd: path, base: trunk })).toEqual({
+  expect(await syncUpstreamNative({ cwd: path, loginFor, base: trunk })).toEqual({
     status: 'merged',
     message: 'Synced with upstream trunk.',
   })
@@ -84,7 +85,7 @@ it('takes over what others have brought into the epic on the remote', async () =
   git('reset', '--quiet', '--hard', 'HEAD~')
   git('checkout', '--quiet', 'task')
 
-  expect(await syncUpstreamNative({ cwd: path, base, epicBranch: EPIC, taskBranch: 'task' })).toMatchObject({
+  expect(await syncUpstreamNative({ cwd: path, loginFor, base, epicBranch: EPIC, taskBranch: 'task' })).toMatchObject({
     status: 'merged',
   })
   for (const file of ['new.txt', 'sibling.txt']) expect(existsSync(join(path, file))).toBe(true)
@@ -97,7 +98,7 @@ it('takes the epic from origin when a sandbox has it as well', async () => {
   git('branch', '--delete', EPIC)
   git('remote', 'add', 'sandbox-a', origin)
   git('fetch', '--quiet', 'sandbox-a')
-  await syncUpstreamNative({ cwd: path, base, epicBranch: EPIC, taskBranch: 'task' })
+  await syncUpstreamNative({ cwd: path, loginFor, base, epicBranch: EPIC, taskBranch: 'task' })
   expect(git('rev-parse', '--abbrev-ref', `${EPIC}@{upstream}`)).toBe(`origin/${EPIC}`)
 })
 
@@ -105,7 +106,7 @@ it('is back on the task branch when the epic cannot be pushed', async () => {
   const { path, git, origin } = await createTask({ 'new.txt': 'theirs' })
   git('checkout', '--quiet', 'task')
   writeFileSync(join(origin, 'hooks', 'pre-receive'), '#!/bin/sh\necho not today >&2\nexit 1', { mode: 0o755 })
-  await expect(syncUpstreamNative({ cwd: path, base, epicBranch: EPIC, taskBranch: 'task' })).rejects.toThrow(
+  await expect(syncUpstreamNative({ cwd: path, loginFor, base, epicBranch: EPIC, taskBranch: 'task' })).rejects.toThrow(
     'not today',
   )
   expect(git('branch', '--show-current')).toBe('task')
@@ -122,12 +123,12 @@ it('accepts the names of real branches', async () => {
 it('finds the branch of an epic on the remote, else here, also when a worktree has it', async () => {
   const repository = await createRepository()
   repository.git('worktree', 'add', '--quiet', '-b', 'epic/7-42-login', join(temporaryFolder(), 'epic'))
-  expect(await findEpicBranch(42, repository.path, base)).toEqual({ branch: 'epic/7-42-login' })
-  expect(await findEpicBranch('4', repository.path, base)).toEqual({ branch: null })
+  expect(await findEpicBranch(42, repository.path, base, loginFor)).toEqual({ branch: 'epic/7-42-login' })
+  expect(await findEpicBranch('4', repository.path, base, loginFor)).toEqual({ branch: null })
 
   addOrigin(repository)
   repository.git('push', 'origin', 'main:epic/ISSUE-42-newer')
   repository.git('branch', '--remotes', '--delete', 'origin/epic/7-42-login')
   repository.git('push', 'origin', '--delete', 'epic/7-42-login')
-  expect(await findEpicBranch(42, repository.path, base)).toEqual({ branch: 'epic/ISSUE-42-newer' })
+  expect(await findEpicBranch(42, repository.path, base, loginFor)).toEqual({ branch: 'epic/ISSUE-42-newer' })
 })

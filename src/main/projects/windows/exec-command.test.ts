@@ -23,17 +23,21 @@ it.each([
     stderr: 'Git option not allowed: --e=touch owned',
   },
 ])('refuses $program $args', async ({ program, args, stderr }) => {
-  expect(await execStartupCommand(repository, program, args)).toEqual({ stdout: '', stderr, exitCode: 1 })
+  expect(await execStartupCommand(repository, program, args, () => undefined)).toEqual({
+    stdout: '',
+    stderr,
+    exitCode: 1,
+  })
   expect(existsSync(join(repository, 'owned'))).toBe(false)
 })
 
 it('answers with the output and the exit code of git', async () => {
-  expect(await execStartupCommand(repository, 'git', ['branch', '--show-current'])).toEqual({
+  expect(await execStartupCommand(repository, 'git', ['branch', '--show-current'], () => undefined)).toEqual({
     stdout: 'main\n',
     stderr: '',
     exitCode: 0,
   })
-  const failed = await execStartupCommand(repository, 'git', ['checkout', 'nowhere'])
+  const failed = await execStartupCommand(repository, 'git', ['checkout', 'nowhere'], () => undefined)
   expect(failed).toMatchObject({ exitCode: 1, stderr: expect.stringContaining("pathspec 'nowhere' did not match") })
-  expect(await execStartupCommand('/nowhere', 'git', ['branch'])).toMatchObject({ exitCode: 1 })
+  expect(await execStartupCommand('/nowhere', 'git', ['branch'], () => undefined)).toMatchObject({ exitCode: 1 })
 })

@@ -34,6 +34,7 @@ function start() {
   const { publishBootSnapshot } = registerStartupRequests({
     ...{ shell, endpoint, registry, windowManager, progress, restoreProjectWindows },
     log() {},
+    loginFor: () => undefined,
     detachStartupCloseBehavior() {},
     attachProjectWindow() {},
     rebuildMenu: async () => {},

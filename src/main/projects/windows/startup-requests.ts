@@ -12,6 +12,7 @@ import {
   RepositoryWindowService,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type BootSnapshot, trackerPreferenceQuery } from '@shared/startup'
+import type { LoginFor } from '../worktrees/remote-login'
 import { execStartupCommand } from './exec-command'
 
 interface StartupRequestNeeds {
@@ -21,6 +22,7 @@ interface StartupRequestNeeds {
   windowManager: WindowManager
   log(text: string): void
   progress: StartupProgress
+  loginFor: LoginFor
   detachStartupCloseBehavior(window: ShellWindow): void
   attachProjectWindow(window: ShellWindow, projectId: string): void
   /** Reopens the other windows that were open at the last quit. */
@@ -112,7 +114,9 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
     }
   }
 
-  endpoint.handle('startup.exec', (_window, cwd, program, args) => execStartupCommand(cwd, program, args))
+  endpoint.handle('startup.exec', (_window, cwd, program, args) =>
+    execStartupCommand(cwd, program, args, needs.loginFor),
+  )
   endpoint.handle('startup.getConfig', async () => {
     if (wantsAnotherProject()) {
       progress.showProjectPicker = false

@@ -2,4 +2,5 @@ export { registerIvraDirectoryService, type SeededStatus } from './ivra-director
 export { resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
 export { type SyncResult, syncIvraDirectory } from './sync-directory'
 export type { OpenTemplateHost, TemplateHost } from './template-changes'
+export { createTemplateHostOpener } from './template-host'
 export { registerWorkflowRequests } from './workflow-requests'

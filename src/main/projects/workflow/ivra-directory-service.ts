@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { Providers } from '@main/integrations'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import {
   CommitSetupChangesResponseSchema,
@@ -15,6 +16,7 @@ import {
 } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { findProjectByDirectory } from '../records/repository-record'
+import { createLoginLookup } from '../worktrees/remote-login'
 import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
 import type { IdentityNeeds } from './identity'
@@ -29,6 +31,7 @@ export interface SeededStatus {
 }
 
 interface IvraDirectoryNeeds extends IdentityNeeds {
+  providers: Pick<Providers, 'findPullRequestHost' | 'loginFor'>
   resourcesPath: string
   /** Gives a project's local tracker the statuses, in the order of the board, that it lacks. */
   seedLocalTracker?(repositoryWindowId: string, statuses: SeededStatus[]): void
@@ -61,7 +64,7 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
     },
     async commitSetupChanges({ directoryPath }) {
       try {
-        const outcome = await commitSetupChanges(directoryPath)
+        const outcome = await commitSetupChanges(directoryPath, createLoginLookup(needs))
         return create(CommitSetupChangesResponseSchema, { success: true, ...outcome })
       } catch (error) {
         const message = (error instanceof Error && error.message) || 'Commit failed'

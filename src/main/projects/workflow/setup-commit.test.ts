@@ -5,6 +5,8 @@ import { writeFiles } from '../../../../test/builders/files'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { commitSetupChanges } from './setup-commit'
 
+const noLogin = () => undefined
+
 const SETUP = {
   '.ivra/workflows.json': '{}',
   '.claude/settings.json': '{}',
@@ -21,12 +23,12 @@ it('commits the setup and pushes it, without what else the user has staged', asy
   writeFiles(path, { ...SETUP, 'half-done.ts': 'const' })
   git('add', 'half-done.ts', '.claude/settings.local.json')
 
-  expect(await commitSetupChanges(path)).toEqual({ hasOrigin: true, pushed: true })
+  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: true, pushed: true })
 
   const committed = ['.claude/settings.json', '.ivra/workflows.json', '.mcp.json'].join('\n')
   expect(origin.git('show', '--name-only', '--format=', 'main')).toBe(committed)
   expect(git('diff', '--cached', '--name-only')).toBe('.claude/settings.local.json\nhalf-done.ts')
-  await expect(commitSetupChanges(path)).rejects.toThrow('The setup files have no changes to commit')
+  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('The setup files have no changes to commit')
 })
 
 it('publishes nothing that the user has kept back', async () => {
@@ -42,7 +44,7 @@ it('publishes nothing that the user has kept back', async () => {
     '.mcp.json': '{ "mcpServers": { "shop": {}, "havrindel": {} } }',
   })
 
-  expect(await commitSetupChanges(path)).toEqual({ hasOrigin: true, pushed: false })
+  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: true, pushed: false })
   expect(git('show', '--name-only', '--format=')).toBe('.ivra/workflows.json\n.mcp.json')
   expect(git('ls-remote', 'origin', 'main')).toContain(published)
 })
@@ -54,14 +56,14 @@ it.each([
   const { path, git } = await createRepository({ '.gitignore': ignored })
   writeFiles(path, SETUP)
 
-  expect(await commitSetupChanges(path)).toEqual({ hasOrigin: false, pushed: false })
+  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: false, pushed: false })
   expect(git('show', '--name-only', '--format=').split('\n')).toEqual(committed)
 })
 
 it("commits its own files beside one of the user's that cannot be read", async () => {
   const { path, git } = await createRepository()
   writeFiles(path, { ...SETUP, '.mcp.json': '{ // mine\n}' })
-  await commitSetupChanges(path)
+  await commitSetupChanges(path, noLogin)
   expect(git('show', '--name-only', '--format=')).toBe('.claude/settings.json\n.ivra/workflows.json')
 })
 
@@ -90,7 +92,7 @@ it.each([
   git('add', 'half-done.ts')
   const before = git('rev-parse', 'HEAD')
 
-  await expect(commitSetupChanges(path)).rejects.toThrow(message)
+  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow(message)
   expect(git('diff', '--cached', '--name-only')).toBe('half-done.ts')
   expect(git('rev-parse', 'HEAD')).toBe(before)
 })
@@ -99,7 +101,7 @@ it('leaves what is staged alone when all setup files hold changes of the user', 
   const { path, git } = await createRepository()
   writeFiles(path, { '.mcp.json': '{ "mcpServers": { "shop": {} } }', 'half-done.ts': 'const' })
   git('add', 'half-done.ts')
-  await expect(commitSetupChanges(path)).rejects.toThrow('The setup files have no changes to commit')
+  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('The setup files have no changes to commit')
   expect(git('diff', '--cached', '--name-only')).toBe('half-done.ts')
 })
 
@@ -108,13 +110,13 @@ it('commits where git refuses files whose line ends it would change', async () =
   git('config', 'core.autocrlf', 'true')
   git('config', 'core.safecrlf', 'true')
   writeFiles(path, { '.ivra/scripts/shim.mjs': 'import()\n' })
-  await commitSetupChanges(path)
+  await commitSetupChanges(path, noLogin)
   expect(git('show', '--name-only', '--format=')).toBe('.ivra/scripts/shim.mjs')
 })
 
 it('says why there is nothing to commit', async () => {
   const { path } = await createRepository({ '.gitignore': '.ivra' })
-  await expect(commitSetupChanges(path)).rejects.toThrow('No setup files found to commit')
+  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('No setup files found to commit')
   writeFiles(path, { '.ivra/workflows.json': '{}' })
-  await expect(commitSetupChanges(path)).rejects.toThrow('The repository ignores all setup files')
+  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('The repository ignores all setup files')
 })

@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { createTurns } from '@main/core/turns'
+import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
 
 /** The files that Ivra writes or adds to. Everything else in `.claude` is the user's and may hold tokens. */
 const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.mcp.json']
@@ -12,7 +13,10 @@ const SHARED_FILES = ['.claude/settings.json', '.mcp.json']
 const UNCHANGED = 'The setup files have no changes to commit'
 
 /** Commits the set-up files, and nothing else that is staged. Pushes too, unless that would publish other commits. */
-export async function commitSetupChanges(directory: string): Promise<{ hasOrigin: boolean; pushed: boolean }> {
+export async function commitSetupChanges(
+  directory: string,
+  loginFor: LoginFor,
+): Promise<{ hasOrigin: boolean; pushed: boolean }> {
   const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
   if (existing.length === 0) throw new Error('No setup files found to commit')
 
@@ -43,8 +47,7 @@ export async function commitSetupChanges(directory: string): Promise<{ hasOrigin
   })
 
   const hasOrigin = await succeeds(directory, ['remote', 'get-url', 'origin'])
-  const pushed =
-    hasOrigin && !(await holdsUnpushedWork(directory)) && (await succeeds(directory, ['push', 'origin', 'HEAD']))
+  const pushed = hasOrigin && !(await holdsUnpushedWork(directory)) && (await pushHead(directory, loginFor))
   return { hasOrigin, pushed }
 }
 
@@ -110,6 +113,13 @@ async function holdsUnpushedWork(directory: string): Promise<boolean> {
   const { stdout: known } = await git(directory, ['for-each-ref', '--count=1', 'refs/remotes/origin'])
   const { stdout: unpushed } = await git(directory, ['rev-list', '-n', '1', 'HEAD^@', '--not', '--remotes=origin'])
   return known !== '' && unpushed !== ''
+}
+
+function pushHead(directory: string, loginFor: LoginFor): Promise<boolean> {
+  return withRemoteLogin({ directory, loginFor }, (env) => git(directory, ['push', 'origin', 'HEAD'], { env })).then(
+    () => true,
+    () => false,
+  )
 }
 
 function succeeds(directory: string, args: string[]): Promise<boolean> {

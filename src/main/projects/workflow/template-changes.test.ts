@@ -6,7 +6,10 @@ import { createRepository } from '../../../../test/builders/repository'
 import { saveTemplateChanges } from './template-changes'
 
 const PLAN = '.ivra/custom/templates/plan.md'
-const local = { resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }) }
+const local = {
+  resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }),
+  openTemplateHost: async () => undefined,
+}
 const templates = [
   { file: 'plan.md', content: 'New plan' },
   { file: '../../../evil.md', content: 'Elsewhere' },
@@ -94,9 +97,9 @@ it('proposes templates through the host of a project whose pull requests live th
   const resolveWorkBase = async () => ({ branch: 'trunk', ref: 'origin/trunk', isRemote: true })
   git('remote', 'add', 'origin', 'https://github.com/acme/shop.git')
   const project = { directoryPath: path, repositoryWindowId: 'p' }
-  expect(await saveTemplateChanges(project, templates, { resolveWorkBase })).toEqual({
+  expect(await saveTemplateChanges(project, templates, { ...local, resolveWorkBase })).toEqual({
     success: false,
-    error: expect.stringContaining('where Ivra cannot open pull requests yet'),
+    error: 'Could not parse git remote URL',
   })
 
   const calls: unknown[][] = []

@@ -28,7 +28,7 @@ export type OpenTemplateHost = (
 
 export interface TemplateNeeds {
   resolveWorkBase: ResolveWorkBase
-  openTemplateHost?: OpenTemplateHost
+  openTemplateHost: OpenTemplateHost
 }
 
 /** Brings changed templates into the base: by a local commit, or by a pull request when those live at a host. */
@@ -45,9 +45,6 @@ export async function saveTemplateChanges(
     if (!isRemote) {
       await commitLocally(directoryPath, branch, defaultBranch, files)
       return { success: true }
-    }
-    if (!openTemplateHost) {
-      return { success: false, error: 'This project has an origin, where Ivra cannot open pull requests yet' }
     }
     const origin = await git(directoryPath, ['remote', 'get-url', 'origin'])
     const host = await openTemplateHost(origin.stdout.trim(), project)

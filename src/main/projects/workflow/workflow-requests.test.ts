@@ -14,6 +14,7 @@ it("answers what pages ask about a project's commands and statuses", async () =>
     resourcesPath,
     connection,
     resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }),
+    openTemplateHost: async () => undefined,
   })
   const ask = (member: string, ...args: unknown[]) => answers.get(member)?.(undefined, ...args)
 

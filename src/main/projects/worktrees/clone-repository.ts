@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { withGitAuth } from '@main/integrations'
 import { errorMessageOf } from '@shared/error-message'
-import type { LoginFor } from './fetch-remote'
+import type { LoginFor } from './remote-login'
 
 export interface CloneResult {
   success: boolean

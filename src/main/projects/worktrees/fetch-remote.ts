@@ -1,9 +1,5 @@
-import { git } from '@main/core/git/git'
-import { retryOnGitLock } from '@main/core/git/retry-on-git-lock'
-import { type GitLogin, withGitAuth } from '@main/integrations'
-
-/** The user's stored account on the server of an address, if there is one. */
-export type LoginFor = (url: string) => GitLogin | undefined | Promise<GitLogin | undefined>
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { type LoginFor, withRemoteLogin } from './remote-login'
 
 interface FetchOptions {
   loginFor?: LoginFor
@@ -15,15 +11,11 @@ interface FetchOptions {
 export async function fetchRemote(
   directory: string,
   remote: string,
-  { loginFor, env = process.env, timeout }: FetchOptions = {},
+  { loginFor, env, timeout }: FetchOptions = {},
 ): Promise<void> {
-  const fetch = (environment: NodeJS.ProcessEnv) =>
-    retryOnGitLock(() => git(directory, ['fetch', remote], { env: { ...environment, LC_ALL: 'C' }, timeout }))
-
-  const url = (await git(directory, ['remote', 'get-url', remote], { allow: [0, 2, 128] })).stdout.trim()
-  const login = /^https?:/.test(url) ? await loginFor?.(url) : undefined
-  const fetched = login && (await withGitAuth(login, fetch).catch(() => undefined))
-  if (!fetched) await fetch(env)
+  await withRemoteLogin({ directory, remote, loginFor, env }, (env) =>
+    gitWithRetry(directory, ['fetch', remote], { env, timeout }),
+  )
 }
 
 /** Makes git fail where it would ask for a password, in a terminal or in a window. */

@@ -40,7 +40,8 @@ export function createWorkBaseResolver({ connection, providers }: WorkBaseNeeds)
   }
 }
 
-async function projectOf(
+/** The project that a directory or worktree belongs to; `id` is missing when it has not been added. */
+export async function projectOf(
   connection: DatabaseConnection,
   directory: string,
 ): Promise<{ id?: string; directory_path: string }> {

@@ -1,0 +1,71 @@
+import type { PrListItem } from '@shared/pull-requests'
+import type { PrFilter } from '../contracts/source-control'
+
+export interface Account {
+  username?: string
+  nickname?: string
+  display_name?: string
+}
+
+interface Endpoint {
+  branch: { name: string }
+  commit?: { hash: string } | null
+}
+
+export interface PullRequest {
+  id: number
+  title: string
+  description?: string
+  state: string
+  draft?: boolean
+  source: Endpoint
+  destination: Endpoint
+  author?: Account | null
+  reviewers?: Account[]
+  close_source_branch?: boolean
+  links: { html: { href: string } }
+}
+
+export interface Comment {
+  id: number
+  content: { raw: string }
+  user?: Account | null
+  /** `to` and `start_to` are lines of the new file. */
+  inline?: { path: string; to?: number | null; start_to?: number | null }
+  created_on: string
+  updated_on: string
+  links: { html: { href: string } }
+}
+
+const CLOSED_STATES = ['MERGED', 'DECLINED', 'SUPERSEDED']
+const STATES_OF_FILTER: Record<string, string[]> = { closed: CLOSED_STATES, all: ['OPEN', ...CLOSED_STATES] }
+
+export function toListItem({ id, title, description, source, destination, state, links }: PullRequest): PrListItem {
+  const [head, base] = [source.branch.name, destination.branch.name]
+  return { number: id, title, body: description ?? '', head, base, state: stateOf(state), url: links.html.href }
+}
+
+export function stateOf(state: string): string {
+  return state === 'DECLINED' || state === 'SUPERSEDED' ? 'closed' : state.toLowerCase()
+}
+
+/** Empty for a deleted account. */
+export function nameOf(account?: Account | null): string {
+  return account?.nickname || account?.display_name || ''
+}
+
+/** The states also go into `state`, since the service lists only open pull requests unless that asks for others. */
+export function listQuery({ state, base }: PrFilter): string {
+  const states = state ? (STATES_OF_FILTER[state] ?? [state.toUpperCase()]) : []
+  const anyState = states.map((name) => `state = ${quote(name)}`).join(' OR ')
+  const terms = [states.length > 1 ? `(${anyState})` : anyState, base && `destination.branch.name = ${quote(base)}`]
+  const q = terms.filter(Boolean).join(' AND ')
+
+  const query = new URLSearchParams({ pagelen: '50', ...(q && { q }) })
+  for (const name of states) query.append('state', name)
+  return `${query}`
+}
+
+function quote(value: string): string {
+  return `"${value.replace(/["\\]/g, '\\$&')}"`
+}

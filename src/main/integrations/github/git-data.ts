@@ -1,0 +1,44 @@
+import type { FileToCommit } from '../contracts/source-control'
+import { pathSegment } from '../http/path-segment'
+import type { GitHubApiClient } from './github-api-client'
+
+interface NewCommit {
+  branch: string
+  baseBranch: string
+  files: FileToCommit[]
+  message: string
+}
+
+/** Makes one commit without a clone. Fails when the branch moves meanwhile. */
+export async function commitFiles(api: GitHubApiClient, { branch, baseBranch, files, message }: NewCommit) {
+  const root = `${api.repoPath}/git`
+  const headOf = async (ref: string) =>
+    (await api.restRequest<{ object: { sha: string } }>(`${root}/ref/${ref}`)).object.sha
+  const create = async (kind: string, json: object) =>
+    (await api.restRequest<{ sha: string }>(`${root}/${kind}`, { method: 'POST', json })).sha
+
+  const ref = refPath(branch)
+  const head = await headOf(ref).catch(() => undefined)
+  const parent = head ?? (await headOf(refPath(baseBranch)))
+  const { tree: parentTree } = await api.restRequest<{ tree: { sha: string } }>(`${root}/commits/${parent}`)
+
+  const entries: object[] = []
+  for (const { path, content } of files) {
+    entries.push({ path, mode: '100644', type: 'blob', sha: await create('blobs', { content, encoding: 'utf-8' }) })
+  }
+  const tree = await create('trees', { base_tree: parentTree.sha, tree: entries })
+  const sha = await create('commits', { message, tree, parents: [parent] })
+
+  if (head) await api.restRequest(`${root}/refs/${ref}`, { method: 'PATCH', json: { sha } })
+  else await create('refs', { ref: `refs/heads/${branch}`, sha })
+  return { sha, branchCreated: !head }
+}
+
+export async function deleteBranch(api: GitHubApiClient, branch: string): Promise<void> {
+  await api.restRequest(`${api.repoPath}/git/refs/${refPath(branch)}`, { method: 'DELETE' })
+}
+
+/** Unencoded, "release#1" would name the branch "release". */
+function refPath(branch: string): string {
+  return `heads/${branch.split('/').map(pathSegment).join('/')}`
+}

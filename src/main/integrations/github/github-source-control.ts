@@ -1,0 +1,236 @@
+import { logger } from '@main/core/logging/logger'
+import type { TrackerParams } from '@shared/issues'
+import type { MergeMethod, MergeResult, PrDetails, PrListItem, PrReviewEvent } from '@shared/pull-requests'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { afterwards } from '../composites/partly-done-error'
+import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
+import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
+import type { Transport } from '../http/api-client'
+import { hasStatus } from '../http/api-error'
+import { entriesOfPages, PAGE_SIZE } from '../http/numbered-pages'
+import { commitFiles, deleteBranch } from './git-data'
+import { GitHubApiClient } from './github-api-client'
+import { type GitHubComment, toIssueComment } from './github-comment'
+
+const REVIEW_AND_CI = `query($owner: String!, $repo: String!, $number: Int!) {
+  repository(owner: $owner, name: $repo) {
+    pullRequest(number: $number) {
+      reviewDecision
+      commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }
+    }
+  }
+}`
+
+const MARK_READY = `mutation($prId: ID!) {
+  markPullRequestReadyForReview(input: { pullRequestId: $prId }) { pullRequest { id } }
+}`
+
+/** The pull requests of a repository on GitHub or on a GitHub Enterprise Server. */
+export class GitHubSCM implements SourceControlProvider {
+  readonly providerName = 'github'
+  readonly #api: GitHubApiClient
+  readonly #pulls: string
+  #login?: string
+
+  constructor({ token, baseUrl }: ProviderCredential, params: TrackerParams, transport: Transport = {}) {
+    const { project_owner: projectOwner = '', repo = '' } = params
+    this.#api = new GitHubApiClient({ token, baseUrl, projectOwner, repo, ...transport })
+    this.#pulls = `${this.#api.repoPath}/pulls`
+  }
+
+  async getCredentialUsername() {
+    this.#login ??= (await this.#api.restRequest<User>('/user')).login
+    return this.#login
+  }
+
+  findPrForIssue(issueNumber: number, projectKey?: string) {
+    const open = entriesOfPages(async (page) =>
+      (await this.#api.restPage<PullRequest>(this.#pulls, { state: 'open' }, page)).map(toListItem),
+    )
+    return findPrRefOfIssue(open, issueNumber, projectKey)
+  }
+
+  /** Considers the 100 newest pull requests only. */
+  async listPrs({ state, base, head }: PrFilter = {}) {
+    const query = { per_page: PAGE_SIZE, state, base: base || undefined }
+    return filterByHead((await this.#api.restRequest<PullRequest[]>(this.#pulls, { query })).map(toListItem), head)
+  }
+
+  async getPrDetails(prNumber: number): Promise<PrDetails> {
+    // Some tokens may use the REST API only.
+    const reviewAndCi = this.#readReviewAndCi(prNumber).catch(() => ({ ciStatus: null }))
+    const pr = await this.#read(prNumber)
+    const { head, base, ...listed } = toListItem(pr)
+    return {
+      ...listed,
+      headRefName: head,
+      headRefOid: pr.head.sha,
+      baseRefName: base,
+      author: pr.user?.login ?? '',
+      additions: pr.additions,
+      deletions: pr.deletions,
+      changedFiles: pr.changed_files,
+      mergeable: pr.mergeable,
+      mergeableState: pr.mergeable_state,
+      draft: pr.draft,
+      changesUrl: `${pr.html_url}/files`,
+      ...(await reviewAndCi),
+    }
+  }
+
+  getPrDiff(prNumber: number) {
+    const headers = { Accept: 'application/vnd.github.diff' }
+    return this.#api.restRequestRaw(`${this.#pulls}/${prNumber}`, { headers })
+  }
+
+  async createPr(title: string, head: string, base: string, body: string, draft = false) {
+    const json = { title, head, base, body, draft }
+    const pr = await this.#api.restRequest<PullRequest>(this.#pulls, { method: 'POST', json })
+    return { number: pr.number, node_id: pr.node_id, url: pr.html_url }
+  }
+
+  async editPr(prNumber: number, { title, body }: { title?: string; body?: string }) {
+    await this.#api.restRequest(`${this.#pulls}/${prNumber}`, { method: 'PATCH', json: { title, body } })
+  }
+
+  async markPrReady(prNumber: number) {
+    const source = 'github:markPrReady'
+    try {
+      logger.debug('scm', source, 'fetching PR node_id', { prNumber })
+      const { node_id: prId } = await this.#read(prNumber)
+      logger.debug('scm', source, 'sending markPullRequestReadyForReview mutation', { prNumber, prId })
+      await this.#api.graphqlRequest(MARK_READY, { prId })
+      logger.debug('scm', source, 'PR marked ready', { prNumber })
+    } catch (error) {
+      logger.error('scm', source, 'failed to mark PR ready', error)
+      throw error
+    }
+  }
+
+  async submitPrReview(prNumber: number, event: PrReviewEvent, body: string) {
+    const request = { method: 'POST', json: { event, body } }
+    const { id } = await this.#api.restRequest<{ id: number }>(`${this.#pulls}/${prNumber}/reviews`, request)
+    return { id }
+  }
+
+  async postPrReviewComment({ prNumber, commitSha, path, line, startLine, body }: NewReviewComment) {
+    // GitHub refuses `subject_type: "line"`, and a range that starts at its own last line.
+    const range = startLine && startLine !== line ? { start_line: startLine, start_side: 'RIGHT' } : {}
+    const request = { method: 'POST', json: { body, commit_id: commitSha, path, line, side: 'RIGHT', ...range } }
+    const comment = await this.#api.restRequest<LineComment>(`${this.#pulls}/${prNumber}/comments`, request)
+    return { id: comment.id, url: comment.html_url }
+  }
+
+  async listPrComments(prNumber: number) {
+    const general = await this.#api.restList<GitHubComment>(`${this.#api.repoPath}/issues/${prNumber}/comments`)
+    const onLines = await this.#api.restList<LineComment>(`${this.#pulls}/${prNumber}/comments`)
+    return {
+      comments: general.map(toIssueComment),
+      reviewComments: onLines.map((comment) => ({
+        ...toIssueComment(comment),
+        id: comment.id,
+        path: comment.path,
+        line: comment.line ?? null,
+        startLine: comment.start_line ?? null,
+        commitSha: comment.commit_id,
+      })),
+    }
+  }
+
+  async listReviewers() {
+    const [collaborators, self] = await Promise.all([
+      this.#api.restRequest<User[]>(`${this.#api.repoPath}/collaborators`, { query: { per_page: PAGE_SIZE } }),
+      this.getCredentialUsername(),
+    ])
+    return collaborators.filter(({ login }) => login !== self).map(({ login }) => ({ id: login, displayName: login }))
+  }
+
+  async mergePr(prNumber: number, method?: MergeMethod, deletesBranch = false) {
+    const request = { method: 'PUT', json: { merge_method: method } }
+    const { merged, message } = await this.#api.restRequest<MergeResult>(`${this.#pulls}/${prNumber}/merge`, request)
+    if (merged && deletesBranch) {
+      await afterwards(`Pull request #${prNumber} was merged`, () => this.#deleteHead(prNumber))
+    }
+    return { merged, message }
+  }
+
+  commitFiles(branch: string, baseBranch: string, files: FileToCommit[], message: string) {
+    return commitFiles(this.#api, { branch, baseBranch, files, message })
+  }
+
+  deleteBranch(branch: string) {
+    return deleteBranch(this.#api, branch)
+  }
+
+  #read(prNumber: number) {
+    return this.#api.restRequest<PullRequest>(`${this.#pulls}/${prNumber}`)
+  }
+
+  async #readReviewAndCi(number: number) {
+    const { projectOwner: owner, repo } = this.#api
+    const { data } = await this.#api.graphqlRequest<ReviewAndCi>(REVIEW_AND_CI, { owner, repo, number })
+    const { reviewDecision, commits } = data.repository.pullRequest
+    return { reviewDecision, ciStatus: commits.nodes[0]?.commit.statusCheckRollup?.state ?? null }
+  }
+
+  async #deleteHead(prNumber: number): Promise<void> {
+    const { head, base } = await this.#read(prNumber)
+    // The branch of a fork may have the name of one of ours.
+    if (!head.repo || head.repo.full_name !== base.repo?.full_name) return
+    await this.deleteBranch(head.ref).catch((error) => {
+      // Repositories can be set to delete merged branches by themselves.
+      const isGone = hasStatus(error, 404) || (hasStatus(error, 422) && /Reference does not exist/.test(error.message))
+      if (!isGone) throw error
+    })
+  }
+}
+
+function toListItem({ number, title, body, head, base, state, html_url }: PullRequest): PrListItem {
+  return { number, title, body: body ?? '', head: head.ref, base: base.ref, state, url: html_url }
+}
+
+interface User {
+  login: string
+}
+
+interface Branch {
+  ref: string
+  sha: string
+  /** Null when the fork was deleted. */
+  repo: { full_name: string } | null
+}
+
+/** Lists leave out the sizes and the mergeability. */
+interface PullRequest {
+  number: number
+  node_id: string
+  title: string
+  body: string | null
+  state: string
+  html_url: string
+  head: Branch
+  base: Branch
+  user: User | null
+  draft?: boolean
+  additions: number
+  deletions: number
+  changed_files: number
+  mergeable: boolean | null
+  mergeable_state: string
+}
+
+interface LineComment extends GitHubComment {
+  path: string
+  line?: number | null
+  start_line?: number | null
+  commit_id: string
+}
+
+interface ReviewAndCi {
+  repository: {
+    pullRequest: {
+      reviewDecision: string | null
+      commits: { nodes: { commit: { statusCheckRollup: { state: string } | null } }[] }
+    }
+  }
+}

@@ -1,0 +1,268 @@
+import { logger } from '@main/core/logging/logger'
+import { errorMessageOf } from '@shared/error-message'
+import type { TrackerParams } from '@shared/issues'
+import type { MergeMethod, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
+import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
+import type { Transport } from '../http/api-client'
+import { hasStatus } from '../http/api-error'
+import { entriesOfPages, PAGE_SIZE, readAll } from '../http/numbered-pages'
+import { pathSegment } from '../http/path-segment'
+import { GitLabApiClient } from './gitlab-api-client'
+import {
+  type ApprovalRule,
+  type FileChange,
+  type MergeRequest,
+  type Pipeline,
+  toListItem,
+  toPrDetails,
+  toUnifiedDiff,
+} from './merge-request'
+
+/** The title alone makes a merge request a draft. */
+const DRAFT_MARKER = /^(draft:|\[draft]|\(draft\))\s*/i
+
+/** The merge requests of a GitLab project. A pull request's number is the merge request's `iid`. */
+export class GitLabSCM implements SourceControlProvider {
+  readonly providerName = 'gitlab'
+  readonly #api: GitLabApiClient
+  readonly #mergeRequests: string
+  #user?: { id: number; username: string }
+
+  constructor(account: ProviderCredential, { scm_project_path = '' }: TrackerParams, transport: Transport = {}) {
+    this.#api = new GitLabApiClient(account, scm_project_path, transport)
+    this.#mergeRequests = `${this.#api.projectPrefix}/merge_requests`
+  }
+
+  async getCredentialUsername() {
+    return (await this.#readUser()).username
+  }
+
+  findPrForIssue(issueNumber: number, projectKey?: string) {
+    const open = entriesOfPages((page) => this.#listPage({ state: 'opened', per_page: PAGE_SIZE, page }))
+    return findPrRefOfIssue(open, issueNumber, projectKey)
+  }
+
+  /** Considers the 100 newest merge requests only. */
+  async listPrs({ state, base, head }: PrFilter = {}) {
+    const query = { per_page: PAGE_SIZE, state: state === 'open' ? 'opened' : state, target_branch: base || undefined }
+    return filterByHead(await this.#listPage(query), head)
+  }
+
+  async getPrDetails(iid: number) {
+    // GitLab's free edition has no approval rules.
+    const approval = this.#api
+      .restRequest<{ rules?: ApprovalRule[] }>(`${this.#mergeRequests}/${iid}/approval_state`)
+      .catch(() => undefined)
+    const changes = this.#readChanges(iid).catch(() => undefined)
+    const mr = await this.#read(iid)
+    const pipeline = await this.#findHeadPipeline(mr)
+    return toPrDetails(mr, { pipeline, rules: (await approval)?.rules, changes: await changes })
+  }
+
+  async getPrDiff(iid: number) {
+    return toUnifiedDiff(await this.#readChanges(iid))
+  }
+
+  async createPr(title: string, head: string, base: string, body: string, draft = false) {
+    const { projectPath, projectPrefix, apiUrl } = this.#api
+    const log = (message: string, data: object) => logger.debug('pr-flow', 'GitLabSCM.createPr', message, data)
+    log('creating merge request', { projectPath, projectPrefix, apiUrl, title, sourceBranch: head, targetBranch: base })
+    const { iid, web_url } = await this.#api.restRequest<MergeRequest>(this.#mergeRequests, {
+      method: 'POST',
+      json: { title: draft ? `Draft: ${title}` : title, source_branch: head, target_branch: base, description: body },
+    })
+    log('merge request created', { iid, webUrl: web_url })
+    return { number: iid, node_id: `${iid}`, url: web_url }
+  }
+
+  editPr(iid: number, { title, body }: { title?: string; body?: string }) {
+    return this.#update(iid, { title, description: body })
+  }
+
+  async markPrReady(iid: number) {
+    const source = 'gitlab:markPrReady'
+    try {
+      logger.debug('scm', source, 'fetching MR title', { iid })
+      const { title: oldTitle } = await this.#read(iid)
+      const title = oldTitle.replace(DRAFT_MARKER, '')
+      logger.debug('scm', source, 'updating MR to non-draft', { iid, oldTitle, title })
+      await this.#update(iid, { title, draft: false })
+      logger.debug('scm', source, 'MR marked ready', { iid })
+    } catch (error) {
+      logger.error('scm', source, 'failed to mark MR ready', error)
+      throw error
+    }
+  }
+
+  /** An approval has no text. */
+  async submitPrReview(iid: number, event: PrReviewEvent, body: string) {
+    const [path, json] =
+      event === 'APPROVE'
+        ? ['approve', {}]
+        : ['notes', { body: event === 'REQUEST_CHANGES' ? `Changes requested: ${body}` : body }]
+    const request = { method: 'POST', json }
+    const { id = iid } = await this.#api.restRequest<{ id?: number }>(`${this.#mergeRequests}/${iid}/${path}`, request)
+    return { id }
+  }
+
+  async postPrReviewComment({ prNumber: iid, commitSha, path, line, startLine, body }: NewReviewComment) {
+    const post = (position: object) =>
+      this.#api.restRequest<Discussion>(`${this.#mergeRequests}/${iid}/discussions`, {
+        method: 'POST',
+        json: { body, position: { position_type: 'text', new_path: path, new_line: line, ...position } },
+      })
+    const atCommit = { base_sha: commitSha, head_sha: commitSha, start_sha: commitSha, old_line: startLine }
+    const discussion = await post(atCommit).catch(async (error) => {
+      // Most versions accept only a position in the merge request's own diff. Some refuse others with 500.
+      const refs = hasStatus(error, 400, 422, 500) && (await this.#read(iid)).diff_refs
+      if (!refs) throw error
+      return post({ base_sha: refs.base_sha, head_sha: refs.head_sha, start_sha: refs.start_sha })
+    })
+    const id = discussion.notes?.[0]?.id ?? discussion.id
+    return { id, url: this.#noteUrl(iid, id) }
+  }
+
+  /** A note on a line is in both lists. */
+  async listPrComments(iid: number) {
+    const notes = await readAll(this.#api.entries<Note>(`${this.#mergeRequests}/${iid}/notes`))
+    const discussions = await readAll(this.#api.entries<Discussion>(`${this.#mergeRequests}/${iid}/discussions`))
+    const toComment = ({ id, body, author, created_at: createdAt, updated_at: updatedAt }: Note) => {
+      return { id, body, author: author?.username ?? '', createdAt, updatedAt, url: this.#noteUrl(iid, id) }
+    }
+    const reviewComments: ReviewComment[] = []
+    for (const note of discussions.flatMap((discussion) => discussion.notes ?? [])) {
+      if (!note.position) continue
+      const { new_path: path, new_line: line = null, old_line: startLine = null, head_sha: commitSha } = note.position
+      reviewComments.push({ ...toComment(note), path, line, startLine, commitSha })
+    }
+    return { comments: notes.map((note) => ({ ...toComment(note), id: `${note.id}` })), reviewComments }
+  }
+
+  async listReviewers() {
+    const [members, self] = await Promise.all([
+      readAll(this.#api.entries<{ id: number; name: string }>(`${this.#api.projectPrefix}/members/all`)),
+      this.#readUser(),
+    ])
+    return members.filter(({ id }) => id !== self.id).map(({ id, name }) => ({ id: `${id}`, displayName: name }))
+  }
+
+  /** Throws only for an expired token, so that the caller can renew it. */
+  async mergePr(iid: number, method?: MergeMethod, deletesBranch = false) {
+    let mr: MergeRequest | undefined
+    try {
+      mr = await this.#read(iid)
+      await this.#api.restRequest(`${this.#mergeRequests}/${iid}/merge`, {
+        method: 'PUT',
+        json: {
+          sha: mr.sha ?? undefined,
+          ...(method === 'squash' && { squash: true }),
+          ...(deletesBranch && { should_remove_source_branch: true }),
+        },
+      })
+      return { merged: true, message: 'Merge request successfully merged' }
+    } catch (error) {
+      // The merge itself answers 401 to a valid token whose user may not merge.
+      if (!mr && hasStatus(error, 401)) throw error
+      return { merged: false, message: errorMessageOf(error) }
+    }
+  }
+
+  async commitFiles(branch: string, baseBranch: string, files: FileToCommit[], message: string) {
+    const branchCreated = await this.#api.restRequest(this.#branchPath(branch)).then(
+      () => false,
+      () => true,
+    )
+    const commit = (existing: string[]) =>
+      this.#api.restRequest<{ id: string }>(`${this.#api.projectPrefix}/repository/commits`, {
+        method: 'POST',
+        json: {
+          branch,
+          commit_message: message,
+          ...(branchCreated && { start_branch: baseBranch }),
+          // Never move `force` to the top level, where it overwrites the branch.
+          actions: files.map(({ path, content }) => {
+            return { action: existing.includes(path) ? 'update' : 'create', file_path: path, content, force: true }
+          }),
+        },
+      })
+    const { id: sha } = await commit([]).catch(async (error) => {
+      // GitLab refuses to create a file that exists.
+      const existing = hasStatus(error, 400) ? await this.#findExisting(files, branchCreated ? baseBranch : branch) : []
+      if (existing.length === 0) throw error
+      return commit(existing)
+    })
+    return { sha, branchCreated }
+  }
+
+  async deleteBranch(branch: string) {
+    await this.#api.restRequest(this.#branchPath(branch), { method: 'DELETE' })
+  }
+
+  async #readUser() {
+    this.#user ??= await this.#api.restRequest<{ id: number; username: string }>('/user')
+    return this.#user
+  }
+
+  async #listPage(query: Record<string, string | number | undefined>) {
+    return (await this.#api.restRequest<MergeRequest[]>(this.#mergeRequests, { query })).map(toListItem)
+  }
+
+  #read(iid: number) {
+    return this.#api.restRequest<MergeRequest>(`${this.#mergeRequests}/${iid}`)
+  }
+
+  async #update(iid: number, json: object): Promise<void> {
+    await this.#api.restRequest(`${this.#mergeRequests}/${iid}`, { method: 'PUT', json })
+  }
+
+  async #readChanges(iid: number) {
+    const { changes } = await this.#api.restRequest<{ changes?: FileChange[] }>(`${this.#mergeRequests}/${iid}/changes`)
+    return changes ?? []
+  }
+
+  /** For a while after a push, `head_pipeline` is still that of the commit before. */
+  async #findHeadPipeline({ head_pipeline, diff_refs }: MergeRequest): Promise<Pipeline | undefined> {
+    if (!head_pipeline || !diff_refs || head_pipeline.sha === diff_refs.head_sha) return head_pipeline ?? undefined
+    const query = { sha: diff_refs.head_sha, per_page: 1 }
+    const listed = this.#api.restRequest<Pipeline[]>(`${this.#api.projectPrefix}/pipelines`, { query })
+    return (await listed.catch(() => []))[0]
+  }
+
+  async #findExisting(files: FileToCommit[], ref: string): Promise<string[]> {
+    const existing: string[] = []
+    for (const { path } of files) {
+      try {
+        const file = `${this.#api.projectPrefix}/repository/files/${pathSegment(path)}`
+        await this.#api.restRequest(file, { query: { ref } })
+        existing.push(path)
+      } catch (error) {
+        if (!hasStatus(error, 404)) throw error
+      }
+    }
+    return existing
+  }
+
+  #branchPath(branch: string): string {
+    return `${this.#api.projectPrefix}/repository/branches/${pathSegment(branch)}`
+  }
+
+  #noteUrl(iid: number, noteId: number | string): string {
+    return `${this.#api.webUrl}/${this.#api.projectPath}/-/merge_requests/${iid}#note_${noteId}`
+  }
+}
+
+interface Note {
+  id: number
+  body: string
+  author: { username: string } | null
+  created_at: string
+  updated_at: string
+  position?: { new_path: string; new_line?: number | null; old_line?: number | null; head_sha: string } | null
+}
+
+interface Discussion {
+  id: string
+  notes?: Note[]
+}

@@ -1,0 +1,133 @@
+import type { PrDetails, PrListItem } from '@shared/pull-requests'
+
+export interface MergeRequest {
+  iid: number
+  title: string
+  description: string | null
+  state: string
+  source_branch: string
+  target_branch: string
+  web_url: string
+  author: { username: string } | null
+  draft?: boolean
+  sha: string | null
+  /** Null until GitLab has computed the diff of a new merge request. */
+  diff_refs?: { base_sha: string; head_sha: string; start_sha: string } | null
+  head_pipeline?: Pipeline | null
+  /** For example "12" or "1000+". */
+  changes_count?: string | null
+  detailed_merge_status?: string
+  merge_status?: string
+}
+
+export interface Pipeline {
+  sha: string
+  status: string
+}
+
+export interface FileChange {
+  old_path: string
+  new_path: string
+  new_file?: boolean
+  deleted_file?: boolean
+  /** The hunks, without file names. */
+  diff: string
+}
+
+export interface ApprovalRule {
+  approvals_required: number
+  approved_by?: unknown[]
+}
+
+/** What GitLab answers apart from the merge request; each is missing when it could not be read. */
+interface Surroundings {
+  pipeline?: Pipeline
+  rules?: ApprovalRule[]
+  changes?: FileChange[]
+}
+
+/** The values of `detailed_merge_status`, by GitHub's word for them. */
+const MERGE_STATUSES = {
+  clean: ['mergeable'],
+  dirty: ['not_open', 'broken_status', 'conflict'],
+  behind: ['need_rebase'],
+  unstable: ['ci_must_pass', 'ci_still_running'],
+  blocked: [
+    'discussions_not_resolved',
+    'draft_status',
+    'not_approved',
+    'approvals_syncing',
+    'external_status_checks',
+    'policies_denied',
+    'requested_changes',
+    'status_checks_must_pass',
+    'merge_request_blocked',
+    'merge_time',
+    'jira_association_missing',
+    'security_policy_violations',
+    'locked_paths',
+    'locked_lfs_files',
+    'title_regex',
+    'commits_status',
+  ],
+}
+
+export function toListItem(mr: MergeRequest): PrListItem {
+  const { iid, title, description, source_branch, target_branch, state, web_url } = mr
+  return { number: iid, title, body: description ?? '', head: source_branch, base: target_branch, state, url: web_url }
+}
+
+/** Describes a merge request in GitHub's vocabulary, which windows and agents use for every host. */
+export function toPrDetails(mr: MergeRequest, { pipeline, rules = [], changes = [] }: Surroundings): PrDetails {
+  const { head, base, ...listed } = toListItem(mr)
+  const ciStatus = pipeline ? ciStatusOf(pipeline) : null
+  const reported = mergeableStateOf(mr)
+  const mergeableState = reported === 'clean' && ciStatus && ciStatus !== 'SUCCESS' ? 'unstable' : reported
+  const lines = changes.flatMap(({ diff }) => diff.split('\n'))
+  const count = (sign: string) =>
+    lines.filter((line) => line.startsWith(sign) && !line.startsWith(sign.repeat(3))).length
+  return {
+    ...listed,
+    headRefName: head,
+    headRefOid: mr.diff_refs?.head_sha ?? mr.sha ?? '',
+    baseRefName: base,
+    author: mr.author?.username ?? '',
+    additions: count('+'),
+    deletions: count('-'),
+    changedFiles: Number.parseInt(mr.changes_count ?? '', 10) || 0,
+    mergeable: mergeableState === 'unknown' ? null : ['clean', 'unstable'].includes(mergeableState),
+    mergeableState,
+    ciStatus,
+    reviewDecision: reviewDecisionOf(mr, rules),
+    draft: mr.draft ?? mr.detailed_merge_status === 'draft_status',
+    changesUrl: `${mr.web_url}/diffs`,
+  }
+}
+
+export function toUnifiedDiff(changes: FileChange[]): string {
+  const files = changes.map(({ old_path, new_path, new_file, deleted_file, diff }) => {
+    const before = new_file ? '/dev/null' : `a/${old_path}`
+    const after = deleted_file ? '/dev/null' : `b/${new_path}`
+    return `--- ${before}\n+++ ${after}\n${diff}`
+  })
+  return files.join('\n')
+}
+
+function mergeableStateOf({ detailed_merge_status: detailed, merge_status: legacy }: MergeRequest): string {
+  if (detailed) return Object.entries(MERGE_STATUSES).find(([, values]) => values.includes(detailed))?.[0] ?? 'unknown'
+  if (legacy === 'can_be_merged') return 'clean'
+  return legacy === 'cannot_be_merged' ? 'dirty' : 'unknown'
+}
+
+function ciStatusOf({ status }: Pipeline): string {
+  if (['success', 'skipped', 'manual'].includes(status)) return 'SUCCESS'
+  return ['failed', 'canceled'].includes(status) ? 'FAILURE' : 'PENDING'
+}
+
+function reviewDecisionOf({ detailed_merge_status }: MergeRequest, rules: ApprovalRule[]): string | null {
+  const needsApproval = rules.some((rule) => rule.approvals_required > 0)
+  const isApproved = rules.every((rule) => rule.approvals_required <= (rule.approved_by?.length ?? 0))
+  if (needsApproval && isApproved) return 'APPROVED'
+  if (detailed_merge_status === 'discussions_not_resolved') return 'CHANGES_REQUESTED'
+  return needsApproval ? 'REVIEW_REQUIRED' : null
+}

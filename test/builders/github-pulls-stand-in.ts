@@ -1,0 +1,112 @@
+import { restPage, startGitHub } from './github-stand-in'
+import { connectionOf } from './graphql-stand-in'
+import { createHostedRepository, type HostedComment, type HostedPullRequest, TIME } from './hosted-repository'
+import { Reply } from './stand-in'
+
+const REPO = '/repos/acme/shop'
+const refusal = (status: number, message: string) => new Reply(status, { message })
+
+/** `startGitHub` with the repository's git data and pull requests. */
+export async function startGitHubWithPulls(options?: Parameters<typeof startGitHub>[0]) {
+  const github = await startGitHub(options)
+  const hosted = createHostedRepository(github.nextNumber)
+  const pageOf = (number: number) => `${github.url}/acme/shop/pull/${number}`
+  const stateOf = (pr: HostedPullRequest) => (pr.state === 'open' ? 'open' : 'closed')
+  const repo = { full_name: 'acme/shop' }
+
+  const listJson = (pr: HostedPullRequest) => ({
+    ...{ number: pr.number, node_id: `PR_${pr.number}`, title: pr.title, body: pr.body || null, draft: pr.draft },
+    ...{ state: stateOf(pr), html_url: pageOf(pr.number), user: { login: 'ada' } },
+    ...{ head: { ref: pr.head }, base: { ref: pr.base, repo } },
+  })
+  function pullJson(pr: HostedPullRequest) {
+    const count = (pattern: RegExp) => hosted.diffOf(pr).match(pattern)?.length ?? 0
+    const mergeable = hosted.canMerge(pr)
+    return {
+      ...listJson(pr),
+      head: { ref: pr.head, sha: hosted.commitOf(pr), repo },
+      ...{ additions: count(/^\+(?!\+\+)/gm), deletions: count(/^-(?!--)/gm), changed_files: count(/^diff /gm) },
+      ...{ mergeable, mergeable_state: mergeable ? 'clean' : 'dirty' },
+      ...pr.answer,
+    }
+  }
+  const lineCommentJson = ({ id, number, body, place }: HostedComment) => ({
+    ...{ id, body, user: { login: 'ada' }, created_at: TIME, updated_at: TIME },
+    ...{ path: place?.path, line: place?.line, start_line: place?.startLine ?? null },
+    ...{ commit_id: hosted.commitOf(hosted.find(number)), html_url: `${pageOf(number)}#discussion_r${id}` },
+  })
+  const refJson = (branch: string) => ({ ref: `refs/heads/${branch}`, object: { sha: hosted.headOf(branch) } })
+
+  github.repository.pullRequest = ({ number }: { number: number }) => ({
+    reviewDecision: hosted.find(number).isApproved ? 'APPROVED' : null,
+    commits: () => connectionOf([{ commit: { statusCheckRollup: { state: 'SUCCESS' } } }]),
+  })
+  github.graphql.markPullRequestReadyForReview = ({ input }: { input: { pullRequestId: string } }) => {
+    hosted.find(input.pullRequestId.replace('PR_', '')).draft = false
+    return { pullRequest: { id: input.pullRequestId } }
+  }
+
+  github.addRoutes({
+    [`GET ${REPO}/pulls`]({ query }) {
+      const [state, base] = [query.get('state') ?? 'open', query.get('base')]
+      const found = hosted.pulls.filter((pr) => ['all', stateOf(pr)].includes(state) && (!base || pr.base === base))
+      return restPage(found.reverse(), query).map(listJson)
+    },
+    [`POST ${REPO}/pulls`]({ json: { title, head, base, body, draft } }) {
+      if (!hosted.headOf(head) || !hosted.headOf(base)) return refusal(422, 'Validation Failed')
+      return new Reply(201, pullJson(hosted.open({ title, head, base, body, draft })))
+    },
+    [`GET ${REPO}/pulls/:number`]({ params, headers }) {
+      const pr = hosted.find(params.number)
+      return headers.accept === 'application/vnd.github.diff' ? hosted.diffOf(pr) : pullJson(pr)
+    },
+    [`PATCH ${REPO}/pulls/:number`]: ({ params, json }) => pullJson(Object.assign(hosted.find(params.number), json)),
+    [`GET ${REPO}/pulls/:number/comments`]: ({ params, query }) =>
+      restPage(hosted.commentsOf(params.number), query).map(lineCommentJson),
+    [`POST ${REPO}/pulls/:number/comments`]({ params, json: { body, path, line, start_line, ...json } }) {
+      const isValid = json.subject_type !== 'line' && !(start_line >= line)
+      if (!isValid || json.commit_id !== hosted.commitOf(hosted.find(params.number))) {
+        return refusal(422, 'Validation Failed')
+      }
+      const comment = hosted.addComment(params.number, body, { path, line, startLine: start_line })
+      return new Reply(201, lineCommentJson(comment))
+    },
+    [`POST ${REPO}/pulls/:number/reviews`]({ params, json }) {
+      hosted.find(params.number).isApproved ||= json.event === 'APPROVE'
+      return { id: 900, body: json.body }
+    },
+    [`PUT ${REPO}/pulls/:number/merge`]({ params, json }) {
+      const pr = hosted.find(params.number)
+      if (pr.draft || !hosted.canMerge(pr)) return refusal(405, 'Pull Request is not mergeable')
+      hosted.merge(pr, { isSquash: json.merge_method === 'squash' })
+      return { sha: hosted.headOf(pr.base), merged: true, message: 'Pull Request successfully merged' }
+    },
+
+    [`GET ${REPO}/git/ref/heads/*branch`]: ({ params: { branch = '' } }) =>
+      hosted.headOf(branch) ? refJson(branch) : refusal(404, 'Not Found'),
+    [`GET ${REPO}/git/commits/:sha`]: ({ params }) => ({
+      tree: { sha: hosted.git('rev-parse', `${params.sha}^{tree}`) },
+    }),
+    [`POST ${REPO}/git/blobs`]: ({ json }) => new Reply(201, { sha: hosted.writeBlob(json.content) }),
+    [`POST ${REPO}/git/trees`]: ({ json }) => new Reply(201, { sha: hosted.writeTree(json.base_tree, json.tree) }),
+    [`POST ${REPO}/git/commits`]: ({ json }) =>
+      new Reply(201, { sha: hosted.writeCommit(json.tree, json.parents, json.message) }),
+    [`POST ${REPO}/git/refs`]({ json }) {
+      const branch = json.ref.replace('refs/heads/', '')
+      if (hosted.headOf(branch)) return refusal(422, 'Reference already exists')
+      hosted.setBranch(branch, json.sha)
+      return new Reply(201, refJson(branch))
+    },
+    [`PATCH ${REPO}/git/refs/heads/*branch`]({ params: { branch = '' }, json }) {
+      hosted.setBranch(branch, json.sha)
+      return refJson(branch)
+    },
+    [`DELETE ${REPO}/git/refs/heads/*branch`]({ params: { branch = '' } }) {
+      if (!hosted.headOf(branch)) return refusal(422, 'Reference does not exist')
+      hosted.deleteBranch(branch)
+      return new Reply(204)
+    },
+  })
+
+  return { ...github, hosted, gitLogins: hosted.serve(github, github.tokens), remoteUrl: `${github.url}/acme/shop.git` }
+}

@@ -1,0 +1,135 @@
+import { restPage } from './github-stand-in'
+import { createHostedRepository, type HostedComment, type HostedPullRequest, TIME } from './hosted-repository'
+import { Reply, startStandIn } from './stand-in'
+
+const PROJECT = '/api/v4/projects/acme%2Fshop'
+const MR = `${PROJECT}/merge_requests/:iid`
+const ADA = { id: 1, username: 'ada', name: 'Ada' }
+const refusal = (status: number, message: string) => new Reply(status, { message })
+
+/** A GitLab server with the project acme/shop and the user "ada". Store `credential`, or replace the public host. */
+export async function startGitLab() {
+  const tokens = new Set(['gitlab-secret'])
+  const standIn = await startStandIn({
+    contracts: ['gitlab'],
+    tolerate: [
+      /^GET \/api\/v4\/user: no such operation/,
+      /\/(notes|discussions): no such operation/,
+      // The contract gives a text for this flag and one object for this list.
+      /answer\/draft must be string|answer\/changes must be object/,
+      /\/commits: status 201 is not listed|\/(approval_state|files\/.*): status 404 is not listed/,
+    ],
+    documentedPart: (body) => (Array.isArray(body) && !body[0]?.username ? body[0] : body),
+    authorize: ({ headers }) =>
+      tokens.has(headers.authorization?.replace('Bearer ', '') ?? '') ? undefined : refusal(401, '401 Unauthorized'),
+  })
+  const { url } = standIn
+  const hosted = createHostedRepository()
+  const stateOf = (mr: HostedPullRequest) => (mr.state === 'open' ? 'opened' : mr.state)
+  const isDraft = (mr: HostedPullRequest) => /^draft:/i.test(mr.title)
+
+  function diffRefsOf(mr: HostedPullRequest) {
+    const head_sha = hosted.commitOf(mr)
+    return { base_sha: hosted.git('merge-base', mr.base, head_sha), head_sha, start_sha: hosted.headOf(mr.base) }
+  }
+  const listJson = (mr: HostedPullRequest) => ({
+    ...{ iid: mr.number, title: mr.title, description: mr.body, state: stateOf(mr), draft: isDraft(mr), author: ADA },
+    ...{ source_branch: mr.head, target_branch: mr.base, web_url: `${url}/acme/shop/-/merge_requests/${mr.number}` },
+  })
+  const mrJson = (mr: HostedPullRequest) => ({
+    ...listJson(mr),
+    ...{ sha: hosted.commitOf(mr), diff_refs: diffRefsOf(mr), changes_count: `${hosted.changesOf(mr).length}` },
+    detailed_merge_status: isDraft(mr) ? 'draft_status' : hosted.canMerge(mr) ? 'mergeable' : 'conflict',
+    ...mr.answer,
+  })
+  const noteJson = ({ id, number, body, place }: HostedComment) => ({
+    ...{ id, body, author: ADA, created_at: TIME, updated_at: TIME },
+    position: place && {
+      new_path: place.path,
+      new_line: place.line,
+      old_line: null,
+      ...diffRefsOf(hosted.find(number)),
+    },
+  })
+  const discussionJson = (comment: HostedComment) => ({ id: `d${comment.id}`, notes: [noteJson(comment)] })
+
+  standIn.addRoutes({
+    'GET /api/v4/user': () => ADA,
+    [`GET ${PROJECT}/members/all`]: ({ query }) => restPage([ADA, { id: 2, username: 'grace', name: 'Grace' }], query),
+    [`GET ${PROJECT}/pipelines`]: () => [],
+    [`GET ${PROJECT}/merge_requests`]({ query }) {
+      const [state, base] = [query.get('state') ?? 'all', query.get('target_branch')]
+      const found = hosted.pulls.filter((mr) => ['all', stateOf(mr)].includes(state) && (!base || mr.base === base))
+      return restPage(found.reverse(), query).map(listJson)
+    },
+    [`POST ${PROJECT}/merge_requests`]({ json: { title, description, source_branch: head, target_branch: base } }) {
+      if (!hosted.headOf(head) || !hosted.headOf(base)) return refusal(400, 'Branch does not exist')
+      return new Reply(201, mrJson(hosted.open({ title, body: description, head, base })))
+    },
+    [`GET ${MR}`]: ({ params }) => mrJson(hosted.find(params.iid)),
+    [`PUT ${MR}`]({ params, json }) {
+      const mr = hosted.find(params.iid)
+      return mrJson(Object.assign(mr, { title: json.title ?? mr.title, body: json.description ?? mr.body }))
+    },
+    [`GET ${MR}/approval_state`]: ({ params }) => ({
+      rules: [{ approvals_required: 1, approved_by: hosted.find(params.iid).isApproved ? [ADA] : [] }],
+    }),
+    [`GET ${MR}/changes`]: ({ params }) => ({
+      changes: hosted
+        .changesOf(hosted.find(params.iid))
+        .map(({ path, isNew, hunks }) => ({ old_path: path, new_path: path, new_file: isNew, diff: hunks })),
+    }),
+    [`POST ${MR}/approve`]({ params }) {
+      hosted.find(params.iid).isApproved = true
+      return new Reply(201, { approved: true })
+    },
+    [`GET ${MR}/notes`]: ({ params, query }) => restPage(hosted.commentsOf(params.iid), query).map(noteJson),
+    [`POST ${MR}/notes`]: ({ params, json }) => new Reply(201, noteJson(hosted.addComment(params.iid, json.body))),
+    [`GET ${MR}/discussions`]: ({ params, query }) =>
+      restPage(hosted.commentsOf(params.iid), query).map(discussionJson),
+    [`POST ${MR}/discussions`]({ params, json: { body, position } }) {
+      const isInDiff = Object.entries(diffRefsOf(hosted.find(params.iid))).every(([key, sha]) => position[key] === sha)
+      if (!isInDiff || position.old_line) return refusal(400, 'line_code must be a valid line code')
+      const comment = hosted.addComment(params.iid, body, { path: position.new_path, line: position.new_line })
+      return new Reply(201, discussionJson(comment))
+    },
+    [`PUT ${MR}/merge`]({ params, json }) {
+      const mr = hosted.find(params.iid)
+      if (json.sha !== hosted.commitOf(mr)) return refusal(400, 'SHA must be provided when merging')
+      if (isDraft(mr) || !hosted.canMerge(mr)) return refusal(405, '405 Method Not Allowed')
+      hosted.merge(mr, { isSquash: json.squash, deletesBranch: json.should_remove_source_branch })
+      return mrJson(mr)
+    },
+
+    [`GET ${PROJECT}/repository/branches/:name`]: ({ params: { name = '' } }) =>
+      hosted.headOf(name) ? { name } : refusal(404, '404 Branch Not Found'),
+    [`DELETE ${PROJECT}/repository/branches/:name`]({ params: { name = '' } }) {
+      if (!hosted.headOf(name)) return refusal(404, '404 Branch Not Found')
+      hosted.deleteBranch(name)
+      return new Reply(204)
+    },
+    [`GET ${PROJECT}/repository/files/:path`]: ({ params: { path = '' }, query }) =>
+      hosted.hasFile(`${query.get('ref')}`, path) ? { file_path: path } : refusal(404, '404 File Not Found'),
+    [`POST ${PROJECT}/repository/commits`]({ json: { branch, start_branch, commit_message, actions, force } }) {
+      if (force) throw new Error('`force` overwrites the branch')
+      const parent = hosted.headOf(start_branch ?? branch)
+      if (!parent || (start_branch && hosted.headOf(branch))) return refusal(400, 'You can only commit on a branch')
+      const files = []
+      for (const { action, file_path: path, content } of actions) {
+        const exists = hosted.hasFile(parent, path)
+        if (exists !== (action === 'update')) {
+          return refusal(400, `A file with this name ${exists ? 'already exists' : "doesn't exist"}`)
+        }
+        files.push({ path, content })
+      }
+      return new Reply(201, { id: hosted.commit(branch, parent, files, commit_message) })
+    },
+  })
+
+  return {
+    ...standIn,
+    ...{ tokens, hosted, gitLogins: hosted.serve(standIn, tokens), remoteUrl: `${url}/acme/shop.git` },
+    credential: { token: 'gitlab-secret', baseUrl: url },
+    params: { provider: 'gitlab', scm_project_path: 'acme/shop' } as const,
+  }
+}

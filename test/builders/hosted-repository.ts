@@ -1,0 +1,133 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { serveGit } from './git-server'
+import { Reply, type StandIn } from './stand-in'
+import { temporaryFolder } from './temporary-folder'
+
+export const TIME = '2026-01-02T03:04:05Z'
+
+export interface HostedPullRequest {
+  number: number
+  title: string
+  body: string
+  head: string
+  base: string
+  state: 'open' | 'merged' | 'closed'
+  draft: boolean
+  isApproved: boolean
+  /** The head at the time of the merge. */
+  mergedCommit?: string
+  /** Replaces members of the host's answer. */
+  answer?: object
+}
+
+export interface HostedComment {
+  id: number
+  number: number
+  body: string
+  place?: { path: string; line: number; startLine?: number }
+}
+
+export type HostedRepository = ReturnType<typeof createHostedRepository>
+
+/** What every source-control stand-in keeps: the bare repository acme/shop, its pull requests and their comments. */
+export function createHostedRepository(nextNumber?: () => number) {
+  const folder = temporaryFolder()
+  const path = join(folder, 'acme', 'shop.git')
+  const env = { ...process.env, GIT_DIR: path, GIT_INDEX_FILE: join(folder, 'index') }
+  const run = (args: string[], input?: string) =>
+    execFileSync('git', args, { env, input, encoding: 'utf8', stdio: 'pipe' }).trim()
+  const git = (...args: string[]) => run(args)
+  /** Undefined when git fails. */
+  function tryGit(...args: string[]): string | undefined {
+    try {
+      return git(...args)
+    } catch {}
+  }
+  execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', path])
+  git('config', 'user.name', 'Host')
+  git('config', 'user.email', 'host@example.com')
+
+  const pulls: HostedPullRequest[] = []
+  const comments: HostedComment[] = []
+  const headOf = (branch: string) => tryGit('show-ref', '--verify', '--hash', `refs/heads/${branch}`)
+  const commitOf = (pr: HostedPullRequest) => pr.mergedCommit ?? headOf(pr.head) ?? ''
+  const setBranch = (branch: string, commit: string) => void git('update-ref', `refs/heads/${branch}`, commit)
+  const deleteBranch = (branch: string) => void git('update-ref', '-d', `refs/heads/${branch}`)
+  const writeBlob = (content: string) => run(['hash-object', '-w', '--stdin'], content)
+  const mergedTree = (pr: HostedPullRequest) => tryGit('merge-tree', '--write-tree', pr.base, commitOf(pr))
+  const diffOf = (pr: HostedPullRequest, ...options: string[]) =>
+    tryGit('diff', `${pr.base}...${commitOf(pr)}`, ...options) ?? ''
+
+  function writeTree(base: string | undefined, blobs: { path: string; sha: string }[]): string {
+    git('read-tree', base ?? '--empty')
+    for (const blob of blobs) git('update-index', '--add', '--cacheinfo', '100644', blob.sha, blob.path)
+    return git('write-tree')
+  }
+
+  function writeCommit(tree: string, parents: string[], message: string): string {
+    return git('commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent]), '-m', message)
+  }
+
+  return {
+    ...{ path, git, pulls, comments, headOf, commitOf, setBranch, deleteBranch, diffOf },
+    ...{ writeBlob, writeTree, writeCommit },
+    hasFile: (branch: string, file: string) => tryGit('cat-file', '-e', `${branch}:${file}`) !== undefined,
+    canMerge: (pr: HostedPullRequest) => pr.state === 'open' && mergedTree(pr) !== undefined,
+
+    /** Lets git reach the repository at `<url>/acme/shop.git` with one of the tokens. Returns the logins that came. */
+    serve(standIn: StandIn, tokens: Set<string>): string[] {
+      const { listener, passwords } = serveGit(folder, tokens)
+      standIn.mount('/acme/shop.git/', listener)
+      return passwords
+    },
+
+    commit(branch: string, parent: string | undefined, files: { path: string; content: string }[], message: string) {
+      const blobs = files.map(({ path, content }) => ({ path, sha: writeBlob(content) }))
+      const commit = writeCommit(writeTree(parent, blobs), parent ? [parent] : [], message)
+      setBranch(branch, commit)
+      return commit
+    },
+
+    changesOf(pr: HostedPullRequest) {
+      return diffOf(pr)
+        .split(/^diff --git /m)
+        .slice(1)
+        .map((text) => ({
+          path: / b\/(.*)/.exec(text)?.[1] ?? '',
+          isNew: /^new file/m.test(text),
+          hunks: text.slice(text.indexOf('@@')),
+        }))
+    },
+
+    open(fields: Pick<HostedPullRequest, 'head'> & Partial<HostedPullRequest>): HostedPullRequest {
+      const number = nextNumber?.() ?? pulls.length + 1
+      const defaults = { title: '', body: '', base: 'main', state: 'open', draft: false, isApproved: false } as const
+      const pr = { ...defaults, number, ...fields }
+      pulls.push(pr)
+      return pr
+    },
+
+    /** Throws a reply with status 404 when there is none. */
+    find(number: unknown): HostedPullRequest {
+      const pr = pulls.find((pr) => pr.number === Number(number))
+      if (!pr) throw new Reply(404, { message: 'Not Found' })
+      return pr
+    },
+
+    addComment(number: unknown, body: string, place?: HostedComment['place']): HostedComment {
+      const comment = { id: 500 + comments.length, number: Number(number), body, place }
+      comments.push(comment)
+      return comment
+    },
+
+    commentsOf: (number: unknown) => comments.filter((comment) => comment.number === Number(number)),
+
+    merge(pr: HostedPullRequest, { isSquash = false, deletesBranch = false }): void {
+      const commit = commitOf(pr)
+      setBranch(pr.base, writeCommit(mergedTree(pr) ?? '', isSquash ? [pr.base] : [pr.base, commit], pr.title))
+      Object.assign(pr, { state: 'merged', mergedCommit: commit })
+      if (deletesBranch) deleteBranch(pr.head)
+    },
+  }
+}

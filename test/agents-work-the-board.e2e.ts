@@ -2,26 +2,13 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { bash, board, ivra, move, type Steps } from './builders/agent-script'
 import { findClaudeCode } from './builders/claude-code'
-import { type ModelStep, startModelServer, type Turn } from './builders/model-server'
+import { startModelServer, type Turn } from './builders/model-server'
 import { createPlace, installClaudeCode, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
-
-type Steps<Result = string> = AsyncGenerator<ModelStep, Result, string>
-
-const board = { status_field_id: '', status_options: {} }
-
-/** A tool that fails answers with a sentence, and the script then ends its turn with the parser's error. */
-async function* ivra(tool: string, input: object = {}): Steps<ReturnType<typeof JSON.parse>> {
-  return JSON.parse(yield { tool: `mcp__havrindel__${tool}`, input })
-}
-
-const bash = (command: string) => ({ tool: 'Bash', input: { command, description: 'Run' } })
-
-const move = (issue_number: number, status: string, then: object) =>
-  ivra('set_issue_status', { ...board, items: [{ issue_number, status }], ...then })
 
 /** Plans issue 1, the epic 2 with the sub-issues 3 and 4, of which 4 blocks 3, and issue 5, which it does not queue. */
 async function* plan(): Steps {

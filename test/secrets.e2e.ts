@@ -1,12 +1,12 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { create, type DescMethodUnary, fromBinary, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
+import type { DescMethodUnary, MessageInitShape } from '@bufbuild/protobuf'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
-import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { filesWith } from './builders/files'
 import { startGitServer } from './builders/git-server'
 import { startService } from './builders/http-server'
+import { callFromPage } from './builders/page-calls'
 import { processesWith } from './builders/processes'
 import { createPlace, startProgram } from './builders/program'
 import { replacePublicHosts } from './builders/public-hosts'
@@ -48,16 +48,6 @@ it('leaves no token in any file, log, output, error or process argument', async 
   expect(filesWith(dirname(place.home), token)).toEqual([])
 })
 
-async function callFromPage<M extends DescMethodUnary>(page: Page, method: M, request: MessageInitShape<M['input']>) {
-  const bytes = [...toBinary(method.input, create(method.input, request))]
-  const call = [method.parent.typeName, method.localName, bytes] as const
-  const answer = await page.evaluate(
-    async ([service, name, request]) => [...(await WindowBridge.rpc.invoke(service, name, new Uint8Array(request)))],
-    call,
-  )
-  return fromBinary(method.output, new Uint8Array(answer))
-}
-
 /** Looks at every process's command line until the answer is asked for. */
 function watchProcesses(text: string): () => boolean {
   let seen = false
@@ -68,12 +58,4 @@ function watchProcesses(text: string): () => boolean {
     clearInterval(timer)
     return seen
   }
-}
-
-function filesWith(folder: string, text: string): string[] {
-  const forms = [text, Buffer.from(text).toString('base64').slice(0, -4)]
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((file) => forms.some((form) => readFileSync(file).includes(form)))
 }

@@ -16,3 +16,12 @@ export function readFiles(folder: string): Record<string, string> {
   const texts = paths.map((path) => [relative(folder, path).replaceAll('\\', '/'), readFileSync(path, 'utf8')] as const)
   return Object.fromEntries(texts.filter(([path]) => !path.startsWith('.git/')).sort())
 }
+
+/** The files under a folder that hold a secret, as it is or in Base64. */
+export function filesWith(folder: string, text: string): string[] {
+  const forms = [text, Buffer.from(text).toString('base64').slice(0, -4)]
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => forms.some((form) => readFileSync(file).includes(form)))
+}

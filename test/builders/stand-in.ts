@@ -73,7 +73,7 @@ export async function startStandIn({ contracts, prefix, tolerate = [], documente
     const operation = documents.map((find) => find(method, path)).find(Boolean)
     if (documents.length > 0) report(request, operation?.checkRequest(query, json) ?? ['no such operation'])
 
-    const forced = (await interceptor?.(request)) ?? authorize?.(request)
+    const forced = (await interceptor?.(request)) || authorize?.(request)
     if (forced) return toReply(forced)
     const reply = await route(request)
     const body = typeof reply.body === 'string' ? undefined : reply.body

@@ -1,5 +1,5 @@
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
-import { type Providers, sprintBoardOf } from '@main/integrations'
+import { type Providers, type SourceControlProvider, sprintBoardOf } from '@main/integrations'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 

@@ -1,0 +1,21 @@
+import { AuthMethod } from '@shared/schema/havrindel/v1/credential_pb'
+import { expect, it } from 'vitest'
+import { addPullRequest, remoteHosts } from '../../../../test/builders/remote-hosts'
+
+it('sends a sign-in as Bearer, and reports the page for an expired one as status 401', async () => {
+  const { open, tokens, requests } = await remoteHosts['azure-devops']()
+  const scm = open({}, { credential: { token: 'oauth-1', authMethod: AuthMethod.OAUTH } })
+  await expect(scm.listPrs()).rejects.toMatchObject({ status: 401 })
+  tokens.add('oauth-1')
+  expect(await scm.listPrs()).toEqual([])
+  expect(requests[0]?.headers['x-tfs-fedauthredirect']).toBe('Suppress')
+})
+
+it('fails when the deletion of a branch is refused with status 200, and passes over deleted comments', async () => {
+  const { hosted, open } = await remoteHosts['azure-devops']()
+  addPullRequest(hosted, { head: 'feature' })
+  await expect(open().deleteBranch('main')).rejects.toThrow('rejectedByPolicy')
+
+  for (const body of ['', 'Kept']) hosted.addComment(1, body)
+  expect((await open().listPrComments(1)).comments).toMatchObject([{ body: 'Kept' }])
+})

@@ -1,0 +1,62 @@
+import { inspect } from 'node:util'
+import { initLogger } from '@main/core/logging/logger'
+import { expect, it, onTestFinished } from 'vitest'
+import { addPullRequest, remoteHosts } from '../../../../test/builders/remote-hosts'
+import { Reply } from '../../../../test/builders/stand-in'
+import { type MergeRequest, toPrDetails } from './merge-request'
+
+const rule = (approvals_required: number, approvers: number) => ({ approvals_required, approved_by: Array(approvers) })
+const describe = (fields: Partial<MergeRequest>, surroundings: Parameters<typeof toPrDetails>[1] = {}) =>
+  toPrDetails(fields as MergeRequest, surroundings)
+
+it.each([
+  ['mergeable', 'skipped', 'clean', true, 'SUCCESS'],
+  ['mergeable', 'failed', 'unstable', true, 'FAILURE'],
+  ['ci_still_running', 'running', 'unstable', true, 'PENDING'],
+  ['need_rebase', undefined, 'behind', false, null],
+  ['requested_changes', undefined, 'blocked', false, null],
+  ['conflict', undefined, 'dirty', false, null],
+  ['preparing', undefined, 'unknown', null, null],
+  [undefined, undefined, 'clean', true, null],
+])('reads the merge status %s with the pipeline %s as %s', (detailed, status, mergeableState, mergeable, ciStatus) => {
+  const mr = { detailed_merge_status: detailed, merge_status: 'can_be_merged', draft: true, changes_count: '1000+' }
+  const details = describe(mr, { pipeline: status ? { sha: '', status } : undefined })
+  expect(details).toMatchObject({ mergeableState, mergeable, ciStatus, draft: true, changedFiles: 1000 })
+})
+
+it.each([
+  ['discussions_not_resolved', [rule(2, 2), rule(0, 0)], 'APPROVED'],
+  ['not_approved', [rule(2, 1)], 'REVIEW_REQUIRED'],
+  ['discussions_not_resolved', [rule(2, 1)], 'CHANGES_REQUESTED'],
+  ['discussions_not_resolved', undefined, 'CHANGES_REQUESTED'],
+  ['mergeable', [rule(0, 1)], null],
+])('derives the review decision from %s and %j', (detailed_merge_status, rules, decision) => {
+  expect(describe({ detailed_merge_status }, { rules }).reviewDecision).toBe(decision)
+})
+
+it('does not report the pipeline of an older commit, and needs neither approvals nor changes', async () => {
+  const { hosted, open, intercept } = await remoteHosts.gitlab()
+  addPullRequest(hosted, { head: 'feature', answer: { head_pipeline: { sha: 'older', status: 'success' } } })
+  expect((await open().getPrDetails(1)).ciStatus).toBeNull()
+
+  intercept(({ path, query }) => {
+    if (query.get('sha') === hosted.headOf('feature')) return [{ status: 'running' }]
+    if (/(approval_state|changes)$/.test(path)) return new Reply(404)
+  })
+  expect(await open().getPrDetails(1)).toMatchObject({ ciStatus: 'PENDING', reviewDecision: null, additions: 0 })
+})
+
+it('tells an expired token from a missing right to merge, and logs neither with the token', async () => {
+  const entries: unknown[] = []
+  initLogger({ append: (entry) => entries.push(entry) })
+  onTestFinished(() => initLogger(undefined))
+  const { hosted, open, intercept, tokens } = await remoteHosts.gitlab()
+  addPullRequest(hosted, { head: 'feature' })
+  intercept(({ method, headers }) => method === 'PUT' && new Reply(401, { message: headers.authorization }))
+  expect(await open().mergePr(1)).toEqual({ merged: false, message: expect.stringContaining('returned 401') })
+
+  tokens.clear()
+  await expect(open().mergePr(1)).rejects.toMatchObject({ status: 401 })
+  expect(inspect(entries, { depth: 5 })).toContain('[redacted]')
+  expect(inspect(entries, { depth: 5 })).not.toContain('gitlab-secret')
+})

@@ -118,6 +118,7 @@ it('applies settings to open windows and new sessions, and keeps them after a re
   const second = await startProgram(place)
   await (await second.window('/repository/shop')).evaluate(() => WindowBridge.openSettings())
   const reopened = await second.window('/settings')
+  await reopened.getByRole('tablist').waitFor()
   expect(await schemeOf(reopened)).toBe('dark')
   for (const [tab, shown] of before) await expect.poll(() => readTab(reopened, tab)).toBe(shown)
 }, 120_000)

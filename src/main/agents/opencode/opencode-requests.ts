@@ -21,9 +21,13 @@ export function registerOpenCodeRequests(endpoint: WindowEndpoint, server: OpenC
       if (!(await isInstalled())) return NO_PROVIDERS
       logger.debug('opencode', 'providers', 'Starting server for provider listing')
     }
-    const failed = (message: string) => (error: unknown) => void logger.error('opencode', 'providers', message, error)
+    // An empty answer would make the settings window reset a default model that is only unreachable for now.
+    const failed = (message: string) => (error: unknown) => {
+      logger.error('opencode', 'providers', message, error)
+      throw error
+    }
     const client = await server.start().catch(failed('Failed to start server for provider listing'))
-    const { all = [], connected = [] } = (await client?.listProviders().catch(failed('provider.list() error'))) ?? {}
+    const { all = [], connected = [] } = (await client.listProviders().catch(failed('provider.list() error'))) ?? {}
     return { all: all.map(namesOnly), connected }
   })
 }

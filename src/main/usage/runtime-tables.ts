@@ -79,3 +79,20 @@ export function isRuntime(name: string | null | undefined): name is AgentRuntime
 export function selectTokenSums({ tokens }: RuntimeTables): string {
   return TOKEN_KINDS.map((kind) => `sum(${tokens[kind]}) AS ${kind}`).join(', ')
 }
+
+/** The select list that sums rows which have the six token columns already. */
+export const SUM_TOKEN_COLUMNS = TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`).join(', ')
+
+/** A query with one row per model for each row of the session table, aliased `session`, that meets `condition`. */
+export function selectModelUsage(tables: RuntimeTables, condition: string): string {
+  const { sessions, requests, id, key } = tables
+  // Grouping the requests before the join lets SQLite sum them in the order of their index, without sorting.
+  return `SELECT session.${key} AS sessionKey, session.repository_window_id AS projectId, session.merged_prs AS mergedPrs,
+      session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, sums.*
+    FROM (
+      SELECT ${id}, model, count(*) AS requestCount, ${selectTokenSums(tables)}, total(${tables.recordedCost}) AS costUsd
+      FROM ${requests} AS request
+      WHERE ${id} IN (SELECT ${id} FROM ${sessions} AS session WHERE ${condition})
+      GROUP BY ${id}, model
+    ) AS sums JOIN ${sessions} AS session USING (${id})`
+}

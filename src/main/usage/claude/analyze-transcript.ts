@@ -75,7 +75,7 @@ export async function analyzeFile(filePath: string): Promise<SessionAnalysis> {
 function tokensOf(value: unknown): TokenCounts {
   const usage = asObject(value)
   const cacheWrites = asObject(usage?.cache_creation)
-  const count = (field: unknown) => (Number.isSafeInteger(field) ? (field as number) : 0)
+  const count = (field: unknown) => (Number.isSafeInteger(field) ? Math.max(0, field as number) : 0)
   return {
     inputTokens: count(usage?.input_tokens),
     outputTokens: count(usage?.output_tokens),

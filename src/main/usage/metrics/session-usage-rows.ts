@@ -1,6 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { TokenCounts } from '@shared/token-counts'
-import { RUNTIME_TABLES, type RuntimeTables, selectTokenSums } from '../runtime-tables'
+import { RUNTIME_TABLES, type RuntimeTables, SUM_TOKEN_COLUMNS, selectModelUsage } from '../runtime-tables'
 
 /** What a session, with its sub-agents, has used of one model. */
 export interface SessionUsageRow extends TokenCounts {
@@ -29,16 +29,14 @@ export function querySessions(connection: DatabaseConnection): SessionUsageRow[]
 
 /** Joins only the earliest issue link of a session, so that the collector's sums count the session once. */
 function buildOtlpSessionQuery(tables: RuntimeTables): string {
-  const { sessions, requests, links, id, key } = tables
+  const { sessions, links, id, key } = tables
+  const isRecent = `session.${key} IN (SELECT ${key} FROM ${sessions} WHERE updated_at > :since)`
   return `SELECT usage.*, project.name AS repositoryName, issue.issue_key AS issueKey, issue.title AS issueTitle,
       epic.issue_key AS epicKey, epic.title AS epicTitle, link.command
     FROM (
-      SELECT session.${key} AS sessionId, request.model, max(session.repository_window_id) AS projectId,
-        ${selectTokenSums(tables)}, count(*) AS requestCount,
-        max(0, unixepoch(max(last_request_end_at)) - unixepoch(min(first_request_start_at))) AS durationSeconds
-      FROM ${sessions} AS session CROSS JOIN ${requests} AS request USING (${id})
-      WHERE session.${key} IN (SELECT ${key} FROM ${sessions} WHERE updated_at > :since)
-      GROUP BY 1, 2
+      SELECT sessionKey AS sessionId, model, max(projectId) AS projectId, ${SUM_TOKEN_COLUMNS},
+        sum(requestCount) AS requestCount, max(0, unixepoch(max(endedAt)) - unixepoch(min(startedAt))) AS durationSeconds
+      FROM (${selectModelUsage(tables, isRecent)}) GROUP BY sessionKey, model
     ) AS usage
     LEFT JOIN ${links} AS link
       ON link.rowid = (SELECT rowid FROM ${links} WHERE ${id} = sessionId ORDER BY linked_at, rowid LIMIT 1)

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { create, type DescMessage, type MessageInitShape, type MessageShape } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
@@ -53,13 +54,18 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
     },
 
     queryUsageSummary: (query) =>
-      respond(method.queryUsageSummary.output, () => ({
-        rows: queryUsageSummary(connection, query).map((row) => ({
-          ...withInt64Tokens(row),
-          totalDurationSeconds: BigInt(row.totalDurationSeconds ?? 0),
-        })),
-        totalMergedPrs: queryTotalMergedPrs(connection, query),
-      })),
+      respond(method.queryUsageSummary.output, async () => {
+        const rows = queryUsageSummary(connection, query)
+        const totalMergedPrs = queryTotalMergedPrs(connection, query)
+        // Encoding thousands of rows takes as long as the query, so let other work run in between.
+        await setImmediate()
+        return {
+          rows: rows.map((row) =>
+            Object.assign(withInt64Tokens(row), { totalDurationSeconds: BigInt(row.totalDurationSeconds ?? 0) }),
+          ),
+          totalMergedPrs,
+        }
+      }),
 
     queryUsageSessions: (query) =>
       respond(method.queryUsageSessions.output, () => {
@@ -132,6 +138,10 @@ async function respond<Response extends DescMessage>(
   }
 }
 
+/** Changes the row in place, since copying thousands of wide rows is slow. */
 function withInt64Tokens(row: TokenCounts): TokenCounts<bigint> {
-  return { ...row, ...mapTokenKinds((kind) => BigInt(row[kind])) }
+  return Object.assign(
+    row,
+    mapTokenKinds((kind) => BigInt(row[kind])),
+  )
 }

@@ -1,9 +1,15 @@
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { localDateText, localMidnight } from '@shared/local-date'
-import { TOKEN_KINDS, type TokenCounts } from '@shared/token-counts'
+import type { TokenCounts } from '@shared/token-counts'
 import { SYNTHETIC_MODEL } from '../claude/analyze-transcript'
-import { RUNTIME_TABLES, type RuntimeTables, selectTokenSums } from '../runtime-tables'
+import {
+  RUNTIME_TABLES,
+  type RuntimeTables,
+  SUM_TOKEN_COLUMNS,
+  selectModelUsage,
+  selectTokenSums,
+} from '../runtime-tables'
 
 /** The sessions of a project that began between two local dates, both included. */
 export interface UsageQuery {
@@ -22,7 +28,7 @@ const CATEGORY = `CASE WHEN link.command IS NULL THEN 'unknown' ELSE CASE lower(
   WHEN 'build' THEN 'planning' WHEN 'work' THEN 'ai-code' WHEN 'review' THEN 'ai-review'
   WHEN 'human-review' THEN 'reviewing' WHEN 'collaborate' THEN 'pairing' END END`
 /** Sums the rows of `selectModelUsage`. */
-const FIGURES = `sum(requestCount) AS requestCount, ${TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`)},
+const FIGURES = `sum(requestCount) AS requestCount, ${SUM_TOKEN_COLUMNS},
   total(costUsd) AS costUsd, max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
 
 /** One row per issue, or session without an issue, and model. A session counts for each issue that it is linked to. */
@@ -34,7 +40,7 @@ export function queryUsageSummary(connection: DatabaseConnection, query: UsageQu
   const usage = forAllRuntimes(
     (tables) => `SELECT usage.*, coalesce(issue.uri, sessionKey) AS groupKey, issue.issue_key AS issueKey,
         coalesce(issue.title, nullif(parent.tab_title, ''), 'No Issue – ' || sessionKey) AS title
-      FROM (${selectModelUsage(tables)}) AS usage ${joinIssues(tables, 'sessionKey')}
+      FROM (${selectModelUsage(tables, IN_BOUND)}) AS usage ${joinIssues(tables, 'sessionKey')}
       LEFT JOIN ${tables.sessions} AS parent ON parent.${tables.id} = sessionKey`,
   )
   return run<TokenCounts & { totalDurationSeconds: number | null }>(
@@ -59,7 +65,7 @@ export function queryUsageSessionsByIssueUri(connection: DatabaseConnection, iss
     const links = `${tables.links} AS link JOIN ivra_issue AS issue ON issue.id = link.ivra_issue_id AND issue.uri = :issueUri`
     const isLinked = `session.${tables.key} IN (SELECT link.${tables.id} FROM ${links})`
     return `SELECT usage.*, ${CATEGORY} AS category
-      FROM ${links} JOIN (${selectModelUsage(tables, isLinked)}) AS usage ON sessionKey = link.${tables.id}`
+      FROM ${links} JOIN (${selectModelUsage(tables, `${IN_BOUND} AND ${isLinked}`)}) AS usage ON sessionKey = link.${tables.id}`
   })
   return run<TokenCounts>(
     connection,
@@ -72,7 +78,9 @@ export function queryUsageSessionsByIssueUri(connection: DatabaseConnection, iss
 }
 
 export function queryUsageSessionsByParentId(connection: DatabaseConnection, sessionId: string, query: UsageQuery) {
-  const usage = forAllRuntimes((tables) => selectModelUsage(tables, `session.${tables.key} = :sessionId`))
+  const usage = forAllRuntimes((tables) =>
+    selectModelUsage(tables, `${IN_BOUND} AND session.${tables.key} = :sessionId`),
+  )
   return run<TokenCounts>(
     connection,
     'queryUsageSessionsByParentId',
@@ -94,7 +102,7 @@ export function queryUsageDailyChart(connection: DatabaseConnection, query: Usag
   const rows = run<TokenCounts>(
     connection,
     'queryUsageDailyChart',
-    `SELECT day, model, ${TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`)}, total(costUsd) AS costUsd
+    `SELECT day, model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd
      FROM (${usage}) GROUP BY day, model ORDER BY day`,
     boundOf({ ...query, dateMin: effectiveDateMin }),
   )
@@ -114,20 +122,6 @@ export function queryUsageTimeSpent(connection: DatabaseConnection, query: Usage
     `SELECT sum(seconds) AS durationSeconds, day, category FROM (${sessions}) GROUP BY category, day ORDER BY category, day`,
     boundOf(query),
   )
-}
-
-/** One row per session row within the bound and model. */
-function selectModelUsage(tables: RuntimeTables, condition = 'TRUE'): string {
-  const { sessions, requests, id, key } = tables
-  // Grouping the requests before the join lets SQLite sum them in the order of their index, without sorting.
-  return `SELECT session.${key} AS sessionKey, session.merged_prs AS mergedPrs,
-      session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, sums.*
-    FROM (
-      SELECT ${id}, model, count(*) AS requestCount, ${selectTokenSums(tables)}, total(${tables.recordedCost}) AS costUsd
-      FROM ${requests} AS request
-      WHERE ${id} IN (SELECT ${id} FROM ${sessions} AS session WHERE ${IN_BOUND} AND ${condition})
-      GROUP BY ${id}, model
-    ) AS sums JOIN ${sessions} AS session USING (${id})`
 }
 
 /** CROSS JOIN makes SQLite pick the sessions first, instead of scanning all requests. */

@@ -3,7 +3,7 @@ import { EmptyState, SectionHeading, tellFailure } from '@ui/shell'
 import { Download, SearchX } from 'lucide-react'
 import { memo, useDeferredValue, useMemo, useState } from 'react'
 import { exportUsageWorkbook } from '../export-workbook'
-import { type Pricing, sumCostCents, usePricing } from '../pricing'
+import { type Pricing, sumCostCents } from '../pricing'
 import { StatCards } from '../stat-cards'
 import {
   filterIssueGroups,
@@ -15,6 +15,7 @@ import {
 } from '../usage-groups'
 import { expandGroup, querySessionRows, type UsageQuery, type UsageReport, useUsageStore } from '../usage-store'
 import { formatCostCents } from '../usage-texts'
+import { usePricing } from '../use-pricing'
 import { DailyCostChart } from './daily-cost-chart'
 import styles from './dashboard.module.css'
 import { TimeSpentChart } from './time-spent-chart'

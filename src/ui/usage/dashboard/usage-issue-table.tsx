@@ -53,7 +53,7 @@ export function UsageIssueTable({ groups, query, pricing }: TableProps) {
             return (
               <th
                 key={key}
-                style={{ width }}
+                style={{ width: width && `calc(${width}px * var(--column-scale))` }}
                 className={key === 'title' ? table.text : undefined}
                 title={tooltip}
                 aria-sort={direction && (direction === 'asc' ? 'ascending' : 'descending')}

@@ -4,10 +4,10 @@ import { cacheHitRate, totalInputTokens } from '@shared/token-counts'
 import { lazy, Suspense, useCallback, useEffect, useMemo, useState } from 'react'
 import cards from '../cards.module.css'
 import { Bar, ChartCard } from '../chart-card'
-import { usePricing } from '../pricing'
 import { StatCards } from '../stat-cards'
 import { usageClient } from '../usage-client'
 import { formatDollars, formatSecondsDuration, formatSessionTimeRange, formatTokenCount } from '../usage-texts'
+import { usePricing } from '../use-pricing'
 import { RequestCostTable } from './request-cost-table'
 import styles from './session.module.css'
 import { buildSessionCostData, type PricedTokens } from './session-cost-data'
@@ -65,18 +65,17 @@ function CostOfSession({ tabId, sessionId = '', visible, showTail = true }: Sess
           )}
         </div>
         <SessionTokenCards total={data.total} />
-        <div className={styles.charts}>
-          <TokenBreakdown total={data.total} />
-          {data.ownRequests.length > 1 && (
-            <ChartCard title="Tokens per Request" legend={LEGEND}>
-              <div className={styles.canvas}>
-                <Suspense>
-                  <RequestTokenChart requests={data.ownRequests} />
-                </Suspense>
-              </div>
-            </ChartCard>
-          )}
-        </div>
+
+        <TokenBreakdown total={data.total} />
+        {data.ownRequests.length > 1 && (
+          <ChartCard title="Tokens per Request" legend={LEGEND}>
+            <div className={styles.canvas}>
+              <Suspense>
+                <RequestTokenChart requests={data.ownRequests} />
+              </Suspense>
+            </div>
+          </ChartCard>
+        )}
         <RequestCostTable data={data} />
       </div>
     </div>

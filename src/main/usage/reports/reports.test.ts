@@ -1,0 +1,136 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createUsageDatabase } from '../../../../test/builders/usage'
+
+const MARCH = { dateMin: '2026-03-01', dateMax: '2026-03-12', repositoryWindowId: 'p1' }
+
+function setTimeZone(zone: string): void {
+  vi.stubEnv('TZ', zone)
+  onTestFinished(() => void vi.unstubAllEnvs())
+}
+
+/** Issue #1 has sessions of Claude, with a sub-agent, and of Codex; the Claude session also counts for #2. */
+async function createMonth() {
+  setTimeZone('UTC')
+  const usage = await createUsageDatabase()
+  const { addSession, link } = usage
+  const opus = { model: 'opus', input_tokens: 1, output_tokens: 2, cache_write_tokens: 4, cache_write_1h_tokens: 3 }
+  addSession('claude', 'c1', '2026-03-10T23:55:00Z', [opus, { ...opus, timestamp: '2026-03-11T00:01:00Z' }], {
+    merged_prs: 1,
+  })
+  addSession('claude', 'sub', '2026-03-10T23:56:00Z', [{ model: 'haiku', output_tokens: 50 }], {
+    parent_session_id: 'c1',
+  })
+  link('claude', 'c1', '#1', { command: 'Work' })
+  link('claude', 'c1', '#2', { command: 'tidy' })
+  const gpt = {
+    model: 'gpt',
+    input_tokens: 100,
+    cached_input_tokens: 70,
+    output_tokens: 20,
+    reasoning_output_tokens: 5,
+  }
+  addSession('codex', 'x1', '2026-03-09T10:00:00Z', [gpt], { merged_prs: 2 })
+  link('codex', 'x1', '#1', { command: 'review' })
+  const kimi = { model: 'kimi', output_tokens: 20, reasoning_output_tokens: 5, cost_usd: 0.5 }
+  addSession('opencode', 'o1', '2026-03-02T10:00:00Z', [kimi, { ...kimi, cost_usd: null }])
+  addSession('claude', 'other', '2026-03-10T10:00:00Z', [opus], { repository_window_id: 'p2', merged_prs: 9 })
+  return usage
+}
+
+it('sums the three runtimes by issue and model', async () => {
+  const { calls } = await createMonth()
+  const { rows, totalMergedPrs } = await calls.queryUsageSummary(MARCH)
+  expect(rows.at(-1)?.groupKey).toBe('o1')
+  const byKey = Object.fromEntries(rows.map((row) => [`${row.groupKey} ${row.model}`, row]))
+  expect(Object.keys(byKey)).toHaveLength(6)
+  expect(byKey).toMatchObject({
+    'ivra/#1 opus': {
+      issueKey: '#1',
+      title: 'Issue #1',
+      sessionCount: 1,
+      requestCount: 2,
+      cacheWriteTokens: 8n,
+      cacheWrite1hTokens: 6n,
+      maxMergedPrs: 1,
+      totalDurationSeconds: 1800n,
+    },
+    'ivra/#1 haiku': { outputTokens: 50n, totalDurationSeconds: 1800n },
+    'ivra/#1 gpt': { inputTokens: 30n, cacheReadTokens: 70n, outputTokens: 20n },
+    'ivra/#2 opus': { requestCount: 2, totalDurationSeconds: 1200n },
+    'o1 kimi': { issueKey: '', title: 'No Issue – o1', outputTokens: 50n, costUsd: 0.5 },
+  })
+  expect(totalMergedPrs).toBe(3)
+})
+
+it('lists the sessions of an issue, or one session without an issue', async () => {
+  const { calls } = await createMonth()
+  const sessions = async (groupKey: string, byIssueUri: boolean) =>
+    (await calls.queryUsageSessions({ ...MARCH, groupKey, byIssueUri })).rows.map(
+      (row) => `${row.parentSessionId} ${row.model} [${row.category}] ${row.outputTokens}`,
+    )
+  expect(await sessions('ivra/#1', true)).toEqual([
+    'c1 haiku [ai-code] 50',
+    'c1 opus [ai-code] 4',
+    'x1 gpt [ai-review] 20',
+  ])
+  expect(await sessions('ivra/#2', true)).toEqual(['c1 haiku [] 50', 'c1 opus [] 4'])
+  expect(await sessions('o1', false)).toEqual(['o1 kimi [] 50'])
+  expect(await sessions('ivra/#1', false)).toEqual([])
+})
+
+it('charts the cost of the last seven days, and the time of the whole range', async () => {
+  const { calls } = await createMonth()
+  const daily = await calls.queryUsageDailyChart(MARCH)
+  expect(daily).toMatchObject({ effectiveDateMin: '2026-03-06', effectiveDateMax: '2026-03-12' })
+  expect(daily.rows.map(({ day, model }) => `${day} ${model}`)).toEqual([
+    '2026-03-09 gpt',
+    '2026-03-10 haiku',
+    '2026-03-10 opus',
+    '2026-03-11 opus',
+  ])
+  expect((await calls.queryUsageDailyChart({ ...MARCH, dateMin: '2026-03-10' })).effectiveDateMin).toBe('2026-03-10')
+  expect((await calls.queryUsageDailyChart({ ...MARCH, dateMax: '2026-02-31' })).error).toContain('Not a calendar date')
+
+  const time = await calls.queryUsageTimeSpent(MARCH)
+  expect(time.rows.map(({ category, day, durationSeconds }) => `[${category}] ${day} ${durationSeconds}`)).toEqual([
+    '[] 2026-03-10 600',
+    '[ai-code] 2026-03-10 600',
+    '[ai-review] 2026-03-09 600',
+    '[unknown] 2026-03-02 600',
+    '[unknown] 2026-03-10 600',
+  ])
+})
+
+it.each([
+  { zone: 'UTC', dateMax: '2026-03-10', found: ['2026-03-10T00:00', '2026-03-10T23:59'] },
+  { zone: 'Asia/Tokyo', dateMax: '2026-03-10', found: ['2026-03-09T15:00', '2026-03-10T00:00'] },
+  { zone: 'America/Los_Angeles', dateMax: '2026-03-10', found: ['2026-03-10T23:59', '2026-03-11T00:00'] },
+  { zone: 'UTC', dateMax: '', found: [] },
+])('finds the sessions from March 10 to "$dateMax" in $zone', async ({ zone, dateMax, found }) => {
+  setTimeZone(zone)
+  const { calls, addSession } = await createUsageDatabase()
+  for (const time of ['09T14:59', '09T15:00', '10T00:00', '10T23:59', '11T00:00', '11T07:00']) {
+    addSession('claude', `2026-03-${time}`, `2026-03-${time}:00.000Z`, [{}])
+  }
+  const { rows } = await calls.queryUsageSummary({ ...MARCH, dateMin: '2026-03-10', dateMax })
+  expect(rows.map(({ groupKey }) => groupKey).reverse()).toEqual(found)
+})
+
+it.each([
+  { request: { tabId: 'tab' }, outputs: [25n, 25n] },
+  { request: { tabId: 'tab', sessionId: 'x1' }, outputs: [20n] },
+  { request: { sessionId: 'c1' }, outputs: [2n, 50n, 2n] },
+  { request: { sessionId: 'unknown' }, outputs: [] },
+  { request: {}, outputs: [] },
+])('loads the cost of $request from the tables of its runtime', async ({ request, outputs }) => {
+  const { calls, add } = await createMonth()
+  add('repository_window_tab', {
+    id: 'tab',
+    repository_window_id: 'p1',
+    name: 'Ada',
+    session_id: 'o1',
+    runtime: 'opencode',
+  })
+  const { requests, error } = await calls.loadSessionCost(request)
+  expect({ error, outputs: requests.map(({ outputTokens }) => outputTokens) }).toEqual({ error: '', outputs })
+})

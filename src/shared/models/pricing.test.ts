@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { mapTokenKinds, type TokenCounts } from '../token-counts'
+import { getModelRegistry } from './model-registry'
+import { buildPricingMultipliers, computeCostCents } from './pricing'
+
+const pricing = buildPricingMultipliers(getModelRegistry('[{"id":"priceless"}]'))
+const dollars = (model: string, millions: Partial<TokenCounts>, savings = 1) =>
+  computeCostCents(
+    mapTokenKinds((kind) => (millions[kind] ?? 0) * 1e6),
+    model,
+    pricing,
+    savings,
+  ) / 100
+
+it.each([
+  ['claude-opus-5-6', 4],
+  ['claude-haiku-4-5', 1],
+  ['claude-sonnet-4-6-20270101', 3],
+  ['resumed-session', 5],
+  ['', 10],
+  ['priceless', 0],
+])('prices a million input tokens of "%s" at $%d', (model, price) => {
+  expect(dollars(model, { inputTokens: 1 })).toBeCloseTo(price)
+})
+
+it('prices each kind of token, and cache writes of unknown lifetime at the 5-minute rate', () => {
+  const sonnet = (millions: Partial<TokenCounts>, savings?: number) => dollars('claude-sonnet-4-6', millions, savings)
+  expect(sonnet({ outputTokens: 1, cacheReadTokens: 10 }, 0.2)).toBeCloseTo((15 + 3) * 0.2)
+  expect(sonnet({ cacheWriteTokens: 10, cacheWrite5mTokens: 3, cacheWrite1hTokens: 2 })).toBeCloseTo(8 * 3.75 + 2 * 6)
+  expect(sonnet({ cacheWriteTokens: 1, cacheWrite1hTokens: 2 })).toBeCloseTo(2 * 6)
+})

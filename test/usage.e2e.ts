@@ -1,0 +1,125 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { type ModelBlock, slowly, startModelServer } from './builders/model-server'
+import { createPlaceWithProjects } from './builders/open-projects'
+import { type MetricPoint, startCollector } from './builders/otlp-collector'
+import { installClaudeCode, startProgram } from './builders/program'
+import { readWorkbook } from './builders/workbook'
+
+/** One model's entry in Claude Code's own account. */
+interface ModelUsage {
+  inputTokens: number
+  outputTokens: number
+  cacheCreationInputTokens: number
+  cacheReadInputTokens: number
+  costUSD: number
+}
+
+let responses = 0
+/** Every response has other counts, large enough for a wrong price to show in the cents. */
+function respond(...blocks: ModelBlock[]) {
+  const n = ++responses
+  const usage = {
+    input: 1001 * n,
+    output: 3007 * n,
+    cacheWrite5m: 5003 + n,
+    cacheWrite1h: 9011 + n,
+    cacheRead: 10_009 * n,
+  }
+  return { blocks, usage }
+}
+
+it("matches Claude Code's own account in the metrics, the usage view, the session page and the spreadsheet", async () => {
+  const listFiles = { tool: 'Bash', input: { command: 'ls' } }
+  const model = await startModelServer(function* ({ prompt }) {
+    if (prompt.includes('Survey the files')) {
+      yield respond({ thinking: slowly('Where to begin', 100) }, slowly('Listing them now', 100), listFiles)
+      return respond({ thinking: slowly('That is all', 100) }, slowly('One file only', 100))
+    }
+    yield respond({ thinking: slowly('First a look', 100) }, listFiles, slowly('Looking around here', 100))
+    const task = { description: 'Survey', prompt: 'Survey the files', subagent_type: 'general-purpose', model: 'haiku' }
+    yield respond('Delegating', { tool: 'Agent', input: { ...task, run_in_background: false } })
+    return respond({ thinking: 'Done' }, 'All surveyed.')
+  })
+  const collector = await startCollector()
+  const place = await createPlaceWithProjects(['shop'])
+  await installClaudeCode(place, model.url)
+  const database = new Database(join(place.dataDir, 'havrindel.db'))
+  database.prepare('UPDATE settings SET otlp_endpoint = ?, otlp_push_interval_seconds = 300').run(collector.url)
+  database.close()
+
+  const first = await startProgram(place)
+  const account = await runTask(await first.window('/repository/shop'))
+  // Quitting at once leaves the counting to the last ingest and the last push.
+  first.program.kill('SIGINT')
+  await first.exited
+
+  const sum = (field: keyof ModelUsage) => Object.values(account).reduce((total, usage) => total + usage[field], 0)
+  const tokens = [sum('inputTokens'), sum('outputTokens'), sum('cacheCreationInputTokens'), sum('cacheReadInputTokens')]
+  const exactTokens = tokens.map((count) => count.toLocaleString('en-US'))
+  const dollars = `$${sum('costUSD').toFixed(2)}`
+  expect(Object.keys(account)).toHaveLength(2)
+
+  const points = collector.exports.at(-1)?.points ?? []
+  for (const [name, usage] of Object.entries(account)) {
+    expect(pushedUsageOf(points, name)).toEqual({
+      input: usage.inputTokens,
+      output: usage.outputTokens,
+      cache_write: usage.cacheCreationInputTokens,
+      cache_read: usage.cacheReadInputTokens,
+      cost: expect.closeTo(usage.costUSD, 6),
+    })
+  }
+
+  const page = await (await startProgram(place)).window('/repository/shop')
+  await page.locator('[data-nav-key=usage]').click()
+  const row = page.getByRole('table', { name: 'Usage by issue' }).locator('tbody tr')
+  await row.getByText(dollars).waitFor()
+  const titles = await row.locator('td[title]').evaluateAll((cells) => cells.map((cell) => cell.getAttribute('title')))
+  expect(titles.slice(1)).toEqual(exactTokens)
+
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'Download Excel' }).click(),
+  ])
+  expect(download.suggestedFilename()).toMatch(/^ivra-usage-[\d-]{10}-to-[\d-]{10}\.xlsx$/)
+  const [headers, ...sessions] = readWorkbook(readFileSync(await download.path()))
+  expect(headers?.slice(3, 5)).toEqual(['Est. Cost', 'Input Tokens'])
+  expect(sessions.map((cells) => cells.slice(3, 8))).toEqual([[expect.closeTo(sum('costUSD'), 3), ...tokens]])
+
+  await row.click()
+  await page.getByRole('button', { name: /claude-haiku/ }).click()
+  const requests = page.getByRole('table', { name: 'Requests' })
+  await requests.locator('tfoot').getByText(dollars).waitFor()
+  const breakdown = page.getByRole('region', { name: 'Token Breakdown' }).locator('div[title]')
+  const [input, output, cacheWrite, cacheRead] = exactTokens
+  expect(await breakdown.evaluateAll((bars) => bars.map((bar) => bar.getAttribute('title')))).toEqual([
+    cacheRead,
+    cacheWrite,
+    input,
+    output,
+  ])
+  await page.getByRole('img', { name: 'Tokens and cache hit rate of each request' }).waitFor()
+  await requests.getByRole('button', { name: 'Requests of Survey' }).waitFor()
+  await requests.getByRole('button', { name: 'Request 3' }).click()
+  await requests.getByRole('region', { name: 'Assistant Output' }).getByText('All surveyed.').waitFor()
+}, 180_000)
+
+/** Starts an agent from New Task, and resolves to the account in its result, by model. */
+async function runTask(page: Page): Promise<Record<string, ModelUsage>> {
+  await page.getByRole('textbox', { name: 'Task' }).fill('Look around')
+  const account = page.evaluate<Record<string, ModelUsage>>(`new Promise((resolve) =>
+    WindowBridge.sdk.onMessage((batch) => {
+      for (const { message } of batch.messages ?? [batch]) if (message.type === 'result') resolve(message.modelUsage)
+    }))`)
+  await page.keyboard.press('Enter')
+  return account
+}
+
+function pushedUsageOf(points: MetricPoint[], model: string) {
+  const wanted = points.filter(({ name, attributes }) => name.endsWith('.usage') && attributes['ivra.model'] === model)
+  return Object.fromEntries(wanted.map(({ value, attributes }) => [attributes.token_type ?? 'cost', value]))
+}

@@ -41,6 +41,7 @@ it.each([
   { lines: [line('user', 'ü'), call('a'), 'broken', result('a')], kept: 4 },
   { lines: [line('user', 'ü'.repeat(70_000)), call('a'), call('b'), result('b'), line('user', 'later')], kept: 1 },
   { lines: [call('a')], kept: 0 },
+  { lines: [call('a'), result('a'), { ...call('a'), type: 'api-request-blob' }, line('assistant', 'Done')], kept: 4 },
 ])('keeps $kept lines, up to the last one at which every call had its result', async ({ lines, kept }) => {
   const path = writeTranscript(textOf(lines))
   const scrubbed = kept < lines.length

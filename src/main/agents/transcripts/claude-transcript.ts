@@ -79,7 +79,8 @@ function isChatMessage({ type, isMeta, isCompactSummary }: TranscriptRecord): bo
 const toolCallsOf = (record: TranscriptRecord) => blocksOf(record, 'assistant', 'tool_use')
 const toolResultsOf = (record: TranscriptRecord) => blocksOf(record, 'user', 'tool_result')
 
-function blocksOf({ type, message }: TranscriptRecord, role: string, blockType: string): Block[] {
-  if ((message?.role ?? type) !== role || !Array.isArray(message?.content)) return []
+/** Goes by the line's type, not the message's role: "api-request-blob" lines repeat earlier messages. */
+function blocksOf({ type, message }: TranscriptRecord, lineType: string, blockType: string): Block[] {
+  if (type !== lineType || !Array.isArray(message?.content)) return []
   return message.content.filter((block: Block | null) => block?.type === blockType)
 }

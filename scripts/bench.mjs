@@ -14,6 +14,7 @@ const parts = {
   projects: () => import('./bench/projects.mjs'),
   board: () => import('./bench/board.mjs'),
   usage: () => import('./bench/usage.mjs'),
+  terminal: () => import('./bench/terminal.mjs'),
   chat: () => import('./bench/chat.mjs'),
 }
 

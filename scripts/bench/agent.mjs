@@ -32,7 +32,7 @@ export async function withAgent({ start, call }, folder, use) {
     return { answer: JSON.parse(content[0].text), bytes: line.length }
   }
   try {
-    return await use({ projectId: repository.id, callTool })
+    return await use({ projectId: repository.id, tabId: tab.id, callTool })
   } finally {
     await end(agent)
   }

@@ -132,12 +132,26 @@ export interface OpenCodeProviders {
 /** What runs for a project, as a page that was reloaded or has reconnected needs to know it. */
 export interface AttachedProject {
   sessions: LiveSession[]
-  /** The ids of the tabs and sub-tabs whose terminal runs. */
-  terminals: string[]
+  terminals: LiveTerminal[]
   /** Unanswered, oldest first. */
   approvals: ToolApproval[]
   /** Unanswered, at most one per tab. */
   questions: SessionQuestion[]
+}
+
+/** What Claude Code in a terminal is doing. "waiting": it shows a dialog, which only its own screen can answer. */
+export type TerminalAgentStatus = 'starting' | 'idle' | 'busy' | 'waiting'
+
+/** The fields after `output` are those of a terminal in which Claude Code runs. */
+export interface LiveTerminal {
+  /** A tab's or a sub-tab's. */
+  id: string
+  /** The most recent output. It replaces the page's screen; later pushes continue it. */
+  output: string
+  isHeadless?: boolean
+  sessionId?: string
+  status?: TerminalAgentStatus
+  replay?: SessionMessageBatch
 }
 
 export interface LiveSession {

@@ -10,6 +10,7 @@ export interface Agents {
    * windows have then been told why.
    */
   start(request: SdkSpawnRequest): Promise<boolean>
+  /** Also reaches a Claude Code that runs in the tab's terminal. */
   send(tabId: string, message: string | ContentBlock[]): void
   /** Kills whatever runs on the tab and tells its windows that the session is complete. Never fails. */
   end(tabId: string): Promise<void>

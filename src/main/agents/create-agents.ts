@@ -4,6 +4,7 @@ import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { listTabsOfProject, type TabProcesses } from '@main/projects'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
 import { startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
@@ -15,6 +16,8 @@ import { registerSessionRequests } from './session-requests'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
 import { type StartNeeds, startSession } from './start/start-session'
+import { createPtyManager } from './terminals/pty-manager'
+import { registerTerminalHandlers } from './terminals/terminal-requests'
 
 interface AgentsNeeds extends SessionEventsNeeds {
   endpoint: WindowEndpoint
@@ -26,14 +29,15 @@ interface AgentsNeeds extends SessionEventsNeeds {
   finishOpenCodeUsage(sessionId: string): void
 }
 
-/** Builds the agent sessions and answers the windows' requests about them. */
+/** Builds the agent sessions and terminals, and answers the windows' requests about them. */
 export function createAgents(
   needs: AgentsNeeds,
-): Agents & { tabProcesses: TabProcesses; openCodeServer: OpenCodeServerManager } {
+): Agents & { tabProcesses: TabProcesses; openCodeServer: OpenCodeServerManager; endTerminals(): Promise<void> } {
   const { endpoint, registry, connection } = needs
   const events = createSessionEvents(needs)
   const prompts = createPrompts(events)
   const sessions = createSessions(events, prompts)
+  const terminals = createPtyManager({ ...needs, events, prompts })
   const openCodeServer = new OpenCodeServerManager()
   const runtimes: StartNeeds['runtimes'] = {
     claude: startClaude,
@@ -46,14 +50,19 @@ export function createAgents(
   const agents: Agents = {
     has: sessions.has,
     start: (request) => startSession({ ...needs, runtimes, sessions, events, prompts }, request),
-    send: sessions.send,
-    end(tabId) {
+    send(tabId, message) {
+      if (sessions.has(tabId) || !terminals.has(tabId)) return sessions.send(tabId, message)
+      terminals
+        .writeMessage(tabId, toMessageWithImages(message))
+        .catch((error) => logger.warn('terminal', 'send', `A message was not typed (tabId=${tabId})`, `${error}`))
+    },
+    async end(tabId) {
       logger.info('session', 'sdkKill', `Ending the session of tab ${tabId}`)
       for (const listener of endListeners) listener(tabId)
-      return sessions.end(tabId, 'kill')
+      await Promise.all([sessions.end(tabId, 'kill'), terminals.end(tabId, 'kill')])
     },
     onEnd: (listener) => void endListeners.push(listener),
-    worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath,
+    worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath ?? terminals.getCwd(tabId),
     askStructuredChoice: prompts.askStructuredChoice,
     askPermission: prompts.askPermission,
     rejectPendingMcpQuestion: prompts.rejectPendingMcpQuestion,
@@ -70,16 +79,18 @@ export function createAgents(
         .catch(() => {})
     },
   }
-  registerSessionRequests(endpoint, { ...needs, agents, sessions, prompts, events })
+  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events })
+  registerTerminalHandlers(endpoint, terminals)
   registerOpenCodeRequests(endpoint, openCodeServer)
 
   const tabProcesses: TabProcesses = {
-    has: sessions.has,
-    end: (id) => sessions.end(id, 'close'),
+    has: (id) => sessions.has(id) || terminals.has(id),
+    end: async (id) => void (await Promise.all([sessions.end(id, 'close'), terminals.end(id, 'close')])),
     async endOfProject(projectId) {
-      await Promise.all(listTabsOfProject(connection, projectId).map(({ id }) => tabProcesses.end(id)))
+      const agentsEnded = listTabsOfProject(connection, projectId).map(({ id }) => sessions.end(id, 'close'))
+      await Promise.all([...agentsEnded, terminals.disposeForProject(projectId)])
     },
-    endAll: sessions.endAll,
+    endAll: async () => void (await Promise.all([sessions.endAll(), terminals.disposeAll()])),
   }
-  return { ...agents, tabProcesses, openCodeServer }
+  return { ...agents, tabProcesses, openCodeServer, endTerminals: terminals.disposeAll }
 }

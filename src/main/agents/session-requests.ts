@@ -9,12 +9,14 @@ import type { Prompts } from './prompts/prompts'
 import { attach } from './sessions/attach'
 import type { SessionEvents } from './sessions/session-events'
 import type { Sessions } from './sessions/sessions'
+import type { PtyManager } from './terminals/pty-manager'
 
 interface RequestNeeds {
   connection: DatabaseConnection
   broadcastIvraEvent: BroadcastIvraEvent
   agents: Agents
   sessions: Sessions
+  terminals: PtyManager
   prompts: Prompts
   events: SessionEvents
 }
@@ -26,10 +28,11 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   endpoint.handle('sdk.spawn', async (_, request) => void (await agents.start(request)))
   endpoint.handle('sdk.ensureWorktree', (_, worktreePath, tabId) => repairWorktree(connection, worktreePath, tabId))
   endpoint.handle('sdk.isActive', (_, tabId) => agents.has(tabId))
-  endpoint.handle('sdk.attach', (_, projectId) =>
+  endpoint.handle('sdk.attach', (window, projectId) =>
     attach(
       needs,
       listTabsOfProject(connection, projectId).map(({ id }) => id),
+      needs.terminals.attach(window, projectId),
     ),
   )
   endpoint.handle('sdk.getSupportedCommands', (_, tabId) => sessions.find(tabId)?.session?.getSupportedCommands() ?? [])

@@ -22,13 +22,6 @@ const UNANSWERED = [
   'sandbox.stop',
   'sandbox.validateDataDir',
   'sandbox.validateName',
-  'terminal.isActive',
-  'terminal.kill',
-  'terminal.resize',
-  'terminal.resolveBinary',
-  'terminal.spawn',
-  'terminal.write',
-  'terminal.writeMessage',
 ]
 
 it('answers everything that pages can ask for', async () => {

@@ -27,6 +27,7 @@ export function wireAgents(core: Core, usage: Usage) {
       }
     },
   })
+  core.teardown.set('terminals', agents.endTerminals)
   core.teardown.set('agent-sessions', agents.tabProcesses.endAll)
   core.teardown.set('opencode-server', () => agents.openCodeServer.dispose())
   return agents

@@ -12,6 +12,7 @@ import {
   registerIvraDirectoryService,
   registerReadinessService,
   registerRepositoryWindowService,
+  registerRunConfigService,
   registerTemplateService,
   registerWorkflowRequests,
   type TabProcesses,
@@ -39,6 +40,7 @@ export function wireProjects(core: Core, { providers }: Integrations, processes:
   })
   const openTemplateHost = createTemplateHostOpener(providers)
   registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase, openTemplateHost })
+  registerRunConfigService(registry, connection)
   registerTemplateService(registry, { resourcesPath, fetch })
 
   // Asking Codex takes a while, and nothing uses the answer while it is switched off.

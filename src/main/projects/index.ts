@@ -9,6 +9,7 @@ export { projectLookups } from './project-lookups'
 export { registerReadinessService } from './readiness/readiness-service'
 export { findProject, findProjectByDirectory, listProjects, type RepositoryRow } from './records/repository-record'
 export {
+  findSubtab,
   findTab,
   findTabBySession,
   findTabByWorktree,
@@ -18,6 +19,7 @@ export {
 } from './records/tab-record'
 export { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from './records/tab-roles'
 export { registerRepositoryWindowService } from './repository-window-service'
+export { registerRunConfigService } from './run-configs/run-config-service'
 export { ForwardWorkerTabError, forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './tabs/hand-over'
 export { repairWorktree } from './tabs/repair-worktree'
 export type { TabProcesses } from './tabs/tab-processes'

@@ -8,3 +8,4 @@ export { documentComponents, markdownComponents } from './markdown/markdown-comp
 export { StreamingMarkdown } from './markdown/streaming-markdown'
 export { useHighlighter } from './markdown/use-highlighter'
 export { TabContent } from './tab/tab-content'
+export { TerminalPane } from './terminal/terminal-pane'

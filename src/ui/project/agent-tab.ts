@@ -19,18 +19,13 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
 }
 
 /** The directory and branch are those that its terminal last reported. */
-type AgentSubtab = RepositoryWindowSubtab & { workingDir?: string; gitBranch?: string }
+type AgentSubtab = RepositoryWindowSubtab & { workingDir?: string; gitBranch?: string; hasExited?: boolean }
 
 export interface TabSession {
   /** A terminal process runs. */
   pty?: boolean
   /** An agent runtime's session runs. */
   sdk?: boolean
-  preflight?: string
-  initialMessage?: string
-  resumeSessionId?: string
-  /** The terminal was running before this page loaded, so its agent must not be started again. */
-  isAdopted?: boolean
 }
 
 interface CreatedIssue {

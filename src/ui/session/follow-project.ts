@@ -7,6 +7,7 @@ import { followDispatcher } from './dispatch'
 import { followIssues, followNewCommits, followTabEvents, followTerminalEvents } from './events'
 import { followSessions } from './resume'
 import { followNavigation, followWatchedWorktrees, useTabDialogs, useTabs, useViewStore } from './tabs'
+import { followTerminals } from './terminals'
 
 /** Everything that listens while a project's window is open. Each returns its stop; they start in this order. */
 const followers: ((project: Project) => () => void)[] = [
@@ -16,6 +17,7 @@ const followers: ((project: Project) => () => void)[] = [
   followActivity,
   followDispatcher,
   followTabEvents,
+  followTerminals,
   followTerminalEvents,
   followIssues,
   followNewCommits,

@@ -12,6 +12,7 @@ const SUPERVISOR = `
   const { spawn, spawnSync } = require('node:child_process')
   const children = new Map()
   const pids = new Set()
+  const terminals = new Set()
   const tell = (notice) => process.connected && process.send(notice, () => {})
   const killGroup = (pid, signal) => {
     if (process.platform === 'win32') return spawnSync('taskkill', ['/pid', pid, '/T', '/F'], { windowsHide: true })
@@ -43,14 +44,15 @@ const SUPERVISOR = `
     write: ({ id, data }) => children.get(id)?.stdin.write(data),
     endInput: ({ id }) => children.get(id)?.stdin.end(),
     kill: ({ id, signal }) => pids.has(children.get(id)?.pid) && killGroup(children.get(id).pid, signal),
-    watch: ({ pid }) => pids.add(pid),
-    forget: ({ pid }) => pids.delete(pid),
+    watch: ({ pid }) => pids.add(pid) && terminals.add(pid),
+    forget: ({ pid }) => pids.delete(pid) && terminals.delete(pid),
   }
   process.on('message', (order) => orders[order.type](order))
   process.on('disconnect', () => {
     if (pids.size === 0) process.exit()
     // SIGTERM first: it lets an agent end the commands that it runs in process groups of their own.
-    for (const pid of pids) killGroup(pid, 'SIGTERM')
+    // An interactive shell ignores it, but passes a hang-up on to its jobs.
+    for (const pid of pids) killGroup(pid, terminals.has(pid) ? 'SIGHUP' : 'SIGTERM')
     setTimeout(() => {
       for (const pid of pids) killGroup(pid, 'SIGKILL')
       process.exit()

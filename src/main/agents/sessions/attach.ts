@@ -1,4 +1,4 @@
-import type { AttachedProject, LiveSession } from '@shared/agent-sessions'
+import type { AttachedProject, LiveSession, LiveTerminal } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from './session-events'
 import type { Sessions } from './sessions'
@@ -10,7 +10,12 @@ interface AttachNeeds {
 }
 
 /** What runs on these tabs, for a page that has missed events. */
-export async function attach({ sessions, prompts, events }: AttachNeeds, tabIds: string[]): Promise<AttachedProject> {
+export async function attach(
+  { sessions, prompts, events }: AttachNeeds,
+  tabIds: string[],
+  attachingTerminals: Promise<() => LiveTerminal[]>,
+): Promise<AttachedProject> {
+  const readTerminals = await attachingTerminals
   const loaded = await Promise.all(
     tabIds.map(async (tabId) => {
       const session = await sessions.whenSettled(tabId)
@@ -29,7 +34,7 @@ export async function attach({ sessions, prompts, events }: AttachNeeds, tabIds:
   })
   return {
     sessions: live,
-    terminals: [],
+    terminals: readTerminals(),
     approvals: tabIds.flatMap(prompts.openApprovalsOf),
     questions: tabIds.flatMap((tabId) => prompts.shownQuestionOf(tabId) ?? []),
   }

@@ -20,8 +20,15 @@ interface Block {
 
 const MAX_RECENT_RECORDS = 200
 
-/** The latest messages of a conversation, and the artifacts of all of it. Empty when the file cannot be read. */
-export async function loadReplayMessages(path: string, maxRecent = MAX_RECENT_RECORDS): Promise<TranscriptRecord[]> {
+/**
+ * The latest messages of a conversation up to the byte `upTo`, and the artifacts of all of it. Empty when the file
+ * cannot be read.
+ */
+export async function loadReplayMessages(
+  path: string,
+  maxRecent = MAX_RECENT_RECORDS,
+  upTo = Number.POSITIVE_INFINITY,
+): Promise<TranscriptRecord[]> {
   const artifactIds = new Set<string | undefined>()
   const earlierArtifacts: TranscriptRecord[] = []
   const recent: TranscriptRecord[] = []
@@ -30,7 +37,8 @@ export async function loadReplayMessages(path: string, maxRecent = MAX_RECENT_RE
     toolResultsOf(record).some(({ tool_use_id }) => artifactIds.has(tool_use_id))
 
   try {
-    for await (const { record } of readJsonLines<TranscriptRecord>(path)) {
+    for await (const { record, end } of readJsonLines<TranscriptRecord>(path)) {
+      if (end > upTo) break
       if (!record || !isChatMessage(record)) continue
       for (const { id, name } of toolCallsOf(record)) {
         if (id && typeof name === 'string' && isArtifactTool(name)) artifactIds.add(id)
@@ -44,6 +52,9 @@ export async function loadReplayMessages(path: string, maxRecent = MAX_RECENT_RE
   }
   return [...earlierArtifacts, ...recent]
 }
+
+/** Only the calls of artifact tools, and their results. */
+export const loadArtifactReplayMessages = (path: string) => loadReplayMessages(path, 0)
 
 /**
  * Cuts a transcript back to the last line at which every tool call had its result, and keeps the whole file as ".bak".
@@ -72,7 +83,7 @@ export async function scrubDanglingToolUses(path: string) {
 }
 
 /** Most lines are bookkeeping, and Claude Code writes its own notes and summaries as if the user had typed them. */
-function isChatMessage({ type, isMeta, isCompactSummary }: TranscriptRecord): boolean {
+export function isChatMessage({ type, isMeta, isCompactSummary }: TranscriptRecord): boolean {
   return (type === 'user' || type === 'assistant') && !isMeta && !isCompactSummary
 }
 

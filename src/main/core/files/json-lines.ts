@@ -5,6 +5,8 @@ export interface JsonLine<Record> {
   record?: Record
   /** The offset of the first byte after the line and its line break. */
   end: number
+  /** The file's last line, when it has no line break yet. */
+  isUnfinished?: true
 }
 
 const LINE_BREAK = 0x0a
@@ -12,10 +14,13 @@ const LINE_BREAK = 0x0a
 const CHUNK_BYTES = 512 * 1024
 
 /** Reads a file of JSON lines in steps, since a transcript can have hundreds of megabytes. */
-export async function* readJsonLines<Record extends object>(path: string): AsyncGenerator<JsonLine<Record>> {
+export async function* readJsonLines<Record extends object>(path: string, from = 0): AsyncGenerator<JsonLine<Record>> {
   let pieces: Buffer[] = []
-  let offset = 0
-  for await (const chunk of createReadStream(path, { highWaterMark: CHUNK_BYTES }) as AsyncIterable<Buffer>) {
+  let offset = from
+  for await (const chunk of createReadStream(path, {
+    start: from,
+    highWaterMark: CHUNK_BYTES,
+  }) as AsyncIterable<Buffer>) {
     let start = 0
     for (let at = chunk.indexOf(LINE_BREAK); at !== -1; at = chunk.indexOf(LINE_BREAK, start)) {
       yield { record: parse([...pieces, chunk.subarray(start, at)]), end: offset + at + 1 }
@@ -25,7 +30,7 @@ export async function* readJsonLines<Record extends object>(path: string): Async
     if (start < chunk.length) pieces.push(chunk.subarray(start))
     offset += chunk.length
   }
-  if (pieces.length > 0) yield { record: parse(pieces), end: offset }
+  if (pieces.length > 0) yield { record: parse(pieces), end: offset, isUnfinished: true }
 }
 
 function parse<Record>(pieces: Buffer[]): Record | undefined {

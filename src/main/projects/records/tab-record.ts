@@ -118,6 +118,10 @@ export function tabRowToMessage(row: TabRow): RepositoryWindowTab {
   })
 }
 
+export function findSubtab(connection: DatabaseConnection, subtabId: string): SubtabRow | undefined {
+  return connection.queryOne<SubtabRow>('SELECT * FROM repository_window_subtab WHERE id = ?', subtabId)
+}
+
 export function loadSubtabs(connection: DatabaseConnection, tabId: string): SubtabRow[] {
   const sql = 'SELECT * FROM repository_window_subtab WHERE repository_window_tab_id = ? ORDER BY sort_order'
   return connection.queryAll<SubtabRow>(sql, tabId)

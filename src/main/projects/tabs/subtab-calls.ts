@@ -11,14 +11,14 @@ import {
   RepositoryWindowService,
   type RepositoryWindowSubtab,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { loadSubtabs, resolveTabCwd, type SubtabRow, subtabRowToMessage } from '../records/tab-record'
+import { findSubtab, loadSubtabs, resolveTabCwd, type SubtabRow, subtabRowToMessage } from '../records/tab-record'
 import { freeTerminalName, nextTerminalName, shortName } from './names'
 import { closeGaps, nextPlace, placeInOrder } from './order'
 import type { TabNeeds } from './tab-processes'
 
 /** The calls about the terminals under a tab. */
 export function registerSubtabCalls(registry: ServiceRegistry, { connection, processes }: TabNeeds): void {
-  const find = (id: string) => connection.queryOne<SubtabRow>('SELECT * FROM repository_window_subtab WHERE id = ?', id)
+  const find = (id: string) => findSubtab(connection, id)
   const messageOf = (row: SubtabRow | undefined) =>
     row && subtabRowToMessage(row, resolveTabCwd(connection, row.repository_window_tab_id))
 

@@ -1,3 +1,4 @@
+import type { TerminalAgentStatus } from '../../agent-sessions'
 import type { MessageWithImages, PtySpawnRequest } from '../../terminals'
 import { command, request, subscription } from '../member'
 
@@ -9,6 +10,9 @@ interface Spawn {
 export const terminalMembers = {
   'terminal.spawn': command<[request: PtySpawnRequest], Spawn>(),
   'terminal.write': command<[tabId: string, data: string]>(),
+  /** Flow control: the page has processed this many characters of `onData`. Without it the program is held up. */
+  'terminal.acknowledge': command<[tabId: string, chars: number]>(),
+  /** Submits a message to the terminal's Claude Code as soon as it shows its prompt, and answers then. */
   'terminal.writeMessage': request<[tabId: string, message: MessageWithImages]>(),
   'terminal.resize': command<[tabId: string, cols: number, rows: number]>(),
   'terminal.kill': command<[tabId: string]>(),
@@ -20,5 +24,7 @@ export const terminalMembers = {
   'terminal.onExit': subscription<[tabId: string, exitCode: number]>(),
   'terminal.onResumeFailed': subscription<[tabId: string]>(),
   'terminal.onSessionConfirmed': subscription<[tabId: string, sessionId: string]>(),
+  /** Also comes after a turn that was too short to be seen as "busy". */
+  'terminal.onStatus': subscription<[tabId: string, status: TerminalAgentStatus]>(),
   'terminal.onShellInfo': subscription<[tabId: string, cwd: string, branch: string]>(),
 }

@@ -2,10 +2,13 @@ import { parseStatusUpdate } from '@shared/tab-status'
 import { type AgentTab, useSettingsStore } from '@ui/project'
 import { selectTab, useTabs } from '@ui/session/tabs'
 import { Banner } from '@ui/shell'
-import { Activity, type ComponentType, memo, type ReactNode, useState } from 'react'
+import { type ComponentType, memo } from 'react'
 import { Centered, ChatArea, ChatView } from '../chat-view'
+import { HeadlessPtyChat } from '../terminal/headless-pty-chat'
+import { TerminalTab } from '../terminal/terminal-tab'
 import { routeTab, type TabRoute } from './route-tab'
 import { useTabChat } from './use-tab-chat'
+import { WhileShown } from './while-shown'
 
 export interface TabViewProps {
   tab: AgentTab
@@ -25,6 +28,8 @@ const TAB_VIEWS: Partial<Record<TabRoute, ComponentType<TabViewProps>>> = {
       <OpenCodeChat tabId={tab.id} />
     </WhileShown>
   ),
+  'headless-terminal': HeadlessPtyChat,
+  terminal: TerminalTab,
   codex: () => <Centered>Codex is disabled in this build</Centered>,
 }
 
@@ -47,16 +52,6 @@ export const TabContent = memo(function TabContent({ tabId }: { tabId: string })
     </ChatArea>
   )
 })
-
-/**
- * Mounts its children when they are first shown. Hidden again, they keep their state, but their effects and store
- * subscriptions end, so a chat in the background draws nothing while its agent streams.
- */
-export function WhileShown({ isShown, children }: { isShown: boolean; children: ReactNode }) {
-  const [wasShown, setWasShown] = useState(isShown)
-  if (isShown && !wasShown) setWasShown(true)
-  return wasShown && <Activity mode={isShown ? 'visible' : 'hidden'}>{children}</Activity>
-}
 
 /** Takes the id and not the tab: changed props would draw it even while it is hidden. */
 const ClaudeChat = memo(function ClaudeChat({ tabId }: { tabId: string }) {

@@ -18,6 +18,7 @@ export {
   createSystemMessage,
   createUserMessage,
 } from './chat-message'
+export { handleReplay } from './claude/handle-message'
 export {
   type ApiRetryState,
   appendMessage,
@@ -28,7 +29,7 @@ export {
   useConversations,
 } from './conversations-store'
 export { clearSessionOutput, followConversations } from './follow-conversations'
-export { askLocalQuestion } from './prompts'
+export { askLocalQuestion, clearMark } from './prompts'
 export { completeSession, resetSessionState } from './session-end'
 export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
 export {
@@ -50,3 +51,4 @@ export {
 export { type PreviewView, useTabView, useTabViewStore } from './stores/tab-view-store'
 export { useThinkingStore } from './stores/thinking-store'
 export { useIsWarmingUp, useWarmingUpStore } from './stores/warming-up-store'
+export { endTurn } from './turns'

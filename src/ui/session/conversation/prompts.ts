@@ -1,7 +1,7 @@
 // Approvals and questions: how they enter their stores, and how the tab's attention mark follows them.
 import type { SessionQuestion, ToolApproval } from '@shared/agent-sessions'
 import { findTab, patchTab, statusText } from '../tabs'
-import { usePermissionPromptStore } from './stores/permission-prompt-store'
+import { PERMISSION_QUESTION_ID, usePermissionPromptStore } from './stores/permission-prompt-store'
 import {
   type AgentQuestion,
   OTHER_LABEL,
@@ -15,9 +15,13 @@ export function receiveApproval({ tabId, toolName, toolUseID, input }: ToolAppro
   patchTab(tabId, { notificationState: 'permission_prompt' })
 }
 
-/** The permission requests of terminal agents come this way too; their own chat shows those. */
+/** The permission request of an agent in a terminal comes this way too, and is shown as an approval. */
 export function receiveQuestion(question: SessionQuestion): void {
-  if (!('questions' in question) || !question.questions) return
+  if ('request' in question) {
+    receiveApproval({ tabId: question.tabId, toolUseID: PERMISSION_QUESTION_ID, ...question.request })
+    return
+  }
+  if (!question.questions) return
   const listOf = <T>(value: T[]) => (Array.isArray(value) ? value : [])
   const questions = listOf(question.questions).map((one) => ({ ...one, options: listOf(one.options) }))
   showQuestions({ tabId: question.tabId, questions })
@@ -30,6 +34,7 @@ export function askLocalQuestion(tabId: string, question: AgentQuestion): Promis
 
 export function withdrawQuestion(tabId: string): void {
   useStructuredChoiceStore.getState().clearChoice(tabId)
+  usePermissionPromptStore.getState().clearPrompt(tabId, PERMISSION_QUESTION_ID)
   clearMark(tabId, 'structured_choice')
   clearMark(tabId, 'permission_prompt')
 }
@@ -68,7 +73,7 @@ function showQuestions(request: QuestionRequest): void {
 }
 
 /** Returns whether the tab had this mark. A prompt that still waits takes the mark over. */
-function clearMark(tabId: string, mark: 'permission_prompt' | 'structured_choice'): boolean {
+export function clearMark(tabId: string, mark: 'permission_prompt' | 'structured_choice'): boolean {
   if (findTab(tabId)?.notificationState !== mark) return false
   const choice = useStructuredChoiceStore.getState().choices.get(tabId)
   const asks = choice && choice.answeredLabel === undefined ? 'structured_choice' : undefined

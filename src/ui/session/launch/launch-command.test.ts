@@ -76,7 +76,7 @@ it('starts a plain chat without a role, with the typed message and its attachmen
 it("gives a terminal the prompt of the launch's command file", async () => {
   await openSession([], { settings: { anthropicEngine: 'cli_terminal' } })
   await launchEphemeralCommand('custom-workflow', undefined, { commandPath: 'commands/custom/triage.md' })
-  expect(findTab('new-1')?.session).toEqual({ pty: true, preflight: 'Prompt of triage' })
+  await expect.poll(() => sentTo('terminal.write')).toEqual([['new-1', expect.stringContaining("'Prompt of triage'")]])
 })
 
 it.each([

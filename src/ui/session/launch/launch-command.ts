@@ -135,7 +135,10 @@ async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSig
   if (isTerminalShell(shellType)) {
     const preflight = await resolvePtyPreflight(tab, commandNameOfPath(commandPath ?? ''), issueId)
     const headless = shellType === ShellType.CLAUDE_HEADLESS_PTY
-    await startTerminalAgent({ tabId, cwd, headless, preflight, initialMessage }, signal)
+    const initialContent = initialAttachments?.length
+      ? attachmentsToContentBlocks(initialAttachments, initialMessage)
+      : initialMessage || (commandPath && 'Begin')
+    await startTerminalAgent({ tabId, cwd, headless, model, preflight, initialContent }, signal)
   } else {
     const request = {
       tabId,

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest'
 import { createAgentTab, createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, holdAnswer, openSession, sentTo, settle } from '../../../../test/builders/session'
-import { useWarmingUpStore } from '../conversation'
+import { approveSdkTool, useWarmingUpStore } from '../conversation'
 import { findTab, isLaunching } from '../tabs'
 import { endSession } from './end-session'
 import { launchSession } from './launch-session'
@@ -127,23 +127,21 @@ it('asks about uncommitted changes in order, and withdraws the question of a sto
   expect(ids.filter((id) => findTab(id)?.session)).toEqual(['ada', 'cy', 'dee'])
 })
 
-it('gives a headless terminal its prompt, and types the first message once the session is confirmed', async () => {
+it('gives a headless terminal its prompt and first message, and answers its permission request as a question', async () => {
   await openSession([ada], { settings: { anthropicEngine: 'cli_chat' } })
   await launchSession('ada', 5)
   const args = expect.arrayContaining(['--append-system-prompt', 'Prompt of work'])
   const env = { TAB_ID: 'ada', HAVRINDEL_SOCKET: '/bridge' }
   expect(sentTo('terminal.spawn')).toMatchObject([[{ cwd: '/trees/ada', directExec: true, args, env }]])
-  mainProcess.push('terminal.onSessionConfirmed', 'bob', 's0')
-  expect(sentTo('terminal.write')).toEqual([])
+  expect(sentTo('sdk.send')).toEqual([['ada', expect.stringMatching(/^\[route:work\]/)]])
 
-  mainProcess.push('terminal.onSessionConfirmed', 'ada', 's1')
-  mainProcess.push('terminal.onSessionConfirmed', 'ada', 's2')
-  await expect
-    .poll(() => sentTo('terminal.write'))
-    .toEqual([
-      ['ada', expect.stringMatching(/^\[route:work\]/)],
-      ['ada', '\r'],
-    ])
+  const request = { toolName: 'Bash', input: { command: 'ls' } }
+  mainProcess.push('sdk.onQuestion', { tabId: 'ada', toolName: 'havrindel_permission', request })
+  expect(findTab('ada')?.notificationState).toBe('permission_prompt')
+  approveSdkTool('ada', { behavior: 'deny', message: 'No' })
+  expect(sentTo('sdk.answer')).toEqual([['ada', { behavior: 'deny', message: 'No', toolName: 'Bash' }]])
+  expect(findTab('ada')?.notificationState).toBeUndefined()
+
   mainProcess.push('terminal.onExit', 'ada', 0)
   expect(findTab('ada')).toMatchObject({ session: undefined, dispatchedIssueNumber: '' })
 })

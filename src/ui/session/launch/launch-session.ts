@@ -143,10 +143,14 @@ async function startSdkSession(tab: AgentTab, run: StrategyRun, model: string | 
 
 async function startClaudeSession(tab: AgentTab, run: StrategyRun, command = '', headless = false): Promise<void> {
   const { tabId, cwd, issueId, signal } = run
+  clearSessionOutput(tabId)
+  setMessages(tabId, command ? [createLearningPlaceholder(tabId, command.toLowerCase())] : [])
   const plan = await prepare(tab, { ...run, isSilent: true })
   if (!plan) return
   const preflight = await resolvePtyPreflight(tab, command.toLowerCase(), issueId)
-  await startTerminalAgent({ tabId, cwd, headless, preflight, initialMessage: plan.initialMessage }, signal)
+  const model = resolveEffectiveModel(tab.role, useSettingsStore.getState().global)
+  const initialContent = plan.initialMessage || (command && 'Begin')
+  await startTerminalAgent({ tabId, cwd, headless, model, preflight, initialContent }, signal)
 }
 
 async function prepare(tab: AgentTab, run: StrategyRun): Promise<StartupPlan | null> {

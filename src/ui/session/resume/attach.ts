@@ -1,8 +1,10 @@
 import type { AttachedProject } from '@shared/agent-sessions'
+import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AgentTab, TabSession } from '@ui/project'
 import { adoptConversations, completeSession } from '../conversation'
 import { changeCommand, handleTerminalExit } from '../events'
 import { findSubtab, findTab, isLaunching, patchTab, refreshTabs, setSubtabSession, useTabs } from '../tabs'
+import { adoptTerminals } from '../terminals'
 
 /**
  * Asks the main process what runs, after the page has loaded or reconnected. A live tab is adopted; a tab that the page
@@ -14,16 +16,18 @@ export async function attach(): Promise<void> {
   if (useTabs.getState().projectId !== projectId) return
 
   adoptConversations(running)
+  adoptTerminals(running.terminals)
   for (const { tabId, runtime, sessionId } of running.sessions) {
     adopt(tabId, { sdk: true }, { spawnRuntime: runtime, ...(sessionId && { sessionId }) })
   }
-  for (const id of running.terminals) {
+  for (const { id, isHeadless, sessionId } of running.terminals) {
+    const shellType = isHeadless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE
     if (findSubtab(id)) setSubtabSession(id, true)
-    else adopt(id, { pty: true, isAdopted: true })
+    else adopt(id, { pty: true }, { shellType, ...(sessionId && { sessionId }) })
   }
   // Sessions that started during the request are not in these lists, and may not be in the answer.
   for (const tab of tabs) completeIfEnded(tab, running)
-  for (const id of subtabSessions.keys()) if (!running.terminals.includes(id)) handleTerminalExit(id)
+  for (const id of subtabSessions.keys()) if (!hasTerminal(running, id)) handleTerminalExit(id)
 }
 
 /** Catches up with what the main process pushed while the connection was broken. */
@@ -42,9 +46,11 @@ function adopt(tabId: string, session: TabSession, fields: Partial<AgentTab> = {
   if (!findTab(tabId)?.session && !isLaunching(tabId)) patchTab(tabId, { ...fields, session, isCompleted: false })
 }
 
-function completeIfEnded({ id, session }: AgentTab, { sessions, terminals }: AttachedProject): void {
+function completeIfEnded({ id, session }: AgentTab, running: AttachedProject): void {
   const tab = findTab(id)
   if (!session || tab?.session !== session || tab.isCompleted) return
-  if (session.sdk && !sessions.some(({ tabId }) => tabId === id)) completeSession(id)
-  else if (session.pty && !terminals.includes(id)) handleTerminalExit(id)
+  if (session.sdk && !running.sessions.some(({ tabId }) => tabId === id)) completeSession(id)
+  else if (session.pty && !hasTerminal(running, id)) handleTerminalExit(id)
 }
+
+const hasTerminal = ({ terminals }: AttachedProject, id: string) => terminals.some((terminal) => terminal.id === id)

@@ -66,7 +66,8 @@ it('opens the gate when the tracker does not answer, and starts nothing afterwar
 it('resumes a terminal agent in a terminal', async () => {
   await openSession([{ ...ada, shellType: ShellType.CLAUDE }])
   expect(sentTo('terminal.spawn')).toMatchObject([[{ tabId: 'ada', resumeSessionId: 's1' }]])
-  expect(findTab('ada')?.session).toEqual({ pty: true, resumeSessionId: 's1' })
+  expect(findTab('ada')?.session).toEqual({ pty: true })
+  await expect.poll(() => sentTo('terminal.write')).toEqual([['ada', ' clear; claude --resume s1; exit\r']])
 })
 
 it('adopts what runs after a reload, and never offers those tabs to the dispatcher', async () => {
@@ -74,7 +75,7 @@ it('adopts what runs after a reload, and never offers those tabs to the dispatch
   const tabs = [ada, { id: 'bob', role: 'worker', dispatchedIssueNumber: '6' }, { id: 'cy', role: 'worker' }]
   const stored = await openSession(tabs, {
     activeTabId: 'ada',
-    running: { sessions: [liveSession('ada')], terminals: ['bob'], approvals },
+    running: { sessions: [liveSession('ada')], terminals: [{ id: 'bob', output: '' }], approvals },
     // The scan would free a tab whose issue has this status.
     prepare: () => mainProcess.answer('tracker.getIssue', () => ({ status: 'Done' })),
   })

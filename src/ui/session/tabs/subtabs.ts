@@ -11,8 +11,8 @@ import { clearActiveSubtab } from './view-store'
 const starting = new Set<string>()
 
 export async function startSubtabSession(subtabId: string): Promise<void> {
-  const cwd = findSubtab(subtabId)?.subtab.resolvedCwd
-  if (!cwd || useTabs.getState().subtabSessions.has(subtabId) || starting.has(subtabId)) return
+  const { resolvedCwd: cwd, hasExited } = findSubtab(subtabId)?.subtab ?? {}
+  if (!cwd || hasExited || useTabs.getState().subtabSessions.has(subtabId) || starting.has(subtabId)) return
   starting.add(subtabId)
   await spawnPtySession({ tabId: subtabId, cwd }).finally(() => starting.delete(subtabId))
   if (findSubtab(subtabId)) setSubtabSession(subtabId, true)
@@ -27,6 +27,7 @@ export function endSubtabSession(subtabId: string): void {
 /** The sub-tab stays in the list, read-only, until the user closes it. */
 export function handleSubtabExit(subtabId: string): void {
   setSubtabSession(subtabId, false)
+  patchSubtab(subtabId, { hasExited: true })
   tabCalls.deleteSubtab({ subtabId }).catch(() => {})
 }
 

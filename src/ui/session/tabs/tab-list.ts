@@ -81,9 +81,12 @@ function mergeTabs(listed: AgentTab[], before: AgentTab[], now: AgentTab[]): Age
     const old = find(before, tab.id)
     const current = find(now, tab.id)
     if (!current) return old ? [] : tab
+    const exited = current.subtabs.filter(({ hasExited }) => hasExited)
     const changed = Object.entries(current).filter(([key, value]) => old?.[key as keyof AgentTab] !== value)
     return {
       ...tab,
+      // The main process no longer lists a sub-tab whose program has ended, but its output is still to be read.
+      subtabs: [...tab.subtabs.filter(({ id }) => !exited.some((one) => one.id === id)), ...exited],
       session: current.session,
       isCompleted: current.isCompleted,
       strategyState: current.strategyState,

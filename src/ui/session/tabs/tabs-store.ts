@@ -1,4 +1,4 @@
-import type { RepositoryWindowSubtab, TabRole } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { TabRole } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AgentTab } from '@ui/project'
 import { createStore } from '@ui/shell'
 
@@ -49,7 +49,7 @@ export function findTab(tabId: string): AgentTab | undefined {
   return selectTab(tabId)(useTabs.getState())
 }
 
-export function findSubtab(subtabId: string): { subtab: RepositoryWindowSubtab; parentTab: AgentTab } | undefined {
+export function findSubtab(subtabId: string): { subtab: AgentTab['subtabs'][number]; parentTab: AgentTab } | undefined {
   for (const parentTab of useTabs.getState().tabs) {
     const subtab = parentTab.subtabs.find(({ id }) => id === subtabId)
     if (subtab) return { subtab, parentTab }

@@ -13,7 +13,7 @@ import { IconButton } from '@ui/shell'
 import { SquareTerminal, X } from 'lucide-react'
 import { closeTab } from '../actions/close-tabs'
 import { IdeButtons } from '../ide/ide-buttons'
-import { slots } from '../slots'
+import { RunConfigLauncher } from '../run-configs/run-config-launcher'
 import { hasLiveSession } from '../tasks/card-texts'
 import { PreviewButtons } from './preview-buttons'
 import styles from './view-header.module.css'
@@ -31,18 +31,14 @@ export function SessionControlBar({ tab }: { tab: AgentTab }) {
       {isGitEligibleTab(tab.id) && (
         <>
           <IdeButtons worktreePath={tab.worktreePath} disabled={disabled} />
-          {slots.SubtabPane && (
-            <IconButton
-              icon={SquareTerminal}
-              label="Open a shell in this worktree"
-              size="md"
-              disabled={disabled}
-              onClick={() => void handleCreateSubtab(tab.id)}
-            />
-          )}
-          {slots.RunConfigLauncher && (
-            <slots.RunConfigLauncher parentTabId={tab.id} tooltip="Run app in this worktree" disabled={disabled} />
-          )}
+          <IconButton
+            icon={SquareTerminal}
+            label="Open a shell in this worktree"
+            size="md"
+            disabled={disabled}
+            onClick={() => void handleCreateSubtab(tab.id)}
+          />
+          <RunConfigLauncher parentTabId={tab.id} tooltip="Run app in this worktree" disabled={disabled} />
         </>
       )}
       <i className={styles.divider} />

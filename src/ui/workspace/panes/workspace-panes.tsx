@@ -5,8 +5,8 @@ import { memo, type ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { LazyEpicPanel } from '../epic/lazy-epic-panel'
 import { PreviewPanel } from '../preview/preview-panel'
-import { slots } from '../slots'
 import { epicNumberOf, views } from '../views'
+import { SubtabPane } from './subtab-pane'
 import styles from './workspace-panes.module.css'
 
 /** One pane per view, tab and sub-tab. Hidden panes stay mounted, so that chats and terminals keep their state. */
@@ -26,7 +26,7 @@ export const WorkspacePanes = memo(function WorkspacePanes() {
           <TabPane key={id} tabId={id} />
         ))}
         {subtabIds.map((id) => (
-          <SubtabPane key={id} subtabId={id} />
+          <SubtabFrame key={id} subtabId={id} />
         ))}
       </div>
       <Preview />
@@ -55,14 +55,12 @@ const TabPane = memo(function TabPane({ tabId }: { tabId: string }) {
   )
 })
 
-function SubtabPane({ subtabId }: { subtabId: string }) {
+function SubtabFrame({ subtabId }: { subtabId: string }) {
   const isActive = useTabs((state) => state.activeSubtabId === subtabId)
   return (
-    slots.SubtabPane && (
-      <PaneFrame id={subtabId}>
-        <slots.SubtabPane subtabId={subtabId} isActive={isActive} />
-      </PaneFrame>
-    )
+    <PaneFrame id={subtabId}>
+      <SubtabPane subtabId={subtabId} isActive={isActive} />
+    </PaneFrame>
   )
 }
 

@@ -46,6 +46,8 @@ export function toolResultsOf(record: SdkMessage): ToolResult[] {
 
 /** Stored as if the user had typed them: Claude Code's notes to the model, and a start-up strategy's first message. */
 const INTERNAL_PROMPT = /^(<task-notification>|<local-command-std|\[Request interrupted by user|\[route:)/
+/** Claude Code in a terminal puts these around a long pasted text. */
+const PASTE_TAGS = /\n*<pasted_content id="\w+">\n|\n<\/pasted_content[^>]*>\n*/g
 /** The one route whose message is the user's own text. */
 const TYPED_ROUTE = /^\[route:other\] ?/
 
@@ -54,7 +56,7 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   const blocks =
     typeof message?.content === 'string' ? [{ type: 'text', text: message.content }] : blocksOf(message?.content)
   if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
-  const text = textOf(blocks).replace(TYPED_ROUTE, '')
+  const text = textOf(blocks).replace(PASTE_TAGS, '').replace(TYPED_ROUTE, '')
   if (INTERNAL_PROMPT.test(text) || (!text && blocks.every(({ type }) => type === 'text'))) return undefined
 
   const attachments = imagesOf(blocks).map(

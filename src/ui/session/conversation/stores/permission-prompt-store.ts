@@ -28,6 +28,9 @@ interface PermissionPromptState {
   denyPrompt(tabId: string, toolUseID: string, options?: { message?: string }): void
 }
 
+/** The id of an approval that came as a question, and is answered as one. A tab shows one question at a time. */
+export const PERMISSION_QUESTION_ID = 'permission-question'
+
 const NO_PROMPTS: readonly PermissionPrompt[] = []
 
 export const usePermissionPromptStore = createStore<PermissionPromptState>((set, get) => {
@@ -55,7 +58,9 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
       const prompt = find(tabId, toolUseID)
       if (!prompt) return
       get().clearPrompt(tabId, toolUseID)
-      WindowBridge.sdk.approve(tabId, toolUseID, { ...decision, toolName: prompt.toolName })
+      const answer = { ...decision, toolName: prompt.toolName }
+      if (toolUseID === PERMISSION_QUESTION_ID) WindowBridge.sdk.answer(tabId, answer)
+      else WindowBridge.sdk.approve(tabId, toolUseID, answer)
     },
 
     approvePrompt(tabId, toolUseID, { alwaysAllow = false } = {}) {

@@ -1,0 +1,231 @@
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { git } from '@main/core/git/git'
+import { logger } from '@main/core/logging/logger'
+import { createTurns } from '@main/core/turns'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { ShellWindow } from '@main/desktop/shell'
+import { findProject, findSubtab, findTab } from '@main/projects'
+import type { LiveTerminal } from '@shared/agent-sessions'
+import { errorMessageOf } from '@shared/error-message'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { MessageWithImages, PtySpawnRequest } from '@shared/terminals'
+import { isolateTerminal } from '../isolation/isolate-terminal'
+import { IsolationError } from '../isolation/isolation'
+import type { Prompts } from '../prompts/prompts'
+import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
+import { hostCommandOf } from './host-command'
+import { TerminalAgent } from './terminal-agent'
+import { TerminalProcess, type TerminalSize } from './terminal-process'
+
+interface PtyManagerNeeds {
+  endpoint: WindowEndpoint
+  registry: ServiceRegistry
+  connection: DatabaseConnection
+  events: SessionEvents
+  prompts: Prompts
+}
+
+/** Everything that the main process holds for the terminal of one tab or sub-tab. */
+interface Terminal {
+  request: PtySpawnRequest
+  projectId?: string
+  /** Receives the pushes. */
+  window: ShellWindow
+  /** Settles when the program runs, or could not be started. */
+  started: Promise<void>
+  process?: TerminalProcess
+  agent?: TerminalAgent
+}
+
+const RESUME_FAILS_WITHIN_MS = 5000
+
+export type PtyManager = ReturnType<typeof createPtyManager>
+
+/** At most one terminal per tab or sub-tab. Its starts and ends run one after another. */
+export function createPtyManager({ endpoint, registry, connection, events, prompts }: PtyManagerNeeds) {
+  /** From the request for a terminal until it is told to end. */
+  const terminals = new Map<string, Terminal>()
+  /** Sizes that were asked for while no program ran. */
+  const pendingSizes = new Map<string, TerminalSize>()
+  const endings = new Set<Promise<void>>()
+  const inTurn = createTurns()
+  const tabs = callsOf(registry, RepositoryWindowService)
+  let isShutDown = false
+
+  /** Replaces the tab's terminal, whose exit is not reported. */
+  function spawn(window: ShellWindow, request: PtySpawnRequest): void {
+    const { tabId } = request
+    if (isShutDown) return
+    void end(tabId, 'close')
+    const subtab = findSubtab(connection, tabId)
+    const projectId = findTab(connection, subtab?.repository_window_tab_id ?? tabId)?.repository_window_id
+    const started = inTurn(tabId, () =>
+      start(terminal, subtab?.is_run_config === 1).catch((error) => reportFailedStart(terminal, error)),
+    )
+    const terminal: Terminal = { request, window, projectId, started }
+    terminals.set(tabId, terminal)
+  }
+
+  async function start(terminal: Terminal, isRunConfig: boolean): Promise<void> {
+    const { request, projectId } = terminal
+    const { tabId, cwd, runtime } = request
+    if (!isCurrent(terminal)) return
+    // Without its project the terminal's isolation is unknown, and nothing would ever end it.
+    const project = projectId && findProject(connection, projectId)
+    if (!project) throw new Error(`Tab not found: ${tabId}`)
+    const isolated = await isolateTerminal(request, project, isRunConfig)
+    if (runtime) {
+      tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
+      terminal.agent = createAgent(terminal)
+      await terminal.agent.replay()
+    }
+
+    const command = isolated ?? (await hostCommandOf(request))
+    const process = await TerminalProcess.start(command, pendingSizes.get(tabId) ?? { cols: 80, rows: 24 }, {
+      onData: (text) => isCurrent(terminal) && endpoint.push(terminal.window, 'terminal.onData', tabId, text),
+      onShellInfo: (info) => endpoint.push(terminal.window, 'terminal.onShellInfo', tabId, info.cwd, info.branch),
+    })
+    terminal.process = process
+    const size = pendingSizes.get(tabId)
+    if (size) resize(tabId, size)
+    terminal.agent?.follow(process)
+
+    const startedAt = Date.now()
+    void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))
+    void readBranch(cwd).then((branch) => {
+      if (isCurrent(terminal)) endpoint.push(terminal.window, 'terminal.onShellInfo', tabId, cwd, branch)
+    })
+  }
+
+  function createAgent(terminal: Terminal): TerminalAgent {
+    const { tabId } = terminal.request
+    return new TerminalAgent(terminal.request, {
+      events,
+      onStatus: (status) => isCurrent(terminal) && endpoint.push(terminal.window, 'terminal.onStatus', tabId, status),
+      onSessionId(sessionId) {
+        if (!isCurrent(terminal)) return
+        endpoint.push(terminal.window, 'terminal.onSessionConfirmed', tabId, sessionId)
+        storeSessionId(tabId, sessionId)
+      },
+    })
+  }
+
+  /** The reason is shown in place of the output, and in an agent's chat. */
+  function reportFailedStart(terminal: Terminal, error: unknown): void {
+    const { tabId, runtime } = terminal.request
+    logger.error('terminal', 'spawn', `Terminal start failed (tabId=${tabId})`, error)
+    if (!isCurrent(terminal)) return
+    const message = errorMessageOf(error)
+    endpoint.push(terminal.window, 'terminal.onData', tabId, `${message}\r\n`)
+    const failure = error instanceof IsolationError ? { code: error.code, message } : { message }
+    if (runtime) events.broadcastSdkEvent('sdk.onError', { tabId, error: failure })
+    void end(tabId, 'kill', 1)
+  }
+
+  function reportExit(terminal: Terminal, exitCode: number, elapsedMs: number): void {
+    const { tabId, resumeSessionId } = terminal.request
+    if (!isCurrent(terminal)) return
+    if (resumeSessionId && elapsedMs < RESUME_FAILS_WITHIN_MS) {
+      logger.warn('terminal', 'session', 'resume exited early', { tabId, exitCode, elapsedMs })
+      storeSessionId(tabId, undefined)
+      endpoint.push(terminal.window, 'terminal.onResumeFailed', tabId)
+    }
+    void end(tabId, 'kill', exitCode)
+  }
+
+  /** "kill" reports the exit. "close" does not: the page would give up a session that is to be resumed. Never fails. */
+  function end(tabId: string, ending: 'kill' | 'close', exitCode = 0): Promise<void> {
+    const terminal = terminals.get(tabId)
+    if (!terminal) return inTurn(tabId, async () => {})
+    terminals.delete(tabId)
+    pendingSizes.delete(tabId)
+    prompts.withdrawAll(tabId, 'Tab session killed')
+    const ended = inTurn(tabId, async () => {
+      await terminal.process?.kill()
+      await terminal.agent?.stop()
+      // The page would take it for the exit of the tab's next terminal.
+      const isReplaced = terminals.has(tabId)
+      if (ending === 'kill' && !isReplaced) endpoint.push(terminal.window, 'terminal.onExit', tabId, exitCode)
+    })
+      .catch((error) => logger.error('terminal', 'kill', `Terminal did not end in order (tabId=${tabId})`, error))
+      .finally(() => endings.delete(ended))
+    endings.add(ended)
+    return ended
+  }
+
+  async function closeEach(list: Terminal[]): Promise<void> {
+    for (const { request } of list) void end(request.tabId, 'close')
+    await Promise.all(endings)
+  }
+
+  function resize(tabId: string, size: TerminalSize): void {
+    const { process } = terminals.get(tabId) ?? {}
+    if (!process) return void pendingSizes.set(tabId, size)
+    pendingSizes.delete(tabId)
+    process.resize(size)
+  }
+
+  /** Types a message to the tab's agent, and resolves when it has been submitted. */
+  async function writeMessage(tabId: string, message: MessageWithImages): Promise<void> {
+    const terminal = terminals.get(tabId)
+    await terminal?.started
+    if (!terminal?.agent) throw new Error('No CWD for tab')
+    await terminal.agent.submit(message)
+  }
+
+  /** Hands a project's terminals to a page that has missed pushes. The returned function gives their present state. */
+  async function attach(window: ShellWindow, projectId: string): Promise<() => LiveTerminal[]> {
+    const replays = new Map<Terminal, LiveTerminal['replay']>()
+    for (const terminal of terminalsOf(projectId)) {
+      terminal.window = window
+      await terminal.started
+      const records = await terminal.agent?.loadMirrored()
+      if (records) replays.set(terminal, toReplayBatch(terminal.request.tabId, records))
+    }
+    return () =>
+      terminalsOf(projectId).map((terminal) => {
+        const { request, process, agent } = terminal
+        const output = process?.readOutput() ?? ''
+        process?.acknowledge(Number.POSITIVE_INFINITY)
+        events.flush(request.tabId)
+        const { isHeadless, sessionId, status } = agent ?? {}
+        return { id: request.tabId, output, isHeadless, sessionId, status, replay: replays.get(terminal) }
+      })
+  }
+
+  function storeSessionId(tabId: string, sessionId: string | undefined): void {
+    tabs
+      .updateTabSessionId({ tabId, sessionId })
+      .catch((error) => logger.error('terminal', 'session', 'updateTabSessionId DB write failed', error))
+  }
+
+  const isCurrent = (terminal: Terminal) => terminals.get(terminal.request.tabId) === terminal
+  const terminalsOf = (projectId: string) => [...terminals.values()].filter((one) => one.projectId === projectId)
+
+  return {
+    spawn,
+    end,
+    resize,
+    writeMessage,
+    attach,
+    /** Input for a terminal that is still starting is kept for it. */
+    write(tabId: string, data: string): void {
+      const terminal = terminals.get(tabId)
+      void terminal?.started.then(() => terminal.process?.write(data))
+    },
+    acknowledge: (tabId: string, chars: number) => terminals.get(tabId)?.process?.acknowledge(chars),
+    has: (tabId: string) => terminals.has(tabId),
+    getCwd: (tabId: string) => terminals.get(tabId)?.request.cwd,
+    disposeForProject: (projectId: string) => closeEach(terminalsOf(projectId)),
+    disposeAll(): Promise<void> {
+      isShutDown = true
+      return closeEach([...terminals.values()])
+    },
+  }
+}
+
+async function readBranch(cwd: string): Promise<string> {
+  const head = await git(cwd, ['rev-parse', '--abbrev-ref', 'HEAD']).catch(() => undefined)
+  return head?.stdout.trim() ?? ''
+}

@@ -1,0 +1,150 @@
+import { rm, stat } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
+import { transcriptPathOf } from '@main/core/environment/claude-paths'
+import { logger } from '@main/core/logging/logger'
+import type { TerminalAgentStatus } from '@shared/agent-sessions'
+import { type MessageWithImages, type PtySpawnRequest, withoutControlCharacters } from '@shared/terminals'
+import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
+import { loadArtifactReplayMessages, loadReplayMessages, type TranscriptRecord } from '../transcripts/claude-transcript'
+import { JsonlTailer } from '../transcripts/jsonl-tailer'
+import { mentionImages, removePastedImages, savePastedImages } from './pasted-images'
+import { type SessionPoller, type SessionSighting, startSessionPoller } from './session-poller'
+import type { TerminalProcess } from './terminal-process'
+
+interface TerminalAgentNeeds {
+  events: SessionEvents
+  onSessionId(sessionId: string): void
+  onStatus(status: TerminalAgentStatus): void
+}
+
+/** Claude Code takes a carriage return that arrives together with the text for a part of it. */
+const SUBMIT_DELAY_MS = 200
+const UNCONFIRMED_TIMEOUT_MS = 20_000
+/** The hints under Claude Code's prompt. It draws blanks as cursor movements. */
+const PROMPT_HINT = /\?\s*for\s*shortcuts|shift\+tab\s*to\s*cycle/
+const IMAGE_LIFETIME_MS = 30_000
+
+/** The Claude Code in a tab's terminal: finds its session, mirrors its transcript to windows, and types messages. */
+export class TerminalAgent {
+  readonly isHeadless: boolean
+  sessionId: string | undefined
+  status: TerminalAgentStatus = 'starting'
+  readonly #request: PtySpawnRequest
+  readonly #needs: TerminalAgentNeeds
+  readonly #startedAt = Date.now()
+  #terminal: TerminalProcess | undefined
+  #tailer: JsonlTailer | undefined
+  #poller: SessionPoller | undefined
+  #typing = Promise.resolve()
+  #isStopped = false
+
+  constructor(request: PtySpawnRequest, needs: TerminalAgentNeeds) {
+    this.#request = request
+    this.#needs = needs
+    this.isHeadless = request.shellType === 'CLAUDE_HEADLESS_PTY'
+    this.sessionId = request.resumeSessionId
+  }
+
+  /** Sends a resumed session's earlier conversation. Call it before the program starts to add to the transcript. */
+  async replay(): Promise<void> {
+    const { tabId, cwd, resumeSessionId } = this.#request
+    if (!resumeSessionId) return
+    const path = await transcriptPathOf(cwd, resumeSessionId)
+    const { size } = await stat(path).catch(() => ({ size: 0 }))
+    const records = await (this.isHeadless ? loadReplayMessages(path) : loadArtifactReplayMessages(path))
+    this.#mirror(path, size)
+    if (records.length === 0) return
+    const batch = toReplayBatch(tabId, records)
+    if (this.isHeadless) this.#needs.events.broadcastSdkEvent('sdk.onMessage', batch)
+    else this.#needs.events.broadcastSdkEvent('sdk.onArtifactReplay', { tabId, messages: batch.messages })
+  }
+
+  follow(terminal: TerminalProcess): void {
+    this.#terminal = terminal
+    this.#poller = startSessionPoller(terminal.pid, this.#request.cwd, (sighting) => this.#notice(sighting))
+    this.#needs.onStatus(this.status)
+  }
+
+  /** The conversation as far as it has been mirrored. */
+  async loadMirrored(): Promise<TranscriptRecord[]> {
+    return this.#tailer ? loadReplayMessages(this.#tailer.path, undefined, this.#tailer.offset) : []
+  }
+
+  /** Types a message and submits it, after the earlier ones and once Claude Code shows its prompt. */
+  submit({ text, images }: MessageWithImages): Promise<void> {
+    const { cwd, tabId } = this.#request
+    const submitted = this.#typing.then(async () => {
+      await this.#waitForPrompt()
+      const paths = savePastedImages(cwd, tabId, images)
+      const message = withoutControlCharacters(paths.length > 0 ? mentionImages(paths, text) : text)
+      this.#terminal?.write(asPastes(message))
+      await sleep(SUBMIT_DELAY_MS)
+      await this.#waitForPrompt()
+      this.#terminal?.write('\r')
+      await sleep(SUBMIT_DELAY_MS)
+      if (paths.length > 0) void this.#removeWhenRead(paths)
+    })
+    this.#typing = submitted.catch(() => {})
+    return submitted
+  }
+
+  /** Sends the transcript's last records. */
+  async stop(): Promise<void> {
+    const { cwd, tabId } = this.#request
+    this.#isStopped = true
+    this.#poller?.stop()
+    await Promise.all([this.#tailer?.stop(), removePastedImages(cwd, tabId).catch(() => {})])
+    this.#needs.events.flush(tabId)
+  }
+
+  #notice({ sessionId, status }: SessionSighting): void {
+    if (sessionId !== this.sessionId) {
+      logger.info('terminal', 'session', `Found session ${sessionId} (tabId=${this.#request.tabId})`)
+      this.sessionId = sessionId
+      this.#needs.onSessionId(sessionId)
+      transcriptPathOf(this.#request.cwd, sessionId).then(
+        (path) => this.#mirror(path, 0),
+        (error) => logger.error('terminal', 'session', 'JsonlTailer start failed', error),
+      )
+    }
+    this.status = status
+    this.#needs.onStatus(status)
+  }
+
+  #mirror(path: string, offset: number): void {
+    if (this.#isStopped) return
+    void this.#tailer?.stop()
+    this.#tailer = new JsonlTailer(path, offset, (record) =>
+      this.#needs.events.queueMessage(this.#request.tabId, record),
+    )
+  }
+
+  /** Enter must never reach a dialog: it would allow a tool, or choose "No, exit" on the trust screen. */
+  async #waitForPrompt(): Promise<void> {
+    while (!this.#isStopped) {
+      await this.#poller?.look()
+      if (this.status === 'idle' || this.status === 'busy') return
+      const isOverdue = this.status === 'starting' && Date.now() - this.#startedAt > UNCONFIRMED_TIMEOUT_MS
+      const screen = isOverdue && stripVTControlCharacters(this.#terminal?.readOutput().slice(-4096) ?? '')
+      if (screen && PROMPT_HINT.test(screen)) return
+      await sleep(isOverdue || this.status === 'waiting' ? 500 : 100)
+    }
+    throw new Error('The terminal has ended.')
+  }
+
+  /** A message that was typed during a turn is read when that turn is over. */
+  async #removeWhenRead(paths: string[]): Promise<void> {
+    do await sleep(IMAGE_LIFETIME_MS, undefined, { ref: false })
+    while (!this.#isStopped && (this.status === 'busy' || this.status === 'waiting'))
+    await Promise.allSettled(paths.map((path) => rm(path)))
+  }
+}
+
+/**
+ * Pasted line breaks do not submit a message. It goes in short pieces, because Claude Code marks a long paste as foreign
+ * text, whose instructions the model is told not to follow.
+ */
+function asPastes(message: string): string {
+  return message.replace(/[^\n]{1,400}\n?|\n/gu, '\x1b[200~$&\x1b[201~')
+}

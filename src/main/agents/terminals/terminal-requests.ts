@@ -1,0 +1,15 @@
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { resolveBinary } from '../programs/find-program'
+import type { PtyManager } from './pty-manager'
+
+/** Answers what windows ask of their terminals. */
+export function registerTerminalHandlers(endpoint: WindowEndpoint, terminals: PtyManager): void {
+  endpoint.on('terminal.spawn', terminals.spawn)
+  endpoint.on('terminal.write', (_, tabId, data) => terminals.write(tabId, data))
+  endpoint.on('terminal.acknowledge', (_, tabId, chars) => terminals.acknowledge(tabId, chars))
+  endpoint.on('terminal.resize', (_, tabId, cols, rows) => terminals.resize(tabId, { cols, rows }))
+  endpoint.on('terminal.kill', (_, tabId) => void terminals.end(tabId, 'kill'))
+  endpoint.handle('terminal.isActive', (_, tabId) => terminals.has(tabId))
+  endpoint.handle('terminal.resolveBinary', (_, name) => resolveBinary(name))
+  endpoint.handle('terminal.writeMessage', (_, tabId, message) => terminals.writeMessage(tabId, message))
+}

@@ -1,0 +1,91 @@
+import { create } from '@bufbuild/protobuf'
+import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
+import { uuidv7 } from '@main/core/uuid'
+import {
+  CreateRunConfigurationResponseSchema,
+  DeleteRunConfigurationResponseSchema,
+  ListRunConfigurationsResponseSchema,
+  RunConfigService,
+  UpdateRunConfigurationResponseSchema,
+} from '@shared/schema/havrindel/v1/run_config_pb'
+import { findProject } from '../records/repository-record'
+import { listOf, objectOf } from '../workflow/json-file'
+
+type Configuration = ReturnType<typeof toConfiguration>
+
+const FILE = '.ivra/run-configs.json'
+
+/** People and agents edit the file too, so every call reads it afresh. */
+export function registerRunConfigService(registry: ServiceRegistry, connection: DatabaseConnection): void {
+  function directoryOf(projectId: string): string {
+    const project = findProject(connection, projectId)
+    if (!project) throw new Error(`Repository not found: ${projectId}`)
+    return project.directory_path
+  }
+
+  /** A file that cannot be used is left as it is. */
+  function change(projectId: string, edit: (configurations: Configuration[]) => Configuration[]) {
+    const directory = directoryOf(projectId)
+    const { configurations, error } = readConfigurations(directory)
+    if (error) throw new Error(error)
+    const configFile = { configurations: edit(configurations) }
+    writeProjectFile(directory, FILE, `${JSON.stringify(configFile, null, 2)}\n`)
+    return { configFile }
+  }
+
+  registerService(registry, RunConfigService, {
+    async listRunConfigurations({ repositoryWindowId }) {
+      return create(ListRunConfigurationsResponseSchema, readConfigurations(directoryOf(repositoryWindowId)))
+    },
+
+    async createRunConfiguration({ repositoryWindowId, name, commands }) {
+      const added = toConfiguration({ id: uuidv7(), name, commands: commands.map((one) => ({ ...one, id: uuidv7() })) })
+      const changed = change(repositoryWindowId, (all) => [...all, added])
+      return create(CreateRunConfigurationResponseSchema, changed)
+    },
+
+    async updateRunConfiguration({ repositoryWindowId, configuration }) {
+      if (!configuration) throw new Error('configuration is required')
+      const changed = change(repositoryWindowId, (all) => {
+        const index = all.findIndex(({ id }) => id === configuration.id)
+        if (index === -1) throw new Error(`Configuration not found: ${configuration.id}`)
+        return all.with(index, toConfiguration(configuration))
+      })
+      return create(UpdateRunConfigurationResponseSchema, changed)
+    },
+
+    async deleteRunConfiguration({ repositoryWindowId, configurationId }) {
+      const changed = change(repositoryWindowId, (all) => all.filter(({ id }) => id !== configurationId))
+      return create(DeleteRunConfigurationResponseSchema, changed)
+    },
+  })
+}
+
+function readConfigurations(directory: string): { configurations: Configuration[]; error?: string } {
+  const unusable = (error: string) => ({ configurations: [], error })
+  try {
+    const text = readProjectFile(directory, FILE)
+    if (text === undefined) return { configurations: [] }
+    const { configurations } = objectOf(JSON.parse(text))
+    if (!Array.isArray(configurations)) return unusable('Invalid format: expected { configurations: [...] }')
+    return { configurations: configurations.map(toConfiguration) }
+  } catch (error) {
+    return unusable(`${error instanceof SyntaxError ? 'Malformed JSON in' : 'Failed to read'} run-configs.json`)
+  }
+}
+
+/** Exactly the keys of the file, in its order. */
+function toConfiguration(value: unknown) {
+  const { id, name, commands } = objectOf(value)
+  return {
+    id: textOf(id),
+    name: textOf(name),
+    commands: listOf(commands)
+      .map(objectOf)
+      .map((command) => ({ id: textOf(command.id), name: textOf(command.name), command: textOf(command.command) })),
+  }
+}
+
+const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')

@@ -1,0 +1,24 @@
+import { toKeyInput } from '@shared/shortcuts'
+
+/** "browser": the widget leaves the key alone, and gets the browser's paste event. */
+export type TerminalKeyAction = { kind: 'write'; data: string } | { kind: 'copy' | 'browser' }
+
+const MAC_WORD_KEYS: Record<string, string | undefined> = {
+  arrowleft: '\x1bb',
+  arrowright: '\x1bf',
+  backspace: '\x1b\x7f',
+}
+
+/** Undefined for a key that the widget handles. The application's shortcuts are taken before it sees them. */
+export function terminalKeyAction(event: KeyboardEvent, platform: string): TerminalKeyAction | undefined {
+  const { type, key: name, alt, control, meta, shift } = toKeyInput(event)
+  const key = name.toLowerCase()
+  if (type !== 'keyDown' || meta) return undefined
+  if (platform === 'darwin') {
+    const data = alt && !control && MAC_WORD_KEYS[key]
+    return data ? { kind: 'write', data } : undefined
+  }
+  if (!control || alt) return undefined
+  if (shift && key === 'c') return { kind: 'copy' }
+  return key === 'v' && (shift || platform === 'win32') ? { kind: 'browser' } : undefined
+}

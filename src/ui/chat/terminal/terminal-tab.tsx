@@ -1,0 +1,30 @@
+import type { AgentTab } from '@ui/project'
+import { answerSdkQuestion, rejectSdkQuestion, usePendingQuestion } from '@ui/session/conversation'
+import { useTerminalAgentStatus } from '@ui/session/terminals'
+import { PtyQuestionDrawer } from './pty-question-drawer'
+import styles from './terminal.module.css'
+import { TerminalPane } from './terminal-pane'
+
+/** A tab whose agent is shown in its own screen. */
+export function TerminalTab({ tab, isActive }: { tab: AgentTab; isActive: boolean }) {
+  const question = usePendingQuestion(tab.id)
+  const status = useTerminalAgentStatus(tab.id)
+  return (
+    <div className={styles.frame}>
+      <TerminalPane
+        tabId={tab.id}
+        isVisible={isActive}
+        active={isActive && !question}
+        readOnly={tab.isCompleted}
+        isStarting={status === 'starting'}
+      />
+      {question && (
+        <PtyQuestionDrawer
+          request={question}
+          onAnswer={(answers) => answerSdkQuestion(tab.id, answers)}
+          onCancel={() => rejectSdkQuestion(tab.id, 'User cancelled')}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,147 @@
+import '@xterm/xterm/css/xterm.css'
+import { TERMINAL_BUFFER_MAX_CHARS } from '@shared/capped-chunk-buffer'
+import type { TerminalScreen } from '@ui/session/terminals'
+import { tellFailure } from '@ui/shell'
+import { FitAddon } from '@xterm/addon-fit'
+import { WebLinksAddon } from '@xterm/addon-web-links'
+import { type ITerminalOptions, Terminal } from '@xterm/xterm'
+import { loadTerminalFont, SCHEME_ATTRIBUTE, type TerminalSettings, terminalThemeFor } from './terminal-appearance'
+import { terminalKeyAction } from './terminal-keys'
+
+const OPTIONS: ITerminalOptions = {
+  cursorInactiveStyle: 'outline',
+  scrollback: 1000,
+  fastScrollSensitivity: 5,
+  wordSeparator: ' ()[]{}\',"`',
+  minimumContrastRatio: 4.5,
+  rescaleOverlappingGlyphs: true,
+  windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },
+  linkHandler: { activate: openLink },
+}
+
+/** What the widget sends by itself when a program asks about the terminal: attributes, position, modes, colours. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: terminal sequences begin with ESC.
+const REPORT = /^\x1b(\[[?>]?[\d;]*([cRntIO]|\$y)$|[\]P].)/
+
+/** A terminal emulator that is connected to the pseudo-terminal of a tab or sub-tab. */
+export class TerminalWidget implements TerminalScreen {
+  readonly #id: string
+  readonly #container: HTMLElement
+  readonly #terminal: Terminal
+  readonly #fitAddon = new FitAddon()
+  readonly #sizeObserver = new ResizeObserver(() => this.#fitSoon())
+  readonly #schemeObserver = new MutationObserver(() => this.#applyTheme())
+  #settings: TerminalSettings
+  #sentSize = ''
+  #fitFrame = 0
+  #catchUps = 0
+  #isDisposed = false
+
+  static async open(id: string, container: HTMLElement, settings: TerminalSettings): Promise<TerminalWidget> {
+    return new TerminalWidget(id, container, settings, await loadTerminalFont(settings))
+  }
+
+  private constructor(id: string, container: HTMLElement, settings: TerminalSettings, font: ITerminalOptions) {
+    this.#id = id
+    this.#container = container
+    this.#settings = settings
+    const terminal = new Terminal({ ...OPTIONS, ...font, theme: terminalThemeFor(settings) })
+    this.#terminal = terminal
+    terminal.loadAddon(this.#fitAddon)
+    terminal.loadAddon(new WebLinksAddon(openLink))
+    terminal.open(container)
+    terminal.attachCustomKeyEventHandler((event) => !this.#takeKey(event))
+    terminal.onData((data) => {
+      if (this.#catchUps === 0 || !REPORT.test(data)) WindowBridge.terminal.write(id, data)
+    })
+    this.#sizeObserver.observe(container)
+    this.#schemeObserver.observe(document.documentElement, { attributeFilter: [SCHEME_ATTRIBUTE] })
+    this.#fit()
+  }
+
+  write(text: string, onProcessed: () => void): void {
+    this.#terminal.write(text, onProcessed)
+  }
+
+  catchUp(text: string): void {
+    this.#fit()
+    this.#catchUps++
+    this.#terminal.write(text, () => {
+      this.#catchUps--
+      const mayBeCut = text.length > TERMINAL_BUFFER_MAX_CHARS / 2
+      if (mayBeCut && this.#terminal.buffer.active.type === 'alternate') this.#askForRedraw()
+    })
+  }
+
+  async applySettings(settings: TerminalSettings): Promise<void> {
+    this.#settings = settings
+    this.#applyTheme()
+    const font = await loadTerminalFont(settings)
+    if (this.#isDisposed || settings !== this.#settings) return
+    this.#terminal.options = font
+    this.#fit()
+  }
+
+  setReadOnly(isReadOnly: boolean): void {
+    this.#terminal.options = {
+      disableStdin: isReadOnly,
+      cursorBlink: !isReadOnly,
+      cursorStyle: isReadOnly ? 'underline' : 'block',
+    }
+    // The next program of this pane starts at the default size.
+    this.#sentSize = ''
+    this.#fit()
+  }
+
+  focus(): void {
+    this.#terminal.focus()
+  }
+
+  dispose(): void {
+    this.#isDisposed = true
+    cancelAnimationFrame(this.#fitFrame)
+    this.#sizeObserver.disconnect()
+    this.#schemeObserver.disconnect()
+    this.#terminal.dispose()
+  }
+
+  #takeKey(event: KeyboardEvent): boolean {
+    const action = terminalKeyAction(event, WindowBridge.platform)
+    if (!action) return false
+    if (action.kind !== 'browser') event.preventDefault()
+    if (action.kind === 'write') this.#terminal.input(action.data)
+    if (action.kind === 'copy' && this.#terminal.hasSelection()) {
+      navigator.clipboard.writeText(this.#terminal.getSelection()).catch(tellFailure('Could not copy'))
+    }
+    return true
+  }
+
+  #applyTheme(): void {
+    this.#terminal.options.theme = terminalThemeFor(this.#settings)
+  }
+
+  #fitSoon(): void {
+    cancelAnimationFrame(this.#fitFrame)
+    this.#fitFrame = requestAnimationFrame(() => this.#fit())
+  }
+
+  #fit(): void {
+    if (this.#isDisposed || this.#container.clientWidth === 0 || this.#container.clientHeight === 0) return
+    this.#fitAddon.fit()
+    const { cols, rows } = this.#terminal
+    if (`${cols}x${rows}` === this.#sentSize) return
+    this.#sentSize = `${cols}x${rows}`
+    WindowBridge.terminal.resize(this.#id, cols, rows)
+  }
+
+  /** A full-screen program draws only changes, but everything when its size changes. */
+  #askForRedraw(): void {
+    this.#sentSize = ''
+    WindowBridge.terminal.resize(this.#id, this.#terminal.cols + 1, this.#terminal.rows)
+    setTimeout(() => this.#fit(), 100)
+  }
+}
+
+function openLink(_event: MouseEvent, address: string): void {
+  void WindowBridge.openExternal(address)
+}

@@ -1,0 +1,77 @@
+import type { LiveTerminal, TerminalAgentStatus } from '@shared/agent-sessions'
+import type { AgentTab } from '@ui/project'
+import { createStore, withEntry, withoutEntry } from '@ui/shell'
+import { clearMark, endTurn, handleReplay, resetSessionState } from '../conversation'
+import { findTab, patchTab, useTabs } from '../tabs'
+import { forgetTerminalOutput, receiveTerminalOutput, replaceTerminalOutput } from './terminal-output'
+
+/** "slow-start": most likely Claude Code shows one of its first screens, such as the question of trust. */
+type Status = TerminalAgentStatus | 'slow-start'
+
+const SLOW_START_MS = 4000
+
+const useStatuses = createStore<{ statuses: ReadonlyMap<string, Status> }>(() => ({ statuses: new Map() }))
+const slowStartTimers = new Map<string, ReturnType<typeof setTimeout>>()
+
+/** What the Claude Code in the tab's terminal is doing; undefined when none runs. */
+export const useTerminalAgentStatus = (tabId: string) => useStatuses(({ statuses }) => statuses.get(tabId))
+
+/** Keeps the output of the project's terminals and the status of their agents. */
+export function followTerminals(): () => void {
+  const { terminal } = WindowBridge
+  const stops = [
+    terminal.onData(receiveTerminalOutput),
+    terminal.onStatus(receiveStatus),
+    terminal.onSessionConfirmed((tabId, sessionId) => {
+      if (findTab(tabId)?.session?.pty) patchTab(tabId, { sessionId })
+    }),
+    terminal.onExit((id) => {
+      setStatus(id, undefined)
+      if (findTab(id)?.session?.pty) resetSessionState(id)
+    }),
+    useTabs.subscribe(({ tabs }, before) => {
+      if (tabs === before.tabs) return
+      const listed = new Set(terminalIdsOf(tabs))
+      for (const id of terminalIdsOf(before.tabs)) if (!listed.has(id)) forget(id)
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+    for (const id of terminalIdsOf(useTabs.getState().tabs)) forget(id)
+  }
+}
+
+/** Restores screens and chats from the answer of `sdk.attach`, as soon as it arrives. */
+export function adoptTerminals(terminals: LiveTerminal[]): void {
+  for (const { id, output, status, replay } of terminals) {
+    replaceTerminalOutput(id, output)
+    if (replay) handleReplay(replay)
+    if (status) receiveStatus(id, status)
+  }
+}
+
+function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
+  setStatus(tabId, status)
+  if (status === 'starting') slowStartTimers.set(tabId, setTimeout(setStatus, SLOW_START_MS, tabId, 'slow-start'))
+  // A transcript has no record for the end of a turn.
+  if (status === 'idle') endTurn(tabId, 'completed')
+}
+
+function setStatus(tabId: string, status: Status | undefined): void {
+  clearTimeout(slowStartTimers.get(tabId))
+  slowStartTimers.delete(tabId)
+  if (needsAnswer(status)) patchTab(tabId, { notificationState: 'permission_prompt' })
+  else if (needsAnswer(useStatuses.getState().statuses.get(tabId))) clearMark(tabId, 'permission_prompt')
+  useStatuses.setState(({ statuses }) => ({
+    statuses: status ? withEntry(statuses, tabId, status) : withoutEntry(statuses, tabId),
+  }))
+}
+
+function forget(id: string): void {
+  forgetTerminalOutput(id)
+  setStatus(id, undefined)
+}
+
+const needsAnswer = (status?: Status) => status === 'waiting' || status === 'slow-start'
+
+const terminalIdsOf = (tabs: AgentTab[]) => tabs.flatMap(({ id, subtabs }) => [id, ...subtabs.map((one) => one.id)])

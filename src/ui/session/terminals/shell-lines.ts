@@ -1,0 +1,70 @@
+// Command lines that are typed into an interactive shell.
+import { withoutControlCharacters } from '@shared/terminals'
+
+const SHELL_PROMPT_PATTERN = /[$%>#]\s*$/
+const PROMPT_TIMEOUT_MS = 300
+/** Until the shell reads its input, the terminal cuts lines at 4,096 bytes, and on macOS at 1,024. */
+const MAX_LINE_BYTES = 900
+
+interface ClaudeStart {
+  model?: string
+  preflight?: string
+  resumeSessionId?: string
+}
+
+/** Starts Claude Code on an empty screen. The shell ends with it, and so does the tab's session. */
+export function startLineOf({ model, preflight, resumeSessionId }: ClaudeStart, platform: string): string {
+  const quote = platform === 'win32' ? quoteForPowerShell : quoteForShell
+  const option = (name: string, value?: string) =>
+    value ? ` ${name} ${/^\w[\w.-]*$/.test(value) ? value : quote(value)}` : ''
+  const options = resumeSessionId
+    ? option('--resume', resumeSessionId)
+    : option('--model', model) + option('--append-system-prompt', preflight)
+  // The leading blank keeps the line out of most shells' history.
+  return ` clear; claude${options}; exit\r`
+}
+
+/** Except on Windows the command replaces the shell, so that the terminal ends with it. */
+export function wrapRunCommand(command: string, platform: string): string {
+  return platform === 'win32' ? `${withoutControlCharacters(command)}\r` : `exec sh -c ${quoteForShell(command)}\r`
+}
+
+/** Types the line when a shell that has just been started shows its prompt, and after 300 ms at the latest. */
+export function typeAtShellPrompt(id: string, line: string, isWanted: () => boolean): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(type, PROMPT_TIMEOUT_MS)
+    const stop = WindowBridge.terminal.onData((from, text) => {
+      if (from === id && SHELL_PROMPT_PATTERN.test(text)) type()
+    })
+    function type() {
+      clearTimeout(timer)
+      stop()
+      if (isWanted()) WindowBridge.terminal.write(id, line)
+      resolve()
+    }
+  })
+}
+
+/** One word for POSIX shells and fish, which treats a backslash inside single quotes as an escape. */
+function quoteForShell(text: string): string {
+  const encoder = new TextEncoder()
+  let quoted = ''
+  let lineBytes = 0
+  for (const character of withoutControlCharacters(text)) {
+    if (lineBytes >= MAX_LINE_BYTES) {
+      quoted += "'\\\n'"
+      lineBytes = 0
+    }
+    const piece = character === "'" || character === '\\' ? `'\\${character}'` : character
+    quoted += piece
+    lineBytes = character === '\n' ? 0 : lineBytes + encoder.encode(piece).length
+  }
+  return `'${quoted}'`
+}
+
+/** PowerShell also ends a quotation at typographic single quotes, and its line editor takes only Enter as a break. */
+function quoteForPowerShell(text: string): string {
+  return `'${withoutControlCharacters(text)
+    .replace(/['‘’‚‛]/g, '$&$&')
+    .replaceAll('\n', '\r')}'`
+}

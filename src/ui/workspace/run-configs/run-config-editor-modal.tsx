@@ -1,0 +1,117 @@
+import { Button, Modal } from '@mantine/core'
+import { errorMessageOf } from '@shared/error-message'
+import type { RunConfiguration } from '@shared/schema/havrindel/v1/run_config_pb'
+import { Banner, EmptyState, IconButton } from '@ui/shell'
+import { Plus, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { RunConfigClient } from './run-config-client'
+import { draftOf, fieldsOf, type RunConfigDraft } from './run-config-draft'
+import { RunConfigFormFields } from './run-config-form-fields'
+import styles from './run-configs.module.css'
+import { useRunConfigs } from './use-run-configs'
+
+interface Props {
+  opened: boolean
+  onClose(): void
+  client: RunConfigClient
+}
+
+export function RunConfigEditorModal({ opened, onClose, client }: Props) {
+  return (
+    <Modal opened={opened} onClose={onClose} title="Edit Run Configurations" size={820} closeOnClickOutside={false}>
+      <Body client={client} />
+    </Modal>
+  )
+}
+
+/** Mounted anew each time that the dialog opens. */
+function Body({ client }: { client: RunConfigClient }) {
+  const { configurations, error, reload } = useRunConfigs(client)
+  if (error) return <Banner tone="danger">{error}</Banner>
+  if (!configurations) return <EmptyState title="Loading configurations..." />
+  return <Editor client={client} configurations={configurations} reload={reload} />
+}
+
+interface EditorProps {
+  client: RunConfigClient
+  configurations: RunConfiguration[]
+  reload(): Promise<RunConfiguration[]>
+}
+
+function Editor({ client, configurations, reload }: EditorProps) {
+  const [draft, setDraft] = useState(() => draftOf(configurations[0]))
+  const [isSaving, setSaving] = useState(false)
+  const [failure, setFailure] = useState('')
+  const fields = fieldsOf(draft)
+
+  function show(next: RunConfigDraft) {
+    setDraft(next)
+    setFailure('')
+  }
+
+  async function save() {
+    if (!fields || isSaving) return
+    setSaving(true)
+    setFailure('')
+    try {
+      if (draft.configId) await client.update({ id: draft.configId, ...fields })
+      else setDraft(draftOf(await client.create(fields)))
+      await reload()
+    } catch (error) {
+      setFailure(errorMessageOf(error))
+    } finally {
+      setSaving(false)
+    }
+  }
+
+  async function remove(id: string) {
+    try {
+      await client.delete(id)
+      show(draftOf((await reload())[0]))
+    } catch (error) {
+      setFailure(errorMessageOf(error))
+    }
+  }
+
+  return (
+    <div className={styles.editor}>
+      <div className={styles.list}>
+        <ul aria-label="Configurations">
+          {configurations.map((configuration, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the ids in a file that was edited by hand need not differ.
+            <li key={index} data-selected={configuration.id === draft.configId || undefined}>
+              <button type="button" className={styles.choose} onClick={() => show(draftOf(configuration))}>
+                {configuration.name}
+              </button>
+              <IconButton
+                icon={Trash2}
+                label="Delete configuration"
+                size="xs"
+                danger
+                onClick={() => void remove(configuration.id)}
+              />
+            </li>
+          ))}
+        </ul>
+        <Button variant="default" leftSection={<Plus size={14} />} onClick={() => show(draftOf())}>
+          New Configuration
+        </Button>
+      </div>
+      <form
+        className={styles.form}
+        onSubmit={(event) => {
+          event.preventDefault()
+          void save()
+        }}
+      >
+        <RunConfigFormFields draft={draft} onChange={setDraft} />
+        <footer>
+          {failure && <p role="alert">{failure}</p>}
+          <Button type="submit" disabled={!fields} loading={isSaving}>
+            Save
+          </Button>
+        </footer>
+      </form>
+    </div>
+  )
+}

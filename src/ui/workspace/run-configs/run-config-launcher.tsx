@@ -1,0 +1,112 @@
+import { Menu, Tooltip } from '@mantine/core'
+import type { RunConfiguration } from '@shared/schema/havrindel/v1/run_config_pb'
+import { handleCreateSubtab, useTabs } from '@ui/session/tabs'
+import { typeAtShellPrompt, wrapRunCommand } from '@ui/session/terminals'
+import { IconButton } from '@ui/shell'
+import { Check, ChevronDown, CircleQuestionMark, LoaderCircle, Pencil, Play, Sparkles } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { launchCommand } from '../actions/launch-command'
+import { createRunConfigClient } from './run-config-client'
+import { RunConfigEditorModal } from './run-config-editor-modal'
+import styles from './run-configs.module.css'
+import { useRunConfigs } from './use-run-configs'
+
+interface Props {
+  /** The commands run in sub-tabs of this tab. */
+  parentTabId: string
+  tooltip: string
+  disabled?: boolean
+}
+
+const HELP_REQUEST = 'Help me create or edit Ivra run configs.'
+
+/** A split button: the left half chooses a run configuration, the right half runs it. */
+export function RunConfigLauncher({ parentTabId, tooltip, disabled }: Props) {
+  const projectId = useTabs((state) => state.projectId)
+  const client = useMemo(() => createRunConfigClient(projectId), [projectId])
+  const { configurations = [], error, reload } = useRunConfigs(client)
+  const [selectedId, setSelectedId] = useState<string>()
+  const [isChoosing, setChoosing] = useState(false)
+  const [isRunning, setRunning] = useState(false)
+  const [isEditing, setEditing] = useState(false)
+  const selected = configurations.find(({ id }) => id === selectedId) ?? configurations[0]
+  const isEmpty = configurations.length === 0 && !error
+  useEffect(() => WindowBridge.sdk.onComplete(() => void reload()), [reload])
+
+  function run() {
+    if (!selected || isRunning) return
+    setRunning(true)
+    void runConfiguration(parentTabId, selected).finally(() => setRunning(false))
+  }
+
+  function closeEditor() {
+    setEditing(false)
+    void reload()
+  }
+
+  return (
+    <div className={styles.launcher} data-testid="run-config-launcher">
+      <Menu position="bottom-end" width={230} opened={isChoosing} onChange={setChoosing} onOpen={() => void reload()}>
+        <Menu.Target>
+          <Tooltip label={selected?.name ?? 'Select run configuration'} disabled={isChoosing}>
+            <button type="button" className={styles.selector} aria-label="Select run configuration" disabled={disabled}>
+              <span>{selected?.name ?? 'Run'}</span>
+              <ChevronDown size={13} aria-hidden />
+            </button>
+          </Tooltip>
+        </Menu.Target>
+        <Menu.Dropdown>
+          {error && (
+            <Menu.Item disabled className={styles.error}>
+              {error}
+            </Menu.Item>
+          )}
+          {isEmpty && <Menu.Item disabled>No configurations</Menu.Item>}
+          {configurations.map((configuration) => (
+            <Menu.Item
+              key={`${configuration.id} ${configuration.name}`}
+              fw={configuration === selected ? 600 : undefined}
+              leftSection={<Check size={14} visibility={configuration === selected ? 'visible' : 'hidden'} />}
+              onClick={() => setSelectedId(configuration.id)}
+            >
+              {configuration.name}
+            </Menu.Item>
+          ))}
+          <Menu.Divider />
+          <Menu.Item leftSection={<Sparkles size={14} />} onClick={() => void launchCommand('run-config')}>
+            Create with Ivra
+          </Menu.Item>
+          <Menu.Item leftSection={<Pencil size={14} />} onClick={() => setEditing(true)}>
+            {isEmpty ? 'Create Configuration...' : 'Edit Configurations...'}
+          </Menu.Item>
+          <Menu.Divider />
+          <Menu.Item
+            leftSection={<CircleQuestionMark size={14} />}
+            onClick={() => void launchCommand('help', undefined, { initialMessage: HELP_REQUEST })}
+          >
+            Help
+          </Menu.Item>
+        </Menu.Dropdown>
+      </Menu>
+      <IconButton
+        icon={isRunning ? LoaderCircle : Play}
+        label={tooltip}
+        aria-label="Run"
+        className={styles.run}
+        spinning={isRunning}
+        disabled={disabled || !selected}
+        onClick={run}
+      />
+      <RunConfigEditorModal opened={isEditing} onClose={closeEditor} client={client} />
+    </div>
+  )
+}
+
+/** Starts each command in a sub-tab of its own. A command whose sub-tab cannot be created is skipped. */
+async function runConfiguration(parentTabId: string, { name, commands }: RunConfiguration): Promise<void> {
+  for (const { command } of commands) {
+    const id = await handleCreateSubtab(parentTabId, name, true)
+    const line = wrapRunCommand(command, WindowBridge.platform)
+    if (id) await typeAtShellPrompt(id, line, () => useTabs.getState().subtabSessions.has(id))
+  }
+}

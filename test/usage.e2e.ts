@@ -1,11 +1,12 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import Database from 'better-sqlite3'
+import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
+import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { type ModelBlock, slowly, startModelServer } from './builders/model-server'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { type MetricPoint, startCollector } from './builders/otlp-collector'
+import { callFromPage } from './builders/page-calls'
 import { installClaudeCode, startProgram } from './builders/program'
 import { readWorkbook } from './builders/workbook'
 
@@ -47,12 +48,11 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   const collector = await startCollector()
   const place = await createPlaceWithProjects(['shop'])
   await installClaudeCode(place, model.url)
-  const database = new Database(join(place.dataDir, 'havrindel.db'))
-  database.prepare('UPDATE settings SET otlp_endpoint = ?, otlp_push_interval_seconds = 300').run(collector.url)
-  database.close()
 
   const first = await startProgram(place)
-  const account = await runTask(await first.window('/repository/shop'))
+  const firstPage = await first.window('/repository/shop')
+  await setUpMetrics(firstPage, collector.url)
+  const account = await runTask(firstPage)
   // Quitting at once leaves the counting to the last ingest and the last push.
   first.program.kill('SIGINT')
   await first.exited
@@ -63,7 +63,8 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   const dollars = `$${sum('costUSD').toFixed(2)}`
   expect(Object.keys(account)).toHaveLength(2)
 
-  const points = collector.exports.at(-1)?.points ?? []
+  const { points = [], authorization } = collector.exports.splice(0).at(-1) ?? {}
+  expect(authorization).toBe('Bearer otlp')
   for (const [name, usage] of Object.entries(account)) {
     expect(pushedUsageOf(points, name)).toEqual({
       input: usage.inputTokens,
@@ -74,7 +75,8 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
     })
   }
 
-  const page = await (await startProgram(place)).window('/repository/shop')
+  const second = await startProgram(place)
+  const page = await second.window('/repository/shop')
   await page.locator('[data-nav-key=usage]').click()
   const row = page.getByRole('table', { name: 'Usage by issue' }).locator('tbody tr')
   await row.getByText(dollars).waitFor()
@@ -106,7 +108,23 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   await requests.getByRole('button', { name: 'Requests of Survey' }).waitFor()
   await requests.getByRole('button', { name: 'Request 3' }).click()
   await requests.getByRole('region', { name: 'Assistant Output' }).getByText('All surveyed.').waitFor()
+
+  await page.locator('[data-nav-key^="tab:"]', { hasText: 'Look around' }).click()
+  await page.locator('header').getByRole('button', { name: 'Usage' }).click()
+  await page.getByRole('complementary', { name: 'Preview' }).locator('tfoot').getByText(dollars).waitFor()
+
+  // The push starts with the program, and the resumed session is not counted again.
+  second.program.kill('SIGINT')
+  await second.exited
+  expect(collector.exports.at(-1)).toMatchObject({ authorization, points })
 }, 180_000)
+
+async function setUpMetrics(page: Page, otlpEndpoint: string): Promise<void> {
+  const { setCredential, testConnection } = CredentialService.method
+  await callFromPage(page, SettingsService.method.updateSettings, { otlpEndpoint, otlpPushIntervalSeconds: 300 })
+  await callFromPage(page, setCredential, { provider: 'otlp', credential: { token: 'Bearer otlp' } })
+  expect(await callFromPage(page, testConnection, { provider: 'otlp' })).toMatchObject({ message: '200 OK' })
+}
 
 /** Starts an agent from New Task, and resolves to the account in its result, by model. */
 async function runTask(page: Page): Promise<Record<string, ModelUsage>> {

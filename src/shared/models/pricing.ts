@@ -1,7 +1,7 @@
 import type { TokenCounts } from '../token-counts'
 import type { ModelRegistryEntry } from './built-in-models'
 
-export interface ModelPriceMultipliers {
+interface ModelPriceMultipliers {
   /** Dollars per input token. The other prices are multiples of it. */
   inputPrice: number
   outputMult: number
@@ -34,7 +34,7 @@ export function buildPricingMultipliers(registry: readonly ModelRegistryEntry[])
 }
 
 /** An unknown model takes the prices of the first model of its family, or else of the fallback model. */
-export function resolveModelPricing(modelId: string, pricing: PricingMap): ModelPriceMultipliers {
+function resolveModelPricing(modelId: string, pricing: PricingMap): ModelPriceMultipliers {
   const exact = pricing.get(modelId)
   if (exact) return exact
   const family = modelId.split('-').slice(0, 3).join('-')

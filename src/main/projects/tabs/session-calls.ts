@@ -45,7 +45,9 @@ export function registerSessionCalls(
     },
 
     async updateTabSessionId({ tabId, sessionId }) {
-      change(required(tabId), { session_id: sessionId ?? null })
+      const before = findTab(connection, required(tabId))
+      change(tabId, { session_id: sessionId ?? null })
+      if (before && before.session_id !== sessionId) usage.stopRecording(before)
       const tab = findTab(connection, tabId)
       if (tab?.session_id) {
         usage.startRecording(tab)

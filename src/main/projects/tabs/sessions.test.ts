@@ -95,8 +95,9 @@ it.each([
   ])
   expect(usage.register.mock.calls).toEqual([['s1', repository.path, records]])
 
+  for (const sessionId of ['s1', 's2']) await calls.updateTabSessionId({ tabId, sessionId })
   const { tab } = await calls.clearDispatchAndSession({ tabId })
-  expect(usage.unregister.mock.calls).toEqual([['s1']])
+  expect(usage.unregister.mock.calls).toEqual([['s1'], ['s2']])
   expect(tab).toMatchObject({ dispatchedIssueUri: dispatched, name: 'permissions', role: 'worker' })
   expect(tab?.runtime).toBe(runtime)
   expect(tab?.sessionId ?? tab?.command ?? tab?.firstCreatedIssueNumber).toBeUndefined()

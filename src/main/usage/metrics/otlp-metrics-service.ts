@@ -15,7 +15,7 @@ interface RunningPush {
 }
 
 /** Quitting waits for the last export, so a slow collector gets little time. */
-const LAST_EXPORT_TIMEOUT_MS = 1000
+const LAST_EXPORT_TIMEOUT_MS = 2000
 
 /** Pushes the usage of the last week to an OTLP collector for as long as an endpoint is set. */
 export class OtlpMetricsService {

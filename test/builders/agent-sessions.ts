@@ -7,7 +7,6 @@ import type { SdkSpawnRequest, SessionMessageBatch } from '@shared/agent-session
 import { decode, encode } from '@shared/window-bridge/wire'
 import { onTestFinished, vi } from 'vitest'
 import { startBridge } from './bridge'
-import { createTestShell } from './desktop-shell'
 import { type ModelScript, startModelServer } from './model-server'
 import { processesWith } from './processes'
 import { createPlace, environmentOf, installClaudeCode, type Place } from './program'
@@ -44,8 +43,9 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>) 
   }
   const bridge = await startBridge(resolveSocketPath(place.home))
   bridge.setRequestHandler(project.handleRequest)
+  project.connectBridge(bridge.bridge)
 
-  const shell = createTestShell()
+  const { shell } = project
   const pushed: { kind: string; payload: object }[] = []
   const tabEvents: unknown[][] = []
   const notified: AttentionRequest[] = []

@@ -1,6 +1,15 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import type { TabProcesses } from '@main/projects'
+import type { ProjectSandboxes, TabProcesses } from '@main/projects'
 import { createTabUsage, type Ingestions } from '@main/usage'
+
+/** For tests whose projects use no sandbox. */
+export const withoutSandboxes: ProjectSandboxes = {
+  acquireForWindow: async () => {},
+  releaseForWindow: async () => {},
+  reconcileSandbox() {},
+  configOf: () => undefined,
+  runInSandbox: () => Promise.reject(new Error('There is no sandbox')),
+}
 
 /** What the projects' service needs from higher subsystems, for tests in which no agent runs. */
 export function withoutAgents(connection: DatabaseConnection, ingestions: Ingestions = {}) {
@@ -10,5 +19,10 @@ export function withoutAgents(connection: DatabaseConnection, ingestions: Ingest
     endOfProject: async () => {},
     endAll: async () => {},
   }
-  return { connection, processes, usage: createTabUsage(connection, ingestions) }
+  return {
+    connection,
+    processes,
+    reconcileSandbox: withoutSandboxes.reconcileSandbox,
+    usage: createTabUsage(connection, ingestions),
+  }
 }

@@ -8,6 +8,7 @@ import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
 import { startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
+import type { IsolatedPlaces } from './isolation/create-isolation'
 import { registerOpenCodeRequests } from './opencode/opencode-requests'
 import { OpenCodeServerManager } from './opencode/opencode-server'
 import { spawnOpenCodeSession } from './opencode/start-opencode'
@@ -27,6 +28,7 @@ interface AgentsNeeds extends SessionEventsNeeds {
   resourcesPath: string
   /** Ingests the usage of a session that has ended a last time. */
   finishOpenCodeUsage(sessionId: string): void
+  isolation: IsolatedPlaces
 }
 
 /** Builds the agent sessions and terminals, and answers the windows' requests about them. */

@@ -1,5 +1,7 @@
 export type { Agents } from './agents'
 export { createAgents } from './create-agents'
+export { createIsolation, type IsolatedPlaces, type IsolationNeeds } from './isolation/create-isolation'
+export type { Sandboxes } from './isolation/sandbox/create-sandboxes'
 export { extractScriptFromCmdWrapper } from './programs/cmd-wrapper'
 export { type CodexLogin, readCodexLogin } from './programs/codex-login'
 export { findOnPath, resolveBinary } from './programs/find-program'

@@ -12,18 +12,6 @@ import { bootstrapPostPipeline } from './post-pipeline'
 import { bootstrapServices } from './services'
 import { createStartupSteps } from './startup-steps'
 
-/** What pages can ask for and nothing answers so far. This list only ever gets shorter. */
-const UNANSWERED = [
-  'container.restart',
-  'container.stop',
-  'sandbox.checkHealth',
-  'sandbox.getStatus',
-  'sandbox.restart',
-  'sandbox.stop',
-  'sandbox.validateDataDir',
-  'sandbox.validateName',
-]
-
 it('answers everything that pages can ask for', async () => {
   vi.stubEnv('HOME', temporaryFolder())
   const dataDir = temporaryFolder()
@@ -73,7 +61,7 @@ it('answers everything that pages can ask for', async () => {
   for (const { execute } of steps) expect(await execute()).toEqual({ success: true })
   await bootstrapPostPipeline({ ...shared, handlers, mcpBridge: context.mcpBridge })
 
-  expect(endpoint.unanswered().sort()).toEqual(UNANSWERED)
+  expect(endpoint.unanswered()).toEqual([])
   await teardown.run()
   services.core.connection.close()
 })

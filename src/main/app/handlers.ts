@@ -63,7 +63,11 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     connection,
     windowManager,
     webContentsToWindowId,
-    resources: { worktrees: services.projects.gitHandle, processes: services.agents.tabProcesses },
+    resources: {
+      worktrees: services.projects.gitHandle,
+      processes: services.agents.tabProcesses,
+      sandboxes: services.isolation.sandboxes.forProjects,
+    },
     rebuildMenu: () => menu.rebuildMenu(),
   })
   registerProjectWindowRequests({ ...needs, registry, windowManager, projectWindows, showStartupWindow })

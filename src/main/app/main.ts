@@ -99,7 +99,9 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     isQuitting,
     setQuitting: () => setQuitting(true),
     flushWindowStates: () => handlers?.projectWindows.saveOpenWindows(),
-    endAllSessions: async () => services?.projects.tabs.endAll(),
+    endAllSessions: async () => {
+      await services?.projects.tabs.endAll().finally(services.isolation.sandboxes.closeAll)
+    },
     endWindowSessions: async (window) => {
       const projectId = services?.core.webContentsToWindowId.get(window.id)
       if (projectId) await services?.projects.tabs.endOfProject(projectId)

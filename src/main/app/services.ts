@@ -1,7 +1,9 @@
+import type { IsolatedPlaces } from '@main/agents'
 import { wireAgentBridge } from './wire-agent-bridge'
 import { wireAgents } from './wire-agents'
 import { type CoreNeeds, wireCore } from './wire-core'
 import { wireIntegrations } from './wire-integrations'
+import { wireIsolation } from './wire-isolation'
 import { wireProjects } from './wire-projects'
 import { wirePullRequests } from './wire-pull-requests'
 import { wireUsage } from './wire-usage'
@@ -13,9 +15,21 @@ export function bootstrapServices(needs: CoreNeeds) {
   const core = wireCore(needs)
   const usage = wireUsage(core)
   const integrations = wireIntegrations(core, usage)
-  const agents = wireAgents(core, usage)
-  const projects = wireProjects(core, integrations, agents.tabProcesses, usage.tabUsage)
-  wirePullRequests(core, integrations, projects, agents)
-  const agentBridge = wireAgentBridge(core, integrations, projects, agents)
-  return { core, usage, integrations, agents, projects, agentBridge }
+  // Projects and the bridge are built on top of it, and are called only once an agent starts.
+  const isolation: IsolatedPlaces = wireIsolation(core, {
+    resolveWorkBase: (directory) => projects.resolveWorkBase(directory),
+    refreshWorktree: (repoPath, worktree) => projects.gitHandle.refreshWorktree(repoPath, worktree),
+    startHttp: (configuration) => agentBridge.startHttp(configuration),
+  })
+  const agents = wireAgents(core, usage, isolation)
+  const projects = wireProjects(
+    core,
+    integrations,
+    agents.tabProcesses,
+    usage.tabUsage,
+    isolation.sandboxes.forProjects,
+  )
+  wirePullRequests(core, integrations, projects, agents, isolation.sandboxes)
+  const agentBridge = wireAgentBridge(core, integrations, projects, agents, isolation.sandboxes)
+  return { core, usage, integrations, isolation, agents, projects, agentBridge }
 }

@@ -1,4 +1,4 @@
-import { createAgents } from '@main/agents'
+import { createAgents, type IsolatedPlaces } from '@main/agents'
 import { resolveTargetWindows } from '@main/core/events/tab-events'
 import { createAttentionNotifications } from '@main/core/notifications/attention'
 import { projectLookups } from '@main/projects'
@@ -7,7 +7,7 @@ import type { Core } from './wire-core'
 import type { Usage } from './wire-usage'
 
 /** The agents of tabs: their sessions, and what they ask the user. */
-export function wireAgents(core: Core, usage: Usage) {
+export function wireAgents(core: Core, usage: Usage, isolation: IsolatedPlaces) {
   const { shell, endpoint, windowsOfProjects } = core
   const attention = createAttentionNotifications({
     ...core,
@@ -20,6 +20,7 @@ export function wireAgents(core: Core, usage: Usage) {
     ...core,
     resourcesPath,
     finishOpenCodeUsage: usage.finishOpenCodeUsage,
+    isolation,
     notify: attention.notify,
     push(kind, payload) {
       for (const window of resolveTargetWindows(windowsOfProjects, payload.tabId)) {

@@ -6,6 +6,7 @@ import {
   createLoginLookup,
   createTemplateHostOpener,
   createWorkBaseResolver,
+  type ProjectSandboxes,
   registerCapabilityReset,
   registerCapabilityService,
   registerGitHandlers,
@@ -25,11 +26,23 @@ import type { Integrations } from './wire-integrations'
 export type Projects = ReturnType<typeof wireProjects>
 
 /** Projects with their tabs, worktrees and workflows. */
-export function wireProjects(core: Core, { providers }: Integrations, processes: TabProcesses, usage: TabUsage) {
+export function wireProjects(
+  core: Core,
+  { providers }: Integrations,
+  processes: TabProcesses,
+  usage: TabUsage,
+  sandboxes: ProjectSandboxes,
+) {
   const { registry, connection, endpoint, logBuffer, webContentsToWindowId } = core
   const resolveWorkBase = createWorkBaseResolver({ connection, providers })
   const loginFor = createLoginLookup({ connection, providers })
-  const tabs = registerRepositoryWindowService(registry, { connection, logBuffer, processes, usage })
+  const tabs = registerRepositoryWindowService(registry, {
+    connection,
+    logBuffer,
+    processes,
+    usage,
+    reconcileSandbox: sandboxes.reconcileSandbox,
+  })
 
   registerIvraDirectoryService(registry, {
     resourcesPath,
@@ -58,6 +71,7 @@ export function wireProjects(core: Core, { providers }: Integrations, processes:
     connection,
     resolveWorkBase,
     loginFor,
+    sandboxes,
     webContentsToWindowId,
   })
   core.onSettingsUpdated((settings) =>

@@ -1,4 +1,4 @@
-import { type Agents, registerPrFlowHandlers } from '@main/agents'
+import { type Agents, registerPrFlowHandlers, type Sandboxes } from '@main/agents'
 import type { Core } from './wire-core'
 import type { Integrations } from './wire-integrations'
 import type { Projects } from './wire-projects'
@@ -9,8 +9,16 @@ export function wirePullRequests(
   { providers }: Integrations,
   { resolveWorkBase }: Projects,
   agents: Agents,
+  sandboxes: Sandboxes,
 ) {
   const { endpoint, connection, broadcastIvraEvent } = core
-  const flow = registerPrFlowHandlers(endpoint, { connection, broadcastIvraEvent, providers, resolveWorkBase, agents })
+  const flow = registerPrFlowHandlers(endpoint, {
+    connection,
+    broadcastIvraEvent,
+    providers,
+    resolveWorkBase,
+    agents,
+    sandboxes,
+  })
   agents.onEnd(flow.clearPrFlowCheckpoint)
 }

@@ -2,10 +2,18 @@ export { deriveCapabilityLevel } from './capability/capability-level'
 export { registerCapabilityService } from './capability/capability-service'
 export { registerCapabilityReset } from './capability/reset-capability'
 export { findEpicBranch } from './git/find-epic-branch'
-export { syncUpstreamNative } from './git/sync-upstream'
-export { listWorktrees, listWorktreesWithStatus, removeWorktree } from './git/worktrees'
+export {
+  describeMerge,
+  mergeBaseIntoEpic,
+  type SyncRequest as UpstreamSyncRequest,
+  type SyncResult as UpstreamSyncResult,
+  statusOfMerge,
+  syncUpstreamNative,
+} from './git/sync-upstream'
+export { listWorktrees, listWorktreesWithStatus, parseWorktreeOutput, removeWorktree } from './git/worktrees'
 export { prunePermissions, scanPermissions } from './permissions/permission-scan'
 export { projectLookups } from './project-lookups'
+export type { ProjectSandboxes } from './project-sandboxes'
 export { registerReadinessService } from './readiness/readiness-service'
 export { findProject, findProjectByDirectory, listProjects, type RepositoryRow } from './records/repository-record'
 export {
@@ -35,6 +43,7 @@ export {
   resolveTrackerDefaults,
   resolveWorkflowConfig,
 } from './workflow'
+export { fetchRemote } from './worktrees/fetch-remote'
 export { registerGitHandlers } from './worktrees/git-handlers'
 export { createLoginLookup } from './worktrees/remote-login'
 export { createWorkBaseResolver, type ResolveWorkBase } from './worktrees/work-base'

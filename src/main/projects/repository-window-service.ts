@@ -11,7 +11,7 @@ import type { TabNeeds } from './tabs/tab-processes'
 interface RepositoryWindowNeeds extends Omit<TabNeeds, 'launchedTabs'> {
   /** Shows what the agents say about their work. */
   logBuffer?: LogSink
-  reconcileSandbox?: ReconcileSandbox
+  reconcileSandbox: ReconcileSandbox
 }
 
 /** Answers the calls about projects, their tabs and terminals. What it returns ends the work on tabs. */

@@ -26,7 +26,7 @@ interface UpstreamSync extends Caller {
 
 /** What works on the calling tab's worktree, or on all worktrees of its repository. */
 export function createGitMethods(needs: InternalNeeds): Record<string, InternalMethod> {
-  const { connection, resolveWorkBase } = needs
+  const { connection, sandboxes, resolveWorkBase } = needs
   const loginFor = createLoginLookup(needs)
   const directoryOf = (caller: Caller) => hostDirectoryOf(connection, caller)
 
@@ -46,10 +46,14 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       // It merges and switches branches, which a tab must never do in the user's own checkout.
       const cwd = directoryOf(caller.tab_id ? { tab_id: caller.tab_id } : caller)
       const base = await resolveWorkBase(cwd)
+      const { tab_id: tabId = '' } = caller
       if (!has_remotes || !base.isRemote) {
+        // The agent now merges the base by itself, from its sandbox's copy when it works in one.
+        await sandboxes.updateBranches(tabId, base)
         return { status: 'skipped', message: 'No remotes configured — skipping upstream sync.' }
       }
-      return syncUpstreamNative({ cwd, base, epicBranch: epic_branch, taskBranch: task_branch, loginFor })
+      const sync = { base, epicBranch: epic_branch, taskBranch: task_branch, loginFor }
+      return (await sandboxes.syncUpstream(tabId, cwd, sync)) ?? syncUpstreamNative({ cwd, ...sync })
     },
 
     async findEpicBranch({ issue_number, ...caller }: Caller & { issue_number: number }) {

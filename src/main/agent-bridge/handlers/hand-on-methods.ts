@@ -8,7 +8,7 @@ import type { Caller, CallingTab } from './calling-tab'
 import { forwardToCommand, handOverToReview } from './forward'
 import type { InternalNeeds } from './internal-method'
 import type { TrackerMethod } from './issue-methods'
-import { pushBranch } from './push-branch'
+import { publishBranch } from './push-branch'
 import { findWorkflowCommand } from './workflow-command'
 
 interface StatusChanges extends Caller {
@@ -124,12 +124,14 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
 
       try {
         await assertBranchName(prHead)
+        // A sandboxed agent may have made the branch itself.
+        if (tabId) await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: cwd, otherBranch: prHead })
         // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
         const found = await gitWithRetry(cwd, ['rev-parse', '-q', '--verify', `refs/heads/${prHead}`], {
           allow: [0, 1],
         })
         if (found.code !== 0) throw new Error(`There is no branch "${prHead}"`)
-        if (tabId) await pushBranch(needs, { tabId, worktree: cwd, branch: prHead })
+        if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead })
       } catch (error) {
         return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
       }

@@ -1,4 +1,4 @@
-import type { Agents } from '@main/agents'
+import type { Agents, Sandboxes } from '@main/agents'
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { RenderMermaid } from '@main/core/diagrams/render-mermaid'
@@ -16,6 +16,7 @@ export interface InternalNeeds {
     Agents,
     'start' | 'end' | 'askStructuredChoice' | 'askPermission' | 'rejectPendingMcpQuestion' | 'storeTabStatus'
   >
+  sandboxes: Pick<Sandboxes, 'syncFromSandbox' | 'syncUpstream' | 'updateBranches'>
   providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor'>
   broadcastIvraEvent: BroadcastIvraEvent
   resolveWorkBase: ResolveWorkBase

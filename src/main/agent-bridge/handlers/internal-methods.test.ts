@@ -5,7 +5,7 @@ import { writeFiles } from '../../../../test/builders/files'
 import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { createProjectWithTools } from '../../../../test/builders/tool-calls'
 import type { InternalNeeds } from './internal-method'
-import { pushBranch } from './push-branch'
+import { publishBranch } from './push-branch'
 
 it('renames command tabs only', async () => {
   const { openTab, events } = await createProjectWithTools()
@@ -86,7 +86,7 @@ it('pushes to origin, and refuses names that would delete its branches', async (
     resolveWorkBase: async () => ({ branch: 'main', ref: 'origin/main', isRemote: true }),
     providers: { matchWorktreeRemotes: async () => ({ repoWindowId: '', remoteUrls: [origin] }) },
   } as unknown as InternalNeeds
-  const push = (names: object) => pushBranch(needs, { tabId: 't', worktree: repository.path, ...names })
+  const push = (names: object) => publishBranch(needs, { tabId: 't', worktree: repository.path, ...names })
 
   expect(await push({ setUpstream: true })).toEqual({ status: 'pushed', message: 'Pushed task to origin' })
   expect(await push({})).toMatchObject({ status: 'up_to_date' })

@@ -21,8 +21,15 @@ interface PushResult {
 
 const UP_TO_DATE: PushResult = { status: 'up_to_date', message: 'Everything up-to-date' }
 
-/** Brings a branch's commits to where the project's pull requests live: to origin, or to a local branch. */
+/** Publishes a branch, after bringing it over from the tab's sandbox when it has one. */
 export async function pushBranch(needs: InternalNeeds, push: Push): Promise<PushResult> {
+  // Also when nothing is pushed: a local pull request reads the branch on the host.
+  await needs.sandboxes.syncFromSandbox({ tabId: push.tabId, worktreePath: push.worktree, otherBranch: push.branch })
+  return publishBranch(needs, push)
+}
+
+/** Brings a host branch's commits to where the project's pull requests live: to origin, or to a local branch. */
+export async function publishBranch(needs: InternalNeeds, push: Push): Promise<PushResult> {
   const { tabId, worktree, target, setUpstream } = push
   const { isRemote } = await needs.resolveWorkBase(worktree)
   if (!isRemote && !target) return { status: 'skipped', message: 'No remotes configured (HAS_REMOTES=false)' }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { EffortLevel, Options } from '@anthropic-ai/claude-agent-sdk/core'
 import { memoryDirectoryOf } from '@main/core/environment/claude-paths'
 import { extractModelId, getModelRegistry, resolveRuntime } from '@shared/models'
+import { readLocalAllowRules } from '../isolation/local-allow-rules'
 import { resolveBinary } from '../programs/find-program'
 import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
@@ -19,17 +20,21 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const prompt = role
     ? await start.loadCommandPrompt(resolveCommandName(role, commandPath))
     : await start.loadCommandPrompt('').catch(() => '')
-  const isOnHost = start.isolation.kind === 'host'
+  const { isolation } = start
+  const isOnHost = isolation.kind === 'host'
+  const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
+  const allowed = [...(role ? ROLE_TOOLS : []), ...localRules]
   return {
     ...common,
     ...modelOptions(start.model, effort),
     cwd: worktreePath,
     systemPrompt: role || prompt ? appendToClaudeCode(prompt) : undefined,
     settingSources: ['user', 'project', 'local'],
-    settings: { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) },
+    // An isolated agent cannot reach the host's memory directory.
+    settings: isOnHost ? { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) } : undefined,
     // The other way of delivery needs a recent Claude Code.
     settingsDelivery: 'argv',
-    ...(role && allowWithoutAsking(ROLE_TOOLS)),
+    ...(allowed.length > 0 && allowWithoutAsking(allowed)),
     mcpServers: isOnHost && worktreePath ? readMcpConfig(worktreePath, common.env) : undefined,
   }
 }
@@ -49,9 +54,9 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
   }
 }
 
-async function commonOptions({ request, dataDir }: SessionStart) {
+async function commonOptions({ request, dataDir, isolation }: SessionStart) {
   return {
-    pathToClaudeCodeExecutable: await resolveBinary('claude'),
+    pathToClaudeCodeExecutable: isolation.kind === 'host' ? await resolveBinary('claude') : 'claude',
     env: buildEnvVars(request.tabId, dataDir),
     permissionMode: 'acceptEdits',
     includePartialMessages: true,

@@ -6,23 +6,25 @@ import type {
   query,
   SDKMessage,
   SDKUserMessage,
-  SpawnOptions,
 } from '@anthropic-ai/claude-agent-sdk/core'
 import { logger } from '@main/core/logging/logger'
 import type { AgentMessage, ContentBlock, SessionFailure, SlashCommand } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { SupervisedProcess } from '../processes/supervisor'
+import type { Isolation } from '../isolation/isolation'
+import type { SupervisedProcess } from '../processes/supervisor'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 import type { TranscriptRecord } from '../transcripts/claude-transcript'
 import { MessageChannel } from './message-channel'
+import { spawnClaude } from './spawn-claude'
 import { createCanUseTool } from './tool-permissions'
 
 interface ClaudeSessionNeeds {
   tabId: string
   query: typeof query
   options: Options
+  isolation: Isolation
   resumeSessionId: string | undefined
   events: SessionEvents
   prompts: Prompts
@@ -45,7 +47,6 @@ interface Run {
 const RESTART_LIMIT = 3
 /** How many of the latest messages are kept, because Claude Code writes its transcript with a delay. */
 const LATEST_MESSAGES = 20
-const MAX_STDERR_LENGTH = 2000
 
 /** A conversation with Claude Code, which is restarted where it was when its process fails. */
 export class ClaudeSession implements AgentSession {
@@ -138,7 +139,7 @@ export class ClaudeSession implements AgentSession {
 
   async #consumeMessages(run: Run): Promise<void> {
     if (this.#isKilled) return
-    const { tabId, options, events, prompts } = this.#needs
+    const { tabId, options, isolation, events, prompts } = this.#needs
     logger.debug('session', 'sdk', `Starting Claude SDK session — tabId=${tabId}`, {
       model: options.model ?? '(SDK default)',
       cwd: options.cwd,
@@ -152,7 +153,7 @@ export class ClaudeSession implements AgentSession {
         abortController: run.abort,
         canUseTool: createCanUseTool(tabId, prompts),
         spawnClaudeCodeProcess(spawn) {
-          run.process = spawnClaude(spawn)
+          run.process = spawnClaude(spawn, isolation)
           return run.process
         },
       },
@@ -224,14 +225,4 @@ async function endRun(run: Run): Promise<void> {
   run.abort.abort()
   run.channel.close()
   await terminated
-}
-
-function spawnClaude({ command, args, cwd, env }: SpawnOptions): SupervisedProcess {
-  const child = new SupervisedProcess(command, args, { cwd, env })
-  let stderr = ''
-  child.stderr.on('data', (text) => (stderr = (stderr + text).slice(-MAX_STDERR_LENGTH)))
-  child.on('exit', (code) => {
-    if (code && stderr && !child.killed) logger.error('session', 'sdk', `claude exited ${code} — stderr: ${stderr}`)
-  })
-  return child
 }

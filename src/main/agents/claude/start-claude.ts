@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
+import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
 import { toReplayBatch } from '../sessions/session-events'
 import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
 import type { StartRuntime } from '../start/session-start'
@@ -11,7 +12,7 @@ import { ClaudeSession } from './claude-session'
 
 /** Starts Claude Code through its SDK. A resumed conversation is replayed to the windows before anything new. */
 export const startClaude: StartRuntime = async (start) => {
-  const { request, events, prompts, release } = start
+  const { request, isolation, events, prompts, release } = start
   const { tabId, worktreePath, helpMode } = request
   const resumeSessionId = (worktreePath && request.resumeSessionId) || undefined
   // A window resumes a plain chat with the role of its tab, which has no command.
@@ -22,7 +23,10 @@ export const startClaude: StartRuntime = async (start) => {
     import('@anthropic-ai/claude-agent-sdk/core'),
     helpMode ? composeHelpOptions(start) : composeSdkSpawnOptions(start, role),
   ])
-  const transcriptOf = (sessionId: string) => transcriptPathOf(options.cwd ?? '', sessionId)
+  const transcriptOf = async (sessionId: string) =>
+    isolation.kind === 'sandbox'
+      ? sandboxTranscriptPathOf(isolation, sessionId)
+      : transcriptPathOf(options.cwd ?? '', sessionId)
   const readTranscript = (sessionId: string) => transcriptOf(sessionId).then(loadReplayMessages, () => [])
   async function scrub(sessionId: string): Promise<void> {
     await transcriptOf(sessionId)
@@ -38,15 +42,16 @@ export const startClaude: StartRuntime = async (start) => {
   }
 
   const session = new ClaudeSession({
-    ...{ tabId, query, options, resumeSessionId, events, prompts, release, readTranscript },
+    ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, readTranscript },
     async prepareRestart(sessionId) {
       await start.prepareWorktree()
+      if (isolation.kind === 'sandbox') await isolation.whenSettled()
       // A call that the crash left open would make the next resume cut off everything said after it.
       if (sessionId) await scrub(sessionId)
     },
     async isTranscriptMissing(sessionId, error) {
       // The error alone does not tell on the host: a missing program or directory gives ENOENT too.
-      if (start.isolation.kind !== 'host') return errorMessageOf(error).includes(sessionId)
+      if (isolation.kind !== 'host') return errorMessageOf(error).includes(sessionId)
       return transcriptOf(sessionId).then(
         (path) => !existsSync(path),
         () => true,

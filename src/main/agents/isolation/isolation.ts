@@ -1,31 +1,65 @@
-import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { AgentRuntime } from '@shared/agent-sessions'
+import type { OpenCodePlace } from '../opencode/opencode-place'
+import type { SessionScope } from '../sessions/sessions'
+
+/** The name under which Docker lets a container reach its host. */
+const DOCKER_HOST_ALIAS = 'host.docker.internal'
 
 /** Where an agent runs. */
-export type Isolation = { kind: 'host' }
+export type Isolation = { kind: 'host' } | SandboxContext | ContainerContext
+
+interface IsolatedPlace {
+  tabId: string
+  /** The project's directory on the host. */
+  repoRoot: string
+  /** The agent's working directory inside. A container's is absent for the workspace folder, and may be relative to it. */
+  directory?: string
+  bridge: BridgeAccess
+}
+
+export interface SandboxContext extends IsolatedPlace {
+  kind: 'sandbox'
+  sandboxName: string
+  directory: string
+  /** The host directory in which the sandbox keeps its agents' transcripts. */
+  dataDirectory: string
+  /** Resolves once a restart of the sandbox that is under way has ended; never fails. */
+  whenSettled(): Promise<void>
+  openCodeServer: OpenCodePlace['server']
+}
+
+export interface ContainerContext extends IsolatedPlace {
+  kind: 'container'
+  dockerContext?: string
+}
+
+/** How an isolated agent reaches Ivra's HTTP bridge. */
+export interface BridgeAccess {
+  url: string
+  token: string
+}
+
+/** The agent that needs a place. */
+export interface AgentPlacement extends Pick<SessionScope, 'onEnd'> {
+  tabId: string
+  runtime: AgentRuntime
+  /** On the host. */
+  worktreePath: string | undefined
+  isResume: boolean
+}
+
+/** Has the HTTP bridge listen with the port and token of the settings, and gives them. */
+export type OpenBridge = (logCategory: string) => Promise<{ port: number; token: string }>
+
+export const bridgeUrlOf = (port: number) => `http://${DOCKER_HOST_ALIAS}:${port}`
 
 /** The project's sandbox or container is not ready. Its agents never run on the host instead. */
 export class IsolationError extends Error {
   override readonly name = 'IsolationError'
   readonly code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'
 
-  constructor(code: IsolationError['code'], message: string) {
-    super(message)
+  constructor(code: IsolationError['code'], message: string, options?: ErrorOptions) {
+    super(message, options)
     this.code = code
   }
 }
-
-/** Prepares the place in which a project with this target runs its agents; throws an `IsolationError` when it cannot. */
-export async function resolveIsolation(target: RuntimeTarget | undefined): Promise<Isolation> {
-  switch (target) {
-    case RuntimeTarget.DOCKER_SANDBOX:
-      throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', unsupported('a Docker sandbox'))
-    case RuntimeTarget.DEVCONTAINER_LOCAL:
-    case RuntimeTarget.DEVCONTAINER_REMOTE:
-      throw new IsolationError('CONTAINER_PREFLIGHT_FAILED', unsupported('a dev container'))
-    default:
-      return { kind: 'host' }
-  }
-}
-
-const unsupported = (place: string) =>
-  `This project is set to run its agents in ${place}, which this version of Ivra cannot do. No agent was started.`

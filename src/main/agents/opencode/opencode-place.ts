@@ -1,4 +1,5 @@
-import { IsolationError } from '../isolation/isolation'
+import { errorMessageOf } from '@shared/error-message'
+import { IsolationError, type SandboxContext } from '../isolation/isolation'
 import { MCP_TOOL_TIMEOUT_MS } from '../prompts/prompts'
 import { readTabMcpServers } from '../start/agent-environment'
 import type { SessionStart } from '../start/session-start'
@@ -23,11 +24,31 @@ export interface OpenCodePlace {
 
 /** The one place that decides where a tab's OpenCode runs. An isolated project never gets the host's server. */
 export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeServerManager): Promise<OpenCodePlace> {
-  if (start.isolation.kind !== 'host') {
-    throw new IsolationError('CONTAINER_PREFLIGHT_FAILED', 'OpenCode cannot run in a dev container.')
-  }
+  const { isolation } = start
+  if (isolation.kind === 'sandbox') return placeInSandbox(isolation)
+  if (isolation.kind === 'container') throw new Error('OpenCode cannot run in a dev container.')
   const directory = start.request.worktreePath ?? process.cwd()
   return { directory, mcpServers: generateMcpEntries(directory, start), server: host }
+}
+
+async function placeInSandbox({
+  tabId,
+  directory,
+  bridge,
+  openCodeServer: server,
+}: SandboxContext): Promise<OpenCodePlace> {
+  await server.start().catch((error) => {
+    const message = `Sandbox REST client unavailable — the sandbox may not be fully started (${errorMessageOf(error)})`
+    throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', message, { cause: error })
+  })
+  const headers = { Authorization: `Bearer ${bridge.token}` }
+  const havrindel: McpConfig = {
+    type: 'remote',
+    url: `${bridge.url}/mcp/${tabId}`,
+    headers,
+    timeout: MCP_TOOL_TIMEOUT_MS,
+  }
+  return { directory, mcpServers: { havrindel }, server }
 }
 
 function generateMcpEntries(worktreePath: string, { request, dataDir }: SessionStart): Record<string, McpConfig> {

@@ -104,6 +104,16 @@ export class SupervisedProcess extends EventEmitter {
     supervisor?.channel?.ref()
   }
 
+  /** Unknown until the process has started. */
+  get pid(): number | undefined {
+    return this.#pid
+  }
+
+  /** Also true when it could not be started. */
+  get hasEnded(): boolean {
+    return !running.has(this.#id)
+  }
+
   /** Signals the process and its process group. */
   kill(signal: NodeJS.Signals): boolean {
     this.killed = true
@@ -191,7 +201,7 @@ function startSupervisor(): ChildProcess {
 }
 
 /** Windows runs a `.cmd` file only through its command shell; cross-spawn quotes the arguments for that. */
-function forThisSystem({ command, args, options }: Command): Command {
+export function forThisSystem({ command, args, options }: Command): Command {
   const { _parse } = crossSpawn as unknown as { _parse(...spawn: unknown[]): Command }
   const parsed = _parse(command, args, { ...options, env: { ...options.env } })
   return { command: parsed.command, args: parsed.args, options: parsed.options }

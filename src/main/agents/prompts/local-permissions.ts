@@ -1,6 +1,6 @@
 import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
 
-const LOCAL_SETTINGS = '.claude/settings.local.json'
+export const LOCAL_SETTINGS = '.claude/settings.local.json'
 
 /** Adds a rule to what Claude Code allows in this worktree without asking. Fails on a file that is no valid JSON. */
 export function writeLocalPermission(worktreePath: string, rule: string): void {

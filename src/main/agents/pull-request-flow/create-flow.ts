@@ -1,6 +1,7 @@
 import type { CreatedPullRequest } from '@shared/pull-requests'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { checkoutOrCreateBranch, commitStaged, push, slugifyBranchPart, stageAll } from './git-steps'
+import { syncSandbox } from './sandbox-step'
 import { createTrackingIssue, type TrackingIssue } from './tracking-issue'
 
 const BODY = '_In progress — description will be updated shortly._'
@@ -8,6 +9,7 @@ const BODY = '_In progress — description will be updated shortly._'
 /** What a tab's create flow has done so far. A repeated flow skips these steps. */
 export interface PrFlowCheckpoint {
   issue?: TrackingIssue
+  sandboxSynced?: boolean
   branchName?: string
   committed?: boolean
   pushed?: boolean
@@ -36,6 +38,9 @@ export async function runCreateFlow(
   const keyedTitle = `${issue.issueKey} - ${title}`
   const commitMessage = includeIssueKey ? keyedTitle : title
   const branchName = [`task/${issue.issueKey}`, slugifyBranchPart(title, 100)].filter(Boolean).join('-')
+
+  if (checkpoint.sandboxSynced) flow.report({ step: 'syncSandbox', status: 'done' })
+  else checkpoint.sandboxSynced = await syncSandbox(flow, { branchName, commitMessage })
 
   const { branch } = await runStep(flow, 'createBranch', async () => {
     checkpoint.branchName ??= await checkoutOrCreateBranch(flow, branchName)

@@ -4,12 +4,14 @@ import type { Providers } from '@main/integrations'
 import type { ResolveWorkBase } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import type { PrStep, PrStepProgress } from '@shared/pull-requests'
+import type { Sandboxes } from '../isolation/sandbox/create-sandboxes'
 
 export interface FlowNeeds {
   connection: DatabaseConnection
   providers: Providers
   resolveWorkBase: ResolveWorkBase
   broadcastIvraEvent: BroadcastIvraEvent
+  sandboxes: Pick<Sandboxes, 'usesSandbox' | 'syncFromSandbox'>
 }
 
 /** One run of the create or update flow. */

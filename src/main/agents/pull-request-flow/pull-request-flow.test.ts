@@ -21,6 +21,7 @@ async function setUp() {
   } as unknown as WindowEndpoint
   const { clearPrFlowCheckpoint } = registerPrFlowHandlers(endpoint, {
     ...project,
+    sandboxes: project.isolation.sandboxes,
     agents: { worktreeOf: () => undefined },
   })
   const ask = async (member: string, ...args: unknown[]) => answers.get(member)?.({}, ...args)

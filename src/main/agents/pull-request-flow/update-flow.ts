@@ -2,9 +2,11 @@ import { assertBranchName } from '@main/core/git/branch-name'
 import { fastForwardBranch } from '@main/integrations'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { commitStaged, push, runGit, stageAll } from './git-steps'
+import { syncSandbox } from './sandbox-step'
 
 /** Commits the work in a worktree and brings it to the branch of its pull request. */
 export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<{ pushed: boolean }> {
+  await syncSandbox(flow, { commitMessage })
   await stageAll(flow)
   await runStep(flow, 'commit', async () => ((await commitStaged(flow, commitMessage)) ? undefined : SKIPPED))
   const skipped = await runStep(flow, 'push', async () => ((await deliver(flow)) ? undefined : SKIPPED))

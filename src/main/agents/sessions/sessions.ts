@@ -11,13 +11,13 @@ interface SessionRecord {
   worktreePath?: string
   /** Missing while it is being started. */
   session?: AgentSession
-  cleanups: (() => unknown)[]
+  cleanups: Cleanup[]
 }
 
 /** What the code that starts a session gets to manage its life. */
 export interface SessionScope {
   /** Runs when the session has ended, or its start has failed. */
-  onEnd(cleanup: () => unknown): void
+  onEnd(cleanup: Cleanup): void
   /** For a session that has ended by itself. */
   release(): void
 }
@@ -27,6 +27,9 @@ export interface SessionScope {
  * conversation can be resumed where it was, and reports nothing.
  */
 type Ending = 'kill' | 'close'
+
+/** Gets no ending when the session was replaced, has ended by itself or has failed to start. */
+type Cleanup = (ending?: Ending) => unknown
 
 const GRACEFUL_TIMEOUT_MS = 5000
 
@@ -75,26 +78,26 @@ export function createSessions(events: SessionEvents, prompts: Prompts) {
     return inTurn(tabId, async () => {
       const session = records.get(tabId)?.session
       if (ending === 'close' && session?.isTurnRunning) await atMost(GRACEFUL_TIMEOUT_MS, session.interrupt())
-      await stop(tabId, reason)
+      await stop(tabId, reason, ending)
       if (ending === 'kill' && session) events.broadcastSdkEvent('sdk.onComplete', { tabId })
     })
   }
 
-  async function stop(tabId: string, reason: string): Promise<void> {
+  async function stop(tabId: string, reason: string, ending?: Ending): Promise<void> {
     const record = records.get(tabId)
     // Killed first: an agent that hears of a denied approval would ask the model what to do next.
     const killed = record?.session?.kill()
     prompts.withdrawAll(tabId, reason)
     if (killed) await atMost(GRACEFUL_TIMEOUT_MS, killed)
     events.flush(tabId)
-    if (record) forget(tabId, record)
+    if (record) forget(tabId, record, ending)
   }
 
-  function forget(tabId: string, record: SessionRecord): void {
+  function forget(tabId: string, record: SessionRecord, ending?: Ending): void {
     if (records.get(tabId) === record) records.delete(tabId)
     for (const cleanup of record.cleanups.splice(0)) {
       Promise.resolve()
-        .then(cleanup)
+        .then(() => cleanup(ending))
         .catch((error) => logger.debug('session', 'sdkKill', `Cleanup failed for tab ${tabId}: ${error}`))
     }
   }

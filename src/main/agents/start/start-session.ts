@@ -9,7 +9,8 @@ import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
 import { resolveEffectiveModel } from '@shared/models'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { IsolationError, resolveIsolation } from '../isolation/isolation'
+import type { IsolatedPlaces } from '../isolation/create-isolation'
+import { IsolationError } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
@@ -21,6 +22,7 @@ export interface StartNeeds {
   dataDir: string
   resourcesPath: string
   runtimes: Record<AgentRuntime, StartRuntime>
+  isolation: Pick<IsolatedPlaces, 'resolveIsolation'>
   sessions: Sessions
   events: SessionEvents
   prompts: Prompts
@@ -84,7 +86,11 @@ function recordStartOnTab(registry: ServiceRegistry, request: SdkSpawnRequest, r
   tabs.updateTabLaunchParams({ tabId, launchParams }).catch(() => {})
 }
 
-async function prepareStart(needs: StartNeeds, request: SdkSpawnRequest, scope: SessionScope): Promise<SessionStart> {
+async function prepareStart(
+  needs: StartNeeds,
+  request: SdkSpawnRequest & { runtime: AgentRuntime },
+  scope: SessionScope,
+): Promise<SessionStart> {
   const { registry, connection, dataDir, resourcesPath, events, prompts } = needs
   const { tabId, worktreePath, issueId, runtime } = request
 
@@ -105,7 +111,9 @@ async function prepareStart(needs: StartNeeds, request: SdkSpawnRequest, scope: 
   const tab = request.helpMode ? undefined : findTab(connection, tabId)
   // Without its tab the project's isolation is unknown, and nothing would ever end the agent.
   if (!tab && !request.helpMode) throw new Error(`Tab not found: ${tabId}`)
-  const isolation = await resolveIsolation(tab && findProject(connection, tab.repository_window_id)?.runtime_target)
+  const project = tab && findProject(connection, tab.repository_window_id)
+  const agent = { tabId, runtime, worktreePath, isResume: Boolean(request.resumeSessionId), onEnd: scope.onEnd }
+  const isolation = await needs.isolation.resolveIsolation(project, agent)
   const model = request.preferredModel || modelOfSettings(connection, request)
   const shared = { dataDir, resourcesPath, events, prompts }
   return { ...scope, ...shared, request, isolation, model, loadCommandPrompt, prepareWorktree }

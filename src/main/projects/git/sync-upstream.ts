@@ -12,7 +12,7 @@ export interface SyncResult {
   message: string
 }
 
-interface SyncRequest {
+export interface SyncRequest {
   cwd: string
   base: WorkBase
   epicBranch?: string
@@ -34,34 +34,48 @@ export async function syncUpstreamNative(request: SyncRequest): Promise<SyncResu
   if (base.isRemote) await fetchRemote(cwd, 'origin', { loginFor })
   if (epicBranch && taskBranch) return syncThroughEpic(request, epicBranch, taskBranch)
 
-  const status = await merge(cwd, base.ref)
-  const message = {
-    conflict: 'Merge produced conflicts. Resolve them in your working tree, re-run guardrails, then commit.',
-    up_to_date: UP_TO_DATE,
-    merged: `Synced with upstream ${base.branch}.`,
-  }[status]
-  return { status, message }
+  return describeMerge(await merge(cwd, base.ref), base)
 }
 
-async function syncThroughEpic({ cwd, base, loginFor }: SyncRequest, epic: string, task: string): Promise<SyncResult> {
+async function syncThroughEpic(request: SyncRequest, epic: string, task: string): Promise<SyncResult> {
+  const { cwd, base } = request
+  const update = await mergeBaseIntoEpic(request, epic)
+  if (update.kind === 'conflict') return openEpicConflict(cwd, update.ref, base, epic, task)
+
+  await gitWithRetry(cwd, ['checkout', task, '--'])
+  const status = await merge(cwd, epic)
+  return describeMerge(status === 'up_to_date' ? update.kind : status, 'epic')
+}
+
+/** Brings an epic's branch up to date with the base and with origin, and pushes it. A conflict names the ref that has it. */
+export async function mergeBaseIntoEpic(
+  { cwd, base, loginFor }: SyncRequest,
+  epic: string,
+): Promise<{ kind: 'merged' | 'up_to_date' } | { kind: 'conflict'; ref: string }> {
   let isChanged = false
   // The epic is not checked out for this: another worktree may have it.
   for (const ref of [...(base.isRemote ? await trackPublishedEpic(cwd, epic) : []), fullRefOf(base)]) {
     const { kind } = await mergeIntoBranch(cwd, epic, { ref, message: `Merge ${base.branch} into ${epic}`, how: 'ff' })
-    if (kind === 'conflict') return openEpicConflict(cwd, ref, base, epic, task)
+    if (kind === 'conflict') return { kind, ref }
     isChanged ||= kind === 'merged'
   }
   if (base.isRemote) {
     const push = ['push', 'origin', `refs/heads/${epic}`]
     await withRemoteLogin({ directory: cwd, loginFor }, (env) => gitWithRetry(cwd, push, { env }))
   }
+  return { kind: isChanged ? 'merged' : 'up_to_date' }
+}
 
-  await gitWithRetry(cwd, ['checkout', task, '--'])
-  const status = await merge(cwd, epic)
-  if (status === 'conflict') return { status, message: TASK_CONFLICT }
-  return isChanged || status === 'merged'
-    ? { status: 'merged', message: 'Synced task branch via epic branch with upstream.' }
-    : { status: 'up_to_date', message: UP_TO_DATE }
+/** What the agent is told after the base, or its epic's branch, was merged into its own. */
+export function describeMerge(status: SyncResult['status'], source: WorkBase | 'epic'): SyncResult {
+  const messages =
+    source === 'epic'
+      ? { conflict: TASK_CONFLICT, merged: 'Synced task branch via epic branch with upstream.' }
+      : {
+          conflict: 'Merge produced conflicts. Resolve them in your working tree, re-run guardrails, then commit.',
+          merged: `Synced with upstream ${source.branch}.`,
+        }
+  return { status, message: status === 'up_to_date' ? UP_TO_DATE : messages[status] }
 }
 
 /** Other agents' pull requests are merged into the epic on origin. Returns that ref, if any, and creates the local branch. */
@@ -106,13 +120,21 @@ async function openEpicConflict(
   return { status, message }
 }
 
-async function merge(cwd: string, ref: string): Promise<SyncResult['status']> {
+function merge(cwd: string, ref: string): Promise<SyncResult['status']> {
+  const merging = gitWithRetry(cwd, ['merge', ref, '--no-edit']).then(({ stdout }) => stdout)
+  return statusOfMerge(merging, (error) => (error instanceof GitError ? error.result : undefined))
+}
+
+/** Reads the outcome from the output of `git merge`. A failure that is no conflict is thrown. */
+export async function statusOfMerge(
+  merging: Promise<string>,
+  outputOf: (error: unknown) => { stdout: string; stderr: string } | undefined,
+): Promise<SyncResult['status']> {
   try {
-    const { stdout } = await gitWithRetry(cwd, ['merge', ref, '--no-edit'])
-    return stdout.includes('Already up to date') ? 'up_to_date' : 'merged'
+    return (await merging).includes('Already up to date') ? 'up_to_date' : 'merged'
   } catch (error) {
-    const output = error instanceof GitError ? error.result.stderr + error.result.stdout : ''
-    if (/CONFLICT|Automatic merge failed/.test(output)) return 'conflict'
+    const { stdout = '', stderr = '' } = outputOf(error) ?? {}
+    if (/CONFLICT|Automatic merge failed/.test(stderr + stdout)) return 'conflict'
     throw error
   }
 }

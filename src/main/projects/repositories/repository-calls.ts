@@ -24,7 +24,7 @@ import { readAccountUsername, readGitUserName } from './vcs-username'
 
 interface Needs {
   connection: DatabaseConnection
-  reconcileSandbox?: ReconcileSandbox
+  reconcileSandbox: ReconcileSandbox
 }
 
 /** The calls about projects and their windows. */

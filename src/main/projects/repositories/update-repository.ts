@@ -1,18 +1,18 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { UpdateRepositoryRequest } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { ProjectSandboxes } from '../project-sandboxes'
 import { changeRow, flag } from '../records/change-row'
 import { findProject, type RepositoryRow } from '../records/repository-record'
 import { MAX_NAME_LENGTH } from './create-repository'
 
-/** Starts or ends the sandbox of a project's window as its settings now say. */
-export type ReconcileSandbox = (project: RepositoryRow) => void
+export type ReconcileSandbox = ProjectSandboxes['reconcileSandbox']
 
 const SANDBOX_COLUMNS = ['runtime_target', 'sandbox_name', 'sandbox_data_directory'] as const
 
 export function updateRepository(
   connection: DatabaseConnection,
   request: UpdateRepositoryRequest,
-  reconcileSandbox?: ReconcileSandbox,
+  reconcileSandbox: ReconcileSandbox,
 ): RepositoryRow | undefined {
   const before = findProject(connection, request.id)
   changeRow(connection, 'repositories', request.id, {
@@ -35,7 +35,7 @@ export function updateRepository(
   })
   const project = findProject(connection, request.id)
   if (before && project && SANDBOX_COLUMNS.some((column) => before[column] !== project[column])) {
-    reconcileSandbox?.(project)
+    reconcileSandbox(project)
   }
   return project
 }

@@ -14,6 +14,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { createRepository } from '../../../../test/builders/repository'
+import { withoutSandboxes } from '../../../../test/builders/tab-processes'
 import type { ProjectResources } from './project-resources'
 import { createProjectWindows } from './project-windows'
 
@@ -56,11 +57,10 @@ function start(given: Partial<ProjectResources> = {}) {
   const worktrees = {
     setWindowRepoPath: ignore,
     deleteWindowRepoPath: ignore,
-    registerSandboxConfig: ignore,
     getOrCreateWatcher: ignore,
     releaseWatcher: ignore,
   }
-  const resources = { processes: { endOfProject: async () => {} }, worktrees, ...given }
+  const resources = { processes: { endOfProject: async () => {} }, worktrees, sandboxes: withoutSandboxes, ...given }
   const test = createTestShell()
   const { shell, endpoint, windowManager } = test
   const registry = new ServiceRegistry()
@@ -181,36 +181,31 @@ it('starts what the project needs and ends it with the window', async () => {
     (name: string) =>
     (...args: unknown[]) =>
       void did.push([name, ...args])
-  let sandboxIsReady = () => {}
   const { projectWindows, closeConfirmed } = start({
     worktrees: {
       setWindowRepoPath: note('path'),
       deleteWindowRepoPath: note('no path'),
-      registerSandboxConfig: () => {},
-      getOrCreateWatcher: (directory, paths, hasRemotes, sandbox) =>
-        void did.push(['watch', directory, paths, hasRemotes, sandbox?.sandboxName]),
+      getOrCreateWatcher: (directory, paths, hasRemotes) => void did.push(['watch', directory, paths, hasRemotes]),
       releaseWatcher: note('stop watching'),
     },
     sandboxes: {
-      acquireForWindow: () => new Promise<void>((resolve) => (sandboxIsReady = resolve)),
+      acquireForWindow: async (project) => note('hold sandbox')(project.sandbox_name),
       releaseForWindow: async (id) => note('release sandbox')(id),
     },
     processes: { endOfProject: async (id) => note('end agents')(id) },
   })
 
   const window = projectWindows.open('a')
-  await vi.waitFor(() => expect(did).toHaveLength(2))
+  await vi.waitFor(() => expect(did).toHaveLength(3))
   expect(did.splice(0)).toEqual([
     ['path', 'a', repository.path],
-    ['watch', repository.path, [repository.path], true, 'box'],
+    ['hold sandbox', 'box'],
+    ['watch', repository.path, [repository.path], true],
   ])
 
   await closeConfirmed(window)
   const released = ['release sandbox', 'a']
   expect(did.splice(0)).toEqual([['end agents', 'a'], released, ['no path', 'a'], ['stop watching', repository.path]])
-  sandboxIsReady()
-  await turn()
-  expect(did.splice(0)).toEqual([released])
 
   await closeConfirmed(projectWindows.open('a'))
   await turn()

@@ -66,7 +66,7 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
   function attach(window: ShellWindow, projectId: string): void {
     let isClosing = false
     webContentsToWindowId.set(window.id, projectId)
-    startProjectResources(window, projectId, { ...needs, isOpen })
+    startProjectResources(window, projectId, needs)
 
     const saveSoon = debounce(() => void saveState(window, projectId, true), WINDOW_STATE_DEBOUNCE_MS)
     void saveState(window, projectId, true).then(rebuildMenu)

@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { resolveProjectPath } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { type DiffStats, fileNames } from '@shared/worktree-status'
-import type { RunInSandbox } from './run-in-sandbox'
+import type { RunInSandbox } from '../project-sandboxes'
 
 /** Sending a larger text would block the main process and every window. */
 const MOST_CHARACTERS = 5_000_000

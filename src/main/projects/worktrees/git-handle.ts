@@ -2,9 +2,9 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { readSettings } from '@main/core/settings/settings-service'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WorktreeStatus } from '@shared/worktree-status'
-import type { SandboxConfig } from '../windows/project-resources'
+import type { ProjectSandboxes, SandboxConfig } from '../project-sandboxes'
+import { findProjectByDirectory } from '../records/repository-record'
 import type { LoginFor } from './remote-login'
-import type { RunInSandbox } from './run-in-sandbox'
 import { WorktreeStatusWatcher } from './status-watcher'
 import type { ResolveWorkBase } from './work-base'
 
@@ -13,42 +13,36 @@ export interface GitHandleNeeds {
   connection: DatabaseConnection
   resolveWorkBase: ResolveWorkBase
   loginFor?: LoginFor
-  /** Without it, the worktrees of every project are read on this machine. */
-  runInSandbox?: RunInSandbox
+  sandboxes: Pick<ProjectSandboxes, 'configOf' | 'runInSandbox'>
 }
 
-/** Holds the directory, status watcher and sandbox configuration of each open project. */
+/** Holds the directory and status watcher of each open project. */
 export class GitHandle {
   readonly #needs: GitHandleNeeds
   readonly #watchers = new Map<string, { watcher: WorktreeStatusWatcher; users: number }>()
   readonly #repoPaths = new Map<string, string>()
-  readonly sandboxConfigByRepoPath = new Map<string, SandboxConfig>()
 
   constructor(needs: GitHandleNeeds) {
     this.#needs = needs
   }
 
   /** Each call needs a `releaseWatcher` later. The repository's own directory is the first of the worktrees. */
-  getOrCreateWatcher(
-    repoPath: string,
-    worktreePaths: string[],
-    hasRemotes: boolean,
-    sandboxConfig?: SandboxConfig,
-  ): WorktreeStatusWatcher {
+  getOrCreateWatcher(repoPath: string, worktreePaths: string[], hasRemotes: boolean): WorktreeStatusWatcher {
     const known = this.#watchers.get(repoPath)
     if (known) {
       known.users++
       known.watcher.updateWorktrees(worktreePaths)
       return known.watcher
     }
-    const { endpoint, connection, ...reading } = this.#needs
+    const { endpoint, connection, sandboxes, ...reading } = this.#needs
     const watcher = new WorktreeStatusWatcher({
       ...reading,
       repoPath,
       worktreePaths,
       hasRemotes,
       fetchIntervalSeconds: readSettings(connection).gitFetchIntervalSeconds || undefined,
-      sandboxConfig,
+      sandboxConfig: () => this.lookupSandboxConfig(repoPath),
+      runInSandbox: sandboxes.runInSandbox,
       onStateChange: (worktreePath, state) => endpoint.broadcast('git.onWorktreeStatus', { worktreePath, state }),
     })
     this.#watchers.set(repoPath, { watcher, users: 1 })
@@ -60,7 +54,6 @@ export class GitHandle {
     if (known && --known.users > 0) return
     known?.watcher.dispose()
     this.#watchers.delete(repoPath)
-    this.sandboxConfigByRepoPath.delete(repoPath)
   }
 
   setWindowRepoPath(projectId: string, repoPath: string): void {
@@ -75,14 +68,14 @@ export class GitHandle {
     return this.#repoPaths.get(projectId)
   }
 
-  registerSandboxConfig(repoPath: string, config: SandboxConfig): void {
-    this.sandboxConfigByRepoPath.set(repoPath, config)
-  }
-
   /** The sandbox of the project in a directory, else that of the project with this identifier. */
   lookupSandboxConfig(path: string, projectId = ''): SandboxConfig | undefined {
-    const configs = this.sandboxConfigByRepoPath
-    return configs.get(path) ?? configs.get(this.#repoPaths.get(projectId) ?? '')
+    const { connection, sandboxes } = this.#needs
+    if (!connection.isOpen()) return undefined
+    const project =
+      findProjectByDirectory(connection, path) ??
+      findProjectByDirectory(connection, this.#repoPaths.get(projectId) ?? '')
+    return project && sandboxes.configOf(project)
   }
 
   getAllStates(): { worktreePath: string; state: WorktreeStatus }[] {

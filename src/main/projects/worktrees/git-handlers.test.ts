@@ -9,6 +9,7 @@ import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { startGitServer } from '../../../../test/builders/git-server'
 import { startServer } from '../../../../test/builders/http-server'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
+import { withoutSandboxes } from '../../../../test/builders/tab-processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { removeWorktree } from '../git/worktrees'
 import { registerGitHandlers } from './git-handlers'
@@ -33,6 +34,7 @@ function openPage(login?: GitLogin) {
     webContentsToWindowId,
     resolveWorkBase,
     loginFor: () => login,
+    sandboxes: withoutSandboxes,
   })
   onTestFinished(() => gitHandle.disposeAll())
 

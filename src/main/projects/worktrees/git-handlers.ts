@@ -21,7 +21,7 @@ interface GitHandlersNeeds extends GitHandleNeeds {
 
 /** Answers what windows ask of repositories and worktrees. */
 export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHandlersNeeds): GitHandle {
-  const { endpoint, connection, loginFor, runInSandbox, resolveWorkBase } = needs
+  const { endpoint, connection, loginFor, sandboxes, resolveWorkBase } = needs
   const gitHandle = new GitHandle(needs)
 
   endpoint.handle('git.getAllWorktreeStatus', () => gitHandle.getAllStates())
@@ -57,9 +57,9 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
 
   const placeOf = (window: ShellWindow, worktree: string) => {
     const sandbox = gitHandle.lookupSandboxConfig(worktree, webContentsToWindowId.get(window.id))
-    if (!sandbox || !runInSandbox) return placeOnHost(worktree)
+    if (!sandbox) return placeOnHost(worktree)
     const directory = sandbox.worktreeMap.get(worktree) ?? sandbox.clonePath
-    return placeInSandbox(runInSandbox, sandbox.sandboxName, directory)
+    return placeInSandbox(sandboxes.runInSandbox, sandbox.sandboxName, directory)
   }
   endpoint.handle('git.getFileDiff', (window, worktree, path, untracked) =>
     readFileDiff(placeOf(window, worktree), path, untracked),

@@ -10,6 +10,7 @@ import { expect, it } from 'vitest'
 import { plainCallsOf } from '../../../../test/builders/calls'
 import { readFiles, writeFiles } from '../../../../test/builders/files'
 import { addOrigin } from '../../../../test/builders/repository'
+import { withoutSandboxes } from '../../../../test/builders/tab-processes'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { registerGitHandlers } from './git-handlers'
 
@@ -37,7 +38,13 @@ async function createProject(branch = 'main', files: Record<string, string> = {}
     requests[member.replace('git.', '')] = (...args: unknown[]) => answer(undefined, ...args)
   }
   const endpoint = { handle, on() {} } as unknown as WindowEndpoint
-  registerGitHandlers({ endpoint, connection, resolveWorkBase, webContentsToWindowId: new Map() })
+  registerGitHandlers({
+    endpoint,
+    connection,
+    resolveWorkBase,
+    sandboxes: withoutSandboxes,
+    webContentsToWindowId: new Map(),
+  })
   return {
     ...project,
     ...{ path, ownBranch, inTab, commitInTab },

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
+import { withoutSandboxes } from '../../../../test/builders/tab-processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { fetchDelay, type WatcherOptions, WorktreeStatusWatcher } from './status-watcher'
 
@@ -12,6 +13,8 @@ function watch(repository: TestRepository, options: Partial<WatcherOptions> = {}
     repoPath: repository.path,
     worktreePaths: [repository.path],
     hasRemotes: false,
+    sandboxConfig: () => undefined,
+    runInSandbox: withoutSandboxes.runInSandbox,
     resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }),
     onStateChange: (path, state) => changes.push({ path, state }),
     ...options,
@@ -76,11 +79,11 @@ it('reads the worktrees that a sandbox has in there', async () => {
   const repository = await createRepository()
   const asked: unknown[] = []
   const { watcher } = watch(repository, {
-    sandboxConfig: {
+    sandboxConfig: () => ({
       sandboxName: 'box',
       clonePath: repository.path,
       worktreeMap: new Map([[repository.path, '/inside']]),
-    },
+    }),
     async runInSandbox(...command) {
       asked.push(command)
       return '## main...origin/main [behind 3]\n'
@@ -89,7 +92,7 @@ it('reads the worktrees that a sandbox has in there', async () => {
   await watcher.refreshWorktree(repository.path)
   await watcher.refreshWorktree(temporaryFolder())
   expect(watcher.getAllStates()).toEqual(new Map([[repository.path, expect.objectContaining({ behind: 3 })]]))
-  const command = ['git', 'status', '--porcelain=v1', '--branch', '--untracked-files=all']
+  const command = ['git', '--no-optional-locks', 'status', '--porcelain=v1', '--branch', '--untracked-files=all']
   expect(asked).toEqual([['box', '/inside', command]])
 })
 

@@ -8,11 +8,10 @@ import { errorMessageOf } from '@shared/error-message'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
 import { listWorktrees } from '../git/worktrees'
-import type { SandboxConfig } from '../windows/project-resources'
+import type { RunInSandbox, SandboxConfig } from '../project-sandboxes'
 import { fetchRemote, unattended } from './fetch-remote'
 import { parseGitStatusPorcelain, STATUS_COMMAND } from './read-status'
 import type { LoginFor } from './remote-login'
-import type { RunInSandbox } from './run-in-sandbox'
 import { watchGitDirectory } from './watch-git-directory'
 import type { ResolveWorkBase } from './work-base'
 
@@ -28,12 +27,15 @@ export interface WatcherOptions {
   worktreePaths: string[]
   hasRemotes: boolean
   fetchIntervalSeconds?: number
-  sandboxConfig?: SandboxConfig
-  runInSandbox?: RunInSandbox
+  /** Asked for every reading: the project's settings can change while it is open. */
+  sandboxConfig(): SandboxConfig | undefined
+  runInSandbox: RunInSandbox
   loginFor?: LoginFor
   resolveWorkBase: ResolveWorkBase
   onStateChange(worktreePath: string, state: WorktreeStatus): void
 }
+
+type WorktreeGit = (args: string[], timeout: number) => Promise<string>
 
 interface WatchedWorktree {
   state?: WorktreeStatus
@@ -145,32 +147,30 @@ export class WorktreeStatusWatcher {
   }
 
   async #readState(path: string): Promise<WorktreeStatus | undefined> {
-    const output = await this.#readOutput(path)
-    if (output === undefined) return undefined
-    const state = parseGitStatusPorcelain(output)
-    if (!state.hasUpstream && state.branch) state.ahead = await this.#countOwnCommits(path, state.branch).catch(() => 0)
+    const run = this.#gitOf(path)
+    if (!run) return undefined
+    const state = parseGitStatusPorcelain(await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000))
+    if (!state.hasUpstream && state.branch) state.ahead = await this.#countOwnCommits(run, state.branch).catch(() => 0)
     return state
   }
 
   /** A branch without an upstream is ahead by the commits that the base lacks. */
-  async #countOwnCommits(path: string, branch: string): Promise<number> {
+  async #countOwnCommits(run: WorktreeGit, branch: string): Promise<number> {
     if (!this.#base || Date.now() - this.#base.readAt > BASE_CACHE_MS) {
       this.#base = { ...(await this.#options.resolveWorkBase(this.#options.repoPath)), readAt: Date.now() }
     }
     if (branch === this.#base.branch) return 0
-    const range = `${fullRefOf(this.#base)}..HEAD`
-    return Number((await git(path, ['rev-list', '--count', range, '--'], { timeout: 5000 })).stdout)
+    return Number(await run(['rev-list', '--count', `${fullRefOf(this.#base)}..HEAD`, '--'], 5000))
   }
 
-  /** Nothing for a worktree that the project's sandbox does not have. */
-  async #readOutput(path: string): Promise<string | undefined> {
-    const { sandboxConfig, runInSandbox } = this.#options
-    if (!sandboxConfig || !runInSandbox) {
-      const env = { ...process.env, LC_ALL: 'C' }
-      return (await git(path, ['--no-optional-locks', ...STATUS_COMMAND], { env, timeout: 10_000 })).stdout
+  /** Undefined for a worktree that the project's sandbox does not have. */
+  #gitOf(path: string): WorktreeGit | undefined {
+    const sandbox = this.#options.sandboxConfig()
+    if (!sandbox) {
+      return async (args, timeout) => (await git(path, args, { env: { ...process.env, LC_ALL: 'C' }, timeout })).stdout
     }
-    const inside = sandboxConfig.worktreeMap.get(path)
-    return inside && runInSandbox(sandboxConfig.sandboxName, inside, ['git', ...STATUS_COMMAND])
+    const inside = sandbox.worktreeMap.get(path)
+    return inside ? (args) => this.#options.runInSandbox(sandbox.sandboxName, inside, ['git', ...args]) : undefined
   }
 
   #fail(path: string, message: string): void {
@@ -234,7 +234,7 @@ export class WorktreeStatusWatcher {
     if (this.#disposed || !this.#options.hasRemotes) return
     this.#fetchTimer = setTimeout(async () => {
       await this.#fetch('origin', 'background-fetch', 'Background fetch failed')
-      const { sandboxConfig } = this.#options
+      const sandboxConfig = this.#options.sandboxConfig()
       if (sandboxConfig) {
         await this.#fetch(`sandbox-${sandboxConfig.sandboxName}`, 'sandbox-fetch', 'Sandbox remote fetch failed')
       }

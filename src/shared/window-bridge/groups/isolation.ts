@@ -1,4 +1,4 @@
-import type { CheckOutcome, ContainerStatusEvent, SandboxStatus, SandboxStatusEvent } from '../../sandboxes'
+import type { CheckOutcome, ContainerStatusEvent, SandboxStatusEvent } from '../../sandboxes'
 import { command, request, subscription } from '../member'
 
 export const isolationMembers = {
@@ -9,7 +9,7 @@ export const isolationMembers = {
   'sandbox.stop': command<[sandboxName: string]>(),
   'sandbox.restart': command<[sandboxName: string]>(),
   'sandbox.checkHealth': request<[sandboxName: string], { healthy: boolean; error?: string }>(),
-  'sandbox.getStatus': request<[sandboxName: string], { status: SandboxStatus; holderPid?: number } | null>(),
+  'sandbox.getStatus': request<[sandboxName: string], Omit<SandboxStatusEvent, 'sandboxName'> | null>(),
   'sandbox.validateName': request<[sandboxName: string], CheckOutcome>(),
   'sandbox.validateDataDir': request<[path: string], CheckOutcome>(),
   'sandbox.onStatusChanged': subscription<[status: SandboxStatusEvent]>(),

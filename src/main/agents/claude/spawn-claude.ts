@@ -1,0 +1,29 @@
+import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk/core'
+import { logger } from '@main/core/logging/logger'
+import { isolatedCommand } from '../isolation/isolated-command'
+import type { Isolation } from '../isolation/isolation'
+import { withoutSecret } from '../isolation/run-isolation-program'
+import { SupervisedProcess } from '../processes/supervisor'
+
+const MAX_STDERR_LENGTH = 2000
+
+/** Starts the process of Claude Code that its SDK asks for, on the host or inside the project's sandbox or container. */
+export function spawnClaude({ command, args, cwd, env }: SpawnOptions, isolation: Isolation): SupervisedProcess {
+  if (isolation.kind === 'host') return logFailure('claude', new SupervisedProcess(command, args, { cwd, env }))
+
+  const { token } = isolation.bridge
+  const { program, args: wrapped, env: added } = isolatedCommand(isolation, ['claude', ...args])
+  logger.info('session', 'sdk', withoutSecret(`${program} ${wrapped.join(' ')}`, token), { sdkArguments: args.length })
+  const child = new SupervisedProcess(program, wrapped, { cwd: cwd || undefined, env: { ...env, ...added } })
+  return logFailure(`${program} exec`, child, token)
+}
+
+function logFailure(name: string, child: SupervisedProcess, secret?: string): SupervisedProcess {
+  let stderr = ''
+  // Blanked before it is cut, which could leave a part of the secret.
+  child.stderr.on('data', (text) => (stderr = withoutSecret(stderr + text, secret).slice(-MAX_STDERR_LENGTH)))
+  child.on('exit', (code) => {
+    if (code && stderr && !child.killed) logger.error('session', 'sdk', `${name} exited ${code} — stderr: ${stderr}`)
+  })
+  return child
+}

@@ -1,0 +1,42 @@
+import { bridgeUrlOf } from '../isolation'
+import { commandCheck, type PreflightResult, runChecks } from '../preflight'
+import type { DevContainerManager } from './dev-containers'
+
+const SIGN_IN_PROBE = ['claude', '--output-format', 'json', '-p', 'respond with exactly: ok', '--max-turns', '1']
+
+/** Checks a container that has been started: it must hold a signed-in Claude Code and reach the HTTP bridge. */
+export function validateContainerBeforeSpawn(
+  manager: DevContainerManager,
+  folder: string,
+  { port, token }: { port: number; token: string },
+): Promise<PreflightResult> {
+  const healthUrl = `${bridgeUrlOf(port)}/health`
+  const inside = (command: string[]) => () => manager.exec(folder, command, { secret: token })
+
+  return runChecks('devcontainer', [
+    commandCheck('container_running', () => inside(['sh', '-c', ':'])().catch(() => manager.upAgain(folder)), {
+      passed: 'Container is running',
+      failed: 'Container not running',
+    }),
+    commandCheck('binary_available', inside(['which', 'claude']), {
+      passed: 'claude CLI found in container',
+      failed: 'claude CLI not found in container — install it via your Dockerfile or a dev container Feature',
+    }),
+    commandCheck('claude_authenticated', inside(SIGN_IN_PROBE), {
+      passed: 'Claude CLI is authenticated inside the container',
+      failed: `Claude is not logged in inside the container. Open a terminal and run:\n\n  devcontainer exec --workspace-folder ${folder} claude login\n\nThen retry the session.`,
+    }),
+    {
+      ...commandCheck('bridge_reachable', inside(['curl', '-sf', '-v', healthUrl]), {
+        passed: 'Bridge HTTP endpoint reachable',
+        failed: 'Bridge HTTP endpoint not reachable from container — check that bridge HTTP is enabled in Settings',
+      }),
+      isIndependent: true,
+    },
+    // With -v curl would print the token.
+    commandCheck('token_valid', inside(['curl', '-sf', '-H', `Authorization: Bearer ${token}`, healthUrl]), {
+      passed: 'Bearer token authentication successful',
+      failed: 'Bearer token authentication failed — regenerate the token in Settings',
+    }),
+  ])
+}

@@ -1,0 +1,48 @@
+import { isAbsolute, relative, sep } from 'node:path'
+import { logger } from '@main/core/logging/logger'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { RepositoryRow } from '@main/projects'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentPlacement, bridgeUrlOf, type ContainerContext, type OpenBridge } from '../isolation'
+import { assertPassed } from '../preflight'
+import { succeeds } from '../run-isolation-program'
+import { validateContainerBeforeSpawn } from './container-checks'
+import { DevContainerManager } from './dev-containers'
+
+/** The dev containers of projects, and the windows' requests about them. */
+export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridge) {
+  const manager = new DevContainerManager((event) => {
+    logger.debug('devcontainer', 'event', `Container status → ${event.status}`, event)
+    endpoint.broadcast('container.onStatusChanged', event)
+  })
+  // The manager logs its failures.
+  endpoint.on('container.stop', (_, folder) => void succeeds(manager.stop(folder)))
+  endpoint.on('container.restart', (_, folder) => void succeeds(manager.restart(folder)))
+
+  async function resolveContainerContext(project: RepositoryRow, agent: AgentPlacement): Promise<ContainerContext> {
+    const repoRoot = project.directory_path
+    // The settings show the context only for a remote container, and keep it after a switch to a local one.
+    const dockerContext =
+      (project.runtime_target === RuntimeTarget.DEVCONTAINER_REMOTE && project.docker_context) || undefined
+    const { port, token } = await openBridge('devcontainer')
+    await manager.up(repoRoot, dockerContext)
+    assertPassed('Container', await validateContainerBeforeSpawn(manager, repoRoot, { port, token }))
+    const directory = await directoryInContainer(repoRoot, agent.worktreePath ?? repoRoot)
+    const bridge = { url: bridgeUrlOf(port), token }
+    return { kind: 'container', tabId: agent.tabId, repoRoot, directory, dockerContext, bridge }
+  }
+
+  /** Fails when the container cannot use the worktree: in the workspace folder the agent would change the user's checkout. */
+  async function directoryInContainer(folder: string, worktreePath: string): Promise<string | undefined> {
+    const steps = relative(folder, worktreePath)
+    if (!steps) return undefined
+    const isInside = !isAbsolute(steps) && steps.split(sep)[0] !== '..'
+    const directory = isInside ? steps.split(sep).join('/') : worktreePath
+    if (await succeeds(manager.exec(folder, ['git', '-C', directory, 'rev-parse', '--git-dir']))) return directory
+    throw new Error(
+      `The container cannot use the agent's worktree ${worktreePath}. Mount the project and the folder of its worktrees at the paths that they have on this computer.`,
+    )
+  }
+
+  return { resolveContainerContext, stopAll: () => manager.stopAll() }
+}

@@ -1,0 +1,19 @@
+import { readProjectFile } from '@main/core/files/project-file'
+import { git } from '@main/core/git/git'
+import { LOCAL_SETTINGS } from '../prompts/local-permissions'
+
+/**
+ * What the user has allowed in the local Claude settings of these host directories, which an isolated agent cannot see.
+ * A tracked file is skipped: it came with the repository, not from the user.
+ */
+export async function readLocalAllowRules(directories: string[]): Promise<string[]> {
+  const lists = await Promise.all(directories.map((directory) => rulesOf(directory).catch(() => [])))
+  return [...new Set(lists.flat())]
+}
+
+async function rulesOf(directory: string): Promise<string[]> {
+  const text = readProjectFile(directory, LOCAL_SETTINGS)
+  if (!text || (await git(directory, ['ls-files', '--', `:(icase)${LOCAL_SETTINGS}`])).stdout) return []
+  const rules: unknown = JSON.parse(text).permissions?.allow
+  return Array.isArray(rules) ? rules.filter((rule) => typeof rule === 'string') : []
+}

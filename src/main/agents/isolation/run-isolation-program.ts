@@ -1,0 +1,63 @@
+import { runProgram } from '@main/core/environment/run-program'
+import { forThisSystem } from '../processes/supervisor'
+
+export interface ProgramOutput {
+  stdout: string
+  stderr: string
+}
+
+/** `sbx`, `devcontainer` or `docker` has failed. Unlike Node's error it omits the arguments, which may hold a token. */
+export class ProgramError extends Error {
+  override readonly name = 'ProgramError'
+  readonly output: ProgramOutput
+  /** Absent when the program could not be started or ran out of time. */
+  readonly exitCode: number | undefined
+
+  constructor(message: string, output: ProgramOutput, exitCode?: number) {
+    super(message)
+    this.output = output
+    this.exitCode = exitCode
+  }
+}
+
+interface RunOptions {
+  timeout: number
+  /** Added to this process's environment. */
+  env?: NodeJS.ProcessEnv
+  /** Blanked in the output and in errors. */
+  secret?: string
+}
+
+/** Runs a program that manages sandboxes or containers to its end. Throws a `ProgramError` when it fails. */
+export async function runIsolationProgram(
+  program: string,
+  words: string[],
+  { timeout, env, secret }: RunOptions,
+): Promise<ProgramOutput> {
+  const environment = { ...process.env, ...env }
+  const { command, args, options } = forThisSystem({ command: program, args: words, options: { env: environment } })
+  const { error, stdout, stderr } = await runProgram({
+    program: command,
+    args,
+    options: { ...options, timeout, maxBuffer: 64 * 1024 * 1024, windowsHide: true },
+  })
+  const output = { stdout: withoutSecret(stdout, secret), stderr: withoutSecret(stderr, secret) }
+  if (!error) return output
+
+  if (error.code === 'ENOENT') throw new ProgramError(`${program} CLI not found`, output)
+  if (typeof error.code === 'string') throw new ProgramError(`${program} failed: ${error.code}`, output)
+  if (error.killed) throw new ProgramError(`${program} ${words[0]} timed out`, output)
+  const exitCode = error.code ?? 1
+  const explanation = output.stderr.trim() || output.stdout.trim()
+  throw new ProgramError(explanation || `${program} ${words[0]} exited with code ${exitCode}`, output, exitCode)
+}
+
+export function withoutSecret(text: string, secret: string | undefined): string {
+  return secret ? text.replaceAll(secret, '***') : text
+}
+
+export const succeeds = (work: Promise<unknown>) =>
+  work.then(
+    () => true,
+    () => false,
+  )

@@ -1,0 +1,125 @@
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { logger } from '@main/core/logging/logger'
+import { createHttpClient, type OpenCodeClient } from '../../opencode/opencode-client'
+import type { OpenCodePlace } from '../../opencode/opencode-place'
+import { waitForHealthy } from '../../opencode/opencode-server'
+import { SupervisedProcess } from '../../processes/supervisor'
+import { ProgramError, withoutSecret } from '../run-isolation-program'
+import { sandboxExecArgs, sbx, toSandboxPath } from './sbx'
+
+export interface SandboxOpenCodeServer {
+  /** The same number inside the sandbox and on the host. */
+  port: number
+  /** `sbx exec -d` hangs on a command that does not end, so the server's `sbx exec` stays a child. */
+  process: SupervisedProcess
+}
+
+interface ServingSandbox {
+  sandboxName: string
+  repoPath: string
+  openCodeServer?: SandboxOpenCodeServer
+}
+
+/** The OpenCode server of one sandbox. It is started at first need, and at the next need after it has ended. */
+export function createSandboxOpenCode(readySandbox: () => Promise<ServingSandbox>): OpenCodePlace['server'] {
+  const listeners = new Set<() => void>()
+  let client: OpenCodeClient | undefined
+  let starting: Promise<OpenCodeClient> | undefined
+
+  function setClient(next: OpenCodeClient | undefined): void {
+    client = next
+    for (const listener of [...listeners]) listener()
+  }
+
+  async function launch(): Promise<OpenCodeClient> {
+    const server = await startOpenCodeServer(await readySandbox())
+    setClient(server.client)
+    void server.ended.then(() => setClient(undefined))
+    return server.client
+  }
+
+  return {
+    async start() {
+      if (client) return client
+      starting ??= launch().finally(() => (starting = undefined))
+      return starting
+    },
+    getClient: () => client,
+    onEvent(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
+
+async function startOpenCodeServer(sandbox: ServingSandbox) {
+  const { sandboxName: name } = sandbox
+  await stopOpenCodeServer(sandbox)
+  const port = await pickFreePort()
+  // The published port is open to every user and web page on the host.
+  const password = randomBytes(24).toString('hex')
+  const args = sandboxExecArgs(name, ['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`], {
+    directory: toSandboxPath(sandbox.repoPath),
+    variables: { OPENCODE_SERVER_USERNAME: 'opencode', OPENCODE_SERVER_PASSWORD: password },
+  })
+  const server = new SupervisedProcess('sbx', args, { env: process.env })
+  let errorOutput = ''
+  server.stdin.end()
+  server.stdout.resume()
+  server.stderr.on('data', (text) => (errorOutput = withoutSecret(errorOutput + text, password).slice(-2000)))
+  const exited = new AbortController()
+  void server.ended.then(() => exited.abort())
+  sandbox.openCodeServer = { port, process: server }
+
+  const client = createHttpClient(port, password)
+  try {
+    await changePort(name, 'publish', port, 10_000)
+    if (!(await waitForHealthy(client, { signal: exited.signal }))) {
+      throw new Error(
+        server.hasEnded
+          ? `sbx exec opencode serve failed (exit ${server.exitCode}): ${errorOutput.trim()}`
+          : `OpenCode server in sandbox ${name} failed health check on port ${port}`,
+      )
+    }
+  } catch (error) {
+    await stopOpenCodeServer(sandbox)
+    throw error
+  }
+  logger.info('sandbox', 'opencode', `OpenCode server ready at ${client.baseUrl} in sandbox ${name}`)
+  return { client, ended: server.ended }
+}
+
+/** Never fails. */
+export async function stopOpenCodeServer(sandbox: ServingSandbox): Promise<void> {
+  const server = sandbox.openCodeServer
+  if (!server) return
+  sandbox.openCodeServer = undefined
+  await Promise.allSettled([
+    server.process.terminate(),
+    changePort(sandbox.sandboxName, 'unpublish', server.port, 5000),
+  ])
+}
+
+async function changePort(name: string, verb: 'publish' | 'unpublish', port: number, timeout: number): Promise<void> {
+  const mapping = `${port}:${port}`
+  try {
+    await sbx(['ports', name, `--${verb}`, mapping], timeout)
+  } catch (error) {
+    if (!(error instanceof ProgramError) || error.exitCode === undefined) throw error
+    // The form of newer versions.
+    await sbx(['port', verb, name, mapping], timeout).catch(({ message }: Error) => {
+      const reasons = [...new Set([error.message, message])].join('; ')
+      throw new Error(`sbx ports --${verb} ${mapping} failed (exit ${error.exitCode}): ${reasons}`)
+    })
+  }
+}
+
+async function pickFreePort(): Promise<number> {
+  const listener = createServer().listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  const { port } = listener.address() as AddressInfo
+  await once(listener.close(), 'close')
+  return port
+}

@@ -44,6 +44,7 @@ async function openChat(projects = ['shop']) {
 
 it('runs a real shell, which survives a reload and ends with its sub-tab and with the program', async () => {
   const { program, page, home, terminal, row, servers, openShell } = await openChat()
+  await page.setViewportSize({ width: 2000, height: 800 })
   await openShell()
   await page.keyboard.type('echo $((6 * 7)) é\n')
   await terminal.shows(/^42 é/m)
@@ -52,7 +53,7 @@ it('runs a real shell, which survives a reload and ends with its sub-tab and wit
   await terminal.enter('echo size $(stty size)')
   await eventually(columns).toBeGreaterThan(80)
   const wide = await columns()
-  await page.setViewportSize({ width: 900, height: 700 })
+  await page.setViewportSize({ width: 1600, height: 700 })
   await eventually(() => terminal.enter('echo size $(stty size)').then(columns)).toBeLessThan(wide)
 
   await terminal.enter(String.raw`clear; printf '\e[31mfail%s\e[0m\nhttps://example.com/%s\n' ed docs`)
@@ -77,7 +78,7 @@ it('runs a real shell, which survives a reload and ends with its sub-tab and wit
   // A full-screen program that has asked the terminal for its attributes, and has read the answer.
   const fullScreen = String.raw`printf '\e[?1049h\e[2J\e[c'; read -rs -d c; printf '\e[9;9Hfull%s' screen; read -rsn1 key; printf '\e[?1049l'; echo "got $key"`
   await terminal.enter(fullScreen)
-  await terminal.shows(/^\s{8}\s{8}fullscreen\s*$/)
+  await terminal.shows(/^\n{8} {8}fullscreen$/)
   await reload(page)
   await row('Terminal 1').click()
   await terminal.shows(/^\s+fullscreen\s*$/)

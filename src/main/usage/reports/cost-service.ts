@@ -3,6 +3,7 @@ import { create, type DescMessage, type MessageInitShape, type MessageShape } fr
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
+import { createTurns } from '@main/core/turns'
 import { findProject, findTab, findTabBySession } from '@main/projects'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
@@ -25,6 +26,11 @@ const { method } = ClaudeCostService
 
 /** Answers the windows' questions about the usage of all runtimes. It only reads. */
 export function registerClaudeCostService(registry: ServiceRegistry, connection: DatabaseConnection): void {
+  const inTurn = createTurns()
+  /** A window asks for many reports at once. Run back to back, they would block the main process for their sum. */
+  const respondInTurn: typeof respond = (schema, answer) =>
+    inTurn('reports', () => setImmediate().then(() => respond(schema, answer)))
+
   registerService(registry, ClaudeCostService, {
     loadSessionCost: ({ tabId, sessionId }) =>
       respond(method.loadSessionCost.output, () => {
@@ -54,7 +60,7 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
     },
 
     queryUsageSummary: (query) =>
-      respond(method.queryUsageSummary.output, async () => {
+      respondInTurn(method.queryUsageSummary.output, async () => {
         const rows = queryUsageSummary(connection, query)
         const totalMergedPrs = queryTotalMergedPrs(connection, query)
         // Encoding thousands of rows takes as long as the query, so let other work run in between.
@@ -68,19 +74,19 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
       }),
 
     queryUsageSessions: (query) =>
-      respond(method.queryUsageSessions.output, () => {
+      respondInTurn(method.queryUsageSessions.output, () => {
         const querySessions = query.byIssueUri ? queryUsageSessionsByIssueUri : queryUsageSessionsByParentId
         return { rows: querySessions(connection, query.groupKey, query).map(withInt64Tokens) }
       }),
 
     queryUsageDailyChart: (query) =>
-      respond(method.queryUsageDailyChart.output, () => {
+      respondInTurn(method.queryUsageDailyChart.output, () => {
         const chart = queryUsageDailyChart(connection, query)
         return { ...chart, rows: chart.rows.map(withInt64Tokens) }
       }),
 
     queryUsageTimeSpent: (query) =>
-      respond(method.queryUsageTimeSpent.output, () => ({
+      respondInTurn(method.queryUsageTimeSpent.output, () => ({
         rows: queryUsageTimeSpent(connection, query).map((row) => ({
           ...row,
           durationSeconds: BigInt(row.durationSeconds ?? 0),

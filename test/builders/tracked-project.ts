@@ -12,6 +12,7 @@ import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory
 import { onTestFinished } from 'vitest'
 import { plainCallsOf } from './calls'
 import { createTestShell } from './desktop-shell'
+import { withoutOAuth } from './oauth-stand-in'
 import { createProject } from './project'
 import { connectProviders } from './providers'
 import { temporaryFolder } from './temporary-folder'
@@ -37,6 +38,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     credentialPath: join(temporaryFolder(), 'credentials.bin'),
     safeStorage: { isEncryptionAvailable: () => false } as SecretCipher,
     isPackaged: true,
+    oauth: withoutOAuth,
   })
   await plainCallsOf(registry, IvraDirectoryService).syncIvraDirectory({ directoryPath: repository.path })
 
@@ -73,8 +75,11 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     startHttp: async (configuration) => bridge?.startHttp(configuration),
   })
   onTestFinished(async () => void (await Promise.all([isolation.sandboxes.closeAll(), isolation.stopContainers()])))
+  /** What would be posted to Slack, as [tab id, message]. */
+  const statusUpdates: string[][] = []
   return {
     agentCalls,
+    statusUpdates,
     shell,
     isolation,
     /** Lets agents in sandboxes and containers reach Ivra through this server. */
@@ -95,6 +100,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       agents,
       sandboxes: isolation.sandboxes,
       resolveWorkBase,
+      onStatusUpdate: (...update) => void statusUpdates.push(update),
       renderMermaid: () => Promise.reject(new Error('Diagrams need a browser')),
       connection,
       providers,

@@ -9,6 +9,15 @@ export const isPackaged: boolean = import.meta.env.IVRA_PACKAGED === true
 export const commitHash: string = import.meta.env.IVRA_COMMIT ?? ''
 export const buildNumber: string = import.meta.env.IVRA_BUILD_NUMBER ?? ''
 export const updateBaseUrl: string = import.meta.env.VITE_UPDATE_BASE_URL ?? ''
+/** Each is named singly: `import.meta.env` as a whole would build secrets in too. */
+export const oauthClientIds: Record<string, string | undefined> = {
+  VITE_GITHUB_CLIENT_ID: import.meta.env.VITE_GITHUB_CLIENT_ID,
+  VITE_GITLAB_CLIENT_ID: import.meta.env.VITE_GITLAB_CLIENT_ID,
+  VITE_AZURE_DEVOPS_CLIENT_ID: import.meta.env.VITE_AZURE_DEVOPS_CLIENT_ID,
+  VITE_JIRA_CLIENT_ID: import.meta.env.VITE_JIRA_CLIENT_ID,
+  VITE_BITBUCKET_CLOUD_CLIENT_ID: import.meta.env.VITE_BITBUCKET_CLOUD_CLIENT_ID,
+  VITE_LINEAR_CLIENT_ID: import.meta.env.VITE_LINEAR_CLIENT_ID,
+}
 /** Windows packages carry a version of four parts, and the update check compares that one. */
 export const appVersion = process.platform === 'win32' ? `${version}.40000` : version
 

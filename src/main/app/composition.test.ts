@@ -6,6 +6,7 @@ import type { WindowFactory } from '@main/core/windows/window-factory'
 import type { DesktopShell } from '@main/desktop/shell'
 import { expect, it, vi } from 'vitest'
 import { createTestShell } from '../../../test/builders/desktop-shell'
+import { withoutOAuth } from '../../../test/builders/oauth-stand-in'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
 import { bootstrapHandlers } from './handlers'
 import { bootstrapPostPipeline } from './post-pipeline'
@@ -53,6 +54,7 @@ it('answers everything that pages can ask for', async () => {
     dataDir,
     shortcuts,
     rebuildMenu: async () => {},
+    oauthCallbacks: withoutOAuth,
     teardown,
   })
   const shared = { shell, endpoint, services, windows, shortcuts, progress, log }

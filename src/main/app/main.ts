@@ -81,7 +81,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
       logoPath: join(build.resourcesPath, 'icons', 'icon-256.png'),
     },
   })
-  setupOAuthCallbacks({
+  const oauthCallbacks = setupOAuthCallbacks({
     shell,
     endpoint,
     // A trial run must not take the links away from the user's own Ivra.
@@ -149,6 +149,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
       shortcuts,
       rebuildMenu,
       teardown,
+      oauthCallbacks,
     })
     handlers = bootstrapHandlers({
       shell,

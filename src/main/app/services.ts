@@ -1,4 +1,6 @@
 import type { IsolatedPlaces } from '@main/agents'
+import { featureFlags } from '@main/core/feature-flags'
+import type { OAuthCallbacks } from '@main/core/oauth/setup-oauth-callbacks'
 import { wireAgentBridge } from './wire-agent-bridge'
 import { wireAgents } from './wire-agents'
 import { type CoreNeeds, wireCore } from './wire-core'
@@ -6,15 +8,17 @@ import { wireIntegrations } from './wire-integrations'
 import { wireIsolation } from './wire-isolation'
 import { wireProjects } from './wire-projects'
 import { wirePullRequests } from './wire-pull-requests'
+import { wireSlack } from './wire-slack'
 import { wireUsage } from './wire-usage'
 
 export type Services = ReturnType<typeof bootstrapServices>
 
 /** Builds the subsystems from the bottom up. Work that needs the database waits for their `start`. */
-export function bootstrapServices(needs: CoreNeeds) {
+export function bootstrapServices(needs: CoreNeeds & { oauthCallbacks: OAuthCallbacks }) {
   const core = wireCore(needs)
   const usage = wireUsage(core)
-  const integrations = wireIntegrations(core, usage)
+  const slack = featureFlags.slack ? wireSlack(core) : undefined
+  const integrations = wireIntegrations(core, usage, needs.oauthCallbacks, slack)
   // Projects and the bridge are built on top of it, and are called only once an agent starts.
   const isolation: IsolatedPlaces = wireIsolation(core, {
     resolveWorkBase: (directory) => projects.resolveWorkBase(directory),
@@ -30,6 +34,6 @@ export function bootstrapServices(needs: CoreNeeds) {
     isolation.sandboxes.forProjects,
   )
   wirePullRequests(core, integrations, projects, agents, isolation.sandboxes)
-  const agentBridge = wireAgentBridge(core, integrations, projects, agents, isolation.sandboxes)
+  const agentBridge = wireAgentBridge(core, integrations, projects, agents, isolation.sandboxes, slack)
   return { core, usage, integrations, isolation, agents, projects, agentBridge }
 }

@@ -9,6 +9,7 @@ import { resourcesPath } from './build-values'
 import type { Core } from './wire-core'
 import type { Integrations } from './wire-integrations'
 import type { Projects } from './wire-projects'
+import type { Slack } from './wire-slack'
 
 /** The server that agents call, and the handlers of their tools. */
 export function wireAgentBridge(
@@ -17,6 +18,7 @@ export function wireAgentBridge(
   { resolveWorkBase }: Projects,
   agents: Agents,
   sandboxes: Sandboxes,
+  slack: Slack | undefined,
 ) {
   const { connection, broadcastIvraEvent } = core
 
@@ -49,6 +51,7 @@ export function wireAgentBridge(
           sandboxes,
           resolveWorkBase,
           renderMermaid: core.renderMermaid,
+          onStatusUpdate: (tabId, message) => void slack?.postStatus(tabId, message),
           providers,
           broadcastIvraEvent,
           resolveTrackerDefaults,

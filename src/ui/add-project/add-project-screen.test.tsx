@@ -280,15 +280,12 @@ it('goes on to the clone only when GitHub has accepted the token', async () => {
     providers[provider] = { token: credential?.token ?? '' }
     return {}
   })
-  mainProcess.answerCall(CredentialService.method.deleteCredential, ({ provider }) => {
-    delete providers[provider]
-    return {}
-  })
   mainProcess.answerCall(CredentialService.method.testConnection, test)
   renderPage(<AddProjectScreen onRepoCreated={onRepoCreated} />)
   await waitFor(async () => expect((await button('Clone repo')).disabled).toBe(false))
   await click('Clone repo')
 
+  await click('Use a Personal Access Token instead')
   await type('Personal access token', 'ghp_wrong')
   await click('Test')
   await screen.findByText('Connection failed. Check your credentials and try again.')

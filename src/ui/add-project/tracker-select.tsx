@@ -1,4 +1,4 @@
-import { Select, Text } from '@mantine/core'
+import { Anchor, Select, Text } from '@mantine/core'
 import type { Accounts } from './accounts'
 import styles from './add-project.module.css'
 import { type TrackerPreference, trackerChoices } from './trackers'
@@ -29,6 +29,14 @@ export function TrackerSelect({ accounts, value, onChange, label }: Props) {
           <div>
             {option.label}
             <Text size="xs">{missing.hint}</Text>
+            <Anchor
+              component="button"
+              type="button"
+              size="xs"
+              onClick={() => void WindowBridge.openSettings('integrations', undefined, missing.account)}
+            >
+              Open Accounts →
+            </Anchor>
           </div>
         )
       }}

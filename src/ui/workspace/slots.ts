@@ -2,8 +2,6 @@ import type { ComponentType } from 'react'
 
 /** Components that have a fixed place in the workspace. The controls that lead to one appear once it is listed here. */
 interface Slots {
-  /** Opens on `projectSettingsOpen` of `useSessionDialogs`. Brings the "Project Settings" entry. */
-  ProjectSettingsModal?: ComponentType
   /** The view "workflow-editor". Brings the "Customize Ivra" tile of New Task. */
   WorkflowEditor?: { Pane: ComponentType; Controls: ComponentType }
 }

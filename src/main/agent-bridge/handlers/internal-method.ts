@@ -21,4 +21,6 @@ export interface InternalNeeds {
   broadcastIvraEvent: BroadcastIvraEvent
   resolveWorkBase: ResolveWorkBase
   renderMermaid: RenderMermaid
+  /** An agent has reported its status; Slack notifications pass it on. */
+  onStatusUpdate(tabId: string, message: string): void
 }

@@ -47,7 +47,9 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
       if (type === 'ivra.v1.renameTab' && text(body.name)) return renameIvraTab({ ...caller, name: text(body.name) })
       if (type === 'ivra.v1.statusUpdate') {
         const status = { message: text(body.message), branch: text(body.branch), cwd: text(body.cwd) }
-        await agents.storeTabStatus(placeOfTab(connection, caller).tabId, status)
+        const { tabId } = placeOfTab(connection, caller)
+        await agents.storeTabStatus(tabId, status)
+        needs.onStatusUpdate(tabId, status.message)
       }
       return announce(caller, type as IvraEventType, body as never)
     },

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { logger } from '@main/core/logging/logger'
-import type { OAuthCallback } from './protocol-handler'
+import { type OAuthCallback, readCallback } from './protocol-handler'
 
 const OAUTH_CALLBACK_HOST = '127.0.0.1'
 const OAUTH_CALLBACK_PORT = 19615
@@ -61,27 +61,26 @@ export class OAuthCallbackServer {
       return
     }
     const parameters = new URLSearchParams(query.join('?'))
-    const code = parameters.get('code')
-    const state = parameters.get('state')
-    if (!code || !state) {
-      const message = `Missing params — code: ${Boolean(code)}, state: ${Boolean(state)}`
+    const callback = readCallback(provider, parameters)
+    if (!callback) {
+      const message = `Missing params — code: ${Boolean(parameters.get('code'))}, state: ${Boolean(parameters.get('state'))}`
       logger.warn('oauth', 'missingParams', message)
       response.writeHead(400, { 'Content-Type': 'text/html' }).end('<h1>Missing code or state parameter.</h1>')
       return
     }
     logger.info('oauth', 'callbackReceived', `Callback received for ${provider}`)
-    response.writeHead(200, { 'Content-Type': 'text/html' }).end(COMPLETE_PAGE)
-    for (const listener of this.#listeners) listener({ provider, code, state })
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(closingPage(callback))
+    for (const listener of this.#listeners) listener(callback)
   }
 }
 
-const COMPLETE_PAGE = `<!doctype html>
+const closingPage = ({ error }: OAuthCallback) => `<!doctype html>
 <title>Ivra</title>
 <style>
   :root { color-scheme: light dark; font-family: system-ui, sans-serif; text-align: center }
   body { margin-top: 30vh }
 </style>
-<h1>Authorization complete</h1>
+<h1>Authorization ${error ? 'was not granted' : 'complete'}</h1>
 <p>You can close this tab and return to Ivra.</p>
 <script>window.close()</script>
 `

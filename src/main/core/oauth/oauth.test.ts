@@ -70,7 +70,7 @@ afterEach(() => {
 })
 
 it('brings sign-ins from the loopback address to the windows, if they were begun here', async () => {
-  const { protocolHandler, oauthCallbackServer } = setup({ wantsUrlScheme: false })
+  const { generateState, oauthCallbackServer } = setup({ wantsUrlScheme: false })
   await oauthCallbackServer.start()
   await vi.waitFor(() => expect(messages()).toContainEqual(expect.stringContaining('listening')))
   const get = async (address: string) => {
@@ -79,13 +79,24 @@ it('brings sign-ins from the loopback address to the windows, if they were begun
   }
   const address = oauthCallbackServer.redirectUriFor('bitbucket-cloud')
 
-  const state = protocolHandler.generateState()
+  const state = generateState()
   const page = expect.stringContaining('Authorization complete')
   expect(await get(`${address}?code=top%20secret&state=${'0'.repeat(64)}`)).toEqual([200, 'text/html', page])
   expect(endpoint.broadcast).not.toHaveBeenCalled()
   expect(await get(`${address}?code=top%20secret&state=${state}`)).toEqual([200, 'text/html', page])
   const callback = { provider: 'bitbucket-cloud', code: 'top secret', state }
   expect(endpoint.broadcast.mock.calls).toEqual([['onOAuthCallback', callback]])
+
+  const refused = generateState()
+  expect(await get(`${address}?error=access_denied&state=${refused}`)).toContainEqual(
+    expect.stringContaining('not granted'),
+  )
+  expect(endpoint.broadcast.mock.lastCall?.[1]).toEqual({
+    ...callback,
+    code: '',
+    state: refused,
+    error: 'access_denied',
+  })
 
   expect(await get(`${address}?state=${state}`)).toEqual([
     400,
@@ -106,10 +117,9 @@ it('goes on without the loopback server when its port is taken, and can try agai
 })
 
 it('falls back to the loopback server when the scheme cannot be registered', async () => {
-  expect(await setup({ wantsUrlScheme: true }).usesUrlScheme).toBe(true)
-  const { usesUrlScheme, oauthCallbackServer } = setup({ wantsUrlScheme: true, canRegister: false })
-  expect(await usesUrlScheme).toBe(false)
-  expect((await fetch(oauthCallbackServer.redirectUri)).status).toBe(400)
+  expect(await setup({ wantsUrlScheme: true }).redirectUriFor('linear')).toBe('ivra://auth/linear/callback')
+  const { redirectUriFor } = setup({ wantsUrlScheme: true, canRegister: false })
+  expect((await fetch(await redirectUriFor('linear'))).status).toBe(400)
 })
 
 it('takes links from the system and from a second start, which brings a window forward', () => {
@@ -117,8 +127,8 @@ it('takes links from the system and from a second start, which brings a window f
   const window = (name: string, visible: boolean, minimized = false) =>
     ({ visible, minimized, focus: () => focused.push(name) }) as unknown as ShellWindow
   const windows = [window('diagrams', false)]
-  const { protocolHandler } = setup({ wantsUrlScheme: true, windows })
-  const link = () => `ivra://auth/jira/callback?code=c&state=${protocolHandler.generateState()}`
+  const { generateState } = setup({ wantsUrlScheme: true, windows })
+  const link = () => `ivra://auth/jira/callback?code=c&state=${generateState()}`
 
   notices.emit('open-url', link())
   expect(endpoint.broadcast).toHaveBeenCalledTimes(1)
@@ -143,7 +153,8 @@ function setup({ wantsUrlScheme = false, canRegister = true, windows = [] as She
     windows: () => windows,
   } as unknown as DesktopShell
   const oauthCallbackServer = new OAuthCallbackServer(port)
-  return setupOAuthCallbacks({ shell, endpoint, wantsUrlScheme, showStartupWindow, oauthCallbackServer })
+  const callbacks = setupOAuthCallbacks({ shell, endpoint, wantsUrlScheme, showStartupWindow, oauthCallbackServer })
+  return { ...callbacks, oauthCallbackServer }
 }
 
 function messages() {

@@ -3,8 +3,11 @@ import { randomBytes } from 'node:crypto'
 export interface OAuthCallback {
   /** As it stands in the address: "jira", "linear", "bitbucket-cloud". */
   provider: string
+  /** Empty when the sign-in was refused. */
   code: string
   state: string
+  /** Why it was refused, for example "access_denied". */
+  error?: string
 }
 
 export interface OAuthCallbackError {
@@ -82,10 +85,9 @@ export class OAuthProtocolHandler {
       return invalidUrl(`Unexpected path: ${pathname} (expected /{provider}/callback)`)
     }
 
-    const code = searchParams.get('code')
-    const state = searchParams.get('state')
-    if (code && state) return { provider, code, state }
-    const missing = [!code && 'code', !state && 'state'].filter(Boolean)
+    const callback = readCallback(provider, searchParams)
+    if (callback) return callback
+    const missing = ['code', 'state'].filter((name) => !searchParams.get(name))
     return { type: 'missing_params', message: `Missing required parameters: ${missing.join(', ')}` }
   }
 
@@ -99,6 +101,13 @@ export class OAuthProtocolHandler {
   emitError(error: OAuthCallbackError): void {
     for (const listener of this.#errorListeners) listener(error)
   }
+}
+
+/** Undefined when the query is neither a granted nor a refused sign-in. */
+export function readCallback(provider: string, query: URLSearchParams): OAuthCallback | undefined {
+  const [code, state, error] = [query.get('code'), query.get('state'), query.get('error')]
+  if (state && code) return { provider, code, state }
+  if (state && error) return { provider, code: '', state, error }
 }
 
 function invalidUrl(message: string): OAuthCallbackError {

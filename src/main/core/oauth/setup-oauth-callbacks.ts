@@ -13,8 +13,15 @@ interface OAuthCallbacksNeeds {
   oauthCallbackServer?: OAuthCallbackServer
 }
 
+export interface OAuthCallbacks {
+  /** A returning link is accepted only with a state from here. */
+  generateState(): string
+  /** Where a provider sends the browser: the URL scheme, or else the loopback server. */
+  redirectUriFor(provider: string): Promise<string>
+}
+
 /** Brings sign-ins that return from the user's browser to the windows, where the settings complete them. */
-export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds) {
+export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds): OAuthCallbacks {
   const { shell, endpoint, oauthCallbackServer = new OAuthCallbackServer() } = needs
   const protocolHandler = new OAuthProtocolHandler()
   protocolHandler.onCallback((callback) => endpoint.broadcast('onOAuthCallback', callback))
@@ -29,10 +36,8 @@ export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds) {
   })
 
   // Any web page can call the server, so its callbacks go through the protocol handler, which checks their state.
-  oauthCallbackServer.onCallback(({ provider, code, state }) =>
-    protocolHandler.handleUrl(
-      `${OAUTH_URL_SCHEME}://auth/${provider}/callback?${new URLSearchParams({ code, state })}`,
-    ),
+  oauthCallbackServer.onCallback(({ provider, ...query }) =>
+    protocolHandler.handleUrl(`${schemeUriFor(provider)}?${new URLSearchParams(query)}`),
   )
   shell.onWillQuit(() => oauthCallbackServer.stop())
 
@@ -48,5 +53,11 @@ export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds) {
     logger.error('oauth', 'serverStart', 'failed to start', error)
     return false
   })
-  return { protocolHandler, oauthCallbackServer, usesUrlScheme }
+  return {
+    generateState: () => protocolHandler.generateState(),
+    redirectUriFor: async (provider: string) =>
+      (await usesUrlScheme) ? schemeUriFor(provider) : oauthCallbackServer.redirectUriFor(provider),
+  }
 }
+
+const schemeUriFor = (provider: string) => `${OAUTH_URL_SCHEME}://auth/${provider}/callback`

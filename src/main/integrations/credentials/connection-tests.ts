@@ -34,7 +34,8 @@ export async function testProviderConnection(
     const { name, username, accountId } = account
     return { success: true, message: `Authenticated as ${name}`, username: username || '', accountId: accountId || '' }
   } catch (error) {
-    return failure(`Connection failed: ${describeNetworkError(error)}`)
+    // fetch quotes a malformed header, such as a token that was pasted with a line break.
+    return failure(`Connection failed: ${describeNetworkError(error).replaceAll(authorization.trim(), '[redacted]')}`)
   }
 }
 

@@ -12,6 +12,7 @@ import {
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { describe, expect, it, vi } from 'vitest'
 import { startService } from '../../../../test/builders/http-server'
+import { withoutOAuth } from '../../../../test/builders/oauth-stand-in'
 import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { registerCredentialService } from './credential-service'
@@ -25,6 +26,7 @@ function startCredentialService(needs: Partial<Parameters<typeof registerCredent
     credentialPath: join(temporaryFolder(), 'credentials.bin'),
     safeStorage: { isEncryptionAvailable: () => false, encryptString: vi.fn(), decryptString: vi.fn() },
     isPackaged: true,
+    oauth: withoutOAuth,
     onCredentialChange,
     ...needs,
   })

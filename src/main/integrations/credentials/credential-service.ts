@@ -2,15 +2,19 @@ import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { SecretCipher } from '@main/desktop/shell'
 import {
+  CompleteOAuthFlowResponseSchema,
   CredentialService,
   type Credentials,
   DeleteCredentialResponseSchema,
   GetCredentialsResponseSchema,
   type ProviderCredential,
+  RefreshOAuthTokenResponseSchema,
   SetCredentialResponseSchema,
+  StartOAuthFlowResponseSchema,
   TestConnectionResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { localhostTolerantFetch } from '../http/service-fetch'
+import { createOAuthFlows, type OAuthNeeds } from '../oauth/oauth-flows'
 import { normalizeGitLabHost, withScheme } from './base-url'
 import { type ConnectionTest, testProviderConnection } from './connection-tests'
 import { loadCredentials, resolveStorage, saveCredentials } from './credential-store'
@@ -20,6 +24,7 @@ interface CredentialServiceNeeds {
   credentialPath: string
   safeStorage: SecretCipher
   isPackaged: boolean
+  oauth: OAuthNeeds
   fetchFn?: typeof fetch
   onCredentialChange?: () => void
   /** Missing in builds without Slack notifications. */
@@ -41,6 +46,18 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
     saveCredentials(credentials, credentialPath, cipher, isPackaged)
     onCredentialChange?.()
   }
+  const oauth = createOAuthFlows(
+    needs.oauth,
+    {
+      read: (key) => load().providers[key],
+      write(key, credential) {
+        const credentials = load()
+        credentials.providers[key] = credential
+        save(credentials)
+      },
+    },
+    needs.fetchFn ?? localhostTolerantFetch,
+  )
 
   registerService(registry, CredentialService, {
     async getCredentials() {
@@ -63,7 +80,11 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
       return create(DeleteCredentialResponseSchema, { credentials })
     },
 
-    async testConnection({ provider }) {
+    async testConnection({ provider, candidate }) {
+      if (candidate) {
+        const result = await testConnection(provider, withNormalBaseUrl(provider, candidate), candidate.token, needs)
+        return create(TestConnectionResponseSchema, result)
+      }
       const { providers, otlpAuthHeader } = load()
       const tested = providers[provider]
       const result = await testConnection(provider, tested, otlpAuthHeader, needs)
@@ -78,6 +99,10 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
       }
       return create(TestConnectionResponseSchema, result)
     },
+
+    startOAuthFlow: async (request) => create(StartOAuthFlowResponseSchema, await oauth.start(request)),
+    completeOAuthFlow: async (request) => create(CompleteOAuthFlowResponseSchema, await oauth.complete(request)),
+    refreshOAuthToken: async ({ provider }) => create(RefreshOAuthTokenResponseSchema, await oauth.refresh(provider)),
   })
 }
 

@@ -7,8 +7,8 @@ import type { SecretCipher } from '@main/desktop/shell'
 import { type Credentials, CredentialsSchema } from '@shared/schema/havrindel/v1/credential_pb'
 import { describe, expect, it } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { computeCodeChallenge, generateCodeVerifier } from '../oauth/pkce'
 import { loadCredentials, resolveStorage, saveCredentials } from './credential-store'
-import { computeCodeChallenge, generateCodeVerifier } from './pkce'
 
 const accounts = (token: string) => create(CredentialsSchema, { providers: { github: { token } }, otlpAuthHeader: 'é' })
 

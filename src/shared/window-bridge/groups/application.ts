@@ -21,7 +21,8 @@ export const applicationMembers = {
   onIdeConfigsUpdated: registeredSubscription<[configurations: Uint8Array]>(),
   /** The level may have changed; ask for it again. */
   onCapabilityLevelChanged: registeredSubscription(),
-  onOAuthCallback: subscription<[callback: { provider: string; code: string; state: string }]>(),
+  /** A sign-in has returned from the browser: with a `code`, or with the `error` that says why it was refused. */
+  onOAuthCallback: subscription<[callback: { provider: string; code: string; state: string; error?: string }]>(),
 
   openExternal: request<[url: string]>(),
   renderMermaidMarkup: request<

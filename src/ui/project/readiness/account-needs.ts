@@ -19,12 +19,15 @@ interface AccountSources {
   scmProvider: string | null
 }
 
+/** The settings have a form for these only. Demanding an account of another host would lock the project for good. */
+const CONNECTABLE_HOSTS = ['github', 'gitlab']
+
 export function accountNeeds({ credentials, projectId, trackerProvider, scmProvider }: AccountSources): AccountNeeds {
   const has = (provider: string) => !!credentialFor(credentials, provider, projectId)?.token
   const isLocal = trackerProvider === 'local'
   return {
     needsTrackerCredential: !!trackerProvider && !isLocal && !has(trackerProvider),
-    needsScmCredential: isLocal && !!scmProvider && !has(scmProvider),
+    needsScmCredential: isLocal && !!scmProvider && CONNECTABLE_HOSTS.includes(scmProvider) && !has(scmProvider),
     trackerCredentialStatus: { github: has('github'), jira: has('jira'), linear: has('linear') },
     hasPerRepoToken: !!trackerProvider && !!credentials?.providers[ownKey(trackerProvider, projectId)]?.token,
   }

@@ -1,5 +1,7 @@
 import { TextInput } from '@mantine/core'
+import { featureFlags } from '@ui/shell'
 import { useEffect, useState } from 'react'
+import { SlackSettingsSection } from '../accounts/slack-settings-section'
 import { CopyButton } from '../form/copy-button'
 import { useTextDraft } from '../form/drafts'
 import styles from '../form/form.module.css'
@@ -63,6 +65,7 @@ export function AdvancedSettingsPage() {
       </SettingsSection>
       <BridgeHttpSection port={settings.bridgeHttpPort} token={settings.bridgeHttpToken} />
       <ModelRegistrySection stored={settings.modelRegistry} />
+      {featureFlags.slack && <SlackSettingsSection settings={settings} />}
     </SettingsPane>
   )
 }

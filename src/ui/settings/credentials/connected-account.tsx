@@ -1,4 +1,6 @@
 import { Button, Text, Tooltip } from '@mantine/core'
+import { CircleCheck } from 'lucide-react'
+import styles from './credentials.module.css'
 
 interface Props {
   /** Missing where the service has one host only. */
@@ -12,21 +14,24 @@ interface Props {
 
 export function ConnectedAccount({ host, username, accountId, via, onDisconnect }: Props) {
   return (
-    <>
-      <Text>
-        Connected {host && `to ${host} `}as{' '}
-        <Tooltip label={accountId || 'No account ID'}>
-          <Text span fw={600}>
-            {username || 'unknown'}
-          </Text>
-        </Tooltip>{' '}
-        via {via}
-      </Text>
+    <div className={styles.form}>
+      <div className={styles.connected} role="status">
+        <CircleCheck size={15} aria-hidden />
+        <Text>
+          Connected {host && `to ${host} `}as{' '}
+          <Tooltip label={accountId || 'No account ID'}>
+            <Text span fw={600}>
+              {username || 'unknown'}
+            </Text>
+          </Tooltip>{' '}
+          via {via}
+        </Text>
+      </div>
       {onDisconnect && (
         <Button variant="default" fullWidth onClick={onDisconnect}>
           Disconnect
         </Button>
       )}
-    </>
+    </div>
   )
 }

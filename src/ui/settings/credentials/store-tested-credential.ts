@@ -1,31 +1,29 @@
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import {
-  CredentialService,
-  type ProviderCredentialSchema,
-  type TestConnectionResponse,
-} from '@shared/schema/havrindel/v1/credential_pb'
+import { CredentialService, type ProviderCredentialSchema } from '@shared/schema/havrindel/v1/credential_pb'
 import { callsOf } from '@ui/shell'
 
 const calls = callsOf(CredentialService)
 
+export type CredentialFields = Omit<MessageInitShape<typeof ProviderCredentialSchema>, '$typeName' | '$unknown'>
+
+export interface TestResult {
+  success: boolean
+  message: string
+}
+
 /**
- * Keeps an account only when it works; otherwise what was stored under its key before is there again. The service can
- * only test what is stored.
+ * Stores an account only after the service has accepted it. A refused token, an aborted test and a window that closes
+ * meanwhile all leave the former account in place.
  */
 export async function storeTestedCredential(
   provider: string,
-  credential: MessageInitShape<typeof ProviderCredentialSchema>,
-): Promise<TestConnectionResponse> {
-  const { credentials } = await calls.getCredentials({})
-  const former = credentials?.providers[provider]
-  let works = false
-  try {
+  candidate: CredentialFields,
+  signal?: AbortSignal,
+): Promise<TestResult> {
+  const { success, message, username, accountId } = await calls.testConnection({ provider, candidate })
+  if (success && !signal?.aborted) {
+    const credential = { ...candidate, username: username || candidate.username, accountId }
     await calls.setCredential({ provider, credential })
-    const result = await calls.testConnection({ provider })
-    works = result.success
-    return result
-  } finally {
-    if (!works)
-      await (former ? calls.setCredential({ provider, credential: former }) : calls.deleteCredential({ provider }))
   }
+  return { success, message }
 }

@@ -20,12 +20,11 @@ export type DeviceFlowRun =
   { kind: 'idle'; error?: string } | { kind: 'starting' } | { kind: 'waiting'; info: DeviceFlowInfo }
 
 /** Runs one sign-in at a time; whatever a cancelled one still answers is dropped. */
-export function useDeviceFlow(flow: DeviceFlow | undefined) {
+export function useDeviceFlow(flow: DeviceFlow) {
   const [run, setRun] = useState<DeviceFlowRun>({ kind: 'idle' })
   const latest = useRef<AbortController>(undefined)
 
   async function start() {
-    if (!flow) return
     const controller = new AbortController()
     latest.current = controller
     const { signal } = controller

@@ -1,5 +1,6 @@
-import { Bot, CodeXml, type LucideIcon, Settings2, SquareTerminal, Star, Wrench } from 'lucide-react'
+import { Bot, CircleUser, CodeXml, type LucideIcon, Settings2, SquareTerminal, Star, Wrench } from 'lucide-react'
 import type { ComponentType } from 'react'
+import { AccountsPage } from '../accounts/accounts-page'
 import { AdvancedSettingsPage } from '../advanced/advanced-settings-page'
 import { AgentsSettingsPage } from '../agents/agents-settings-page'
 import { FavoriteModelsPage } from '../agents/favorite-models-page'
@@ -20,6 +21,7 @@ export const SETTINGS_TABS: SettingsTab[] = [
   { value: 'general', label: 'General', icon: Settings2, Page: GeneralSettingsPage },
   { value: 'agents', label: 'Agents', icon: Bot, Page: AgentsSettingsPage },
   { value: 'models', label: 'Models', icon: Star, Page: FavoriteModelsPage },
+  { value: 'integrations', label: 'Accounts', icon: CircleUser, Page: AccountsPage },
   { value: 'ides', label: 'IDEs / Editors', icon: CodeXml, Page: IdeSettingsPage },
   { value: 'terminal', label: 'Terminal', icon: SquareTerminal, Page: TerminalSettingsPage },
   { value: 'advanced', label: 'Advanced', icon: Wrench, Page: AdvancedSettingsPage },

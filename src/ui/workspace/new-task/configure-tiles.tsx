@@ -32,14 +32,12 @@ export function ConfigureTiles({ trackerProvider }: { trackerProvider: string | 
     <div className={styles.sections}>
       {(!trackerProvider || trackerProvider === 'local') && <TrackerSection />}
       <Section title="Project">
-        {slots.ProjectSettingsModal && (
-          <Tile
-            icon={Settings}
-            name="Project Settings"
-            subtitle="Project-specific settings"
-            onClick={() => useSessionDialogs.setState({ projectSettingsOpen: true })}
-          />
-        )}
+        <Tile
+          icon={Settings}
+          name="Project Settings"
+          subtitle="Project-specific settings"
+          onClick={() => useSessionDialogs.setState({ projectSettingsOpen: true })}
+        />
         {isCommandAvailable('guardrail', level) && (
           <Tile
             icon={ShieldCheck}

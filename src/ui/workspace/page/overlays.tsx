@@ -3,7 +3,6 @@ import { IdePicker } from '../ide/ide-picker'
 import { SessionModals } from '../modals/session-modals'
 import { TabModals } from '../modals/tab-modals'
 import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
-import { slots } from '../slots'
 
 /** Dialogs and overlays of a project's window. Each is always mounted, and opens on its own condition. */
 export const Overlays = memo(function Overlays() {
@@ -13,7 +12,6 @@ export const Overlays = memo(function Overlays() {
       <SessionModals />
       <UnsavedChangesModal />
       <IdePicker />
-      {slots.ProjectSettingsModal && <slots.ProjectSettingsModal />}
     </>
   )
 })

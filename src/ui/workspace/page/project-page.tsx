@@ -9,6 +9,7 @@ import { toggleActivityFeed } from '../actions/activity-feed'
 import { followAutoHumanReviews } from '../actions/auto-human-reviews'
 import { followCloseShortcut } from '../actions/close-shortcut'
 import { ReadinessModals } from '../modals/readiness-modals'
+import { ProjectSettingsModal } from '../project-settings/project-settings-modal'
 import { followConnection } from './follow-connection'
 import { Overlays } from './overlays'
 import { gateOf, ProjectGate } from './project-gate'
@@ -59,6 +60,7 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
       {gate && <ProjectGate gate={gate} project={project} isReady={isReady} AddProjectScreen={AddProjectScreen} />}
       {!gate && repo && <Workspace repo={repo} />}
       {!gate && <ReadinessModals readiness={readiness} vcsUsername={project.vcsUsername} />}
+      {repo && <ProjectSettingsModal repositoryName={repo.name} />}
       <Overlays />
     </>
   )

@@ -1,40 +1,35 @@
 // @vitest-environment happy-dom
-import { CredentialService, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { act, fireEvent, screen } from '@testing-library/react'
 import { type ComponentProps, useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
-import { GitHubCredentialForm } from './github-credential-form'
+import { GitHubCredentialForm } from './host-credential-form'
 import { pollDeviceFlow } from './poll-device-flow'
 import { storeTestedCredential } from './store-tested-credential'
 
-const { getCredentials, setCredential, deleteCredential, testConnection, completeOAuthFlow } = CredentialService.method
+const { setCredential, testConnection, completeOAuthFlow } = CredentialService.method
 
 it.each([
-  { former: undefined, test: () => ({ success: true, message: '' }), kept: 'new' },
-  { former: undefined, test: () => ({ success: false, message: '401' }), kept: undefined },
-  { former: 'old', test: () => ({ success: false, message: '401' }), kept: 'old' },
-  { former: 'old', test: () => Promise.reject(new Error('closed')), kept: 'old' },
-])('keeps the account "$kept" after a test of a new one', async ({ former, test, kept }) => {
-  const stored: Record<string, Partial<ProviderCredential>> = former
-    ? { github: { token: former, username: 'ada', baseUrl: 'https://git.example' } }
-    : {}
-  const before = structuredClone(stored)
-  mainProcess.answerCall(getCredentials, () => ({ credentials: { providers: stored as never } }))
-  mainProcess.answerCall(setCredential, ({ provider, credential }) => {
-    stored[provider] = credential as ProviderCredential
-    return {}
-  })
-  mainProcess.answerCall(deleteCredential, ({ provider }) => {
-    delete stored[provider]
+  {
+    test: async () => ({ success: true, username: 'ada' }),
+    signal: undefined,
+    stored: [{ token: 'new', username: 'ada' }],
+  },
+  { test: async () => ({ success: true }), signal: AbortSignal.abort(), stored: [] },
+  { test: async () => ({ success: false }), signal: undefined, stored: [] },
+  { test: () => Promise.reject(new Error('closed')), signal: undefined, stored: [] },
+])('stores a token only after its test has succeeded (%#)', async ({ test, signal, stored }) => {
+  const written: unknown[] = []
+  mainProcess.answerCall(setCredential, ({ credential }) => {
+    written.push(credential)
     return {}
   })
   mainProcess.answerCall(testConnection, test)
 
-  await storeTestedCredential('github', { token: 'new' }).catch(() => {})
-  expect(stored.github?.token).toBe(kept)
-  if (kept === 'old') expect(stored).toMatchObject(before)
+  await storeTestedCredential('github', { token: 'new' }, signal).catch(() => {})
+  expect(written).toMatchObject(stored)
 })
 
 it('polls a sign-in at the pace that the service asks for', async () => {
@@ -54,7 +49,9 @@ function Form(props: Partial<ComponentProps<typeof GitHubCredentialForm>>) {
   const [host, setHost] = useState('github.com')
   return (
     <GitHubCredentialForm
-      {...{ token, host, isTesting: false }}
+      {...{ token, host, isTesting: false, applicationId: '' }}
+      deviceFlow={{ start: vi.fn(), poll: vi.fn() }}
+      onApplicationIdChange={() => {}}
       onTokenChange={setToken}
       onHostChange={setHost}
       onTestConnection={() => {}}
@@ -76,7 +73,7 @@ it('drops whatever a cancelled sign-in still answers', async () => {
   await act(async () => confirm({ success: false, message: 'expired_token' }))
 
   expect(poll.mock.lastCall?.[1].aborted).toBe(true)
-  expect(screen.queryByText('expired_token')).toBeNull()
+  expect(screen.queryByRole('alert')).toBeNull()
   button('Use a Personal Access Token instead')
 
   fireEvent.change(screen.getByLabelText('Host'), { target: { value: 'git.example' } })
@@ -85,20 +82,17 @@ it('drops whatever a cancelled sign-in still answers', async () => {
   expect([button('Sign in with GitHub').disabled, screen.queryByLabelText('Application ID')]).toEqual([false, null])
 })
 
-it('asks for a token where no sign-in is offered, and shows why one is refused', () => {
+it('shows why a token is refused', () => {
   renderPage(<Form testResult={{ success: false, message: 'GitHub API returned 401' }} />)
+  fireEvent.click(button('Use a Personal Access Token instead'))
   screen.getByText('Connection failed. Check your credentials and try again.')
   expect(button('Test').disabled).toBe(true)
   fireEvent.change(screen.getByLabelText('Personal access token'), { target: { value: 'ghp_1' } })
   expect(button('Test').disabled).toBe(false)
 })
 
-it('shows the connected account, in the compact layout nothing', () => {
-  const { container, rerender } = renderPage(
-    <Form token="ghp_1" activeAuthMethod="pat" username="ada" onDisconnect={() => {}} />,
-  )
+it('shows the connected account', () => {
+  const { container } = renderPage(<Form token="ghp_1" activeAuthMethod="pat" username="ada" onDisconnect={() => {}} />)
   expect(container.textContent).toContain('Connected to github.com as ada via Personal Access Token')
   button('Disconnect')
-  rerender(<Form token="ghp_1" activeAuthMethod="pat" section />)
-  expect(container.querySelector('form, button')).toBeNull()
 })

@@ -1,0 +1,2 @@
+export { testSlackConnection } from './slack-api'
+export { registerSlackNotificationService, sendTellIvraSlackNotification } from './slack-service'

@@ -1,0 +1,63 @@
+import { Center, Loader, Modal } from '@mantine/core'
+import { useSessionDialogs } from '@ui/session/dialogs'
+import { useTabs } from '@ui/session/tabs'
+import { EncryptionWarning, useStoredAccounts } from '@ui/settings'
+import { Banner } from '@ui/shell'
+import { useState } from 'react'
+import { AccountSection } from './account-section'
+import styles from './project-settings.module.css'
+import { ACCOUNT_PROVIDERS, scopedCredentialKey } from './providers'
+import { TrackerSection } from './tracker-section'
+
+const close = () => useSessionDialogs.setState({ projectSettingsOpen: false })
+
+/** The tracker, the accounts and the runtime of one project. */
+export function ProjectSettingsModal({ repositoryName }: { repositoryName: string }) {
+  const opened = useSessionDialogs((dialogs) => dialogs.projectSettingsOpen)
+  const [isConfirming, setConfirming] = useState(false)
+  return (
+    <Modal
+      opened={opened}
+      onClose={close}
+      closeOnEscape={!isConfirming}
+      title={`${repositoryName} Settings`}
+      size={560}
+    >
+      <Sections onConfirming={setConfirming} />
+    </Modal>
+  )
+}
+
+/** Mounted while the dialog is open, so closing it drops all typed text and ends the sign-ins. */
+function Sections({ onConfirming }: { onConfirming(isConfirming: boolean): void }) {
+  const projectId = useTabs((tabs) => tabs.projectId)
+  const accounts = useStoredAccounts()
+  if (!accounts.isLoaded) {
+    if (accounts.loadError) return <Banner tone="danger">{accounts.loadError}</Banner>
+    return (
+      <Center py="xl">
+        <Loader size="sm" aria-label="Loading the settings" />
+      </Center>
+    )
+  }
+
+  const connected = ACCOUNT_PROVIDERS.filter(
+    (provider) =>
+      accounts.providers[provider]?.token ||
+      accounts.providers[scopedCredentialKey(provider, 'project', projectId)]?.token,
+  )
+  return (
+    <div className={styles.sections}>
+      {!accounts.encryptionAvailable && <EncryptionWarning />}
+      <TrackerSection connected={connected} onLaunch={close} onConfirming={onConfirming} />
+      <section aria-label="Accounts">
+        <h3>Accounts</h3>
+        <div className={styles.accounts}>
+          {ACCOUNT_PROVIDERS.map((provider) => (
+            <AccountSection key={provider} provider={provider} projectId={projectId} accounts={accounts} />
+          ))}
+        </div>
+      </section>
+    </div>
+  )
+}

@@ -13,6 +13,7 @@ const parts = {
   agents: () => import('./bench/agent-calls.mjs'),
   projects: () => import('./bench/projects.mjs'),
   board: () => import('./bench/board.mjs'),
+  diff: () => import('./bench/diff.mjs'),
   usage: () => import('./bench/usage.mjs'),
   terminal: () => import('./bench/terminal.mjs'),
   chat: () => import('./bench/chat.mjs'),

@@ -88,7 +88,7 @@ function ArtifactBody({ artifact: { title, content, isStreaming } }: { artifact:
 }
 
 /** The panel's header shows the title already. */
-export function stripLeadingTitle(content: string, title: string): string {
+function stripLeadingTitle(content: string, title: string): string {
   const [heading = '', text] = /^\s*#[ \t]+(.*)[\r\n]*/.exec(content) ?? []
   return title && text?.trim().toLowerCase() === title.trim().toLowerCase() ? content.slice(heading.length) : content
 }

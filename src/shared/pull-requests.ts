@@ -17,6 +17,8 @@ export interface PrDetails {
   body: string
   /** The host's own word, such as "open", "opened", "merged" or "completed". */
   state: string
+  /** Set by GitHub, whose word for a merged pull request is "closed". */
+  merged?: true
   headRefName: string
   baseRefName: string
   headRefOid: string

@@ -26,7 +26,7 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
       ...listJson(pr),
       head: { ref: pr.head, sha: hosted.commitOf(pr), repo },
       ...{ additions: count(/^\+(?!\+\+)/gm), deletions: count(/^-(?!--)/gm), changed_files: count(/^diff /gm) },
-      ...{ mergeable, mergeable_state: mergeable ? 'clean' : 'dirty' },
+      ...{ mergeable, mergeable_state: mergeable ? 'clean' : 'dirty', merged: pr.state === 'merged' },
       ...pr.answer,
     }
   }

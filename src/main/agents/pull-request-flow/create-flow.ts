@@ -70,7 +70,7 @@ export async function runCreateFlow(
 
 /** Reuses the branch's open pull request. */
 function openPullRequest(flow: Flow, { title, head, base }: { title: string; head: string; base: string }) {
-  return flow.providers.withSourceControl({ tab_id: flow.tabId, cwd: flow.worktreePath }, async (sourceControl) => {
+  return flow.providers.withWorktreeScm(flow, async (sourceControl) => {
     // The filter also matches longer branch names.
     const open = (await sourceControl.listPrs({ state: 'open', head })).find((pr) => pr.head === head)
     const { number, url } = open ?? (await sourceControl.createPr(title, head, base, BODY))

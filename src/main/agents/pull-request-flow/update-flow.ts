@@ -15,15 +15,15 @@ export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<
 
 /** False when nothing had to be pushed, because the pull request is local. */
 async function deliver(flow: Flow): Promise<boolean> {
-  const { tabId, worktreePath, providers } = flow
+  const { worktreePath, providers } = flow
   const { isRemote } = await flow.resolveWorkBase(worktreePath)
-  const { login } = await providers.matchWorktreeRemotes({ worktreePath, tabId })
+  const { login } = await providers.matchWorktreeRemotes(flow)
   const branch = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
 
   // A review works on a branch of this name while another worktree has the pull request's own branch.
   const reviewed = /^review-pr-(\d+)$/.exec(branch)?.[1]
   if (reviewed) {
-    const { headRefName: head } = await providers.withSourceControl({ tab_id: tabId }, (sourceControl) =>
+    const { headRefName: head } = await providers.withWorktreeScm(flow, (sourceControl) =>
       sourceControl.getPrDetails(Number(reviewed)),
     )
     await assertBranchName(head)

@@ -13,12 +13,17 @@ export async function findPrOfIssue<P extends { head: string; body: string }>(
   const inBranch = key ? new RegExp(`${key}\\b`, 'i') : undefined
   const inBody = new RegExp(`\\b(closes|fixes|resolves)\\s+(#${issueNumber}${key ? `|${key}` : ''})\\b`, 'i')
 
+  // A pull request that the user has opened names its issue only like this, until it gets a description.
+  const taskBranch = new RegExp(`(^|/)task/ISSUE-${issueNumber}(-|$)`)
+
   let closing: P | undefined
+  let onTaskBranch: P | undefined
   for await (const pr of openPrs) {
     if (inBranch?.test(pr.head)) return pr
     if (!closing && inBody.test(pr.body)) closing = pr
+    if (!onTaskBranch && taskBranch.test(pr.head)) onTaskBranch = pr
   }
-  return closing
+  return closing ?? onTaskBranch
 }
 
 /** `findPrOfIssue`, with the answer of `findPrForIssue`. */

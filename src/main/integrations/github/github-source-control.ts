@@ -72,6 +72,7 @@ export class GitHubSCM implements SourceControlProvider {
       changedFiles: pr.changed_files,
       mergeable: pr.mergeable,
       mergeableState: pr.mergeable_state,
+      ...(pr.merged && { merged: true }),
       draft: pr.draft,
       changesUrl: `${pr.html_url}/files`,
       ...(await reviewAndCi),
@@ -217,6 +218,7 @@ interface PullRequest {
   changed_files: number
   mergeable: boolean | null
   mergeable_state: string
+  merged: boolean
 }
 
 interface LineComment extends GitHubComment {

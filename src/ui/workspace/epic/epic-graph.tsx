@@ -35,6 +35,6 @@ export function EpicGraph({ text }: { text: string }) {
 }
 
 function openClickedIssue({ target }: MouseEvent) {
-  const number = /issue(\d+)/.exec((target as Element).closest('.node')?.id ?? '')?.[1]
+  const number = /issue(\d+)/.exec((target as Element).closest('.node')?.getAttribute('data-id') ?? '')?.[1]
   if (number) openIssue(Number(number))
 }

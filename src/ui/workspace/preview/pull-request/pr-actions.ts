@@ -97,13 +97,10 @@ export async function mergePullRequest(tab: AgentTab, prNumber: number, issueNum
     }
   }
 
-  const { merged, message } = await WindowBridge.tracker.mergePr({
-    ...request,
-    merge_method: 'squash',
-    delete_branch: true,
-  })
-  // Also after a refusal, which may be a conflict that the bar does not know of yet.
-  void refreshQuietly(tab.id)
+  const { merged, message } = await WindowBridge.tracker
+    .mergePr({ ...request, merge_method: 'squash', delete_branch: true })
+    // Also after a refusal, which may be a conflict that the bar does not know of yet.
+    .finally(() => void refreshQuietly(tab.id))
   if (!merged) throw new Error(message)
   if (issueNumber) {
     await finishIssue(issueNumber, prNumber).catch((error) =>

@@ -17,7 +17,7 @@ interface Props {
 
 export function PrHeader({ tab, hosting: { provider }, details }: Props & { details: PrDetails }) {
   const url = provider === 'local' ? '' : webPageOf(tab.pullRequest?.url || details.url)
-  const state = describePrState(details.state)
+  const state = describePrState(details.merged ? 'merged' : details.state)
   const merge = computeMergeState(details)
   const title = (
     <>

@@ -27,7 +27,7 @@ export function measure(folder) {
       await callTool('create_pr', { title: 'Prices', head: 'prices', base: 'main', body: '' })
 
       const { createTab } = await methodsOf('v1/repository_window', 'RepositoryWindowService')
-      const { tab } = await program.call(createTab, { repositoryWindowId: projectId, name: 'Review', role: 'admin' })
+      const { tab } = await program.call(createTab, { repositoryWindowId: projectId, name: 'Review', role: 'worker' })
       const page = await program.openProject(projectId)
       await page.getByTestId(`tab-${tab.id}`).click()
       await page.evaluate((tabId) => WindowBridge.pr.associatePr(tabId, 1, ''), tab.id)

@@ -12,6 +12,12 @@ it.each([
     found: 1,
   },
   { why: 'a text may name the key', prs: [pr('a', 'resolves PROJ-1')], key: 'PROJ', found: 0 },
+  {
+    why: 'a task branch counts last',
+    prs: [pr('task/ISSUE-12-a'), pr('task/ISSUE-1-a')],
+    key: undefined,
+    found: 1,
+  },
   { why: 'a key is no pattern', prs: [pr('PROJ-1')], key: 'P.OJ', found: -1 },
   {
     why: 'without a key branches tell nothing',

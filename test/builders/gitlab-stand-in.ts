@@ -13,7 +13,7 @@ export async function startGitLab() {
   const standIn = await startStandIn({
     contracts: ['gitlab'],
     tolerate: [
-      /^GET \/api\/v4\/user: no such operation/,
+      /^GET \/api\/v4\/(user|projects\/[^/]+): no such operation/,
       /\/(notes|discussions): no such operation/,
       // The contract gives a text for this flag and one object for this list.
       /answer\/draft must be string|answer\/changes must be object/,
@@ -55,6 +55,7 @@ export async function startGitLab() {
 
   standIn.addRoutes({
     'GET /api/v4/user': () => ADA,
+    [`GET ${PROJECT}`]: () => ({ path_with_namespace: 'acme/shop' }),
     [`GET ${PROJECT}/members/all`]: ({ query }) => restPage([ADA, { id: 2, username: 'grace', name: 'Grace' }], query),
     [`GET ${PROJECT}/pipelines`]: () => [],
     [`GET ${PROJECT}/merge_requests`]({ query }) {

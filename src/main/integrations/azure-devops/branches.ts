@@ -1,15 +1,8 @@
-import type { FileToCommit } from '../contracts/source-control'
+import type { NewCommit } from '../contracts/source-control'
 import type { AzureDevOpsApiClient } from './azure-devops-api-client'
 
 /** The old id of a branch that is created, and the new id of one that is deleted. */
 const NULL_OBJECT_ID = '0'.repeat(40)
-
-interface NewCommit {
-  branch: string
-  baseBranch: string
-  files: FileToCommit[]
-  message: string
-}
 
 export const refOf = (branch: string) => `refs/heads/${branch}`
 export const branchOf = (ref: string) => ref.replace(/^refs\/heads\//, '')

@@ -34,6 +34,14 @@ export interface FileToCommit {
   content: string
 }
 
+/** The arguments of `commitFiles`. */
+export interface NewCommit {
+  branch: string
+  baseBranch: string
+  files: FileToCommit[]
+  message: string
+}
+
 /** Where the pull requests of a project live. */
 export interface SourceControlProvider {
   readonly providerName: 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'

@@ -1,13 +1,6 @@
-import type { FileToCommit } from '../contracts/source-control'
+import type { NewCommit } from '../contracts/source-control'
 import { pathSegment } from '../http/path-segment'
 import type { GitHubApiClient } from './github-api-client'
-
-interface NewCommit {
-  branch: string
-  baseBranch: string
-  files: FileToCommit[]
-  message: string
-}
 
 /** Makes one commit without a clone. Fails when the branch moves meanwhile. */
 export async function commitFiles(api: GitHubApiClient, { branch, baseBranch, files, message }: NewCommit) {

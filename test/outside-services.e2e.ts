@@ -1,0 +1,138 @@
+import { create, toJsonString } from '@bufbuild/protobuf'
+import { buildDefaultWorkflow } from '@main/projects/workflow/default-workflow'
+import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { OwnerType, TrackerConfigSchema, WorkflowSchemaSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { beforeAll, expect, it } from 'vitest'
+import { bash, board, ivra, move, type Steps } from './builders/agent-script'
+import { findClaudeCode } from './builders/claude-code'
+import { filesWith } from './builders/files'
+import { startGitHubWithPulls } from './builders/github-pulls-stand-in'
+import { startGitLab } from './builders/gitlab-stand-in'
+import { startJira } from './builders/jira-stand-in'
+import { startModelServer, type Turn } from './builders/model-server'
+import { callFromPage } from './builders/page-calls'
+import { createPlace, installClaudeCode, startProgram } from './builders/program'
+import { replacePublicHosts } from './builders/public-hosts'
+import { createRepository } from './builders/repository'
+
+beforeAll(async () => void (await findClaudeCode()), 600_000)
+
+type Facts = ReturnType<typeof JSON.parse>
+
+const statuses = ['To Do', 'In Progress', 'AI Review', 'In Review', 'Done']
+
+const SERVICES = {
+  async GitHub() {
+    const host = await startGitHubWithPulls({ statuses })
+    const owner = { name: 'acme', type: OwnerType.ORGANIZATION }
+    const tracker = { provider: 'github', owner, repo: 'shop', projectNumber: 7 }
+    return { host, tracker, issue: host.addIssue({ title: 'Greeting' }), accounts: { github: host.credential } }
+  },
+  async 'Jira and GitLab'() {
+    const [jira, host] = [await startJira({ statuses }), await startGitLab()]
+    // The address of an account's own GitLab is always stored with https.
+    replacePublicHosts({ gitlab: host.url })
+    const tracker = { provider: 'jira', jira: { site: jira.params.site, projectKey: 'SHOP' } }
+    const accounts = { jira: jira.credential, gitlab: { token: host.credential.token } }
+    return { host, tracker, issue: jira.addIssue({ title: 'Greeting' }), accounts }
+  },
+}
+
+async function* work({ issue, issueKey, taskBranch }: Facts, onStarted: () => void): Steps {
+  const { number: issue_number, title, provider } = issue
+  const claim = { issue_number, expected_status: issue.status, new_status: 'In Progress' }
+  yield* ivra('check_and_set_status', { ...board, items: [claim] })
+  yield { tool: 'Write', input: { file_path: 'greeting.txt', content: 'Hello\n' } }
+  yield bash('git add greeting.txt && git commit -m "feat: greet"')
+  onStarted()
+  const { status } = yield* ivra('sync_upstream', { has_remotes: true })
+  const pr_body = `Closes ${provider === 'jira' ? issueKey : `#${issue_number}`}`
+  const pr = { pr_title: `${issueKey} - ${title}`, pr_head: taskBranch, pr_body }
+  yield* ivra('submit_work', { issue_number, ...pr, handoff_body: `Upstream: ${status}`, status: 'AI Review' })
+  return 'Finished'
+}
+
+async function* review({ issue, prNumber: pr_number, prDiff, headRefOid }: Facts): Steps {
+  const files = (yield bash('git ls-files -- "*.txt"')).match(/\w+\.txt/g)
+  const body = `The diff ends with ${prDiff.trim().split('\n').at(-1)} and I have ${files}`
+  yield* ivra('post_pr_review_comment', { pr_number, commit_sha: headRefOid, path: 'greeting.txt', line: 1, body })
+  yield* ivra('submit_pr_review', { pr_number, event: 'COMMENT', body: 'Good' })
+  yield* move(issue.number, 'In Review', { end_session: true })
+  return 'Finished'
+}
+
+async function* merge(issue_number: number, pr_number: number): Steps {
+  const { merged, message } = yield* ivra('merge_pr', { pr_number, merge_method: 'squash', delete_branch: true })
+  if (!merged) return message
+  yield* ivra('complete_subtask_review', { ...board, issue_number, body: 'Merged', status: 'Done', end_session: true })
+  return 'Finished'
+}
+
+it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
+  'takes an issue to a merged pull request on %s, with nothing but the stored tokens',
+  async (name) => {
+    const { host, tracker, issue, accounts } = await SERVICES[name]()
+    const { hosted } = host
+    const colleagueCommits = () =>
+      hosted.commit('main', hosted.headOf('main'), [{ path: 'colleague.txt', content: 'Hi' }], 'Meanwhile')
+    const routes: string[] = []
+    const model = await startModelServer(async function* ({ prompt }: Turn) {
+      const [, route = '', number = '', rest = ''] = /^\[route:([\w-]+)] (\w+)\s?(.*)/m.exec(prompt) ?? []
+      if (!route) return 'Understood'
+      routes.push(route)
+      if (route === 'work') return yield* work(JSON.parse(rest), colleagueCommits)
+      if (route === 'human-review') return yield* merge(Number(number), Number.parseInt(rest, 10))
+      return yield* review(JSON.parse(rest))
+    })
+
+    const workflow = buildDefaultWorkflow('Shop', 'main')
+    workflow.tracker = create(TrackerConfigSchema, { ...tracker, label: 'ivra' })
+    const repository = await createRepository({ '.ivra/workflows.json': toJsonString(WorkflowSchemaSchema, workflow) })
+    repository.git('remote', 'add', 'origin', hosted.path)
+    repository.git('push', '--quiet', '--set-upstream', 'origin', 'main')
+    repository.git('remote', 'set-url', 'origin', host.remoteUrl)
+
+    const place = createPlace()
+    await installClaudeCode(place, model.url)
+    const { window, output } = await startProgram(place)
+    const start = await window('/startup')
+    await start.getByText("I've read and agree to the").click()
+    await start.getByRole('button', { name: 'Accept & Continue' }).click()
+    for (const [provider, credential] of Object.entries(accounts)) {
+      await callFromPage(start, CredentialService.method.setCredential, { provider, credential })
+    }
+    const { syncIvraDirectory, commitSetupChanges } = IvraDirectoryService.method
+    const directoryPath = repository.path
+    await callFromPage(start, syncIvraDirectory, { directoryPath, mergeRecommendedPermissions: true })
+    expect(await callFromPage(start, commitSetupChanges, { directoryPath })).toMatchObject({ pushed: true })
+    const dialog = start.context().waitForEvent('page')
+    await start.getByRole('button', { name: 'New project' }).click()
+    await (await dialog).getByLabel('Folder', { exact: true }).fill(repository.path)
+    await (await dialog).getByRole('button', { name: 'Choose' }).click()
+    const page = await window('/repository/')
+
+    const status = () => expect.poll(() => issue.status, { timeout: 150_000, interval: 200 })
+    await status().toBe('In Review')
+    await page.getByRole('button', { name: 'Board', exact: true }).click()
+    const card = page.getByRole('main').locator('[data-card="issue-1"]')
+    await card.getByRole('button', { name: 'Review', includeHidden: true }).waitFor({ state: 'attached' })
+    await card.hover()
+    await card.getByRole('button', { name: 'Review' }).click()
+    await status().toBe('Done')
+
+    expect(routes).toEqual(['work', 'review', 'human-review'])
+    expect(hosted.pulls).toMatchObject([{ title: expect.stringMatching(/-1 - Greeting$/), state: 'merged' }])
+    expect(hosted.comments[0]?.body).toBe('The diff ends with +Hello and I have colleague.txt,greeting.txt')
+    expect(hosted.git('show', 'main:greeting.txt')).toBe('Hello')
+    expect(hosted.git('branch', '--format=%(refname:short)')).toBe('main')
+    expect(new Set(host.gitLogins)).toEqual(new Set([`oauth2:${host.credential.token}`]))
+    for (const { token } of Object.values(accounts)) {
+      expect([place.home, `${place.dataDir}/logs`, repository.path].flatMap((path) => filesWith(path, token))).toEqual(
+        [],
+      )
+      expect(output()).not.toContain(token)
+    }
+  },
+  400_000,
+)

@@ -76,14 +76,16 @@ it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
     const { hosted } = host
     const colleagueCommits = () =>
       hosted.commit('main', hosted.headOf('main'), [{ path: 'colleague.txt', content: 'Hi' }], 'Meanwhile')
+    // One run merges through the agent, the other with the window's button.
+    const agentMerges = name === 'GitHub'
     const routes: string[] = []
     const model = await startModelServer(async function* ({ prompt }: Turn) {
       const [, route = '', number = '', rest = ''] = /^\[route:([\w-]+)] (\w+)\s?(.*)/m.exec(prompt) ?? []
       if (!route) return 'Understood'
       routes.push(route)
       if (route === 'work') return yield* work(JSON.parse(rest), colleagueCommits)
-      if (route === 'human-review') return yield* merge(Number(number), Number.parseInt(rest, 10))
-      return yield* review(JSON.parse(rest))
+      if (route === 'review') return yield* review(JSON.parse(rest))
+      return agentMerges ? yield* merge(Number(number), Number.parseInt(rest, 10)) : 'Have a look'
     })
 
     const workflow = buildDefaultWorkflow('Shop', 'main')
@@ -119,6 +121,11 @@ it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
     await card.getByRole('button', { name: 'Review', includeHidden: true }).waitFor({ state: 'attached' })
     await card.hover()
     await card.getByRole('button', { name: 'Review' }).click()
+    if (!agentMerges) {
+      await page.getByText('Have a look', { exact: true }).first().waitFor({ timeout: 150_000 })
+      await page.getByRole('button', { name: 'Merge', exact: true }).click()
+      await page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }).click()
+    }
     await status().toBe('Done')
 
     expect(routes).toEqual(['work', 'review', 'human-review'])

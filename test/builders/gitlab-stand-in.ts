@@ -30,7 +30,7 @@ export async function startGitLab() {
 
   function diffRefsOf(mr: HostedPullRequest) {
     const head_sha = hosted.commitOf(mr)
-    return { base_sha: hosted.git('merge-base', mr.base, head_sha), head_sha, start_sha: hosted.headOf(mr.base) }
+    return { base_sha: hosted.mergeBaseOf(mr), head_sha, start_sha: hosted.headOf(mr.base) }
   }
   const listJson = (mr: HostedPullRequest) => ({
     ...{ iid: mr.number, title: mr.title, description: mr.body, state: stateOf(mr), draft: isDraft(mr), author: ADA },

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { appendFileSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { serveGit } from './git-server'
 import { Reply, type StandIn } from './stand-in'
@@ -44,20 +45,30 @@ export function createHostedRepository(nextNumber?: () => number) {
       return git(...args)
     } catch {}
   }
-  execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', path])
-  git('config', 'user.name', 'Host')
-  git('config', 'user.email', 'host@example.com')
+  execFileSync('git', ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path])
+  appendFileSync(join(path, 'config'), '[user]\nname = Host\nemail = host@example.com\n[receive]\nautogc = false\n')
+
+  const answers = new Map<string, string | undefined>()
+  /** For questions about commit ids, whose answers never change. Starting git for each would make the tests slow. */
+  function askOnce(...args: string[]): string | undefined {
+    if (!answers.has(`${args}`)) answers.set(`${args}`, tryGit(...args))
+    return answers.get(`${args}`)
+  }
+  /** Refs are never packed here. */
+  function headOf(branch: string): string | undefined {
+    const file = join(path, 'refs', 'heads', branch)
+    return statSync(file, { throwIfNoEntry: false })?.isFile() ? readFileSync(file, 'utf8').trim() : undefined
+  }
 
   const pulls: HostedPullRequest[] = []
   const comments: HostedComment[] = []
-  const headOf = (branch: string) => tryGit('show-ref', '--verify', '--hash', `refs/heads/${branch}`)
   const commitOf = (pr: HostedPullRequest) => pr.mergedCommit ?? headOf(pr.head) ?? ''
   const setBranch = (branch: string, commit: string) => void git('update-ref', `refs/heads/${branch}`, commit)
   const deleteBranch = (branch: string) => void git('update-ref', '-d', `refs/heads/${branch}`)
   const writeBlob = (content: string) => run(['hash-object', '-w', '--stdin'], content)
-  const mergedTree = (pr: HostedPullRequest) => tryGit('merge-tree', '--write-tree', pr.base, commitOf(pr))
-  const diffOf = (pr: HostedPullRequest, ...options: string[]) =>
-    tryGit('diff', `${pr.base}...${commitOf(pr)}`, ...options) ?? ''
+  const endsOf = (pr: HostedPullRequest) => [headOf(pr.base) ?? '', commitOf(pr)]
+  const mergedTree = (pr: HostedPullRequest) => askOnce('merge-tree', '--write-tree', ...endsOf(pr))
+  const diffOf = (pr: HostedPullRequest) => askOnce('diff', endsOf(pr).join('...')) ?? ''
 
   function writeTree(base: string | undefined, blobs: { path: string; sha: string }[]): string {
     git('read-tree', base ?? '--empty')
@@ -73,6 +84,7 @@ export function createHostedRepository(nextNumber?: () => number) {
     ...{ path, git, pulls, comments, headOf, commitOf, setBranch, deleteBranch, diffOf },
     ...{ writeBlob, writeTree, writeCommit },
     hasFile: (branch: string, file: string) => tryGit('cat-file', '-e', `${branch}:${file}`) !== undefined,
+    mergeBaseOf: (pr: HostedPullRequest) => askOnce('merge-base', ...endsOf(pr)),
     canMerge: (pr: HostedPullRequest) => pr.state === 'open' && mergedTree(pr) !== undefined,
 
     /** Lets git reach the repository at `<url>/acme/shop.git` with one of the tokens. Returns the logins that came. */

@@ -1,6 +1,8 @@
-import { AuthMethod } from '@shared/schema/havrindel/v1/credential_pb'
+import { create } from '@bufbuild/protobuf'
+import { AuthMethod, ProviderCredentialSchema } from '@shared/schema/havrindel/v1/credential_pb'
 import { expect, it } from 'vitest'
 import { addPullRequest, remoteHosts } from '../../../../test/builders/remote-hosts'
+import { testProviderConnection } from '../credentials/connection-tests'
 
 it('sends a sign-in as Bearer, and reports the page for an expired one as status 401', async () => {
   const { open, tokens, requests } = await remoteHosts['azure-devops']()
@@ -18,4 +20,14 @@ it('fails when the deletion of a branch is refused with status 200, and passes o
 
   for (const body of ['', 'Kept']) hosted.addComment(1, body)
   expect((await open().listPrComments(1)).comments).toMatchObject([{ body: 'Kept' }])
+})
+
+it('reports the sign-in page as a refused token in the connection test', async () => {
+  const account = create(ProviderCredentialSchema, { token: 'expired' })
+  const outcome = await testProviderConnection(
+    'azure-devops',
+    account,
+    async () => new Response('<html>', { status: 203 }),
+  )
+  expect(outcome).toMatchObject({ success: false, message: 'Azure DevOps API returned 401' })
 })

@@ -53,11 +53,15 @@ export function measure(folder) {
       await page.evaluate(startStreams, { tabIds, answer: ANSWER })
       await sleep(2000)
       const streaming = await longestFrameWhileTyping(page)
+      await page.evaluate(startOpenCodeStreams, { tabIds, answer: ANSWER })
+      await sleep(2000)
+      const openCode = await longestFrameWhileTyping(page)
       return [
         [`Switching to a chat of ${MESSAGES} messages`, `${median(first).toFixed(0)} ms`, '100 ms'],
         ['… and back to it', `${median(again).toFixed(0)} ms`, '100 ms'],
         ['… longest frame while typing in it', `${idle.toFixed(0)} ms`],
         [`… the same while ${AGENTS} agents stream`, `${streaming.toFixed(0)} ms`, '50 ms'],
+        [`… the same while ${AGENTS} OpenCode agents stream`, `${openCode.toFixed(0)} ms`, '50 ms'],
       ]
     }),
   )
@@ -73,6 +77,8 @@ function replaceAgents() {
         const batch = { tabId, isReplay, messages: messages.map((message) => ({ tabId, message })) }
         receive({ kind: 'push', member: 'sdk.onMessage', args: [batch] })
       }
+      globalThis.pushOpenCodeEvent = (event) =>
+        receive({ kind: 'push', member: 'sdk.onOpenCodeEvent', args: [{ tabId: event.tabId, event }] })
       const { member, id, args } = typeof frame === 'string' ? JSON.parse(frame) : {}
       if (member !== 'sdk.spawn') return super.send(frame)
       globalThis.agentTabs.push(args[0].tabId)
@@ -109,6 +115,7 @@ async function switchTo(tabId) {
 
 /** Every agent writes 1,000 characters a second, in batches as the main process sends them. */
 function startStreams({ tabIds, answer }) {
+  globalThis.streamTimers = []
   for (const tabId of tabIds) {
     const push = (events) =>
       globalThis.pushMessages(
@@ -122,7 +129,25 @@ function startStreams({ tabIds, answer }) {
       return { type: 'content_block_delta', delta: { type: 'text_delta', text } }
     }
     push([{ type: 'content_block_start', content_block: { type: 'text', text: '' } }])
-    setInterval(() => push(Array.from({ length: 8 }, delta)), 96)
+    globalThis.streamTimers.push(setInterval(() => push(Array.from({ length: 8 }, delta)), 96))
+  }
+}
+
+/** Takes over from `startStreams` at the same pace. The main process joins OpenCode's deltas of 32 ms. */
+function startOpenCodeStreams({ tabIds, answer }) {
+  for (const timer of globalThis.streamTimers) clearInterval(timer)
+  for (const tabId of tabIds) {
+    const push = (event) => globalThis.pushOpenCodeEvent({ tabId, ...event })
+    const ids = { sessionID: tabId, messageID: 'message' }
+    push({ type: 'session-status', status: { type: 'busy' } })
+    push({ type: 'message-updated', message: { id: 'message', sessionID: tabId, role: 'assistant' } })
+    push({ type: 'part-updated', part: { ...ids, id: 'part', type: 'text', text: '' } })
+    let position = 0
+    setInterval(() => {
+      const delta = answer.repeat(2).substr(position % answer.length, 32)
+      position += delta.length
+      push({ type: 'part-delta', ...ids, partID: 'part', field: 'text', delta })
+    }, 32)
   }
 }
 

@@ -5,14 +5,13 @@ import { executable, fetchPackage, installedVersionOf } from './fetch-package'
 import { startServer } from './http-server'
 import { installAgentAndIdentity, type Place } from './program'
 
-/** A text ends the turn. A call with `isIvraTool` goes to Ivra's MCP server, any other to Codex's own tools. */
-export type CodexStep = string | { tool: string; input: object; isIvraTool?: boolean }
+/** A text ends the turn. The tools of an MCP server are in the namespace `mcp__<server>`. */
+export type CodexStep = string | { tool: string; input: object; namespace?: string }
 
 /** What the model does in one turn. Each `yield` gives the result of its call. */
 export type CodexScript = (prompt: string) => AsyncGenerator<CodexStep, string, string>
 
 interface ResponsesRequest {
-  tools: { type: string; name?: string }[]
   input: { type: string; role?: string; content?: { type: string; text?: string }[]; output?: unknown }[]
 }
 
@@ -48,7 +47,7 @@ export async function startResponsesServer(script: CodexScript) {
   const requests: (ResponsesRequest & { authorization?: string })[] = []
   let run: ReturnType<CodexScript> | undefined
 
-  async function nextItem({ input, tools }: ResponsesRequest, id: number): Promise<object> {
+  async function nextItem({ input }: ResponsesRequest, id: number): Promise<object> {
     const last = input.at(-1)
     if (!run || last?.type !== 'function_call_output') run = script(last?.content?.at(-1)?.text ?? '')
     const result = typeof last?.output === 'string' ? last.output : JSON.stringify(last?.output)
@@ -56,8 +55,12 @@ export async function startResponsesServer(script: CodexScript) {
     if (typeof step === 'string') {
       return { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: step }] }
     }
-    const namespace = step.isIvraTool ? /mcp__havrindel\w+/.exec(JSON.stringify(tools))?.[0] : undefined
-    const call = { call_id: `call_${id}`, name: step.tool, namespace, arguments: JSON.stringify(step.input) }
+    const call = {
+      call_id: `call_${id}`,
+      name: step.tool,
+      namespace: step.namespace,
+      arguments: JSON.stringify(step.input),
+    }
     return { type: 'function_call', ...call }
   }
 

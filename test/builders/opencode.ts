@@ -30,7 +30,13 @@ export function openCodeEnvironment(modelUrl: string): Record<string, string> {
       },
     },
   }
-  const config = { enabled_providers: ['scripted'], provider: { scripted }, permission: { bash: { 'node *': 'ask' } } }
+  const config = {
+    // The tests' own SHELL runs nothing.
+    shell: '/bin/sh',
+    enabled_providers: ['scripted'],
+    provider: { scripted },
+    permission: { bash: { 'node *': 'ask' } },
+  }
   return {
     OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
     OPENCODE_DISABLE_MODELS_FETCH: '1',

@@ -22,7 +22,7 @@ interface OpenCodeSessionNeeds {
   prompts: Prompts
 }
 
-const SERVER_LOST = 'The OpenCode server stopped in the middle of this turn. Send a message to continue.'
+const SERVER_LOST = 'The server stopped in the middle of this turn. Send a message to continue.'
 
 /** A conversation on an OpenCode server. The server stores it, so it survives a restart of the server. */
 export class OpenCodeSession implements AgentSession {

@@ -4,6 +4,7 @@ import type { Prompts } from '../prompts/prompts'
 import type { DirectoryClient, PermissionRequest, QuestionRequest } from './opencode-client'
 
 const DOOM_LOOP_INPUT = { message: 'Agent is repeating the same tool call. Allow it to continue?' }
+const SETTLED = 'Settled by the server'
 
 export type PermissionBridge = ReturnType<typeof createPermissionBridge>
 
@@ -41,7 +42,7 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
       const shown =
         type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input: metadata }
       const decision = await prompts.askApproval({ tabId, toolUseID: id, ...shown }, signal)
-      if (signal.aborted) return
+      if (signal.reason === SETTLED) return
       await api.replyToPermission(request, responseTo(decision)).catch(replyFailed(id, 'permission.reply() error'))
     },
 
@@ -55,15 +56,16 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
         multiSelect: multiple,
       }))
       const answers = Object.values(await prompts.askQuestion(tabId, questions, signal)).map(splitAnswer)
-      if (signal.aborted) return
+      if (signal.reason === SETTLED) return
       // A dismissed question has no answers, and the agent would wait for ever.
       const reply = answers.length > 0 ? api.replyToQuestion(request.id, answers) : api.rejectQuestion(request.id)
       await reply.catch(replyFailed(request.id, 'question.reply() error'))
     },
 
     /** The server no longer waits for this request. */
-    withdraw: (requestId: string) => known.get(requestId)?.abort(),
+    withdraw: (requestId: string) => known.get(requestId)?.abort(SETTLED),
 
+    /** Takes the open requests from the user, and rejects them on the server. */
     withdrawAll(): void {
       for (const withdrawal of known.values()) withdrawal.abort()
     },

@@ -35,7 +35,11 @@ export function ChatMessageList(props: ChatMessageListProps) {
   )
 
   const following = useFollowEnd(isActive)
-  const segments = useMemo(() => buildChatSegments(messages), [messages])
+  // Hidden reasoning would count as the start of an answer, and take the sender's name with it.
+  const segments = useMemo(
+    () => buildChatSegments(messages).filter(({ kind }) => showReasoning || kind !== 'thinking'),
+    [messages, showReasoning],
+  )
   const { visibleItems, hasEarlier, loadEarlier } = useSegmentWindow(segments, following.scroller)
 
   const last = segments.at(-1)

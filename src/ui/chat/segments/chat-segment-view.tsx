@@ -61,7 +61,7 @@ export const ChatSegmentView = memo(
       case 'tool-group':
         return <ToolCalls calls={segment.toolCalls} setting={setting} />
       case 'thinking':
-        if (!setting.showReasoning || !segment.thinking.trim()) return null
+        if (!segment.thinking.trim()) return null
         return <ThinkingBlock text={segment.thinking} isActive={segment.isActive && !setting.sessionEnded} />
       case 'plain-assistant':
         return answer(<StreamingMarkdown text={segment.content} isStreaming={segment.isStreaming} />)

@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest'
+import { OpenCodeRequestError } from './opencode-client'
+import { normalizeOpenCodeError } from './opencode-errors'
+
+it.each([
+  [undefined, 'Unknown error', 'OpenCode'],
+  ['{broken', '{broken', 'OpenCode'],
+  ['{"detail":"No such model"}', 'No such model', 'OpenCode'],
+  [new OpenCodeRequestError(404, '{"name":"NotFoundError","data":{"message":"Gone"}}'), 'Gone', 'OpenCode'],
+  [{ name: 'ProviderAuthError', data: { message: '401 {"detail":"Wrong key"}' } }, 'Wrong key', 'Provider'],
+  [{ name: 'APIError', message: 'Overloaded {' }, 'Overloaded {', 'Provider'],
+  [{ name: 'MessageOutputLengthError' }, '{"name":"MessageOutputLengthError"}', 'OpenCode'],
+])('reads the error %j', (error, message, source) => {
+  expect(normalizeOpenCodeError(error)).toEqual({ message, source })
+})

@@ -1,0 +1,58 @@
+import type { ServerResponse } from 'node:http'
+import { text } from 'node:stream/consumers'
+import { expect, it, onTestFinished } from 'vitest'
+import { startServer } from '../../../../test/builders/http-server'
+import { createPrompts } from '../prompts/prompts'
+import type { SessionEvents } from '../sessions/session-events'
+import { createHttpClient } from './opencode-client'
+import { OpenCodeSession } from './opencode-session'
+
+it('asks once for what was requested while its event stream was down, and rejects what is open at its end', async () => {
+  const answers: Record<string, unknown> = { '/mcp': {}, '/session/status': {}, '/session/s/message': [] }
+  const posted: unknown[] = []
+  const streams: ServerResponse[] = []
+  const send = (event: object) => streams.at(-1)?.write(`data: ${JSON.stringify(event)}\n\n`)
+  const url = await startServer(async (request, response) => {
+    const { pathname } = new URL(request.url ?? '', 'http://server')
+    if (pathname === '/event') return streams.push(response) && send({ type: 'server.connected' })
+    if (request.method === 'POST') posted.push([pathname, JSON.parse(await text(request))])
+    return response.end(JSON.stringify(answers[pathname] ?? {}))
+  })
+  const client = createHttpClient(Number(new URL(url).port))
+  const server = { start: async () => client, getClient: () => client, onEvent: () => () => {} }
+  const events = { broadcastSdkEvent() {} } as unknown as SessionEvents
+  const prompts = createPrompts(events)
+  const place = { directory: '/work', mcpServers: {}, server }
+  const session = new OpenCodeSession({ tabId: 't', sessionId: 's', place, settings: {}, events, prompts })
+  onTestFinished(() => session.kill())
+  await session.connect()
+
+  const loop = { id: 'p1', sessionID: 's', type: 'doom_loop', title: 'Repeats' }
+  send({ type: 'permission.updated', properties: loop })
+  await expect.poll(() => prompts.openApprovalsOf('t')).toHaveLength(1)
+  answers['/permission'] = [
+    loop,
+    { id: 'p2', sessionID: 'of-another-tab', permission: 'bash' },
+    { id: 'p3', sessionID: 's', permission: 'edit' },
+  ]
+  answers['/question'] = [{ id: 'q', sessionID: 's', questions: [{ question: 'Which?', multiple: true }] }]
+  streams[0]?.destroy()
+  await expect.poll(() => prompts.shownQuestionOf('t'), { timeout: 15_000 }).toBeDefined()
+  expect(prompts.openApprovalsOf('t').map(({ toolName }) => toolName)).toEqual(['doom_loop', 'edit'])
+
+  prompts.approve('t', 'p1', { behavior: 'allow', alwaysAllow: true })
+  prompts.approve('t', 'p3', { behavior: 'deny' })
+  prompts.answer('t', { 'Which?': 'a, b,,c' })
+  await expect
+    .poll(() => posted.toSorted())
+    .toEqual([
+      ['/question/q/reply', { answers: [['a', 'b', 'c']] }],
+      ['/session/s/permissions/p1', { response: 'always' }],
+      ['/session/s/permissions/p3', { response: 'reject' }],
+    ])
+
+  send({ type: 'permission.asked', properties: { id: 'p4', sessionID: 's', permission: 'bash' } })
+  await expect.poll(() => prompts.openApprovalsOf('t')).toHaveLength(1)
+  await session.kill()
+  await expect.poll(() => posted).toContainEqual(['/session/s/permissions/p4', { response: 'reject' }])
+})

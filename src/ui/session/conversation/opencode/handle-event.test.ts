@@ -1,0 +1,112 @@
+// @vitest-environment happy-dom
+import type { OpenCodeEvent } from '@shared/agent-sessions'
+import type { OpenCodePart, OpenCodeSessionStatus } from '@shared/opencode-records'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { createAgentTab } from '../../../../../test/builders/board'
+import { chatLines, followTabs } from '../../../../../test/builders/conversation'
+import { mainProcess } from '../../../../../test/builders/page-main-process'
+import { sendSdkMessage } from '../chat-actions'
+import { getConversation } from '../conversations-store'
+import { useArtifactStore } from '../stores/artifact-store'
+import { useTabViewStore } from '../stores/tab-view-store'
+import { flushOpenCodeStream } from './opencode-stream'
+
+const tabId = 'Ada'
+const sessionID = 's'
+
+const message = (id: string, role = 'assistant'): OpenCodeEvent => ({
+  type: 'message-updated',
+  tabId,
+  message: { id, sessionID, role },
+})
+const part = (messageID: string, fields: Partial<OpenCodePart>): OpenCodeEvent => ({
+  type: 'part-updated',
+  tabId,
+  part: { id: `${messageID}-part`, sessionID, messageID, type: 'text', ...fields },
+})
+const delta = (messageID: string, delta: string): OpenCodeEvent => ({
+  type: 'part-delta',
+  ...{ tabId, sessionID, messageID, partID: `${messageID}-part`, field: 'text', delta },
+})
+const status = (status: OpenCodeSessionStatus): OpenCodeEvent => ({ type: 'session-status', tabId, status })
+const user = (id: string, text: string) => [message(id, 'user'), part(id, { text })]
+
+function push(...events: OpenCodeEvent[]) {
+  for (const event of events) mainProcess.push('sdk.onOpenCodeEvent', { tabId, event })
+}
+
+function frame(...events: OpenCodeEvent[]): string[] {
+  push(...events)
+  flushOpenCodeStream(tabId)
+  return chatLines(tabId)
+}
+
+beforeEach(() => followTabs(createAgentTab(tabId, 'worker', { session: { sdk: true }, worktreePath: '/wt' })))
+
+it('streams a text once per frame, and takes a full copy as complete for its frame', () => {
+  push(status({ type: 'busy' }), message('a'), part('a', { text: '' }), delta('a', 'One'))
+  expect(chatLines(tabId)).toEqual([])
+  expect(frame(delta('a', ' two'))).toEqual(['assistant: One two (streaming)'])
+  expect(frame(part('a', { text: 'One two three' }), delta('a', ' three'))).toEqual([
+    'assistant: One two three (streaming)',
+  ])
+  push(delta('a', ' four'), status({ type: 'idle' }))
+  expect(chatLines(tabId)).toEqual(['assistant: One two three four'])
+})
+
+it('keeps up in a hidden window, which gets no frames', async () => {
+  vi.stubGlobal('requestAnimationFrame', () => 1)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  push(message('a'), part('a', { text: 'Hello' }))
+  await expect.poll(() => chatLines(tabId)).toEqual(['assistant: Hello'])
+})
+
+it('shows a message once and as it was typed, and hides the start-up prompt', () => {
+  const attachments = [{ type: 'pasted_text' as const, text: 'A long log', preview: 'A long' }]
+  frame(...user('1', ' Begin '), ...user('2', '[route:work] 7 {}'))
+  sendSdkMessage(tabId, 'Read this', attachments)
+  const history = [...user('3', 'A long log\n\nRead this'), ...user('4', 'begin')]
+  frame(...history)
+
+  expect(frame(...history)).toEqual(['user: Read this', 'user: begin'])
+  expect(getConversation(tabId).messages[0]?.attachments).toEqual(attachments)
+})
+
+it('leads from tool calls to artifacts and changes, and marks a call that was broken off', () => {
+  const call = (id: string, tool: string, state: OpenCodePart['state']) => [
+    message(id),
+    part(id, { type: 'tool', tool, callID: id, state }),
+  ]
+  const artifact = 'havrindel_tab_Ada_compose_artifact'
+  const patchText = '*** Begin Patch\n*** Update File: src/a.ts\n@@\n-one\n+two\n*** End Patch'
+  frame(status({ type: 'busy' }), ...call('a', artifact, { status: 'pending', input: {} }))
+  frame(...call('a', artifact, { status: 'completed', input: { title: 'Plan', content: 'Steps' } }))
+  frame(...call('b', 'apply_patch', { status: 'running', input: { patchText } }))
+
+  expect(frame(...call('c', 'bash', { status: 'running' }))).toEqual([
+    `assistant: ${artifact} (completed)`,
+    'assistant: apply_patch (stopped)',
+    'assistant: bash (in-progress)',
+  ])
+  expect(frame(status({ type: 'idle' })).at(-1)).toBe('assistant: bash (stopped)')
+  expect(useArtifactStore.getState().tabs.get(tabId)?.artifacts.get('a')).toMatchObject({
+    title: 'Plan',
+    isComplete: true,
+  })
+  expect(useTabViewStore.getState().tabs.get(tabId)).toMatchObject({
+    userView: 'changes',
+    selectedChangesFile: 'src/a.ts',
+  })
+})
+
+it('shows a retry while it lasts, and keeps an error after the turn', () => {
+  push(status({ type: 'retry', attempt: 2, message: 'overloaded' }))
+  expect(getConversation(tabId).sessionState.apiRetry).toEqual({ attempt: 2, message: 'overloaded' })
+
+  push({ type: 'session-error', tabId, error: 'No credit', source: 'Provider' }, status({ type: 'idle' }))
+  expect(getConversation(tabId)).toMatchObject({
+    messages: [{ content: 'No credit', source: 'provider', ivraSeverity: 'error' }],
+    sessionState: { apiRetry: null },
+    isTurnRunning: false,
+  })
+})

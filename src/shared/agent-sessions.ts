@@ -137,6 +137,14 @@ export interface AttachedProject {
   approvals: ToolApproval[]
   /** Unanswered, at most one per tab. */
   questions: SessionQuestion[]
+  pendingCommands: PendingCommand[]
+}
+
+/** A running agent was handed over to this command, and waits for the window to send its instructions. */
+export interface PendingCommand {
+  tabId: string
+  commandKey: string
+  commandPath: string
 }
 
 /** What Claude Code in a terminal is doing. "waiting": it shows a dialog, which only its own screen can answer. */

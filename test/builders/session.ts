@@ -51,7 +51,14 @@ export function startSession(tabs: TabFields[], { running, activeTabId, settings
 export const gateOpened = () => expect.poll(() => useTabs.getState().resumePhaseComplete, { interval: 2 }).toBe(true)
 
 export function answerAttach(running: Partial<AttachedProject> = {}): void {
-  mainProcess.answer('sdk.attach', () => ({ sessions: [], terminals: [], approvals: [], questions: [], ...running }))
+  mainProcess.answer('sdk.attach', () => ({
+    sessions: [],
+    terminals: [],
+    approvals: [],
+    questions: [],
+    pendingCommands: [],
+    ...running,
+  }))
 }
 
 export function liveSession(tabId: string): LiveSession {

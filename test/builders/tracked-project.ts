@@ -60,6 +60,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     start: record('start', true),
     end: record('end', undefined),
     askStructuredChoice: record('askStructuredChoice', { answers: {} }),
+    awaitInstructions: record('awaitInstructions', undefined),
     askPermission: record('askPermission', { answers: {} }),
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),

@@ -1,4 +1,4 @@
-import type { AgentQuestion, ContentBlock, SdkSpawnRequest } from '@shared/agent-sessions'
+import type { AgentQuestion, ContentBlock, PendingCommand, SdkSpawnRequest } from '@shared/agent-sessions'
 import type { TabStatus } from '@shared/tab-status'
 
 /** What other subsystems can do with the agents of tabs. */
@@ -12,6 +12,8 @@ export interface Agents {
   start(request: SdkSpawnRequest): Promise<boolean>
   /** Also reaches a Claude Code that runs in the tab's terminal. */
   send(tabId: string, message: string | ContentBlock[]): void
+  /** Reports the command to every page that attaches, until the agent is sent a message or ended. */
+  awaitInstructions(command: PendingCommand): void
   /** Kills whatever runs on the tab and tells its windows that the session is complete. Never fails. */
   end(tabId: string): Promise<void>
   /** Calls the listener each time that `end` is called for a tab. */

@@ -3,6 +3,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { listTabsOfProject, type TabProcesses } from '@main/projects'
+import type { PendingCommand } from '@shared/agent-sessions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
@@ -47,12 +48,15 @@ export function createAgents(
     codex: createCodexRuntime(needs),
   }
 
+  const pendingCommands = new Map<string, PendingCommand>()
   const endListeners: ((tabId: string) => void)[] = []
 
   const agents: Agents = {
     has: sessions.has,
     start: (request) => startSession({ ...needs, runtimes, sessions, events, prompts }, request),
+    awaitInstructions: (command) => void pendingCommands.set(command.tabId, command),
     send(tabId, message) {
+      pendingCommands.delete(tabId)
       if (sessions.has(tabId) || !terminals.has(tabId)) return sessions.send(tabId, message)
       terminals
         .writeMessage(tabId, toMessageWithImages(message))
@@ -60,6 +64,7 @@ export function createAgents(
     },
     async end(tabId) {
       logger.info('session', 'sdkKill', `Ending the session of tab ${tabId}`)
+      pendingCommands.delete(tabId)
       for (const listener of endListeners) listener(tabId)
       await Promise.all([sessions.end(tabId, 'kill'), terminals.end(tabId, 'kill')])
     },
@@ -81,7 +86,7 @@ export function createAgents(
         .catch(() => {})
     },
   }
-  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events })
+  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, pendingCommands })
   registerTerminalHandlers(endpoint, terminals)
   registerOpenCodeRequests(endpoint, openCodeServer)
 

@@ -3,6 +3,7 @@ import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { listTabsOfProject, repairWorktree, resolveTabCwd } from '@main/projects'
+import type { PendingCommand } from '@shared/agent-sessions'
 import type { Agents } from './agents'
 import { writeLocalPermission } from './prompts/local-permissions'
 import type { Prompts } from './prompts/prompts'
@@ -19,6 +20,7 @@ interface RequestNeeds {
   terminals: PtyManager
   prompts: Prompts
   events: SessionEvents
+  pendingCommands: ReadonlyMap<string, PendingCommand>
 }
 
 /** Answers what windows ask of the agents of their tabs. */

@@ -14,7 +14,7 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   lastCreatedIssue?: CreatedIssue
   /** Progress of what starts up after the tab's command was changed. */
   strategyState?: 'running' | 'complete' | 'failed'
-  /** Why the tab wants the user: "permission_prompt", "structured_choice", "idle_prompt". */
+  /** Why the tab wants the user: "permission_prompt", "structured_choice", "turn_failed", "idle_prompt". */
   notificationState?: string
 }
 

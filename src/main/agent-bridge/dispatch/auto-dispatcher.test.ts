@@ -90,6 +90,19 @@ it('directs an issue again only when it has moved or five minutes have passed', 
   expect(directives).toEqual(['1>w1', '1>w1', '1>r1'])
 })
 
+it.each(['declined', 'been consumed by a hand-over'])(
+  'directs an issue again at once when its tab has %s',
+  async (fate) => {
+    const { dispatcher, directives, world, reportBoard, reportIdle } = await setUp([1])
+    await reportIdle(['w1', 'w2'])
+    await reportBoard()
+    if (fate === 'declined') await reportIdle(['w2'])
+    else world.deletedTab = 'w1'
+    await dispatcher.clearPendingDirective('1', fate === 'declined')
+    expect(directives).toEqual(['1>w1', '1>w2'])
+  },
+)
+
 it('gives a tab no second issue before the page has confirmed the first, unless the page was reloaded', async () => {
   const { directives, reportBoard, reportIdle } = await setUp()
   await reportIdle(['w1'])

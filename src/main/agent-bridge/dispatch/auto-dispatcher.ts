@@ -69,9 +69,11 @@ export class AutoDispatcher {
     return this.#tryDispatchCycle()
   }
 
-  clearPendingDirective(issueId: string): Promise<void> {
+  /** An issue that the page declined, or whose tab a hand-over has consumed meanwhile, is free for another tab. */
+  clearPendingDirective(issueId: string, wasDeclined = false): Promise<void> {
     const entry = this.#inflight.get(Number(issueId))
-    if (entry) entry.isPending = false
+    if (entry && (wasDeclined || !this.#needs.tabExists(entry.tabId))) this.#inflight.delete(Number(issueId))
+    else if (entry) entry.isPending = false
     return this.#tryDispatchCycle()
   }
 

@@ -68,12 +68,13 @@ async function backFill(needs: InternalNeeds, { projectId, role, name, sortOrder
 }
 
 function announceCommand(
-  { broadcastIvraEvent }: InternalNeeds,
+  { agents, broadcastIvraEvent }: InternalNeeds,
   { tabId, projectId }: { tabId: string; projectId: string },
   { key, path }: Pick<WorkflowCommand, 'key' | 'path'>,
 ): void {
-  const body = { tabId, commandKey: key, commandPath: `.ivra/${path}`, forwarded: true } as const
-  broadcastIvraEvent(tabId, 'ivra.v1.tabCommandChanged', body, projectId)
+  const command = { tabId, commandKey: key, commandPath: `.ivra/${path}` }
+  agents.awaitInstructions(command)
+  broadcastIvraEvent(tabId, 'ivra.v1.tabCommandChanged', { ...command, forwarded: true }, projectId)
 }
 
 function bestEffort<T>(step: string, work: Promise<T>): Promise<T | undefined> {

@@ -14,7 +14,13 @@ export interface InternalNeeds {
   registry: ServiceRegistry
   agents: Pick<
     Agents,
-    'start' | 'end' | 'askStructuredChoice' | 'askPermission' | 'rejectPendingMcpQuestion' | 'storeTabStatus'
+    | 'start'
+    | 'end'
+    | 'awaitInstructions'
+    | 'askStructuredChoice'
+    | 'askPermission'
+    | 'rejectPendingMcpQuestion'
+    | 'storeTabStatus'
   >
   sandboxes: Pick<Sandboxes, 'syncFromSandbox' | 'syncUpstream' | 'updateBranches'>
   providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor'>

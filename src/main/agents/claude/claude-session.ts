@@ -32,6 +32,7 @@ interface ClaudeSessionNeeds {
   release(): void
   /** Runs between the end of one process and the start of the next; never fails. */
   prepareRestart(sessionId: string | undefined): Promise<void>
+  isWorktreeDeleted(): boolean
   isTranscriptMissing(sessionId: string, error: unknown): Promise<boolean>
   readTranscript(sessionId: string): Promise<TranscriptRecord[]>
 }
@@ -71,7 +72,7 @@ export class ClaudeSession implements AgentSession {
 
   send(content: string | ContentBlock[]): void {
     if (this.#isKilled) return
-    if (!this.#run) {
+    if (!this.#run || (this.#run.query && !this.isTurnRunning && this.#needs.isWorktreeDeleted())) {
       this.#consecutiveRestarts = 0
       this.#restart()
     }
@@ -122,7 +123,8 @@ export class ClaudeSession implements AgentSession {
 
   #restart(): void {
     this.#latestMessages = []
-    this.#startRun(this.#needs.prepareRestart(this.sessionId))
+    const ended = this.#run ? endRun(this.#run) : Promise.resolve()
+    this.#startRun(ended.then(() => this.#needs.prepareRestart(this.sessionId)))
   }
 
   #startRun(prepared: Promise<void>): void {
@@ -159,9 +161,11 @@ export class ClaudeSession implements AgentSession {
       },
     })
     for await (const message of run.query) {
-      if (this.#isKilled) return
+      if (this.#isKilled || this.#run !== run) return
       this.#note(message)
       events.queueMessage(tabId, message)
+      // Checked after each tool result: without its directory, Claude Code would run its commands somewhere else.
+      if (message.type === 'user' && this.#needs.isWorktreeDeleted()) throw new Error('The worktree was deleted')
     }
   }
 
@@ -188,7 +192,7 @@ export class ClaudeSession implements AgentSession {
     const resumedId = this.#resumedId
     const isMissing = failure && resumedId && !this.#isKilled && (await isTranscriptMissing(resumedId, failure.error))
     // The stream of a killed session may end with or without an error.
-    if (this.#isKilled) return
+    if (this.#isKilled || this.#run !== run) return
 
     this.#run = undefined
     this.isTurnRunning = false

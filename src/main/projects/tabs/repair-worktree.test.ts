@@ -19,16 +19,22 @@ async function createTab() {
   }
 }
 
-it("brings a deleted worktree back once, on the tab's branch or on a new one", async () => {
+it("brings a deleted worktree back once, on its last branch, the tab's or a new one", async () => {
   const { worktreePath, baseBranch, tabId, connection, repair, branch, keptFolders } = await createTab()
   rmSync(worktreePath, { recursive: true })
   await Promise.all([repair(), repair()])
   expect([await branch(), keptFolders()]).toEqual([baseBranch, []])
 
-  rmSync(worktreePath, { recursive: true })
+  async function repairAfter(...checkout: string[]) {
+    await git(worktreePath, ['checkout', ...checkout])
+    rmSync(worktreePath, { recursive: true })
+    await repair()
+    return branch()
+  }
+  expect(await repairAfter('-b', 'task')).toBe('task')
+  expect(await repairAfter('--detach')).toBe(baseBranch)
   connection.run('UPDATE repository_window_tab SET base_branch = NULL')
-  await repair()
-  expect(await branch()).toBe(`repair-${tabId.slice(0, 8)}`)
+  expect(await repairAfter('--detach')).toBe(`repair-${tabId.slice(0, 8)}`)
 })
 
 it('keeps uncommitted work: in place when the project was moved, and aside when the worktree is beyond repair', async () => {

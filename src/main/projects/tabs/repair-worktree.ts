@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
@@ -8,6 +8,7 @@ import {
   addWorktree,
   currentBranch,
   isValidGitWorktree,
+  listWorktrees,
   prepareWorktreePath,
   pruneWorktrees,
   reattachWorktree,
@@ -41,11 +42,14 @@ export async function repairWorktree(connection: DatabaseConnection, path: strin
 }
 
 async function recreateWorktree(repository: string, targetPath: string, baseBranch: string | null, tabId: string) {
+  // An agent that goes on with its session expects the branch that it was working on, with its commits.
+  const lastBranch = await findLastBranch(repository, targetPath)
   await pruneWorktrees(repository)
   await prepareWorktreePath(targetPath)
-  if (baseBranch) {
+  for (const branch of new Set([lastBranch, baseBranch])) {
+    if (!branch) continue
     try {
-      await reattachWorktree(repository, { targetPath, branch: baseBranch })
+      await reattachWorktree(repository, { targetPath, branch })
       return logger.info('git', 'worktree', `Worktree repaired by reattaching branch (tabId=${tabId})`)
     } catch {
       // The branch may be gone too, as in a project that was cloned anew.
@@ -56,7 +60,14 @@ async function recreateWorktree(repository: string, targetPath: string, baseBran
   logger.info('git', 'worktree', `Worktree repaired with new branch ${branch} (tabId=${tabId})`)
 }
 
-async function isSamePath(one: string, other: string): Promise<boolean> {
-  const real = (path: string) => realpath(path).catch(() => resolve(path))
-  return (await real(one)) === (await real(other))
+/** git lists a deleted worktree until it is pruned. */
+async function findLastBranch(repository: string, path: string): Promise<string | undefined> {
+  const listedPath = join(await realPathOf(dirname(path)), basename(path))
+  return (await listWorktrees(repository)).find((worktree) => worktree.path === listedPath)?.branch
 }
+
+async function isSamePath(one: string, other: string): Promise<boolean> {
+  return (await realPathOf(one)) === (await realPathOf(other))
+}
+
+const realPathOf = (path: string) => realpath(path).catch(() => resolve(path))

@@ -10,8 +10,8 @@ export const dispatchMembers = {
   >(),
   'dispatch.requestUnqueue': request<[issueNumber: number], { success: boolean }>(),
   'dispatch.onDirective': subscription<[directive: DispatchDirective]>(),
-  /** The page has acted on the directive for that issue. */
-  'dispatch.clearPendingDirective': command<[issueId: string]>(),
+  /** The page has acted on the directive for that issue, or declined it because its reports were out of date. */
+  'dispatch.clearPendingDirective': command<[issueId: string, wasDeclined?: boolean]>(),
   /** Fetch the board again now. */
   'dispatch.onTriggerFetch': subscription(),
 

@@ -92,7 +92,7 @@ function ToolCalls({ calls, setting }: { calls: ChatToolCall[]; setting: Segment
   if (!call || calls.length > 1) return <ToolCallGroup calls={calls} worktreePath={worktreePath} />
 
   const name = stripMcpPrefix(call.name).toLowerCase()
-  if (isFileEditTool(call.name) && call.status !== 'error') {
+  if (isFileEditTool(call.name) && call.status !== 'error' && call.status !== 'stopped' && !call.isError) {
     return <EditMessage tabId={tabId} worktreePath={worktreePath} call={call} showGitControls={showGitControls} />
   }
   if (name === 'read' && call.input.offset != null) return <ReadMessage worktreePath={worktreePath} call={call} />

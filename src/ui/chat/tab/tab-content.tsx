@@ -1,5 +1,6 @@
 import { parseStatusUpdate } from '@shared/tab-status'
 import { type AgentTab, useSettingsStore } from '@ui/project'
+import { type ChatMessage, useConversation } from '@ui/session/conversation'
 import { selectTab, useTabs } from '@ui/session/tabs'
 import { Banner } from '@ui/shell'
 import { type ComponentType, memo } from 'react'
@@ -43,15 +44,28 @@ export const TabContent = memo(function TabContent({ tabId }: { tabId: string })
   const View = TAB_VIEWS[route]
   return (
     <ChatArea>
-      {tab.isCompleted && tab.role === 'admin' && (
-        <Banner tone="success" flush title={`${tab.name} complete`}>
-          {parseStatusUpdate(tab.lastStatusUpdate)?.message || 'Task finished.'}
-        </Banner>
-      )}
+      {tab.isCompleted && tab.role === 'admin' && <CompletionBanner tab={tab} />}
       {View ? <View tab={tab} isActive={isActive} /> : <Centered>{tab.name}</Centered>}
     </ChatArea>
   )
 })
+
+function CompletionBanner({ tab }: { tab: AgentTab }) {
+  const hasFailed = useConversation(tab.id, ({ messages }) => endsWithFailure(messages))
+  return hasFailed ? (
+    <Banner tone="warning" flush title={`${tab.name} ended after an error`} />
+  ) : (
+    <Banner tone="success" flush title={`${tab.name} complete`}>
+      {parseStatusUpdate(tab.lastStatusUpdate)?.message || 'Task finished.'}
+    </Banner>
+  )
+}
+
+/** An error counts until the user has written again. */
+function endsWithFailure(messages: readonly ChatMessage[]): boolean {
+  const last = messages.findLast((one) => one.role === 'user' || one.isFailure || one.ivraSeverity === 'error')
+  return last !== undefined && last.role !== 'user'
+}
 
 /** Takes the id and not the tab: changed props would draw it even while it is hidden. */
 const ClaudeChat = memo(function ClaudeChat({ tabId }: { tabId: string }) {

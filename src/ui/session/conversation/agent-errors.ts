@@ -46,6 +46,20 @@ const KNOWN_ERRORS: (AgentErrorClassification & { pattern: RegExp })[] = [
     source: 'anthropic',
     severity: 'warn',
   },
+  {
+    kind: 'generic',
+    pattern: /process (terminated by signal|exited with code)/i,
+    userMessage: 'The agent ended unexpectedly. Send a message to continue the conversation.',
+    source: 'claude-code',
+    severity: 'error',
+  },
+  {
+    kind: 'generic',
+    pattern: /worktree was deleted/i,
+    userMessage: 'The agent was stopped because its worktree was deleted. Send a message to continue.',
+    source: 'ivra',
+    severity: 'error',
+  },
 ]
 
 const GENERIC_ERROR: AgentErrorClassification = {

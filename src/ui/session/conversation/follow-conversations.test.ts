@@ -167,7 +167,8 @@ describe('the end of a session', () => {
     mainProcess.push('sdk.onError', { tabId, ...failure })
 
     expect(chatLines(tabId)).toEqual(['assistant: Bash (stopped)', 'assistant: Half (stopped)', ...lines])
-    expect([openPrompts(), findTab(tabId)?.notificationState]).toEqual([0, undefined])
+    const mark = lines.length > 0 && !failure.interrupted ? 'turn_failed' : undefined
+    expect([openPrompts(), findTab(tabId)?.notificationState]).toEqual([0, mark])
     expect(findTab(tabId)?.dispatchedIssueNumber).toBe(lines.length > 0 ? '7' : '')
   })
 
@@ -212,6 +213,7 @@ describe('attaching', () => {
     adoptConversations({
       sessions: [{ tabId, runtime: 'claude', isTurnRunning, replay: replayOf(...records) }],
       terminals: [],
+      pendingCommands: [],
       approvals: [],
       questions: [],
       ...open,
@@ -247,7 +249,12 @@ describe('attaching', () => {
 
   it('puts the history before what a reloaded page has already got, without prompts that nobody typed', () => {
     push(called('Bash'))
-    const notes = [user('<task-notification>x'), user('<local-command-stdout>y'), user('[route:work] 7\n{}')]
+    const notes = [
+      user('<task-notification>x'),
+      user('<local-command-stdout>y'),
+      user('[route:work] 7\n{}'),
+      user('[instructions:review]\nReview it'),
+    ]
     const command = user('<command-name>/compact</command-name>\n<command-args>now</command-args>')
     attach(false, [user('[route:other] Begin'), said('Hello'), ...notes, command, called('Bash')])
     expect(chatLines(tabId)).toEqual([

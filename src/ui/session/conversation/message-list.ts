@@ -32,6 +32,13 @@ export function appendAssistantMessage(messages: MessageList, message: ChatMessa
   return putMessage(closed, message, streamId)
 }
 
+/** When a new response begins, the agent's earlier calls are over. Those of its sub-agents may still run. */
+export function closeOwnToolCalls(messages: MessageList): MessageList {
+  return mapChanged(messages, (message) =>
+    isPending(message) && !message.isStreaming && !message.parentToolUseId ? close(message, 'completed') : message,
+  )
+}
+
 /** Ends what still streams or runs, as at the end of a turn. */
 export function closePendingMessages(messages: MessageList, outcome: 'completed' | 'stopped'): MessageList {
   if (outcome === 'completed') {

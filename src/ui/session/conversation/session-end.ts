@@ -14,14 +14,15 @@ import {
 import { classifyAgentError } from './agent-errors'
 import { type ChatMessage, createFailureMessage, createIvraMessage, createSourcedIvraMessage } from './chat-message'
 import { stopTurn } from './claude/handle-result'
-import { appendMessage, hasConversation, patchConversation, patchSessionState } from './conversations-store'
+import { appendMessage, hasConversation, patchConversation } from './conversations-store'
 import { withdrawPrompts } from './prompts'
-import { endTurn } from './turns'
+import { clearFailureMark, endTurn, markFailedTurn } from './turns'
 
 /** Resets what belongs to a tab's session, including its prompts. The messages stay. */
 export function resetSessionState(tabId: string): void {
   endTurn(tabId, 'stopped')
   withdrawPrompts(tabId)
+  clearFailureMark(tabId)
   if (hasConversation(tabId)) patchConversation(tabId, { sessionState: {} })
 }
 
@@ -64,7 +65,7 @@ function failTurn(tabId: string, explanation: ChatMessage): void {
   endTurn(tabId, 'stopped')
   withdrawPrompts(tabId)
   appendMessage(tabId, explanation)
-  patchSessionState(tabId, { canRetry: true })
+  markFailedTurn(tabId)
 }
 
 /** The session cannot be resumed, so the tab becomes idle. */

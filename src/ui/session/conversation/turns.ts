@@ -1,13 +1,30 @@
+import { parseStatusUpdate } from '@shared/tab-status'
+import { findTab, patchTab, statusText } from '../tabs'
 import { breakOffStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, patchSessionState, type SdkSessionState } from './conversations-store'
 import { closePendingMessages } from './message-list'
 import { flushOpenCodeStream } from './opencode/opencode-stream'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
+const FAILURE_STATUS = 'Stopped by an error'
+
 export function beginTurn(tabId: string, state: SdkSessionState): void {
+  clearFailureMark(tabId)
   patchSessionState(tabId, state)
   patchConversation(tabId, { isLoading: true, isTurnRunning: true })
   useWarmingUpStore.getState().startWarmingUp(tabId)
+}
+
+/** The agent keeps its issue and does nothing until the user writes, so its card and row must ask for the user. */
+export function markFailedTurn(tabId: string): void {
+  patchSessionState(tabId, { canRetry: true })
+  patchTab(tabId, { notificationState: 'turn_failed', lastStatusUpdate: statusText({ message: FAILURE_STATUS }) })
+}
+
+export function clearFailureMark(tabId: string): void {
+  const { notificationState, lastStatusUpdate } = findTab(tabId) ?? {}
+  if (notificationState === 'turn_failed') patchTab(tabId, { notificationState: undefined })
+  if (parseStatusUpdate(lastStatusUpdate)?.message === FAILURE_STATUS) patchTab(tabId, { lastStatusUpdate: '' })
 }
 
 /** Leaves nothing in the chat that looks busy. */

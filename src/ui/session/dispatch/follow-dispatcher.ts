@@ -27,11 +27,14 @@ const isContinuousWork = () => useSettingsStore.getState().repo?.continuousWork 
 const currentCapacity = () => buildCapacity(useTabs.getState(), isContinuousWork())
 
 async function carryOut({ issueId, issueNumber, title, tabId, tabName, role }: DispatchDirective): Promise<void> {
+  // The dispatcher decided from a report that may be out of date by now.
+  const { gateOpen, activeIssueIds, idleTabsByRole } = currentCapacity()
+  const isIdle = idleTabsByRole[role]?.some(({ id }) => id === tabId)
+  if (!gateOpen || !isIdle || activeIssueIds.includes(issueId)) {
+    WindowBridge.dispatch.clearPendingDirective(issueId, true)
+    return
+  }
   try {
-    // The dispatcher decided from a report that may be out of date by now.
-    const { gateOpen, activeIssueIds, idleTabsByRole } = currentCapacity()
-    const isIdle = idleTabsByRole[role]?.some(({ id }) => id === tabId)
-    if (!gateOpen || !isIdle || activeIssueIds.includes(issueId)) return
     useBoardStore.getState().addWorkerInflight([issueId], { id: tabId, name: tabName })
     await launchSession(tabId, issueNumber, title)
   } catch (error) {

@@ -83,5 +83,7 @@ async function instructAgent(tab: AgentTab, command: string, forwarded: boolean,
     note('error', `failed to load command prompt for ${command} on tab ${tabId}: ${errorMessageOf(error)}`),
   )
   signal.throwIfAborted()
-  for (const message of [loaded?.prompt, plan.initialMessage]) if (message) WindowBridge.sdk.send(tabId, message)
+  // The marker keeps a replay from showing the prompt as something that the user typed.
+  const instructions = loaded?.prompt && `[instructions:${command}]\n${loaded.prompt}`
+  for (const message of [instructions, plan.initialMessage]) if (message) WindowBridge.sdk.send(tabId, message)
 }

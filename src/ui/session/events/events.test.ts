@@ -33,9 +33,20 @@ it('hands a worker over to review: its replacement is idle, and the prompt prece
   ])
   expect(useWarmingUpStore.getState().tabs.has('new')).toBe(false)
   expect(sentTo('sdk.send')).toEqual([
-    ['ada', 'Prompt of review'],
+    ['ada', '[instructions:review]\nPrompt of review'],
     ['ada', expect.stringContaining('[route:')],
   ])
+})
+
+it('finishes a hand-over that a reload has cut short', async () => {
+  const pendingCommands = [{ tabId: 'ada', commandKey: 'review', commandPath: '.ivra/commands/review.md' }]
+  await openSession([{ ...worker, role: 'reviewer' }], { running: { sessions: [liveSession('ada')], pendingCommands } })
+  await expect
+    .poll(() => sentTo('sdk.send'))
+    .toEqual([
+      ['ada', expect.stringContaining('Prompt of review')],
+      ['ada', expect.stringContaining('[route:')],
+    ])
 })
 
 it("does not send a stopped hand-over's instructions to the tab's next session", async () => {

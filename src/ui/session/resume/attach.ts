@@ -28,17 +28,15 @@ export async function attach(): Promise<void> {
   // Sessions that started during the request are not in these lists, and may not be in the answer.
   for (const tab of tabs) completeIfEnded(tab, running)
   for (const id of subtabSessions.keys()) if (!hasTerminal(running, id)) handleTerminalExit(id)
+  // An agent whose hand-over was missed would wait for its instructions for ever.
+  for (const { tabId, commandKey, commandPath } of running.pendingCommands) {
+    void changeCommand(tabId, commandKey, commandPath, true)
+  }
 }
 
 /** Catches up with what the main process pushed while the connection was broken. */
 export async function reattach(): Promise<void> {
-  const workers = useTabs.getState().tabs.filter(({ role, session }) => role === 'worker' && session)
   await refreshTabs()
-  // An agent whose hand-over was missed would wait for its review instructions for ever.
-  for (const { id } of workers) {
-    const { role, command } = findTab(id) ?? {}
-    if (role === 'reviewer' && command !== 'review') void changeCommand(id, 'review', '.ivra/commands/review.md', true)
-  }
   await attach()
 }
 

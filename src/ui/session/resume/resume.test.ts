@@ -104,12 +104,19 @@ it('catches up after a broken connection, with the gate closed until then', asyn
   await settle()
   await launchSession('dee', 4)
   expect(capacities().at(-1)?.gateOpen).toBe(false)
-  await release({ sessions: ['ada', 'cy'].map(liveSession), terminals: [], approvals: [], questions: [] })
+  const pendingCommands = [{ tabId: 'cy', commandKey: 'review', commandPath: '.ivra/commands/review.md' }]
+  await release({
+    sessions: ['ada', 'cy'].map(liveSession),
+    terminals: [],
+    approvals: [],
+    questions: [],
+    pendingCommands,
+  })
 
   expect(capacities().at(-1)).toMatchObject({ gateOpen: true, activeIssueIds: ['1', '3', '4'] })
   expect(findTab('bob')).toMatchObject({ session: undefined, isCompleted: true })
   expect(sentTo('sdk.send')).toMatchObject([
-    ['cy', 'Prompt of review'],
+    ['cy', expect.stringContaining('Prompt of review')],
     ['cy', expect.stringContaining('[route:')],
   ])
 })

@@ -5,7 +5,7 @@ import { useMenuTemplate } from './menu-template'
 
 /** The window's own buttons, where neither the system's frame nor macOS draws them. */
 export function WindowControls() {
-  const showMenuBar = useMenuTemplate((menu) => menu.showMenuBar)
+  const { showMenuBar } = useMenuTemplate()
   const { systemFrame } = WindowBridge.windowControls
   return systemFrame || (WindowBridge.platform === 'darwin' && !showMenuBar) ? null : <Buttons />
 }

@@ -69,10 +69,7 @@ it('runs commands in the main process, and roles here', () => {
   expect(item('New Project')).toBeNull()
   click('File')
   click('Minimize')
-  expect(mainProcess.sent.filter(([name]) => name !== 'menu.getTemplate')).toEqual([
-    ['menu.execute', 'shop'],
-    ['windowControls.minimize'],
-  ])
+  expect(mainProcess.sent).toEqual([['menu.execute', 'shop'], ['windowControls.minimize']])
 })
 
 it.each([

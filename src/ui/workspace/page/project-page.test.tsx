@@ -48,7 +48,13 @@ mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => tabList)
 mainProcess.answerCall(RepositoryWindowService.method.listTabRoles, () => ({ roles: [] }))
 mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
 mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
-mainProcess.answer('sdk.attach', () => ({ sessions: [], terminals: [], approvals: [], questions: [] }))
+mainProcess.answer('sdk.attach', () => ({
+  sessions: [],
+  terminals: [],
+  approvals: [],
+  questions: [],
+  pendingCommands: [],
+}))
 mainProcess.answer('tracker.listBoardItems', () => [])
 mainProcess.answer('tracker.getDoneItems', () => [])
 

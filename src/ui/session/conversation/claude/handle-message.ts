@@ -2,7 +2,7 @@ import type { ArtifactReplay, SessionMessageBatch } from '@shared/agent-sessions
 import { isFileWritingTool } from '@shared/tool-names'
 import { useFileWritersStore } from '@ui/project'
 import { updateTabSessionId } from '../../tabs'
-import { createSystemMessage } from '../chat-message'
+import { createIvraMessage, createSystemMessage } from '../chat-message'
 import {
   appendMessage,
   getConversation,
@@ -11,8 +11,9 @@ import {
   patchSessionState,
   updateMessages,
 } from '../conversations-store'
-import { appendAssistantMessage, applyToolResults, findToolCall } from '../message-list'
+import { appendAssistantMessage, applyToolResults, closeOwnToolCalls, findToolCall } from '../message-list'
 import { putArtifact } from '../stores/artifact-store'
+import { clearFailureMark } from '../turns'
 import { convertAssistantMessage, toolResultsOf } from './convert-message'
 import { handleResult } from './handle-result'
 import { convertReplayBatch, mergeReplay } from './replay'
@@ -51,7 +52,10 @@ const handlers: Record<string, Handler> = {
 
   stream_event(tabId, { event, uuid, parent_tool_use_id }) {
     if (!event || !uuid || parent_tool_use_id) return
-    if (event.type === 'message_start') patchConversation(tabId, { isTurnRunning: true })
+    if (event.type === 'message_start') {
+      clearFailureMark(tabId)
+      patchConversation(tabId, { isTurnRunning: true, messages: closeOwnToolCalls(getConversation(tabId).messages) })
+    }
     applyStreamEvent(tabId, event, uuid)
   },
 
@@ -83,6 +87,12 @@ const handlers: Record<string, Handler> = {
   },
 
   result: handleResult,
+
+  /** Sent by the main process, not by Claude Code. */
+  worktree_restored(tabId) {
+    const text = 'The deleted worktree was restored from its last commit. Uncommitted changes were deleted with it.'
+    appendMessage(tabId, createIvraMessage(text, 'warn'))
+  },
 }
 
 export function handleSdkMessage(tabId: string, record: SdkMessage): void {

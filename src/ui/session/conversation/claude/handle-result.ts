@@ -5,7 +5,7 @@ import { createFailureMessage, createIvraMessage, createSystemMessage } from '..
 import { appendMessage, getConversation, patchSessionState, updateMessages } from '../conversations-store'
 import { putMessage } from '../message-list'
 import { withdrawPrompts } from '../prompts'
-import { endTurn } from '../turns'
+import { endTurn, markFailedTurn } from '../turns'
 import type { SdkMessage } from './sdk-message'
 
 /** The end of a turn. Approvals outlive a turn that was not stopped: a background sub-agent may wait for them. */
@@ -53,7 +53,7 @@ function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
     const last = messages.at(-1)
     return putMessage(messages, last?.role === 'assistant' && last.content === text ? { ...line, id: last.id } : line)
   })
-  patchSessionState(tabId, { canRetry: true })
+  markFailedTurn(tabId)
 }
 
 function hasAnswer(tabId: string): boolean {

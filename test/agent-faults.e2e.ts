@@ -1,0 +1,97 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { bash, move } from './builders/agent-script'
+import { findClaudeCode } from './builders/claude-code'
+import { httpError, stallAfter, startModelServer } from './builders/model-server'
+import { createPlaceWithProjects } from './builders/open-projects'
+import { processesWith } from './builders/processes'
+import { installClaudeCode, startProgram } from './builders/program'
+
+beforeAll(async () => void (await findClaudeCode()), 600_000)
+
+const write = (file: string) => ({ tool: 'Write', input: { file_path: file, content: file } })
+
+it("explains a crash, model errors and a deleted worktree in a worker's chat, and keeps its work", async () => {
+  let worktree = ''
+  const model = await startModelServer(async function* ({ prompt, request }) {
+    if (prompt.includes('[route:work]')) {
+      yield* move(1, 'In Progress', {})
+      yield write('basket.txt')
+      yield bash('git add basket.txt && git commit -m Basket')
+      yield { tool: 'Edit', input: { file_path: 'missing.txt', old_string: 'a', new_string: 'b' } }
+      yield ['Now a draft.', write('draft.txt')]
+      yield ['And its status.', bash('git status')]
+      return stallAfter('Halfway there')
+    }
+    if (prompt === 'Rate limit') return httpError(429)
+    if (prompt === 'Outage') return httpError(500)
+    if (prompt === 'No credit') return httpError('no credit')
+    if (prompt === 'Lose it') {
+      rmSync(worktree, { recursive: true })
+      yield bash('git status')
+      return stallAfter('')
+    }
+    const commit = yield bash('git log -1 --format=%s')
+    return `${prompt}: at ${commit.trim()}, remembered ${JSON.stringify(request).includes('Now a draft.')}`
+  })
+  const place = await createPlaceWithProjects(['shop'])
+  await installClaudeCode(place, model.url)
+  // This project did not come through the add-project screen, which offers the permissions for git.
+  mkdirSync(join(place.home, '.claude'), { recursive: true })
+  writeFileSync(join(place.home, '.claude', 'settings.json'), '{ "permissions": { "allow": ["Bash(git *)"] } }')
+  const database = new Database(join(place.dataDir, 'havrindel.db'))
+  onTestFinished(() => void database.close())
+  // This tab only calls tools for the test. It has no worktree, so the issue must not go to it.
+  database.exec("UPDATE repository_window_tab SET repository_window_tab_role_id = NULL WHERE id = 'shop-agent'")
+  const page = await (await startProgram(place)).window('/repository/shop')
+  page.setDefaultTimeout(40_000)
+  const showBoard = () => page.getByRole('button', { name: 'Board', exact: true }).click()
+  await showBoard()
+  const call = await place.connectAgent('shop')
+  await call('create_issue', { title: 'Add a basket', body: '' })
+  await call('add_label', { issue_number: 1, dispatch: true })
+
+  const worker = database.prepare<[], { id: string; path: string }>(
+    "SELECT id, worktree_path AS path FROM repository_window_tab WHERE dispatched_issue_number = '1' AND session_id IS NOT NULL",
+  )
+  await expect.poll(() => worker.get(), { timeout: 90_000 }).toBeDefined()
+  worktree = worker.get()?.path ?? ''
+  const row = page.getByTestId(`tab-${worker.get()?.id}`)
+  const chat = page.getByTestId('chat-messages')
+  const read = (file: string) => readFileSync(join(worktree, file), 'utf8')
+  const branch = () => execFileSync('git', ['branch', '--show-current'], { cwd: worktree, encoding: 'utf8' }).trim()
+  async function send(message: string, answer: string | RegExp) {
+    await page.getByRole('textbox', { name: 'Message' }).fill(message)
+    await page.keyboard.press('Enter')
+    await chat.getByText(answer).waitFor()
+    await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
+  }
+  await row.click()
+  await chat.getByText('Halfway there').waitFor()
+  expect(await chat.getByRole('img', { name: 'Running' }).count()).toBe(0)
+  await chat.getByRole('button', { name: /Failed.*missing\.txt/ }).waitFor()
+
+  // Nobody watches this chat when the agent dies.
+  await showBoard()
+  for (const { id } of processesWith(join(place.home, 'bin', 'claude'))) process.kill(id, 'SIGKILL')
+  await page.getByRole('main').locator('[data-awaiting-user]').getByText('Stopped by an error').waitFor()
+  await row.getByText('Stopped by an error').waitFor()
+  await row.click()
+  await chat.getByText('The agent ended unexpectedly').waitFor()
+
+  await send('Rate limit', /Error: .*429/)
+  await send('Outage', /Error: .*500/)
+  await send('No credit', /Error: Credit balance/i)
+  await send('After the errors', 'After the errors: at Basket, remembered true')
+  expect([read('draft.txt'), await row.getByText('Stopped by an error').count()]).toEqual(['draft.txt', 0])
+
+  rmSync(worktree, { recursive: true })
+  await send('Between turns', 'Between turns: at Basket, remembered true')
+  await chat.getByText('The deleted worktree was restored').waitFor()
+  await send('Lose it', 'The agent was stopped because its worktree was deleted')
+  await send('During a turn', 'During a turn: at Basket, remembered true')
+  expect([read('basket.txt'), branch()]).toEqual(['basket.txt', 'ISSUE-1-add-a-basket'])
+}, 400_000)

@@ -17,6 +17,7 @@ const parts = {
   usage: () => import('./bench/usage.mjs'),
   terminal: () => import('./bench/terminal.mjs'),
   chat: () => import('./bench/chat.mjs'),
+  sessions: () => import('./bench/sessions.mjs'),
 }
 
 const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(parts)

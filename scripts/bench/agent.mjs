@@ -32,7 +32,7 @@ export async function withAgent({ start, call }, folder, use) {
     return { answer: JSON.parse(content[0].text), bytes: line.length }
   }
   try {
-    return await use({ projectId: repository.id, tabId: tab.id, callTool })
+    return await use({ projectId: repository.id, tabId: tab.id, worktreePath: tab.worktreePath, callTool })
   } finally {
     await end(agent)
   }

@@ -27,7 +27,11 @@ const probe = `
     longest = Math.max(longest, now - last)
     last = now
   }, 1).unref()
-  process.on('message', () => {
+  process.on('message', (question) => {
+    if (question === 'memory') {
+      gc({ type: 'major', flavor: 'last-resort' })
+      return process.send(process.memoryUsage())
+    }
     process.send(longest)
     longest = 0
   })
@@ -35,11 +39,12 @@ const probe = `
   process.channel.unref()`
 
 /** Starts the built program with a home folder of its own, in which its data lies too. */
-export function startProgram(home) {
+export function startProgram(home, env = process.env) {
   const data = join(home, 'data')
   const program = spawn(
     process.execPath,
     [
+      '--expose-gc',
       `--import=data:text/javascript,${encodeURIComponent(probe)}`,
       at('dist/main/entry.mjs'),
       '--data-dir',
@@ -48,7 +53,7 @@ export function startProgram(home) {
     ],
     {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-      env: { ...process.env, HOME: home, PATH: [join(home, 'bin'), process.env.PATH].join(delimiter) },
+      env: { ...env, HOME: home, PATH: [join(home, 'bin'), process.env.PATH].join(delimiter) },
     },
   )
   // It has said why it failed, and its windows would be waited for without end.
@@ -61,6 +66,11 @@ export function startProgram(home) {
       program.send('tell')
       const [block] = await once(program, 'message')
       return block
+    },
+    /** After a garbage collection. */
+    async memoryUsage() {
+      program.send('memory')
+      return (await once(program, 'message'))[0]
     },
     end: () => end(program),
   }
@@ -84,14 +94,15 @@ export async function connect(profile) {
 
 /**
  * Does something with a program that is ready for projects: `call` makes a structured call, and `openProject` gives the
- * page of a project's new window as soon as it shows the board.
+ * page of a project's new window as soon as it shows the board. `prepare` may install programs in the home folder, and
+ * gives the program's environment.
  */
-export async function withProgram(home, use) {
+export async function withProgram(home, use, prepare) {
   mkdirSync(join(home, 'bin'), { recursive: true })
   // Without a coding agent a project shows the setup checklist in place of its board.
   writeFileSync(join(home, 'bin', 'claude'), '#!/bin/sh\n', { mode: 0o755 })
   writeFileSync(join(home, '.gitconfig'), '[user]\n  name = Bench\n  email = bench@example.com\n')
-  const program = startProgram(home)
+  const program = startProgram(home, await prepare?.())
   try {
     const windows = await connect(program.profile)
     const windowOf = async (route) => {
@@ -109,6 +120,7 @@ export async function withProgram(home, use) {
     return await use({
       start,
       longestBlock: program.longestBlock,
+      memoryUsage: program.memoryUsage,
       call: (method, request) => call(start, method, request),
       async openProject(id) {
         await start.evaluate((projectId) => WindowBridge.openRepositoryWindow(projectId), id)
@@ -125,8 +137,13 @@ export async function withProgram(home, use) {
 
 /** The methods of a service of the call schema, by their names. */
 export async function methodsOf(file, service) {
-  const { module } = await runnerImport(at(`src/shared/schema/havrindel/${file}_pb.ts`))
-  return module[service].method
+  return (await importSource(`src/shared/schema/havrindel/${file}_pb.ts`))[service].method
+}
+
+/** Imports one of the project's TypeScript files. */
+export async function importSource(path) {
+  const alias = { '@shared': at('src/shared'), '@main': at('src/main') }
+  return (await runnerImport(at(path), { resolve: { alias } })).module
 }
 
 async function call(page, { parent, localName, input, output }, request) {

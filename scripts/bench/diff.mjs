@@ -11,7 +11,7 @@ const LINES = 5000
 /** A pull request's diff in which every line of a TypeScript file has changed. */
 export function measure(folder) {
   return withProgram(folder, (program) =>
-    withAgent(program, folder, async ({ projectId, callTool }) => {
+    withAgent(program, folder, async ({ projectId, tabId, callTool }) => {
       const directory = join(folder, 'project')
       const git = (...args) =>
         execFileSync('git', ['-C', directory, ...args], { env: { ...process.env, HOME: folder } })
@@ -26,11 +26,12 @@ export function measure(folder) {
       git('checkout', '--quiet', 'main')
       await callTool('create_pr', { title: 'Prices', head: 'prices', base: 'main', body: '' })
 
-      const { createTab } = await methodsOf('v1/repository_window', 'RepositoryWindowService')
-      const { tab } = await program.call(createTab, { repositoryWindowId: projectId, name: 'Review', role: 'worker' })
+      // An agent without a session cannot be opened, but its terminal can, and the preview panel comes with it.
+      const { createSubtab } = await methodsOf('v1/repository_window', 'RepositoryWindowService')
+      const { subtab } = await program.call(createSubtab, { repositoryWindowTabId: tabId })
       const page = await program.openProject(projectId)
-      await page.getByTestId(`tab-${tab.id}`).click()
-      await page.evaluate((tabId) => WindowBridge.pr.associatePr(tabId, 1, ''), tab.id)
+      await page.locator(`[data-nav-key="subtab:${subtab.id}"]`).click()
+      await page.evaluate((id) => WindowBridge.pr.associatePr(id, 1, ''), tabId)
       await page.getByRole('tab', { name: 'Changes', exact: true }).click()
 
       const rounds = []

@@ -4,7 +4,7 @@ import type { DiffLine, DiffSegment } from '@ui/project'
 export type Highlight = (text: string) => string
 
 /** The first screens are highlighted by themselves, so that a long diff appears without waiting for its end. */
-const HEAD_LINES = 300
+const HEAD_LINES = 160
 /** One run of the highlighter blocks the window, so a longer diff is highlighted in sections as they are reached. */
 export const SECTION_LINES = 5000
 /** Minified files: the rest of such a line is left out, and its beginning stays plain. */

@@ -25,7 +25,8 @@ export async function readDiff(directory: string, range: string): Promise<string
 
 export async function readFileDiff(directory: string, range: string, path: string): Promise<string> {
   // Without its earlier name, a renamed file would seem to be new.
-  const from = (await readSizes(directory, range)).find((file) => file.path === path)?.from
+  const renames = await git(directory, [...DIFF, '--name-status', '--diff-filter=R', '-z', range, '--'])
+  const from = [...renames.stdout.matchAll(/R\d*\0([^\0]+)\0([^\0]+)\0/g)].find(([, , to]) => to === path)?.[1]
   const names = [from, path].flatMap((name) => (name ? [`:(top,literal)${name}`] : []))
   return (await git(directory, [...DIFF, range, '--', ...names])).stdout
 }

@@ -1,4 +1,5 @@
 import type { AttachedProject, LiveSession, OpenCodeEvent } from '@shared/agent-sessions'
+import { updateTabSessionId } from '../tabs'
 import { handleReplay, loadSlashCommands } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { patchConversation, updateMessages } from './conversations-store'
@@ -33,11 +34,13 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   }
 }
 
-function adoptSession({ tabId, runtime, isTurnRunning, replay }: LiveSession): void {
+function adoptSession({ tabId, runtime, sessionId, isTurnRunning, replay }: LiveSession): void {
   // The streaming message has missed deltas. The replay or a later push brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
   if (runtime === 'opencode') {
+    // OpenCode announces its id only once, which this page may have missed.
+    if (sessionId) updateTabSessionId(tabId, sessionId).catch(() => {})
     adoptOpenCodeSession(
       tabId,
       replay.messages.map(({ message }) => message as OpenCodeEvent),

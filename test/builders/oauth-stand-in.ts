@@ -114,9 +114,9 @@ export async function startOAuthServer(tokens = new Set<string>()) {
     },
     /** The fields of every request with this grant type. */
     grants: (type: string) => standIn.requests.map(fieldsOf).filter(({ grant_type }) => grant_type?.endsWith(type)),
-    /** The user answers every device code that has been issued so far. */
+    /** The user answers every pending device code. */
     decideDevices(decision: 'granted' | 'access_denied') {
-      for (const code of devices.keys()) devices.set(code, decision)
+      for (const [code, state] of devices) if (state === 'authorization_pending') devices.set(code, decision)
     },
     /** The user answers an authorization page; gives the address that the browser is sent to. */
     decideAuthorization(authorizationUrl: string, decision: 'granted' | 'access_denied'): URL {

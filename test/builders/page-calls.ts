@@ -1,4 +1,11 @@
-import { create, type DescMethodUnary, fromBinary, type MessageInitShape, toBinary } from '@bufbuild/protobuf'
+import {
+  create,
+  type DescMethodUnary,
+  fromBinary,
+  type MessageInitShape,
+  type MessageShape,
+  toBinary,
+} from '@bufbuild/protobuf'
 import type { Page } from 'playwright-core'
 
 export async function callFromPage<M extends DescMethodUnary>(
@@ -12,5 +19,5 @@ export async function callFromPage<M extends DescMethodUnary>(
     async ([service, name, request]) => [...(await WindowBridge.rpc.invoke(service, name, new Uint8Array(request)))],
     call,
   )
-  return fromBinary(method.output, new Uint8Array(answer))
+  return fromBinary(method.output, new Uint8Array(answer)) as MessageShape<M['output']>
 }

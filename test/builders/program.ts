@@ -8,7 +8,7 @@ import { findClaudeCode, modelEnvironment } from './claude-code'
 import { processesWith } from './processes'
 import { temporaryFolder } from './temporary-folder'
 
-const ENTRY = join(import.meta.dirname, '../../dist/main/entry.mjs')
+export const ENTRY = join(import.meta.dirname, '../../dist/main/entry.mjs')
 
 export interface Place {
   dataDir: string

@@ -72,15 +72,22 @@ function useHostPanel(provider: HostProvider, { providers, reload, disconnect }:
   const form = useHostAccount(provider, { credentialKey: provider, prefill: stored, onConnected: reload })
   const Form = provider === 'github' ? GitHubCredentialForm : GitLabCredentialForm
   const method = authMethodOf(stored)
+  const storedHost = displayHost(provider, stored?.baseUrl)
+  function onDisconnect() {
+    // The next token is probably for the same server, and must not go to the public one by oversight.
+    form.onHostChange(storedHost)
+    form.onApplicationIdChange(stored?.applicationId ?? '')
+    void disconnect(provider)
+  }
   return (
     <Form
       {...form}
       onTokenBlur={provider === 'github' && !form.testResult ? form.onTestConnection : undefined}
       activeAuthMethod={method}
-      host={method ? displayHost(provider, stored?.baseUrl) : form.host}
+      host={method ? storedHost : form.host}
       username={stored?.username}
       accountId={stored?.accountId}
-      onDisconnect={() => disconnect(provider)}
+      onDisconnect={onDisconnect}
     />
   )
 }

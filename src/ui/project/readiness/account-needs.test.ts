@@ -1,0 +1,15 @@
+// @vitest-environment happy-dom
+import '../../../../test/builders/page-main-process'
+import { expect, it } from 'vitest'
+import { accountNeeds } from './account-needs'
+
+it.each([
+  { scmProvider: 'github', needed: true },
+  { scmProvider: 'gitlab', needed: true },
+  { scmProvider: 'bitbucket-cloud', needed: false },
+  { scmProvider: 'azure-devops', needed: false },
+  { scmProvider: null, needed: false },
+])('demands an account for the remote $scmProvider only if the settings can connect one', ({ scmProvider, needed }) => {
+  const needs = accountNeeds({ credentials: undefined, projectId: 'shop', trackerProvider: 'local', scmProvider })
+  expect(needs.needsScmCredential).toBe(needed)
+})

@@ -34,4 +34,4 @@ export {
   type RepositoryReadiness,
   useRepositoryReadiness,
 } from './readiness/use-repository-readiness'
-export { useSettingsStore } from './settings-store'
+export { type RepoSettings, useSettingsStore } from './settings-store'

@@ -6,4 +6,5 @@ export const featureFlags = {
   codex: CODEX_ENABLED,
   opencode: true,
   claudePty: false,
+  devcontainers: false,
 }

@@ -30,7 +30,7 @@ interface ClaudeSessionNeeds {
   prompts: Prompts
   /** Called when the conversation is over for good. */
   release(): void
-  /** Runs between the end of one process and the start of the next; never fails. */
+  /** Runs between the end of one process and the start of the next; its failure counts as that process's. */
   prepareRestart(sessionId: string | undefined): Promise<void>
   isWorktreeDeleted(): boolean
   isTranscriptMissing(sessionId: string, error: unknown): Promise<boolean>

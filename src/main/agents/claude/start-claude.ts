@@ -54,7 +54,8 @@ export const startClaude: StartRuntime = async (start) => {
       const wasDeleted = isWorktreeDeleted()
       await start.prepareWorktree()
       if (wasDeleted && !isWorktreeDeleted()) events.queueMessage(tabId, { type: 'worktree_restored' })
-      if (isolation.kind === 'sandbox') await isolation.whenSettled()
+      // `sbx exec` would start a sandbox that the user has stopped, or that the project no longer names.
+      if (isolation.kind === 'sandbox') await isolation.whenRunning()
       // A call that the crash left open would make the next resume cut off everything said after it.
       if (sessionId) await scrub(sessionId)
     },

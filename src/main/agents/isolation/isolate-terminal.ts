@@ -1,31 +1,62 @@
-import type { RepositoryRow } from '@main/projects'
+import { logger } from '@main/core/logging/logger'
+import type { RepositoryRow, TabRow } from '@main/projects'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { PtySpawnRequest } from '@shared/terminals'
+import { withPermissionTool } from '../terminals/host-command'
 import type { TerminalCommand } from '../terminals/terminal-command'
-import { IsolationError } from './isolation'
+import type { IsolatedPlaces } from './create-isolation'
+import { isolatedCommand } from './isolated-command'
+import { type AgentPlacement, IsolationError } from './isolation'
+import { sandboxExecArgs } from './sandbox/sbx'
+
+interface TerminalOwner extends Pick<AgentPlacement, 'onEnd'> {
+  project: RepositoryRow
+  /** The terminal's own tab, or the one that holds its sub-tab. */
+  tab: TabRow
+  isRunConfig: boolean
+}
 
 /**
  * The command that runs a terminal inside its project's sandbox or container; undefined for one that belongs on the
- * host. Throws an `IsolationError` when that place is not available.
+ * host. Throws when that place is not available.
  */
 export async function isolateTerminal(
+  places: IsolatedPlaces,
   request: PtySpawnRequest,
-  project: RepositoryRow,
-  isRunConfig: boolean,
+  owner: TerminalOwner,
 ): Promise<TerminalCommand | undefined> {
-  const isAgent = Boolean(request.runtime || request.directExec)
-  switch (project.runtime_target) {
-    case RuntimeTarget.DOCKER_SANDBOX:
-      if (!isAgent && !(isRunConfig ? project.run_code_in_sandbox : project.open_terminals_in_sandbox)) return undefined
-      throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', unsupported('a Docker sandbox'))
-    case RuntimeTarget.DEVCONTAINER_LOCAL:
-    case RuntimeTarget.DEVCONTAINER_REMOTE:
-      if (!isAgent) return undefined
-      throw new IsolationError('CONTAINER_PREFLIGHT_FAILED', unsupported('a dev container'))
-    default:
-      return undefined
+  const { project, tab, isRunConfig } = owner
+  const { cwd, env: variables } = request
+  if (request.runtime || request.directExec) return isolateAgent(places, request, owner)
+
+  const isSwitchedOn = isRunConfig ? project.run_code_in_sandbox : project.open_terminals_in_sandbox
+  if (project.runtime_target !== RuntimeTarget.DOCKER_SANDBOX) return undefined
+  if (!isSwitchedOn) {
+    logger.debug('sandbox', 'resolve', 'Sandbox terminal routing disabled by setting')
+    return undefined
   }
+  const { sandboxName, directory } = await places.sandboxes.resolveSandboxTerminalContext(project, tab, cwd)
+  logger.info('terminal', 'spawn', 'Spawning PTY in sandbox mode', { sandboxName, directory })
+  const args = sandboxExecArgs(sandboxName, ['bash'], { mode: '-it', directory, variables })
+  return { program: 'sbx', args, cwd, env: process.env }
 }
 
-const unsupported = (place: string) =>
-  `This project is set to run this terminal in ${place}, which this version of Ivra cannot do.`
+async function isolateAgent(
+  places: IsolatedPlaces,
+  { tabId, cwd, directExec, shell = 'claude', args = [], env, resumeSessionId }: PtySpawnRequest,
+  { project, onEnd }: TerminalOwner,
+): Promise<TerminalCommand | undefined> {
+  // Its chat follows Claude Code's session records, which stay inside the sandbox.
+  if (directExec && project.runtime_target === RuntimeTarget.DOCKER_SANDBOX) {
+    const message = 'The terminal chat engine cannot follow an agent in a Docker sandbox. Choose the SDK engine.'
+    throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', message)
+  }
+  const agent = { tabId, runtime: 'claude', worktreePath: cwd, isResume: Boolean(resumeSessionId), onEnd } as const
+  const place = await places.resolveIsolation(project, agent)
+  if (place.kind === 'host') return undefined
+
+  logger.info('terminal', 'spawn', `Spawning PTY in ${place.kind} mode`, { directory: place.directory })
+  const inside = directExec ? [shell, ...(shell === 'claude' ? withPermissionTool(args) : args)] : ['bash']
+  const command = isolatedCommand(place, inside, { hasTerminal: true })
+  return { ...command, cwd, env: { ...process.env, ...env, ...command.env } }
+}

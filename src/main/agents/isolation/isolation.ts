@@ -1,3 +1,4 @@
+import { isAbsolute, relative, sep } from 'node:path'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import type { OpenCodePlace } from '../opencode/opencode-place'
 import type { SessionScope } from '../sessions/sessions'
@@ -23,8 +24,8 @@ export interface SandboxContext extends IsolatedPlace {
   directory: string
   /** The host directory in which the sandbox keeps its agents' transcripts. */
   dataDirectory: string
-  /** Resolves once a restart of the sandbox that is under way has ended; never fails. */
-  whenSettled(): Promise<void>
+  /** Waits for a restart of the sandbox that is under way. Rejects when the sandbox has been stopped. */
+  whenRunning(): Promise<void>
   openCodeServer: OpenCodePlace['server']
 }
 
@@ -52,6 +53,13 @@ export interface AgentPlacement extends Pick<SessionScope, 'onEnd'> {
 export type OpenBridge = (logCategory: string) => Promise<{ port: number; token: string }>
 
 export const bridgeUrlOf = (port: number) => `http://${DOCKER_HOST_ALIAS}:${port}`
+
+/** The way from a host folder to a path inside it, with forward slashes. Empty for the folder, undefined outside it. */
+export function subfolderOf(folder: string, path: string): string | undefined {
+  const way = relative(folder, path)
+  const steps = way.split(sep)
+  return isAbsolute(way) || steps[0] === '..' ? undefined : steps.join('/')
+}
 
 /** The project's sandbox or container is not ready. Its agents never run on the host instead. */
 export class IsolationError extends Error {

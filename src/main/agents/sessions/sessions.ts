@@ -29,7 +29,7 @@ export interface SessionScope {
 type Ending = 'kill' | 'close'
 
 /** Gets no ending when the session was replaced, has ended by itself or has failed to start. */
-type Cleanup = (ending?: Ending) => unknown
+export type Cleanup = (ending?: Ending) => unknown
 
 const GRACEFUL_TIMEOUT_MS = 5000
 

@@ -22,6 +22,6 @@ export async function hostCommandOf(request: PtySpawnRequest): Promise<TerminalC
   return { program, args: claudeArgs, cwd, env }
 }
 
-function withPermissionTool(args: string[]): string[] {
+export function withPermissionTool(args: string[]): string[] {
   return args.includes(PERMISSION_OPTION) ? args : [...args, PERMISSION_OPTION, PERMISSION_TOOL]
 }

@@ -6,8 +6,8 @@ import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { PtySpawnRequest } from '@shared/terminals'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
-import { createProject } from '../../../../test/builders/project'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { createPrompts } from '../prompts/prompts'
 import { createSessionEvents } from '../sessions/session-events'
 import { createPtyManager } from './pty-manager'
@@ -15,7 +15,7 @@ import { createPtyManager } from './pty-manager'
 const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000 })
 
 async function openTerminals() {
-  const project = await createProject()
+  const project = await createTrackedProject()
   const home = temporaryFolder()
   vi.stubEnv('HOME', home)
   vi.stubEnv('CLAUDE_CONFIG_DIR', home)

@@ -5,15 +5,17 @@ import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
-import { findProject, findSubtab, findTab } from '@main/projects'
+import { findProject, findSubtab, findTab, type TabRow } from '@main/projects'
 import type { LiveTerminal } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { MessageWithImages, PtySpawnRequest } from '@shared/terminals'
+import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { isolateTerminal } from '../isolation/isolate-terminal'
 import { IsolationError } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
+import type { Cleanup } from '../sessions/sessions'
 import { hostCommandOf } from './host-command'
 import { TerminalAgent } from './terminal-agent'
 import { TerminalProcess, type TerminalSize } from './terminal-process'
@@ -24,6 +26,7 @@ interface PtyManagerNeeds {
   connection: DatabaseConnection
   events: SessionEvents
   prompts: Prompts
+  isolation: IsolatedPlaces
 }
 
 /** Everything that the main process holds for the terminal of one tab or sub-tab. */
@@ -36,6 +39,8 @@ interface Terminal {
   started: Promise<void>
   process?: TerminalProcess
   agent?: TerminalAgent
+  /** Run when the terminal has ended. */
+  cleanups: Cleanup[]
 }
 
 const RESUME_FAILS_WITHIN_MS = 5000
@@ -43,7 +48,7 @@ const RESUME_FAILS_WITHIN_MS = 5000
 export type PtyManager = ReturnType<typeof createPtyManager>
 
 /** At most one terminal per tab or sub-tab. Its starts and ends run one after another. */
-export function createPtyManager({ endpoint, registry, connection, events, prompts }: PtyManagerNeeds) {
+export function createPtyManager({ endpoint, registry, connection, events, prompts, isolation }: PtyManagerNeeds) {
   /** From the request for a terminal until it is told to end. */
   const terminals = new Map<string, Terminal>()
   /** Sizes that were asked for while no program ran. */
@@ -59,22 +64,24 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
     if (isShutDown) return
     void end(tabId, 'close')
     const subtab = findSubtab(connection, tabId)
-    const projectId = findTab(connection, subtab?.repository_window_tab_id ?? tabId)?.repository_window_id
+    const tab = findTab(connection, subtab?.repository_window_tab_id ?? tabId)
+    const projectId = tab?.repository_window_id
     const started = inTurn(tabId, () =>
-      start(terminal, subtab?.is_run_config === 1).catch((error) => reportFailedStart(terminal, error)),
+      start(terminal, tab, subtab?.is_run_config === 1).catch((error) => reportFailedStart(terminal, error)),
     )
-    const terminal: Terminal = { request, window, projectId, started }
+    const terminal: Terminal = { request, window, projectId, started, cleanups: [] }
     terminals.set(tabId, terminal)
   }
 
-  async function start(terminal: Terminal, isRunConfig: boolean): Promise<void> {
+  async function start(terminal: Terminal, tab: TabRow | undefined, isRunConfig: boolean): Promise<void> {
     const { request, projectId } = terminal
     const { tabId, cwd, runtime } = request
     if (!isCurrent(terminal)) return
     // Without its project the terminal's isolation is unknown, and nothing would ever end it.
     const project = projectId && findProject(connection, projectId)
-    if (!project) throw new Error(`Tab not found: ${tabId}`)
-    const isolated = await isolateTerminal(request, project, isRunConfig)
+    if (!tab || !project) throw new Error(`Tab not found: ${tabId}`)
+    const onEnd = (cleanup: Cleanup) => void terminal.cleanups.push(cleanup)
+    const isolated = await isolateTerminal(isolation, request, { project, tab, isRunConfig, onEnd })
     if (runtime) {
       tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
       terminal.agent = createAgent(terminal)
@@ -144,6 +151,7 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
     const ended = inTurn(tabId, async () => {
       await terminal.process?.kill()
       await terminal.agent?.stop()
+      for (const cleanup of terminal.cleanups) void cleanup(ending)
       // The page would take it for the exit of the tab's next terminal.
       const isReplaced = terminals.has(tabId)
       if (ending === 'kill' && !isReplaced) endpoint.push(terminal.window, 'terminal.onExit', tabId, exitCode)

@@ -1,4 +1,4 @@
-import { NumberInput, Select, Slider, Switch } from '@mantine/core'
+import { type ComboboxData, NumberInput, Select, Slider, Switch } from '@mantine/core'
 import { type Save, useDelayedSave, useLiveDraft } from './drafts'
 import styles from './form.module.css'
 import { type RowTexts, SettingsRow } from './settings-layout'
@@ -19,7 +19,7 @@ export function SwitchRow({ value, onSave, ...texts }: SettingProps<boolean>) {
   )
 }
 
-export function SelectRow({ value, onSave, options, ...texts }: SettingProps<string> & { options: string[] }) {
+export function SelectRow({ value, onSave, options, ...texts }: SettingProps<string> & { options: ComboboxData }) {
   return (
     <SettingsRow {...texts}>
       {(id) => (

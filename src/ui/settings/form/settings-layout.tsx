@@ -45,7 +45,7 @@ export interface RowTexts {
 }
 
 interface SettingsRowProps extends RowTexts {
-  error?: string
+  error?: ReactNode
   /** Puts the control under the texts, at full width. */
   stacked?: boolean
   /** The control. A function gets the id that links the control to the label. */

@@ -7,6 +7,7 @@ import { useState } from 'react'
 import { AccountSection } from './account-section'
 import styles from './project-settings.module.css'
 import { ACCOUNT_PROVIDERS, scopedCredentialKey } from './providers'
+import { RuntimeSettingsSection } from './runtime/runtime-settings-section'
 import { TrackerSection } from './tracker-section'
 
 const close = () => useSessionDialogs.setState({ projectSettingsOpen: false })
@@ -58,6 +59,7 @@ function Sections({ onConfirming }: { onConfirming(isConfirming: boolean): void 
           ))}
         </div>
       </section>
+      <RuntimeSettingsSection />
     </div>
   )
 }

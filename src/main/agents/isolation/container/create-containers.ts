@@ -1,9 +1,8 @@
-import { isAbsolute, relative, sep } from 'node:path'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { RepositoryRow } from '@main/projects'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { type AgentPlacement, bridgeUrlOf, type ContainerContext, type OpenBridge } from '../isolation'
+import { type AgentPlacement, bridgeUrlOf, type ContainerContext, type OpenBridge, subfolderOf } from '../isolation'
 import { assertPassed } from '../preflight'
 import { succeeds } from '../run-isolation-program'
 import { validateContainerBeforeSpawn } from './container-checks'
@@ -34,10 +33,8 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
 
   /** Fails when the container cannot use the worktree: in the workspace folder the agent would change the user's checkout. */
   async function directoryInContainer(folder: string, worktreePath: string): Promise<string | undefined> {
-    const steps = relative(folder, worktreePath)
-    if (!steps) return undefined
-    const isInside = !isAbsolute(steps) && steps.split(sep)[0] !== '..'
-    const directory = isInside ? steps.split(sep).join('/') : worktreePath
+    const directory = subfolderOf(folder, worktreePath) ?? worktreePath
+    if (!directory) return undefined
     if (await succeeds(manager.exec(folder, ['git', '-C', directory, 'rev-parse', '--git-dir']))) return directory
     throw new Error(
       `The container cannot use the agent's worktree ${worktreePath}. Mount the project and the folder of its worktrees at the paths that they have on this computer.`,

@@ -1,3 +1,4 @@
+import { posix } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import { logger } from '@main/core/logging/logger'
@@ -9,20 +10,21 @@ import {
   type ProjectSandboxes,
   type RepositoryRow,
   type ResolveWorkBase,
+  type TabRow,
   type UpstreamSyncResult,
 } from '@main/projects'
 import type { SandboxStatusEvent } from '@shared/sandboxes'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { WorkBase } from '@shared/work-base'
 import { BRIDGE_SHIM } from '../isolated-command'
-import { type AgentPlacement, bridgeUrlOf, type OpenBridge, type SandboxContext } from '../isolation'
+import { type AgentPlacement, bridgeUrlOf, type OpenBridge, type SandboxContext, subfolderOf } from '../isolation'
 import { assertPassed } from '../preflight'
 import { succeeds } from '../run-isolation-program'
 import { runSandboxPreflightValidation } from './sandbox-checks'
 import { createSandboxOpenCode } from './sandbox-opencode'
 import { SandboxRegistry } from './sandbox-registry'
 import { registerSandboxHandlers } from './sandbox-requests'
-import { ClaudeSandboxRuntime } from './sandbox-runtime'
+import { ClaudeSandboxRuntime, type SandboxOpenParams } from './sandbox-runtime'
 import { findTabDirectory, type SandboxSync, syncFromSandbox } from './sandbox-sync'
 import { syncUpstreamInSandbox, type UpstreamSync } from './sandbox-upstream'
 import { cleanupSandboxWorktree, followHost, propagateBranchToSandbox, type SandboxTab } from './sandbox-worktree'
@@ -55,6 +57,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
 
   /** By sandbox name: from a worktree's path on the host to its path in the sandbox, while an agent works there. */
   const worktreeMaps = new Map<string, Map<string, string>>()
+  const liveTabs = new Map<string, SandboxTab>()
   /** The tabs of a sandbox share its refs, which git cannot update from two fetches at once. */
   const inGitTurn = createTurns()
   const openCodeServers = new Map<string, SandboxContext['openCodeServer']>()
@@ -71,17 +74,20 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     return server
   }
 
+  function assertRunning(sandboxName: string): void {
+    if (!registry.get(sandboxName)) throw new Error(`Sandbox "${sandboxName}" is not running`)
+  }
+
   function sandboxTabOf(tabId: string): SandboxTab | undefined {
+    // A live agent's work is in the sandbox in which it was started, whatever the settings say by now.
+    if (liveTabs.has(tabId)) return liveTabs.get(tabId)
     const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
     const sandboxName = project && sandboxNameOf(project)
     return sandboxName ? { tabId, sandboxName, repoRoot: project.directory_path } : undefined
   }
 
   async function resolveSandboxContext(project: RepositoryRow, agent: AgentPlacement): Promise<SandboxContext> {
-    const params = openParamsOf(project)
-    if (!params) {
-      throw new Error('Sandbox mode is configured but sandbox name or data directory is missing — check Settings')
-    }
+    const params = requireOpenParams(project)
     const { sandboxName, dataDirectory, repoPath: repoRoot } = params
     const { port, token } = await openBridge('sandbox')
     await windows.readyHandle(project.id, sandboxName)
@@ -91,6 +97,8 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     )
 
     const tab = { tabId: agent.tabId, sandboxName, repoRoot }
+    liveTabs.set(tab.tabId, tab)
+    agent.onEnd(() => liveTabs.delete(tab.tabId))
     const directory = (await prepareWorktree(tab, agent)) ?? toSandboxPath(repoRoot)
     if (agent.runtime === 'claude') await assertToolsAreCommitted(sandboxName, directory)
     logger.info('sandbox', 'resolve', `Tab ${tab.tabId} runs in sandbox "${sandboxName}" at ${directory}`)
@@ -100,7 +108,10 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       directory,
       dataDirectory,
       bridge: { url: bridgeUrlOf(port), token },
-      whenSettled: () => registry.whenSettled(sandboxName),
+      async whenRunning() {
+        await registry.whenSettled(sandboxName)
+        assertRunning(sandboxName)
+      },
       openCodeServer: openCodeServerOf(project.id, sandboxName),
     }
   }
@@ -133,6 +144,16 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     return directory
   }
 
+  /** Where a terminal that is asked for in a host directory of the tab opens. Without a worktree there: the root clone. */
+  async function resolveSandboxTerminalContext(project: RepositoryRow, tab: TabRow, cwd: string) {
+    const { sandboxName, repoPath: repoRoot } = requireOpenParams(project)
+    await windows.readyHandle(project.id, sandboxName)
+    const worktreePath = tab.worktree_path || repoRoot
+    const root = await findTabDirectory({ tabId: tab.id, sandboxName, repoRoot }, worktreePath)
+    const directory = posix.join(root ?? toSandboxPath(repoRoot), subfolderOf(worktreePath, cwd) ?? '')
+    return { sandboxName, directory }
+  }
+
   const forProjects: ProjectSandboxes = {
     acquireForWindow: windows.acquireForWindow,
     releaseForWindow: windows.releaseForWindow,
@@ -143,7 +164,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       return { sandboxName, clonePath: toSandboxPath(project.directory_path), worktreeMap: worktreeMapOf(sandboxName) }
     },
     async runInSandbox(sandboxName, directory, command) {
-      if (!registry.get(sandboxName)) throw new Error(`Sandbox "${sandboxName}" is not running`)
+      assertRunning(sandboxName)
       return sbx(sandboxExecArgs(sandboxName, command, { directory }), 10_000)
     },
   }
@@ -151,7 +172,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
   return {
     forProjects,
     resolveSandboxContext,
-    readyHandle: windows.readyHandle,
+    resolveSandboxTerminalContext,
     usesSandbox: (tabId: string) => sandboxTabOf(tabId) !== undefined,
     closeAll: () => registry.closeAll(),
 
@@ -180,6 +201,12 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       if (tab) await inGitTurn(tab.sandboxName, () => followHost(tab, base))
     },
   }
+}
+
+function requireOpenParams(project: RepositoryRow): SandboxOpenParams {
+  const params = openParamsOf(project)
+  if (params) return params
+  throw new Error('Sandbox mode is configured but sandbox name or data directory is missing — check Settings')
 }
 
 function sandboxNameOf({ runtime_target, sandbox_name }: RepositoryRow): string | undefined {

@@ -1,0 +1,55 @@
+import { TextInput } from '@mantine/core'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useSettingsStore } from '@ui/project'
+import { SelectRow, SettingsCard, SettingsRow } from '@ui/settings'
+import { featureFlags } from '@ui/shell'
+import { useState } from 'react'
+import { runtimeTargetOptions } from './runtime-options'
+import { SandboxSettings } from './sandbox-settings'
+import { saveRuntimeSettings } from './save-runtime-settings'
+
+/** Where the project's agents run. A switch to the Docker sandbox is stored only once that sandbox has been checked. */
+export function RuntimeSettingsSection() {
+  const repo = useSettingsStore((settings) => settings.repo)
+  const [hasChosenSandbox, setChosenSandbox] = useState(false)
+  if (!repo) return null
+
+  const options = runtimeTargetOptions(featureFlags.devcontainers)
+  const isOffered = options.some(({ value }) => value === `${repo.runtimeTarget}`)
+  const stored = isOffered ? repo.runtimeTarget : RuntimeTarget.LOCAL
+  const shown = hasChosenSandbox ? RuntimeTarget.DOCKER_SANDBOX : stored
+
+  async function choose(choice: string) {
+    const runtimeTarget = Number(choice)
+    setChosenSandbox(runtimeTarget === RuntimeTarget.DOCKER_SANDBOX)
+    if (runtimeTarget !== RuntimeTarget.DOCKER_SANDBOX) await saveRuntimeSettings({ runtimeTarget })
+  }
+
+  return (
+    <section>
+      <h3>Agents</h3>
+      <SettingsCard>
+        <SelectRow
+          label="Runtime"
+          description="Where this project's agents run"
+          options={options}
+          value={`${shown}`}
+          onSave={choose}
+        />
+        {shown === RuntimeTarget.DEVCONTAINER_REMOTE && (
+          <SettingsRow label="Docker Context" description="Docker context name for remote Docker host" stacked>
+            {(id) => (
+              <TextInput
+                id={id}
+                spellCheck={false}
+                defaultValue={repo.dockerContext}
+                onChange={(event) => void saveRuntimeSettings({ dockerContext: event.currentTarget.value.trim() })}
+              />
+            )}
+          </SettingsRow>
+        )}
+      </SettingsCard>
+      {shown === RuntimeTarget.DOCKER_SANDBOX && <SandboxSettings repo={repo} />}
+    </section>
+  )
+}

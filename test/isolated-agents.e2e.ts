@@ -1,0 +1,139 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { registerPrFlowHandlers } from '@main/agents'
+import { initLogger } from '@main/core/logging/logger'
+import { readSettings } from '@main/core/settings/settings-service'
+import { findProject, type RepositoryRow } from '@main/projects'
+import type { SessionFailure } from '@shared/agent-sessions'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { beforeAll, describe, expect, it, onTestFinished } from 'vitest'
+import { startAgentSessions } from './builders/agent-sessions'
+import { freePort } from './builders/bridge'
+import { findClaudeCode, modelEnvironment } from './builders/claude-code'
+import { installDevContainer } from './builders/devcontainer'
+import { writeFiles } from './builders/files'
+import { canIsolate } from './builders/isolated-machine'
+import type { ModelScript } from './builders/model-server'
+import { findOpenCode, ivraTool, OPENCODE_MODEL, openCodeEnvironment } from './builders/opencode'
+import { installAgentAndIdentity } from './builders/program'
+import { installSbx } from './builders/sbx'
+
+beforeAll(async () => void (await Promise.all([findClaudeCode(), findOpenCode()])), 600_000)
+
+const COMMIT =
+  'git checkout -q -b greeting && echo Hello > greeting.txt && git add greeting.txt && git commit -qm Greet'
+const PULL_REQUEST = { title: 'Greet', head: 'greeting', base: 'main', body: '' }
+
+/** A project whose set-up is committed, on a host without an agent program. */
+async function openProject(script: ModelScript) {
+  const session = await startAgentSessions(script, async (place) => installAgentAndIdentity(place))
+  const { connection, repository } = session.project
+  await repository.commit('main', {})
+  execFileSync('git', ['merge', '--quiet', 'main'], { cwd: session.worktreePath })
+  connection.run('UPDATE settings SET bridge_http_port = ?', await freePort())
+  const log: string[] = []
+  initLogger({ append: (entry) => void log.push(JSON.stringify(entry)) })
+  onTestFinished(() => initLogger(undefined))
+  return {
+    ...session,
+    bin: join(session.place.home, 'bin'),
+    token: readSettings(connection).bridgeHttpToken,
+    log: () => log.join('\n'),
+    errors: () => session.told<SessionFailure>('sdk.onError').map(({ error }) => error),
+    pullRequestDiff: () => session.project.handleRequest('getPrDiff', { tab_id: session.tabId, pr_number: 1 }),
+  }
+}
+
+describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
+  it('runs Claude Code in a dev container, in its own worktree or not at all', async () => {
+    const bash = (command: string) => ({ tool: 'Bash', input: { command, description: 'Run' } })
+    const session = await openProject(function* ({ prompt }) {
+      if (prompt.includes('respond with exactly')) return 'ok'
+      const home = yield bash(`${COMMIT} && printenv HOME`)
+      yield { tool: 'mcp__havrindel__create_pr', input: PULL_REQUEST }
+      return home
+    })
+    const { project, bin, token } = session
+    const { path } = project.repository
+    const sql = "UPDATE repositories SET runtime_target = ?, docker_context = 'office'"
+    project.connection.run(sql, RuntimeTarget.DEVCONTAINER_REMOTE)
+    writeFiles(path, { '.claude/settings.local.json': JSON.stringify({ permissions: { allow: ['Bash'] } }) })
+    const content = { programs: { claude: await findClaudeCode() }, env: modelEnvironment(session.model.url) }
+
+    await installDevContainer(bin, [path])
+    await session.spawn()
+    await installDevContainer(bin, [path], content)
+    await session.spawn()
+    expect(session.errors()).toEqual(
+      [/^Container preflight failed: claude CLI not found in container/, /cannot use the agent's worktree/].map(
+        (message) => ({ code: 'CONTAINER_PREFLIGHT_FAILED', message: expect.stringMatching(message) }),
+      ),
+    )
+
+    const container = await installDevContainer(bin, [path, project.worktreeFolder], content)
+    await session.spawn()
+    expect((await session.resultOf(1)).result).toBe('/home/agent')
+    expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Hello')
+
+    await session.agents.end(session.tabId)
+    await project.isolation.stopContainers()
+    expect([...new Set(container.calls())]).toEqual([
+      'exec in office',
+      'up in office',
+      'down in office',
+      'docker stop c0ffee in office',
+    ])
+    expect(session.log()).toContain('IVRA_BRIDGE_TOKEN=***')
+    expect(session.log()).not.toContain(token)
+  })
+
+  it("runs OpenCode in a sandbox with Ivra's tools, also after a restart of the sandbox", async () => {
+    const session = await openProject(function* (turn) {
+      if (turn.prompt === 'Begin') yield { tool: 'bash', input: { command: COMMIT, description: 'Commit' } }
+      else yield ivraTool(turn, 'create_pr', PULL_REQUEST)
+      return `Finished: ${turn.prompt}`
+    })
+    const { project, tabId, token } = session
+    const { connection, isolation } = project
+    const content = { programs: { opencode: await findOpenCode() }, env: openCodeEnvironment(session.model.url) }
+    const sbx = installSbx(session.bin, { isRecent: true })
+    const { dataDirectory, run } = await sbx.create('box', project.repository.path, content)
+    const sql = "UPDATE repositories SET runtime_target = ?, sandbox_name = 'box', sandbox_data_directory = ?"
+    connection.run(sql, RuntimeTarget.DOCKER_SANDBOX, dataDirectory)
+    await isolation.sandboxes.forProjects.acquireForWindow(findProject(connection, project.id) as RepositoryRow)
+    const hasSaid = (text: string) =>
+      expect.poll(() => JSON.stringify(session.pushed), { timeout: 90_000 }).toContain(text)
+
+    await session.spawn()
+    const message = expect.stringMatching(/^Sandbox preflight failed: claude CLI not found in sandbox/)
+    expect([session.errors(), session.agents.has(tabId)]).toEqual([
+      [{ code: 'SANDBOX_PREFLIGHT_FAILED', message }],
+      false,
+    ])
+
+    await session.spawn({ runtime: 'opencode', preferredModel: OPENCODE_MODEL })
+    await hasSaid('Finished: Begin')
+    expect([session.readFile('greeting.txt'), existsSync(join(dataDirectory, 'opencode/opencode.db'))]).toEqual([
+      undefined,
+      true,
+    ])
+
+    project.shell.command(project.shell.windowManager.open('/settings'), 'sandbox.restart', 'box')
+    await expect.poll(sbx.calls, { timeout: 60_000 }).toContain('stop box')
+    session.command('sdk.send', 'Submit')
+    await hasSaid('Finished: Submit')
+    expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Hello')
+
+    // What the agent has left uncommitted reaches the pull request from the window.
+    run(`/tmp/ivra-worktrees/${tabId}`, 'echo Goodbye > farewell.txt')
+    registerPrFlowHandlers(project.shell.endpoint, {
+      ...project,
+      agents: session.agents,
+      sandboxes: isolation.sandboxes,
+    })
+    await session.request('pr.beginUpdate', tabId, 'Farewell')
+    expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Goodbye')
+    expect(session.log()).not.toContain(token)
+  })
+})

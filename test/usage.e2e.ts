@@ -83,12 +83,9 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   const titles = await row.locator('td[title]').evaluateAll((cells) => cells.map((cell) => cell.getAttribute('title')))
   expect(titles.slice(1)).toEqual(exactTokens)
 
-  const [download] = await Promise.all([
-    page.waitForEvent('download'),
-    page.getByRole('button', { name: 'Download Excel' }).click(),
-  ])
-  expect(download.suggestedFilename()).toMatch(/^ivra-usage-[\d-]{10}-to-[\d-]{10}\.xlsx$/)
-  const [headers, ...sessions] = readWorkbook(readFileSync(await download.path()))
+  await page.getByRole('button', { name: 'Download Excel' }).click()
+  const savedAs = await page.getByText(/Downloads.ivra-usage-[\d-]{10}-to-[\d-]{10}\.xlsx$/).innerText()
+  const [headers, ...sessions] = readWorkbook(readFileSync(savedAs))
   expect(headers?.slice(3, 5)).toEqual(['Est. Cost', 'Input Tokens'])
   expect(sessions.map((cells) => cells.slice(3, 8))).toEqual([[expect.closeTo(sum('costUSD'), 3), ...tokens]])
 

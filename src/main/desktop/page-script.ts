@@ -60,7 +60,7 @@ export const pageScript = (packaged: boolean) => `(() => {
     const link = event.composedPath().find((element) => element.localName === 'a' && element.href)
     if (!link) return false
     const opensWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey
-    return opensWindow || (!link.hasAttribute('download') && address(String(link.href)) !== address(location.href))
+    return opensWindow || link.hasAttribute('download') || address(String(link.href)) !== address(location.href)
   }
   afterThePage('click', leadsAway)
   afterThePage('auxclick', leadsAway)
@@ -96,13 +96,13 @@ export const pageScript = (packaged: boolean) => `(() => {
 
   let reloading = false
   navigation.addEventListener('navigate', (event) => {
-    const { navigationType, destination, downloadRequest } = event
+    const { navigationType, destination } = event
     if (destination.sameDocument && address(destination.url) === address(location.href)) return
     if (navigationType === 'reload' || address(destination.url) === address(location.href)) {
       reloading = true
       // The page may still cancel it.
       setTimeout(() => { reloading = false }, 1000)
-    } else if (downloadRequest === null) event.preventDefault()
+    } else event.preventDefault()
   })
   addEventListener('beforeunload', (event) => {
     if (reloading) return

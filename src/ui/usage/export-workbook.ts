@@ -21,13 +21,15 @@ const USAGE_EXPORT_COLUMNS: [header: string, width: number, value: (row: UsageEx
   ['Session ID', 38, ({ session }) => session.parentSessionId],
 ]
 
-/** Offers a workbook with one row per session as a download. */
-export async function exportUsageWorkbook(rows: UsageExportRow[], { dateMin, dateMax }: DateRange): Promise<void> {
+/** Saves a workbook with one row per session in the downloads folder, and returns its path. */
+export async function exportUsageWorkbook(rows: UsageExportRow[], { dateMin, dateMax }: DateRange): Promise<string> {
   const { default: writeExcelFile } = await import('write-excel-file/browser')
   const columns = USAGE_EXPORT_COLUMNS.map(([header, width, value]) => ({
     header: { value: header, fontWeight: 'bold' as const },
     width,
     cell: (row: UsageExportRow) => ({ value: value(row) }),
   }))
-  await writeExcelFile(rows, { sheet: 'Usage', columns }).toFile(`ivra-usage-${dateMin}-to-${dateMax}.xlsx`)
+  const workbook = await writeExcelFile(rows, { sheet: 'Usage', columns }).toBlob()
+  const content = new Uint8Array(await workbook.arrayBuffer())
+  return WindowBridge.saveDownload(`ivra-usage-${dateMin}-to-${dateMax}.xlsx`, content)
 }

@@ -2,16 +2,18 @@ import { access, open, stat } from 'node:fs/promises'
 import { posix } from 'node:path'
 import { runProgram } from '@main/core/environment/run-program'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { saveDownload } from './save-download'
 
 const MAX_READ_FILE_BYTES = 500_000
 const FILE_LIST_CACHE_MS = 30_000
 const MAX_FILE_LIST_BYTES = 10 * 1024 * 1024
 
-/** Answers the pages' small questions about files. */
+/** Answers the pages' file requests. */
 export function registerFileRequests(endpoint: WindowEndpoint): void {
   endpoint.handle('fs.exists', (_window, path) => reachable(path))
   endpoint.handle('fileExists', (_window, path) => reachable(path))
   endpoint.handle('readFile', (_window, path) => readSmallFile(path))
+  endpoint.handle('saveDownload', (_window, fileName, content) => saveDownload(fileName, content))
 
   const lists = new Map<string, { files: string[]; timestamp: number }>()
   endpoint.handle('fs.listFiles', async (_window, directory) => {

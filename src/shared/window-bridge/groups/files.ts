@@ -13,6 +13,8 @@ export const fileMembers = {
 
   fileExists: request<[path: string], boolean>(),
   readFile: request<[path: string], string>(),
+  /** Saves a file in the user's downloads folder and returns its path. A browser download would show the browser's UI. */
+  saveDownload: request<[fileName: string, content: Uint8Array], string>(),
   'fs.exists': request<[path: string], boolean>(),
   /** The files that git knows or would add, and their folders. */
   'fs.listFiles': request<[directory: string], string[]>(),

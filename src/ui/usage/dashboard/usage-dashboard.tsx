@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core'
+import { notifications } from '@mantine/notifications'
 import { EmptyState, SectionHeading, tellFailure } from '@ui/shell'
 import { Download, SearchX } from 'lucide-react'
 import { memo, useDeferredValue, useMemo, useState } from 'react'
@@ -95,7 +96,8 @@ function DownloadButton({
   async function download() {
     setExporting(true)
     try {
-      await exportUsageWorkbook((await Promise.all(groups.map(rowsOf))).flat(), query)
+      const path = await exportUsageWorkbook((await Promise.all(groups.map(rowsOf))).flat(), query)
+      notifications.show({ color: 'green', title: 'Spreadsheet saved', message: path, autoClose: 10_000 })
     } catch (error) {
       tellFailure('The spreadsheet could not be created')(error)
     } finally {

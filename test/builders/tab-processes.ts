@@ -22,6 +22,7 @@ export function withoutAgents(connection: DatabaseConnection, ingestions: Ingest
   return {
     connection,
     processes,
+    logBuffer: { append() {} },
     reconcileSandbox: withoutSandboxes.reconcileSandbox,
     usage: createTabUsage(connection, ingestions),
   }

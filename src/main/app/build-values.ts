@@ -22,6 +22,6 @@ export const oauthClientIds: Record<string, string | undefined> = {
 export const appVersion = process.platform === 'win32' ? `${version}.40000` : version
 
 /** The folder of the built main process; the pages lie inside it, the shipped data two levels above. */
-export const scriptDir = import.meta.dirname
+const scriptDir = import.meta.dirname
 export const pagesDir = join(scriptDir, 'renderer', 'main_window')
 export const resourcesPath = join(scriptDir, '..', '..', 'resources')

@@ -1,10 +1,8 @@
 import { CODEX_ENABLED } from '@shared/codex-flag'
 
 /** What this build offers. */
-export const featureFlags: Readonly<Record<'slack' | 'codex' | 'opencode' | 'claudePty' | 'devcontainers', boolean>> = {
+export const featureFlags: Readonly<Record<'slack' | 'codex' | 'opencode', boolean>> = {
   slack: false,
   codex: CODEX_ENABLED,
   opencode: true,
-  claudePty: import.meta.env.IVRA_PACKAGED !== true,
-  devcontainers: false,
 }

@@ -1,4 +1,4 @@
-/** Runs what has the same key one after the other, whether or not the last one has failed. */
+/** A queue per key: tasks with the same key run one after another, also after a failure. */
 export function createTurns() {
   const last = new Map<string, Promise<void>>()
 

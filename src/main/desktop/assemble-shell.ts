@@ -113,7 +113,7 @@ export function assembleShell({
   const theme = new ShellTheme(memory.look.systemDark, async () => {
     tellPagesTheme()
     if (theme.source !== 'system') return
-    // What the system wants could not be seen while something else was in force.
+    // The system's scheme was hidden by the override, so read it again.
     const [window] = windows.all().filter(({ usable }) => usable)
     const dark = browserIsDark ? await readDesktopDark() : await window?.evaluate(IS_DARK).catch(() => undefined)
     if (theme.source !== 'system' || typeof dark !== 'boolean') return
@@ -143,7 +143,7 @@ export function assembleShell({
     },
   })
 
-  /** Waits for what is known at once only: the first window's way to its page begins afterwards. */
+  /** Awaits only the screen sizes, because the first window's navigation waits for this function. */
   async function prepare({ devtools, firstPage }: Browser): Promise<void> {
     const permissions = options.permissions.flatMap((name) => PERMISSIONS[name] ?? [])
     const cookie = { ...pages.cookie, url: pages.origin, httpOnly: true, sameSite: 'Strict' as const }
@@ -175,7 +175,7 @@ export function assembleShell({
     quit: () => void quit.begin(),
     on(notice, listener) {
       const stop = notices.on(notice, listener)
-      // What came earlier has waited for this listener.
+      // Second starts are queued until there is a listener.
       if (notice === 'second-start') lock.onSecondStart(announceSecondStart)
       return stop
     },

@@ -108,7 +108,7 @@ async function tryStart(
     })
     .catch(() => {})
   const kill = () => void child.kill('SIGKILL')
-  // What has not come up yet does not notice that we have gone.
+  // A browser that is still starting would not notice that this process has exited.
   process.on('exit', kill)
   const timer = setTimeout(() => {
     lastWords += `\nIt has opened no window for ${START_LIMIT_MS / 1000} seconds.`

@@ -130,7 +130,7 @@ export function servePages(server: Server, needs: PageServerNeeds): PageServer {
 const SEPARATE_ORIGIN = 'sandbox allow-scripts allow-modals allow-popups allow-popups-to-escape-sandbox'
 
 /** The page with the values that must be there before any script has run. */
-export function appPage(index: string, { start, rootAttributes = {} }: AppPage): string {
+function appPage(index: string, { start, rootAttributes = {} }: AppPage): string {
   const attributes = Object.entries(rootAttributes)
     .map(([name, value]) => ` ${name}="${value.replaceAll('&', '&amp;').replaceAll('"', '&quot;')}"`)
     .join('')

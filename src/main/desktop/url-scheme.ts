@@ -37,7 +37,7 @@ async function registerWithDesktopFile(scheme: string, appName: string, command:
   await run('xdg-mime', ['default', name, type])
 }
 
-export function desktopFile(appName: string, type: string, command: string[]): string {
+function desktopFile(appName: string, type: string, command: string[]): string {
   return [
     '[Desktop Entry]',
     'Type=Application',

@@ -10,7 +10,7 @@ import type { TabNeeds } from './tabs/tab-processes'
 
 interface RepositoryWindowNeeds extends Omit<TabNeeds, 'launchedTabs'> {
   /** Shows what the agents say about their work. */
-  logBuffer?: LogSink
+  logBuffer: LogSink
   reconcileSandbox: ReconcileSandbox
 }
 

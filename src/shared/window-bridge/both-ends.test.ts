@@ -96,8 +96,8 @@ it('what a page sends before there is an answer waits, in order, and fails or is
   expect(carriedOut).toEqual([['tab', 80, 24], { tabId: 'tab', cwd: '/project' }])
 
   endpoint.settle()
-  await expect(branches).rejects.toThrow('This version of Ivra does not offer git.getDiffStats yet.')
-  await expect(bridge.git.checkWorktree('/project')).rejects.toThrow('does not offer git.checkWorktree yet.')
+  await expect(branches).rejects.toThrow('git.getDiffStats is not available because Ivra did not start completely.')
+  await expect(bridge.git.checkWorktree('/project')).rejects.toThrow('git.checkWorktree is not available')
   endpoint.on('menu.execute', () => carriedOut.push('too late'))
   await arrived()
   expect(carriedOut).toHaveLength(2)
@@ -244,6 +244,6 @@ it('refuses what is no message, unknown members and members of another kind', as
   }
 
   const unknown = page.bridge as unknown as { rpc: { invoke(...args: unknown[]): Promise<unknown> } }
-  await expect(unknown.rpc.invoke(1)).rejects.toThrow('does not offer rpc.invoke yet.')
+  await expect(unknown.rpc.invoke(1)).rejects.toThrow('rpc.invoke is not available')
   expect(await page.bridge.getLogPath()).toBe('/logs')
 })

@@ -15,10 +15,9 @@ export interface Ending {
 }
 
 /**
- * A process waits until a program that it starts really runs. For a large one that takes tens of milliseconds, and far
- * longer while agents keep the processors busy: all windows would stand still. So a small process of its own does the
- * waiting. It runs this text, which nothing builds or checks. After this process it ends with the last of its programs,
- * or one that exceeds its time limit then would go on for ever.
+ * Spawning blocks the calling thread until the child runs: tens of milliseconds for a large parent, and longer under
+ * load, which would freeze every window. So a small helper process spawns instead. This is its source, which is neither
+ * built nor type-checked. It outlives the main process until its last child has exited, so that timeouts still apply.
  */
 const STARTER = `
   const { execFile } = require('node:child_process')
@@ -60,7 +59,7 @@ export function runProgram(start: Start): Promise<Ending> {
     const id = ++lastId
     waiting.set(id, { resolve, reject })
     starter.channel?.ref()
-    // Its own environment is that of the moment it was started.
+    // The helper's own environment is stale: PATH is repaired after it has started.
     const options = { ...start.options, env: { ...(start.options.env ?? process.env) } }
     starter.send({ id, ...start, options })
   })
@@ -82,7 +81,7 @@ function startStarter(): ChildProcess {
     if (waiting.size === 0) child.channel?.unref()
   })
   const fail = (error: Error) => {
-    // An error comes before the exit, and who waits by then has asked the next one.
+    // "exit" follows "error"; by then the pending requests belong to a new helper process.
     if (starter !== child) return
     starter = undefined
     for (const { reject } of waiting.values()) reject(error)

@@ -22,7 +22,7 @@ export class GitError extends Error {
   readonly result: GitResult
 
   constructor(result: GitResult) {
-    // Some explanations are no error output.
+    // git prints some failures to standard output.
     const explanation = result.stderr.trim() || result.stdout.trim()
     // Addresses may hold a login.
     super(explanation.replace(/(:\/\/)[^/@\s]+@/g, '$1') || `git failed with exit code ${result.code}`)
@@ -31,8 +31,8 @@ export class GitError extends Error {
 }
 
 /**
- * A server may accept a connection and never answer. git leaves the talking to another program, which would wait for ever,
- * also once git itself has been ended: so that one gives up after a minute without a byte.
+ * A server may accept a connection and never answer. git's HTTP helper would wait for ever, even after git is killed,
+ * so it is told to give up after a minute without data.
  */
 const PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' }
 

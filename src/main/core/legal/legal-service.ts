@@ -12,7 +12,7 @@ import { readAcceptedLegalHash, storeAcceptedLegalHash } from '../settings/legal
 import { PRIVACY_POLICY_TEXT, TERMS_OF_SERVICE_TEXT } from './documents'
 
 /** Changes with every character of the two documents, so that users are asked again. */
-export const CURRENT_LEGAL_HASH = createHash('sha256')
+const CURRENT_LEGAL_HASH = createHash('sha256')
   .update(TERMS_OF_SERVICE_TEXT + PRIVACY_POLICY_TEXT)
   .digest('hex')
 

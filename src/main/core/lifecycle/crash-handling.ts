@@ -6,13 +6,13 @@ import type { DesktopShell } from '@main/desktop/shell'
 interface CrashHandlersNeeds {
   startupLog: StartupLog
   shell: Pick<DesktopShell, 'windows' | 'showErrorBox'>
-  isQuitting?: () => boolean
+  isQuitting(): boolean
   host?: Pick<NodeJS.Process, 'on' | 'exit'>
 }
 
-/** An error that nobody caught ends the process only when no window is left that it could take along. */
+/** An uncaught error ends the process only when no window is open. */
 export function installCrashHandlers(needs: CrashHandlersNeeds): void {
-  const { startupLog, shell, isQuitting = () => false, host = process } = needs
+  const { startupLog, shell, isQuitting, host = process } = needs
 
   host.on('uncaughtException', (error: unknown) => {
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined }

@@ -29,7 +29,7 @@ export interface Lifecycle {
 
 const SIGNAL_ECHO_MS = 1000
 
-/** Nothing ends while agents work without the user's word, and what ends, ends in order. */
+/** Asks for confirmation before quitting, then runs the teardown steps in order. */
 export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
   const { shell, endpoint, log, isQuitting, host = process } = needs
   const closingConfirmed = new Set<number>()
@@ -81,7 +81,7 @@ export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
     )
     const alive = shell.windows().filter((window) => window.visible).length
     if (alive > 0) return logger.debug('lifecycle', 'windowAllClosed', `Suppressed — ${alive} window(s) still alive`)
-    // macOS keeps an application without windows for its next use; one that has not come up has none.
+    // On macOS the application keeps running without windows, unless its start-up never finished.
     if (!initialized || needs.platform !== 'darwin' || isQuitting()) shell.quit()
   })
 

@@ -1,8 +1,8 @@
 /**
- * What lives as long as the process, in the order in which it ends: whatever still produces usage records goes
- * before the agents that it records, and the agents before the bridge that they talk to.
+ * The services that run until the process exits, in the order in which they stop: usage ingestion before the agents
+ * that it records, and the agents before the bridge that they call.
  */
-const TEARDOWN_ORDER = [
+export const TEARDOWN_ORDER = [
   'claude-ingestion',
   'codex-ingestion',
   'opencode-ingestion',

@@ -21,7 +21,7 @@ export class LogBuffer implements LogSink {
     this.#startupLog = startupLog
   }
 
-  /** Never throws: whoever logs has a failure of its own to deal with, or a shutdown to finish. */
+  /** Never throws: a logging failure must not replace the caller's error or interrupt a shutdown. */
   append(entry: LogEntry): void {
     if (this.#entries.length >= this.#capacity) this.#entries.shift()
     const shortened = entry.data === undefined ? entry : { ...entry, data: shortenData(entry.data) }

@@ -82,7 +82,7 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
     shortcuts.setInitialized(progress.initialized)
     const request = create(ListRepositoriesRequestSchema)
     const { repositories } = await callsOf(registry, RepositoryWindowService).listRepositories(request)
-    // A later rebuild that was faster knows more than this one.
+    // A newer rebuild has already been applied.
     if (rebuild < appliedRebuild) return
     appliedRebuild = rebuild
 

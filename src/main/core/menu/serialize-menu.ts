@@ -42,7 +42,7 @@ export function serializeMenuTemplate(items: TemplateItem[]): SerializedMenu {
     const labelled = submenu.filter(({ label, type }) => label && !type)
     const isList = labelled.length > 1 && labelled.every(isPlain)
     return submenu.map((item, position) => {
-      // Names in a list are the user's; their places are what tells them apart.
+      // Project names can repeat, so list items are keyed by position.
       const key = isList && isPlain(item) ? labelled.indexOf(item) : keyOf(item, position)
       return serialize(item, path, String(key))
     })

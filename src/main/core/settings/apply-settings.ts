@@ -2,7 +2,7 @@ import type { Settings } from '@shared/schema/havrindel/v1/settings_pb'
 import type { LogFileLimits } from '../logging/file-appender'
 import { logger } from '../logging/logger'
 
-/** Whoever lives by the settings. */
+/** The consumers of the settings. Each subsystem passes only its own. */
 export interface SettingsNeeds {
   updateShortcutBindings?(bindings: { nextTab: string[]; prevTab: string[]; closeTab: string[] }): void
   rebuildMenu?(): Promise<void>

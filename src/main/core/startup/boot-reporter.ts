@@ -7,7 +7,7 @@ export interface BootReporter {
   markRendererReady(): void
 }
 
-/** Tells the launch window how the start goes on. Each page that it loads first gets all that happened before. */
+/** Sends start-up progress to the launch window. A page that loads or reloads first gets all earlier events. */
 export function createBootReporter(send: (event: BootProgressEvent) => void): BootReporter {
   const events: BootProgressEvent[] = []
   let ready = false

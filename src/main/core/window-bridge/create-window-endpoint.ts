@@ -17,7 +17,7 @@ export interface WindowEndpointNeeds {
 }
 
 export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds): WindowEndpoint {
-  /** Of requests, commands and synchronous requests alike: a member has one kind only. */
+  /** The handlers of requests, commands and synchronous requests, by member name. */
   const answers = new Map<string, Answer>(IGNORED_COMMANDS.map((member) => [member, () => {}]))
   const subscribers = new Map<string, Set<ShellWindow>>()
   const watchedWindows = new WeakSet<ShellWindow>()
@@ -54,7 +54,7 @@ export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds)
     } else if (!isSettled) {
       waiting.push({ window, call })
     } else if (call.kind === 'request') {
-      const message = `This version of Ivra does not offer ${call.member} yet.`
+      const message = `${call.member} is not available because Ivra did not start completely.`
       send(window, { kind: 'failure', id: call.id, message })
     }
   }

@@ -46,7 +46,7 @@ async function findProblem(directory: string): Promise<string | undefined> {
   }
   if (!repository.hasCommit) return 'Repository has no commits. Create an initial commit before opening in Ivra.'
 
-  // Every agent's worktree and branch are noted in the repository, and its settings are files beside it.
+  // Ivra writes worktrees and branches into .git, and its settings into the directory.
   const places = [directory, join(directory, '.git')]
   const writable = await Promise.all(places.map(isWritable))
   return writable.includes(false)

@@ -8,7 +8,7 @@ import { explainMissingGit } from './inspect-repository'
 
 /** Makes a directory a git repository with all its files in a first commit on `main`. */
 export async function initializeRepository(directory: string): Promise<void> {
-  // git refuses to commit without knowing who does it, which had better be told before anything is changed.
+  // git cannot commit without an identity. Fail before anything is changed.
   const place = (await exists(directory)) ? directory : homedir()
   await git(place, ['var', 'GIT_COMMITTER_IDENT']).catch(explainMissingGit)
 

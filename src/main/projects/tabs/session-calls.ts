@@ -19,7 +19,7 @@ import { findRoleId } from '../records/tab-roles'
 import type { TabNeeds } from './tab-processes'
 
 interface Needs extends TabNeeds {
-  logBuffer?: LogSink
+  logBuffer: LogSink
 }
 
 const RUNTIMES = ['claude', 'opencode', 'codex']
@@ -94,7 +94,7 @@ export function registerSessionCalls(
 
       const text = (value: unknown) => (typeof value === 'string' ? value : '')
       const branch = text(status?.branch) && ` (branch: ${text(status?.branch)})`
-      logBuffer?.append({
+      logBuffer.append({
         timestamp: new Date().toISOString(),
         level: 'info',
         category: 'agent',

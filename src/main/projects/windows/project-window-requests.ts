@@ -38,7 +38,7 @@ export function registerProjectWindowRequests(needs: ProjectWindowRequestNeeds):
 }
 
 /** Adds a directory that leaves nothing to ask the user, and gives the project's id. */
-export async function tryFastAddProject(registry: ServiceRegistry, directoryPath: string): Promise<string | undefined> {
+async function tryFastAddProject(registry: ServiceRegistry, directoryPath: string): Promise<string | undefined> {
   const projects = callsOf(registry, RepositoryWindowService)
   const found = await projects.validateGitDirectory(create(ValidateGitDirectoryRequestSchema, { directoryPath }))
   const { isGitRepository, isRepositoryRoot, isMainWorktree, hasInitialCommit } = found

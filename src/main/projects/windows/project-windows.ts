@@ -120,7 +120,7 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
 
   /** Reopens the windows that were open at the last quit, beside that of the project that the user has now. */
   async function restore(chosenProjectId: string): Promise<void> {
-    // Every window that opens takes the focus, and is then the one on record.
+    // Read first: each window that opens takes the focus and overwrites the stored route.
     const { route: focused } = await projects.getFocusedWindowRoute(create(GetFocusedWindowRouteRequestSchema))
     const { repositories } = await projects.getOpenWindows(create(GetOpenWindowsRequestSchema))
     const windows = repositories
@@ -152,8 +152,8 @@ const routeOf = (projectId: string) => `/repository/${projectId}`
 function ignoreLogged(): void {}
 
 /**
- * A window that closes without a word had a crashed page, or the browser itself has crashed. Then all windows go in the
- * same moment, and the user wants them back.
+ * A window that closes unconfirmed had a crashed page, or the browser has crashed. In the second case all windows close
+ * at once, and they should reopen at the next start.
  */
 async function haveAllGone(shell: DesktopShell): Promise<boolean> {
   await nextTurn()

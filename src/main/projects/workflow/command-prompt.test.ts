@@ -37,7 +37,12 @@ async function createProject() {
   )
 
   const registry = new ServiceRegistry()
-  registerIvraDirectoryService(registry, { ...connectProviders(registry, connection), resourcesPath, connection })
+  registerIvraDirectoryService(registry, {
+    ...connectProviders(registry, connection),
+    resourcesPath,
+    connection,
+    seedLocalTracker() {},
+  })
   const prompt = async (request: { commandName?: string; tabId?: string; [field: string]: unknown }) => {
     const message = create(GetIvraCommandPromptRequestSchema, { directoryPath: project.path, ...request })
     return callsOf(registry, IvraDirectoryService).getIvraCommandPrompt(message)

@@ -34,7 +34,7 @@ interface IvraDirectoryNeeds extends IdentityNeeds {
   providers: Pick<Providers, 'findPullRequestHost' | 'loginFor'>
   resourcesPath: string
   /** Gives a project's local tracker the statuses, in the order of the board, that it lacks. */
-  seedLocalTracker?(repositoryWindowId: string, statuses: SeededStatus[]): void
+  seedLocalTracker(repositoryWindowId: string, statuses: SeededStatus[]): void
 }
 
 export function registerIvraDirectoryService(registry: ServiceRegistry, needs: IvraDirectoryNeeds): void {
@@ -84,7 +84,7 @@ function detectMode(directory: string): DirectoryMode {
 /** Only for a project's own directory: its worktrees share the tracker. */
 function seedStatuses(needs: IvraDirectoryNeeds, directory: string, { tracker, statuses }: WorkflowSchema): void {
   const { connection, seedLocalTracker } = needs
-  if (!seedLocalTracker || !connection.isOpen() || tracker?.provider !== 'local' || statuses.length === 0) return
+  if (!connection.isOpen() || tracker?.provider !== 'local' || statuses.length === 0) return
   const project = findProjectByDirectory(connection, directory)
   if (!project) return
   const seeded = statuses.map(({ id, name }) => ({ id, name, state: id === 'done' ? 'CLOSED' : 'OPEN' }) as const)

@@ -4,7 +4,7 @@ import { readProjectFile, writeProjectFile } from '@main/core/files/project-file
 export type JsonObject = Record<string, unknown>
 
 /** Undefined when the file does not exist. */
-export function readJsonFile(root: string, path: string): JsonObject | undefined {
+function readJsonFile(root: string, path: string): JsonObject | undefined {
   const text = readProjectFile(root, path)
   if (text === undefined) return undefined
   try {

@@ -12,7 +12,7 @@ const CANCELLED: CloneResult = { success: false, error: 'The clone was cancelled
 const hasProcessGroups = process.platform !== 'win32'
 
 interface CloneNeeds {
-  loginFor?: LoginFor
+  loginFor: LoginFor
   /** Called with each line that git prints. */
   onLine(line: string): void
   /** Stops the clone; git then removes what it has written. */
@@ -22,7 +22,7 @@ interface CloneNeeds {
 /** Clones with the stored account of the server, if there is one. Every failure is in the answer. */
 export async function cloneRepository(url: string, destination: string, needs: CloneNeeds): Promise<CloneResult> {
   try {
-    const login = await needs.loginFor?.(url)
+    const login = await needs.loginFor(url)
     const clone = (env: NodeJS.ProcessEnv) => runClone(url, destination, env, needs)
     return await (login ? withGitAuth(login, clone) : clone(process.env))
   } catch (error) {

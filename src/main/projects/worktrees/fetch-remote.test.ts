@@ -22,12 +22,15 @@ async function createPrivateProject() {
   return { path: repository.path, wasAsked: () => existsSync(asked), isFetched }
 }
 
+/** No account is stored. */
+const loginFor = () => undefined
+
 it('asks nobody for a password in the background', async () => {
   const { path, wasAsked, isFetched } = await createPrivateProject()
-  await expect(fetchRemote(path, 'origin', { env: unattended() })).rejects.toThrow('could not read Username')
+  await expect(fetchRemote(path, 'origin', { loginFor, env: unattended() })).rejects.toThrow('could not read Username')
   expect(wasAsked()).toBe(false)
 
-  await fetchRemote(path, 'origin')
+  await fetchRemote(path, 'origin', { loginFor })
   expect([wasAsked(), isFetched()]).toEqual([true, true])
 })
 
@@ -44,5 +47,5 @@ it('gives up when the server never answers', async () => {
   const { path, git } = await createRepository()
   git('remote', 'add', 'origin', await startServer(() => {}))
   const env = { ...process.env, LC_ALL: 'C', GIT_HTTP_LOW_SPEED_TIME: '1' }
-  await expect(fetchRemote(path, 'origin', { env })).rejects.toThrow('Operation too slow')
+  await expect(fetchRemote(path, 'origin', { loginFor, env })).rejects.toThrow('Operation too slow')
 })

@@ -2,7 +2,7 @@ import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { type LoginFor, withRemoteLogin } from './remote-login'
 
 interface FetchOptions {
-  loginFor?: LoginFor
+  loginFor: LoginFor
   env?: NodeJS.ProcessEnv
   timeout?: number
 }
@@ -11,7 +11,7 @@ interface FetchOptions {
 export async function fetchRemote(
   directory: string,
   remote: string,
-  { loginFor, env, timeout }: FetchOptions = {},
+  { loginFor, env, timeout }: FetchOptions,
 ): Promise<void> {
   await withRemoteLogin({ directory, remote, loginFor, env }, (env) =>
     gitWithRetry(directory, ['fetch', remote], { env, timeout }),

@@ -12,7 +12,7 @@ export interface GitHandleNeeds {
   endpoint: WindowEndpoint
   connection: DatabaseConnection
   resolveWorkBase: ResolveWorkBase
-  loginFor?: LoginFor
+  loginFor: LoginFor
   sandboxes: Pick<ProjectSandboxes, 'configOf' | 'runInSandbox'>
 }
 
@@ -62,10 +62,6 @@ export class GitHandle {
 
   deleteWindowRepoPath(projectId: string): void {
     this.#repoPaths.delete(projectId)
-  }
-
-  getWindowRepoPath(projectId: string): string | undefined {
-    return this.#repoPaths.get(projectId)
   }
 
   /** The sandbox of the project in a directory, else that of the project with this identifier. */

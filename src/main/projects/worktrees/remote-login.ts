@@ -15,7 +15,7 @@ interface Remote {
   directory: string
   /** "origin" by default. */
   remote?: string
-  loginFor?: LoginFor
+  loginFor: LoginFor
   /** For the attempt without the stored account. */
   env?: NodeJS.ProcessEnv
 }
@@ -34,7 +34,7 @@ export async function withRemoteLogin<T>(
   run: (env: NodeJS.ProcessEnv) => Promise<T>,
 ): Promise<T> {
   const url = (await git(directory, ['remote', 'get-url', remote], { allow: [0, 2, 128] })).stdout.trim()
-  const login = /^https?:/.test(url) ? await loginFor?.(url, directory) : undefined
+  const login = /^https?:/.test(url) ? await loginFor(url, directory) : undefined
   if (!login) return run(env)
   return withGitAuth(login, run).catch((error) => run(env).catch(() => Promise.reject(error)))
 }

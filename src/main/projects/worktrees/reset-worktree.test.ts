@@ -42,6 +42,7 @@ async function createProject(branch = 'main', files: Record<string, string> = {}
     endpoint,
     connection,
     resolveWorkBase,
+    loginFor: () => undefined,
     sandboxes: withoutSandboxes,
     webContentsToWindowId: new Map(),
   })

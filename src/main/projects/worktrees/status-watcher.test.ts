@@ -13,6 +13,7 @@ function watch(repository: TestRepository, options: Partial<WatcherOptions> = {}
     repoPath: repository.path,
     worktreePaths: [repository.path],
     hasRemotes: false,
+    loginFor: () => undefined,
     sandboxConfig: () => undefined,
     runInSandbox: withoutSandboxes.runInSandbox,
     resolveWorkBase: async () => ({ branch: 'main', ref: 'main', isRemote: false }),

@@ -30,7 +30,7 @@ export interface WatcherOptions {
   /** Asked for every reading: the project's settings can change while it is open. */
   sandboxConfig(): SandboxConfig | undefined
   runInSandbox: RunInSandbox
-  loginFor?: LoginFor
+  loginFor: LoginFor
   resolveWorkBase: ResolveWorkBase
   onStateChange(worktreePath: string, state: WorktreeStatus): void
 }

@@ -13,6 +13,19 @@ export type CommandSegment =
       source: 'custom' | 'stock'
     }
 
+/** A node of `resources/ivra/templates/manifest.json`, the tree of commands, their steps and their templates. */
+export interface ManifestNode {
+  id: string
+  name: string
+  type: 'root' | 'workflow' | 'command' | 'step' | 'template'
+  /** A command's prompt file, or a template's file. */
+  file?: string
+  /** An "opinion" ships with a default text; an "extension" ships empty. */
+  category?: 'opinion' | 'extension'
+  description?: string
+  children?: ManifestNode[]
+}
+
 export interface TemplateChange {
   file: string
   content: string

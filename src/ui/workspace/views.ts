@@ -6,7 +6,8 @@ import { TasksControls } from './header/tasks-controls'
 import { NewTaskPane } from './panes/new-task-pane'
 import { TasksPane } from './panes/tasks-pane'
 import { UsagePane } from './panes/usage-pane'
-import { slots } from './slots'
+import { WorkflowEditorPane } from './panes/workflow-editor-pane'
+import { SaveTemplatesButton } from './workflow-editor/save-templates'
 
 interface ProjectView {
   key: NamedView
@@ -63,9 +64,7 @@ export const views: ProjectView[] = [
       },
     },
   },
-  ...(slots.WorkflowEditor
-    ? [{ key: 'workflow-editor' as const, name: 'Workflow Editor', ...slots.WorkflowEditor }]
-    : []),
+  { key: 'workflow-editor', name: 'Workflow Editor', Pane: WorkflowEditorPane, Controls: SaveTemplatesButton },
 ]
 
 /** The epic's number when the view shows one. */

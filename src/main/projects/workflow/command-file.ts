@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { resolveProjectPath } from '@main/core/files/project-file'
-import type { CommandSegment } from '@shared/command-templates'
+import type { CommandSegment, ManifestNode } from '@shared/command-templates'
 import { fileInside, readFileInside } from './file-inside'
 
 /** The prompt file of a command, named without its ending ("human-review"). The project's own comes first. */
@@ -58,16 +58,6 @@ function projectFile(ivraDirectory: string, folder: string, name: string): strin
   } catch {
     return undefined
   }
-}
-
-interface ManifestNode {
-  id: string
-  name: string
-  type: string
-  file?: string
-  category?: string
-  description?: string
-  children?: ManifestNode[]
 }
 
 /** Only names and descriptions come from the manifest, so the prompt can be shown without it. */

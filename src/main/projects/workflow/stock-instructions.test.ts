@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { type DescMessage, fromJson } from '@bufbuild/protobuf'
 import type { JsonSchema } from '@shared/agent-tools/input-schema'
 import { agentTools } from '@shared/agent-tools/tool-table'
+import type { ManifestNode } from '@shared/command-templates'
 import { RunConfigFileSchema } from '@shared/schema/havrindel/v1/run_config_pb'
 import { CustomWorkflowSchemaSchema, TrackerConfigSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { expect, it } from 'vitest'
@@ -39,12 +40,6 @@ it('names only references and templates that exist, and ships none that nobody n
   expect([...new Set(references)].sort()).toEqual(namesIn('references').sort())
   expect([...new Set(templatesIn(texts))].sort()).toEqual(namesIn('templates').sort())
 })
-
-interface ManifestNode {
-  type: string
-  file?: string
-  children?: ManifestNode[]
-}
 
 it('shows the templates of a command in the order of its prompt', () => {
   const nodesOf = (node: ManifestNode): ManifestNode[] => [node, ...(node.children ?? []).flatMap(nodesOf)]

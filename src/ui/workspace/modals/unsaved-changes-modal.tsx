@@ -1,5 +1,6 @@
 import { Text } from '@mantine/core'
 import { discardAndLeaveEditor, keepEditing, useViewStore } from '@ui/session/tabs'
+import { discardTemplateChanges } from '../workflow-editor/editor-store'
 import { ConfirmModal } from './confirm-modal'
 
 export function UnsavedChangesModal() {
@@ -10,7 +11,10 @@ export function UnsavedChangesModal() {
       title="Unsaved Changes"
       action="Discard"
       cancelLabel="Keep Editing"
-      onConfirm={discardAndLeaveEditor}
+      onConfirm={() => {
+        discardTemplateChanges()
+        discardAndLeaveEditor()
+      }}
       onCancel={keepEditing}
     >
       <Text>You have unsaved template customizations. Discard changes?</Text>

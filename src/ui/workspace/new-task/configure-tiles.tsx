@@ -19,7 +19,6 @@ import {
 import { type ComponentProps, Fragment, type ReactNode } from 'react'
 import { connectTracker } from '../actions/connect-tracker'
 import { launchCommand } from '../actions/launch-command'
-import { slots } from '../slots'
 import styles from './configure-tiles.module.css'
 import { TRACKERS } from './trackers'
 
@@ -52,14 +51,12 @@ export function ConfigureTiles({ trackerProvider }: { trackerProvider: string | 
           subtitle="Fewer permission prompts"
           onClick={() => launchCommand('permissions')}
         />
-        {slots.WorkflowEditor && (
-          <Tile
-            icon={SlidersHorizontal}
-            name="Customize Ivra"
-            subtitle="Use your templates and MCP tools"
-            onClick={() => setActiveView('workflow-editor')}
-          />
-        )}
+        <Tile
+          icon={SlidersHorizontal}
+          name="Customize Ivra"
+          subtitle="Use your templates and MCP tools"
+          onClick={() => setActiveView('workflow-editor')}
+        />
       </Section>
       {/* Custom workflows are offered from the same level on as pairing. */}
       {isCommandAvailable('collaborate', level) && <ExtendSection />}

@@ -3,6 +3,7 @@ import { IdePicker } from '../ide/ide-picker'
 import { SessionModals } from '../modals/session-modals'
 import { TabModals } from '../modals/tab-modals'
 import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
+import { SaveTemplatesModal } from '../workflow-editor/save-templates'
 
 /** Dialogs and overlays of a project's window. Each is always mounted, and opens on its own condition. */
 export const Overlays = memo(function Overlays() {
@@ -11,6 +12,7 @@ export const Overlays = memo(function Overlays() {
       <TabModals />
       <SessionModals />
       <UnsavedChangesModal />
+      <SaveTemplatesModal />
       <IdePicker />
     </>
   )

@@ -2,6 +2,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { ShellWindow } from '@main/desktop/shell'
 import { listTabsOfProject, repairWorktree, resolveTabCwd } from '@main/projects'
 import type { PendingCommand } from '@shared/agent-sessions'
 import type { Agents } from './agents'
@@ -27,7 +28,12 @@ interface RequestNeeds {
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
   const { connection, broadcastIvraEvent, agents, sessions, prompts } = needs
 
-  endpoint.handle('sdk.spawn', async (_, request) => void (await agents.start(request)))
+  const helpChats = new WeakMap<ShellWindow, string>()
+
+  endpoint.handle('sdk.spawn', async (window, request) => {
+    if (request.helpMode) endWithWindow(window, request.tabId)
+    await agents.start(request)
+  })
   endpoint.handle('sdk.ensureWorktree', (_, worktreePath, tabId) => repairWorktree(connection, worktreePath, tabId))
   endpoint.handle('sdk.isActive', (_, tabId) => agents.has(tabId))
   endpoint.handle('sdk.attach', (window, projectId) =>
@@ -69,6 +75,14 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     void agents.storeTabStatus(tabId, status)
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', status)
   })
+
+  /** A help session has no tab that would end it, and a page that is being closed cannot reliably send `sdk.kill`. */
+  function endWithWindow(window: ShellWindow, tabId: string): void {
+    const beforeReload = helpChats.get(window)
+    if (beforeReload && beforeReload !== tabId) void agents.end(beforeReload)
+    helpChats.set(window, tabId)
+    window.on('closed', () => void agents.end(tabId))
+  }
 
   async function interrupt(tabId: string): Promise<void> {
     try {

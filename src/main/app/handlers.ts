@@ -92,7 +92,6 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     windowManager,
     platform,
     showStartupWindow,
-    missingPages: ['/help'],
     openProjectWindow: (projectId) => projectWindows.open(projectId),
     checkForUpdates: () => void updates.checkForUpdates(),
   })

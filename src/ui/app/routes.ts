@@ -16,4 +16,5 @@ export const routes: PageRoute[] = [
   { path: '/console', load: async () => (await import('@ui/shell/console/console-page')).ConsolePage },
   { path: '/about', plain: true, load: async () => (await import('@ui/settings/about/about-page')).AboutPage },
   { path: '/settings', load: async () => (await import('@ui/settings/window/settings-page')).SettingsPage },
+  { path: '/help', load: async () => (await import('@ui/chat/help/help-page')).HelpPage },
 ]

@@ -27,8 +27,6 @@ export interface ApplicationMenuNeeds {
   openProjectWindow(projectId: string): void
   /** The check that the user asks for and gets an answer from. */
   checkForUpdates(): void
-  /** Routes that have no page yet; their items are disabled. */
-  missingPages: string[]
 }
 
 const MAX_RECENT_PROJECTS = 10

@@ -7,22 +7,13 @@ import type { MenuActions } from './menu-template'
 
 type MenuActionNeeds = Pick<
   ApplicationMenuNeeds,
-  | 'shell'
-  | 'endpoint'
-  | 'windowManager'
-  | 'progress'
-  | 'showStartupWindow'
-  | 'openProjectWindow'
-  | 'checkForUpdates'
-  | 'missingPages'
+  'shell' | 'endpoint' | 'windowManager' | 'progress' | 'showStartupWindow' | 'openProjectWindow' | 'checkForUpdates'
 > &
   Pick<MenuActions, 'toggleDevMenuBarOverride' | 'toggleDebugPanel'>
 
 /** What the menu's items do. Whatever concerns "the window" does nothing while none has the focus. */
 export function createMenuActions(needs: MenuActionNeeds): MenuActions {
   const { shell, endpoint, windowManager, progress } = needs
-
-  const unlessMissing = (route: string, open: () => void) => (needs.missingPages.includes(route) ? undefined : open)
 
   function showProjectPicker(): void {
     progress.showProjectPicker = true
@@ -36,13 +27,13 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
 
   return {
     openAbout: () => void windowManager.open('/about', 628, 388),
-    openSettings: unlessMissing('/settings', () => openSettings(windowManager)),
+    openSettings: () => openSettings(windowManager),
     newWindow: showProjectPicker,
     openProject: () => logFailure(openProject()),
     openRepository: needs.openProjectWindow,
     focusRepository: needs.openProjectWindow,
     openConsole: () => openConsole(windowManager),
-    openHelp: unlessMissing('/help', () => openHelp(windowManager)),
+    openHelp: () => openHelp(windowManager),
     openPrivacyPolicy: () => openLegalDocument(windowManager, 'privacy'),
     openLicenseAgreement: () => openLegalDocument(windowManager, 'terms'),
     openProductDemo: () => void windowManager.open('/product-demo', 800, 495, undefined, undefined, 'Product Demo'),

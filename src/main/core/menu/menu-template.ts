@@ -7,14 +7,13 @@ export interface TemplateItem extends MenuItem {
 
 export interface MenuActions {
   openAbout(): void
-  /** Disabled while missing. */
-  openSettings?(): void
+  openSettings(): void
   newWindow(): void
   openProject(): void
   openRepository(id: string): void
   focusRepository(id: string): void
   openConsole(): void
-  openHelp?(): void
+  openHelp(): void
   openPrivacyPolicy(): void
   openLicenseAgreement(): void
   openProductDemo(): void
@@ -60,7 +59,6 @@ export function buildApplicationMenuTemplate(
   const isMac = layout === 'mac-menu-bar'
   const { isDev, hasCloseableWindow } = options
   const whenInitialized = { enabled: options.isInitialized }
-  const when = (action: unknown) => ({ enabled: options.isInitialized && Boolean(action) })
 
   const about = { label: 'About Ivra', click: actions.openAbout }
   const checkForUpdates = { label: 'Check for Updates…', click: actions.checkForUpdates }
@@ -100,7 +98,7 @@ export function buildApplicationMenuTemplate(
   }))
   const openProjects = projects.length > 0 ? [separator, ...projects] : []
   const minimize = { label: 'Minimize', role: 'minimize' }
-  const ask = { label: 'Ask Ivra', click: actions.openHelp, ...when(actions.openHelp) }
+  const ask = { label: 'Ask Ivra', click: actions.openHelp, ...whenInitialized }
   const development = isDev ? [{ label: 'Development Build', submenu: developmentItems(actions, options) }] : []
 
   if (isMac) {
@@ -108,14 +106,7 @@ export function buildApplicationMenuTemplate(
     return [
       {
         role: 'appMenu',
-        submenu: [
-          about,
-          checkForUpdates,
-          separator,
-          { ...settings, ...when(actions.openSettings) },
-          separator,
-          { role: 'quit' },
-        ],
+        submenu: [about, checkForUpdates, separator, { ...settings, ...whenInitialized }, separator, { role: 'quit' }],
       },
       { label: 'File', submenu: file },
       { role: 'editMenu' },
@@ -129,7 +120,7 @@ export function buildApplicationMenuTemplate(
     ]
   }
 
-  const settings = { label: 'Settings', click: actions.openSettings, ...when(actions.openSettings) }
+  const settings = { label: 'Settings', click: actions.openSettings, ...whenInitialized }
   return [
     { kind: 'brand' },
     {

@@ -138,7 +138,6 @@ describe('the running menu', () => {
       showStartupWindow: () => void windowManager.open('/startup'),
       openProjectWindow() {},
       checkForUpdates() {},
-      missingPages: [],
     })
     const drawn = () => test.told('menu.onTemplateChanged').map(([, , template]) => template as MenuTemplateItem[])
     return { ...test, progress, lists, rebuildMenu, installed, drawn }

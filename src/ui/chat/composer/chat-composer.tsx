@@ -92,7 +92,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
 
   function actionOf(event: KeyboardEvent): (() => void) | undefined {
     const key = `${event.shiftKey ? 'Shift+' : ''}${event.key}`
-    if (key === 'Shift+Tab') return () => props.onTogglePlanMode?.()
+    if (key === 'Shift+Tab') return props.onTogglePlanMode
     if (selected) {
       const move = (step: number) => setSelectedIndex((selectedIndex + step + suggestions.length) % suggestions.length)
       if (key === 'ArrowUp') return () => move(-1)

@@ -1,12 +1,13 @@
 import type { ChatAttachment } from '@shared/chat-attachments'
+import { errorMessageOf } from '@shared/error-message'
 import { clearActiveSubtab } from '../tabs'
-import { createIvraMessage, createUserMessage, type IvraSeverity } from './chat-message'
+import { createFailureMessage, createIvraMessage, createUserMessage, type IvraSeverity } from './chat-message'
 import { appendMessage, getConversation, patchSessionState } from './conversations-store'
 import { buildMessageContent } from './message-content'
 import { withdrawQuestion } from './prompts'
 import { type ToolApprovalDecision, usePermissionPromptStore } from './stores/permission-prompt-store'
 import { type QuestionAnswers, useStructuredChoiceStore } from './stores/structured-choice-store'
-import { beginTurn } from './turns'
+import { beginTurn, endTurn } from './turns'
 
 /** With a `worktreePath`, the files that the text mentions are sent along. */
 export function sendSdkMessage(
@@ -18,6 +19,22 @@ export function sendSdkMessage(
   appendMessage(tabId, createUserMessage(text, attachments))
   beginTurn(tabId, { lastUserMessage: text, canContinue: false, canRetry: false })
   send(tabId, text, attachments, worktreePath)
+}
+
+/** Starts the help assistant with the first message. False when it could not start; the chat then says why. */
+export async function startHelpChat(tabId: string, text: string, attachments?: ChatAttachment[]): Promise<boolean> {
+  appendMessage(tabId, createUserMessage(text, attachments))
+  beginTurn(tabId, { lastUserMessage: text })
+  try {
+    const content = await buildMessageContent(text, attachments)
+    const first = typeof content === 'string' ? { initialMessage: content } : { initialContent: content }
+    await WindowBridge.sdk.spawn({ tabId, helpMode: true, ...first })
+    return true
+  } catch (error) {
+    endTurn(tabId, 'stopped')
+    appendMessage(tabId, createFailureMessage('start', `The help assistant could not start: ${errorMessageOf(error)}`))
+    return false
+  }
 }
 
 export function continueSdkSession(tabId: string): void {

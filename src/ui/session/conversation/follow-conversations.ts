@@ -4,6 +4,7 @@ import { useTabs } from '../tabs'
 import { handleArtifactReplay, handleReplay, handleSdkMessage } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { removeConversation } from './conversations-store'
+import { isHelpChat } from './help-chat-id'
 import { handleOpenCodeEvent } from './opencode/handle-event'
 import { forgetOpenCodeStream } from './opencode/opencode-stream'
 import { followPromptMarks, receiveApproval, receiveQuestion, withdrawPrompts, withdrawQuestion } from './prompts'
@@ -14,15 +15,12 @@ import { useThinkingStore } from './stores/thinking-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
 import { endTurn } from './turns'
 
-/** The chats of help windows have no project, so their events reach every window. */
-const HELP_CHAT_PREFIX = 'sdk-chat-'
-
 /** Keeps the chats of a project's tabs, and frees those of tabs that are removed. */
 export function followConversations(): () => void {
   // A removed tab's session still reports its end. A tab that is not listed yet may already have an agent.
   const removed = new Set<string>()
   const stops = [
-    followSessionEvents((tabId) => !tabId.startsWith(HELP_CHAT_PREFIX) && !removed.has(tabId)),
+    followSessionEvents((tabId) => !isHelpChat(tabId) && !removed.has(tabId)),
     followPromptMarks(),
     useTabs.subscribe(({ tabs }, before) => {
       if (tabs === before.tabs) return

@@ -7,6 +7,7 @@ export {
   rejectSdkQuestion,
   retrySdkSession,
   sendSdkMessage,
+  startHelpChat,
   togglePlanMode,
 } from './chat-actions'
 export {
@@ -28,7 +29,8 @@ export {
   useConversation,
   useConversations,
 } from './conversations-store'
-export { clearSessionOutput, followConversations } from './follow-conversations'
+export { clearSessionOutput, followConversations, followSessionEvents } from './follow-conversations'
+export { createHelpChatId } from './help-chat-id'
 export { askLocalQuestion, clearMark } from './prompts'
 export { completeSession, resetSessionState } from './session-end'
 export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'

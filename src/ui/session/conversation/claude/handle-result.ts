@@ -3,6 +3,7 @@ import { patchTab } from '../../tabs'
 import { classifyAgentError } from '../agent-errors'
 import { createFailureMessage, createIvraMessage, createSystemMessage } from '../chat-message'
 import { appendMessage, getConversation, patchSessionState, updateMessages } from '../conversations-store'
+import { isHelpChat } from '../help-chat-id'
 import { putMessage } from '../message-list'
 import { withdrawPrompts } from '../prompts'
 import { endTurn, markFailedTurn } from '../turns'
@@ -38,7 +39,10 @@ export function stopTurn(tabId: string): void {
   endTurn(tabId, 'stopped')
   withdrawPrompts(tabId)
   patchSessionState(tabId, { canRetry: false })
-  appendMessage(tabId, createIvraMessage('Stopping...', 'info'))
+  appendMessage(
+    tabId,
+    isHelpChat(tabId) ? createSystemMessage('result', 'Stopped.') : createIvraMessage('Stopping...', 'info'),
+  )
 }
 
 function reportFailure(tabId: string, { result, errors }: SdkMessage): void {

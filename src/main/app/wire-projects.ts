@@ -11,6 +11,7 @@ import {
   registerCapabilityService,
   registerGitHandlers,
   registerIvraDirectoryService,
+  registerProvisioningService,
   registerReadinessService,
   registerRepositoryWindowService,
   registerRunConfigService,
@@ -55,6 +56,7 @@ export function wireProjects(
   registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase, openTemplateHost })
   registerRunConfigService(registry, connection)
   registerTemplateService(registry, { resourcesPath, fetch })
+  registerProvisioningService(registry, { resourcesPath })
 
   // Asking Codex takes a while, and nothing uses the answer while it is switched off.
   const programs = {

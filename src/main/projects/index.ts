@@ -1,6 +1,7 @@
 export { deriveCapabilityLevel } from './capability/capability-level'
 export { registerCapabilityService } from './capability/capability-service'
 export { registerCapabilityReset } from './capability/reset-capability'
+export { registerProvisioningService } from './demo/provisioning-service'
 export { findEpicBranch } from './git/find-epic-branch'
 export {
   describeMerge,

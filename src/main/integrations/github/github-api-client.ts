@@ -1,6 +1,6 @@
 import { ApiClient, type ApiRequest, type Transport } from '../http/api-client'
 import { entriesOfPages, PAGE_SIZE, readAll } from '../http/numbered-pages'
-import { githubRestRoot } from './rest-root'
+import { githubGraphqlUrl, githubRestRoot } from './rest-root'
 
 interface GitHubApiOptions extends Transport {
   token: string
@@ -29,7 +29,7 @@ export class GitHubApiClient {
     this.projectOwner = projectOwner
     this.repo = repo
     this.restUrl = githubRestRoot(baseUrl)
-    this.graphqlUrl = `${this.restUrl.replace(/\/api\/v3$/, '/api')}/graphql`
+    this.graphqlUrl = githubGraphqlUrl(this.restUrl)
     const headers = { Authorization: `Bearer ${token}` }
     this.#api = new ApiClient({ name: 'GitHub API', root: this.restUrl, headers, fetchFn })
   }

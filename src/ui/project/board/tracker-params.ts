@@ -55,7 +55,8 @@ export function buildTrackerParams(workflow: WorkflowSchema): TrackerParams | nu
         project_owner: owner.name,
         project_identifier: String(projectNumber),
         repo,
-        owner_type: owner.type === OwnerType.ORGANIZATION ? 'organization' : 'user',
+        // Without a type in the workflow, the tracker asks GitHub for it.
+        ...(owner.type && { owner_type: owner.type === OwnerType.ORGANIZATION ? 'organization' : 'user' }),
         ...common,
       }
     }

@@ -2,6 +2,7 @@ import type { Repository } from '@shared/schema/havrindel/v1/repository_window_p
 import { useBoardStore } from '@ui/project'
 import { selectActiveTab, useTabs, useViewStore } from '@ui/session/tabs'
 import { MenuBar, useMenuTemplate, WindowControls } from '@ui/shell'
+import { useIsTourRunning } from '../tour/tour-store'
 import { epicNumberOf, views } from '../views'
 import { AdminMenu } from './admin-menu'
 import { SessionControlBar } from './session-control-bar'
@@ -12,12 +13,13 @@ export function ViewHeader({ repo, isSetupMode }: { repo: Repository; isSetupMod
   const { template, showMenuBar } = useMenuTemplate()
   const activeView = useViewStore((state) => state.activeView)
   const tab = useTabs(selectActiveTab)
+  const isTourRunning = useIsTourRunning()
   const view = views.find(({ key }) => key === activeView)
   const epicTitle = useBoardStore(({ epics }) => epics.find(({ number }) => number === epicNumberOf(activeView))?.title)
   const subtitle = tab?.name ?? view?.name ?? epicTitle ?? 'Epic'
   const issueTitle = tab?.dispatchedIssueTitle !== subtitle && tab?.dispatchedIssueNumber && tab.dispatchedIssueTitle
   return (
-    <header className={styles.header} data-divided={tab ? true : undefined}>
+    <header className={styles.header} data-divided={tab ? true : undefined} data-tour={isTourRunning || undefined}>
       {!isSetupMode && (
         <>
           {showMenuBar && template && <MenuBar template={template} include={['Development Build']} />}

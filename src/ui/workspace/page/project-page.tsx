@@ -10,6 +10,7 @@ import { followAutoHumanReviews } from '../actions/auto-human-reviews'
 import { followCloseShortcut } from '../actions/close-shortcut'
 import { ReadinessModals } from '../modals/readiness-modals'
 import { ProjectSettingsModal } from '../project-settings/project-settings-modal'
+import { followProductTour } from '../tour/product-tour'
 import { followConnection } from './follow-connection'
 import { Overlays } from './overlays'
 import { gateOf, ProjectGate } from './project-gate'
@@ -24,6 +25,7 @@ const followers: (() => () => void)[] = [
   followConnection,
   followCloseShortcut,
   followAutoHumanReviews,
+  followProductTour,
   () => WindowBridge.onToggleDemoSidebar(toggleActivityFeed),
   () => beforeClosing(clearAllInflightDispatches),
 ]

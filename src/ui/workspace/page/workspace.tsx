@@ -8,6 +8,7 @@ import { ActivitySidebar } from '../activity'
 import { ViewHeader } from '../header/view-header'
 import { WorkspacePanes } from '../panes/workspace-panes'
 import { Sidebar } from '../sidebar/sidebar'
+import { ProductTour } from '../tour/product-tour'
 import styles from './workspace.module.css'
 
 /** The window of an open project: the sidebar, the chosen view or tab, and the activity feed. */
@@ -29,6 +30,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
         </div>
         {showsActivity && <ActivitySidebar />}
       </div>
+      <ProductTour />
     </div>
   )
 })

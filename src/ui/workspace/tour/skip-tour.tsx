@@ -1,0 +1,33 @@
+import { Button } from '@mantine/core'
+import { tellFailure } from '@ui/shell'
+import styles from './tour.module.css'
+import { useTourStore } from './tour-store'
+
+export function TourSkipButton() {
+  return (
+    <button type="button" className={styles.skip} onClick={() => useTourStore.getState().setSkipConfirming(true)}>
+      Skip tour
+    </button>
+  )
+}
+
+export function TourSkipConfirm() {
+  return (
+    <>
+      <p>Are you sure? The tour won't restart.</p>
+      <div className={styles.buttons}>
+        <Button variant="default" onClick={addProjectAndEndTour}>
+          Add a project
+        </Button>
+        <Button autoFocus onClick={() => useTourStore.getState().setSkipConfirming(false)}>
+          Keep going
+        </Button>
+      </div>
+    </>
+  )
+}
+
+export function addProjectAndEndTour(): void {
+  WindowBridge.browseAndAddProject().catch(tellFailure('The project could not be added'))
+  useTourStore.getState().dismiss()
+}

@@ -1,0 +1,72 @@
+import { Button, Modal } from '@mantine/core'
+import { AgentStateDot } from '@ui/shell'
+import { type FocusEvent, useEffect } from 'react'
+import { TourRoleWaitScreen } from './role-wait-screen'
+import { TourSkipButton } from './skip-tour'
+import styles from './tour.module.css'
+import { TourCard } from './tour-card'
+import { followTourProgress } from './tour-progress'
+import { TourFloatingPrompts, TourInlinePrompts } from './tour-prompts'
+import { type ModalStep, useTourStore, type WaitStep } from './tour-store'
+import { TourTooltip } from './tour-tooltip'
+
+export function ProductTourOverlay() {
+  const { currentStep, steps } = useTourStore()
+  useEffect(followTourProgress, [])
+  const step = currentStep === null ? undefined : steps[currentStep]
+  if (!step) return null
+  return (
+    <>
+      {(step.kind === 'highlight' || step.kind === 'conditional') && <TourTooltip key={currentStep} step={step} />}
+      {step.kind === 'wait' && <TourWaitOverlay key={currentStep} step={step} />}
+      {step.kind === 'modal' && <TourModalStep step={step} />}
+      <TourFloatingPrompts />
+    </>
+  )
+}
+
+function TourWaitOverlay({ step: { fullScreenRole, waitingMessage } }: { step: WaitStep }) {
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only takes the focus back.
+    <div className={`${styles.backdrop} ${styles.wait}`} onBlur={keepFocusOutOfPanes}>
+      {fullScreenRole ? (
+        <TourCard className={styles.roleWait} aria-description={waitingMessage}>
+          <TourRoleWaitScreen role={fullScreenRole} />
+        </TourCard>
+      ) : (
+        <TourCard>
+          <p className={styles.waiting}>
+            <AgentStateDot state="reviewing" />
+            {waitingMessage}
+          </p>
+          <TourInlinePrompts />
+          <footer className={styles.footer}>
+            <TourSkipButton />
+          </footer>
+        </TourCard>
+      )}
+    </div>
+  )
+}
+
+/** A covered chat takes the focus when the window follows an issue to its next agent. */
+function keepFocusOutOfPanes({ target, relatedTarget }: FocusEvent<HTMLElement>): void {
+  if (relatedTarget?.closest('main')) target.focus()
+}
+
+function TourModalStep({ step: { title, bodyContent, actions } }: { step: ModalStep }) {
+  return (
+    <Modal opened onClose={() => {}} withCloseButton={false} size={420} title={title}>
+      <div className={styles.prose}>
+        {bodyContent}
+        <div className={styles.buttons}>
+          {actions.map(({ label, variant, action }) => (
+            <Button key={label} variant={variant} onClick={action}>
+              {label}
+            </Button>
+          ))}
+        </div>
+      </div>
+    </Modal>
+  )
+}

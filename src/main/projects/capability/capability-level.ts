@@ -17,11 +17,11 @@ type ProjectGate = 'hasTracker' | 'hasGuardrails'
 /** The set-up level reached. Each level needs all the gates below it; every gate is reported regardless. */
 export async function deriveCapabilityLevel(
   providers: Record<string, ProviderCredential>,
-  repoPath: string,
+  { repoPath, projectId }: { repoPath: string; projectId: string | undefined },
   machineGates: Omit<CapabilityGates, ProjectGate>,
 ): Promise<{ level: CapabilityLevel; gates: CapabilityGates }> {
   const [hasTracker, hasGuardrails] = repoPath
-    ? [await isTrackerReady(repoPath, providers), holdsGuardrails(repoPath)]
+    ? [await isTrackerReady(repoPath, projectId, providers), holdsGuardrails(repoPath)]
     : [false, false]
   const gates = { ...machineGates, hasTracker, hasGuardrails }
   return { level: climb(gates), gates }
@@ -42,10 +42,15 @@ function climb(gates: CapabilityGates): CapabilityLevel {
   return reached?.[1] ?? CapabilityLevel.NONE
 }
 
-/** The local tracker and GitHub count without an account. */
-async function isTrackerReady(repoPath: string, providers: Record<string, ProviderCredential>): Promise<boolean> {
+/** The local tracker and GitHub count without an account. Others need the project's own, or one for all projects. */
+async function isTrackerReady(
+  repoPath: string,
+  projectId: string | undefined,
+  providers: Record<string, ProviderCredential>,
+): Promise<boolean> {
   const { provider = '' } = (await resolveTrackerDefaults(repoPath)) ?? {}
-  return provider === 'local' || provider === 'github' || !!providers[provider]?.token
+  if (provider === 'local' || provider === 'github') return true
+  return [provider, `${provider}:repo:${projectId}`].some((key) => providers[key]?.token)
 }
 
 export function holdsGuardrails(directory: string, pattern = /\.ya?ml$/): boolean {

@@ -53,7 +53,12 @@ async function levelOf(setup: Setup, hasProject = true) {
 
   const connection = setup.connection ?? (await openTestDatabase())
   for (let id = 0; id < (setup.projects ?? 0); id++) {
-    connection.run('INSERT INTO repositories (id, name, directory_path) VALUES (?, ?, ?)', `${id}`, 'P', `/${id}`)
+    connection.run(
+      'INSERT INTO repositories (id, name, directory_path) VALUES (?, ?, ?)',
+      `p${id}`,
+      'P',
+      id === 0 ? join(folder, 'project') : `/${id}`,
+    )
   }
   const registry = new ServiceRegistry()
   registerService(registry, CredentialService, {
@@ -115,10 +120,11 @@ it.each<{ without: string; setup: Setup; level: string; closed: string[] }>([
   expect(await levelOf({ ...COMPLETE, ...setup })).toEqual({ level, closed })
 })
 
-it('asks the trackers that need one for an account of all projects', async () => {
+it("asks the trackers that need one for the project's own account, or one for all projects", async () => {
   expect(await hasTracker('jira', { jira: { token: 't' } })).toBe(true)
   expect(await hasTracker('jira', { jira: { username: 'me' } })).toBe(false)
-  expect(await hasTracker('linear', { 'linear:repo:w1': { token: 't' } })).toBe(false)
+  expect(await hasTracker('linear', { 'linear:repo:p0': { token: 't' } })).toBe(true)
+  expect(await hasTracker('linear', { 'linear:repo:other': { token: 't' } })).toBe(false)
 })
 
 it('reaches no project gate before a project is chosen, and nothing while the database is closed', async () => {

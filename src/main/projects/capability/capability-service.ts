@@ -6,7 +6,7 @@ import { CapabilityService, GetCapabilityLevelResponseSchema } from '@shared/sch
 import { CheckLegalAgreementRequestSchema, LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { type GitIdentity, readGitIdentity } from '../readiness/git-status'
 import type { Programs } from '../readiness/programs'
-import { listProjects } from '../records/repository-record'
+import { findProjectByDirectory, listProjects } from '../records/repository-record'
 import { deriveCapabilityLevel } from './capability-level'
 
 interface CapabilityNeeds {
@@ -22,7 +22,10 @@ export function registerCapabilityService(registry: ServiceRegistry, needs: Capa
   registerService(registry, CapabilityService, {
     async getCapabilityLevel({ repoPath }) {
       const { providers, git, ...machineGates } = await inspectMachine(registry, needs).catch(() => NOTHING)
-      const { level, gates } = await deriveCapabilityLevel(providers, repoPath, machineGates)
+      const projectId = machineGates.hasRepositories
+        ? findProjectByDirectory(needs.connection, repoPath)?.id
+        : undefined
+      const { level, gates } = await deriveCapabilityLevel(providers, { repoPath, projectId }, machineGates)
       return create(GetCapabilityLevelResponseSchema, {
         level,
         ...gates,

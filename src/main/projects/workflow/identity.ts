@@ -26,7 +26,7 @@ export async function describeIdentity(
   if (!tab || !project) return []
 
   const [level, base, host] = await Promise.all([
-    readCapabilityLevel(registry, project.directory_path).catch(() => undefined),
+    readCapabilityLevel(registry, project.directory_path, project.id).catch(() => undefined),
     resolveWorkBase(project.directory_path).catch(() => undefined),
     providers.findPullRequestHost({ worktreePath: project.directory_path, tabId }).catch(() => 'local'),
   ])
@@ -77,17 +77,25 @@ function nameAgent({ type, worktree_path, base_branch, sort_order, role }: TabRo
   }
 }
 
-async function readCapabilityLevel(registry: ServiceRegistry, project: string): Promise<string | undefined> {
+async function readCapabilityLevel(
+  registry: ServiceRegistry,
+  repoPath: string,
+  projectId: string,
+): Promise<string | undefined> {
   const [providers, { result }] = await Promise.all([
     readStoredAccounts(registry),
     callsOf(registry, ReadinessService).checkReadiness(create(CheckReadinessRequestSchema)),
   ])
-  const { level } = await deriveCapabilityLevel(providers, project, {
-    hasCodeAgent: !!(result?.claudeCode?.installed || result?.openCode?.installed),
-    hasGit: !!result?.git?.installed,
-    // Without these there would be no tab.
-    hasLegalAgreement: true,
-    hasRepositories: true,
-  })
+  const { level } = await deriveCapabilityLevel(
+    providers,
+    { repoPath, projectId },
+    {
+      hasCodeAgent: !!(result?.claudeCode?.installed || result?.openCode?.installed),
+      hasGit: !!result?.git?.installed,
+      // Without these there would be no tab.
+      hasLegalAgreement: true,
+      hasRepositories: true,
+    },
+  )
   return CapabilityLevel[level]
 }

@@ -100,7 +100,7 @@ it.each<[string, Facts, string | RegExp]>([
   ['a folder of a repository', { ...repository, isRepositoryRoot: false }, /Select the top-level directory/],
   ['a linked worktree', { ...repository, isMainWorktree: false }, /This is a git worktree/],
   ['a repository', repository, "I'll add Ivra config and commit it to this repository."],
-  ['a repository with an origin', { ...repository, hasOrigin: true }, /The commit is also pushed to origin/],
+  ['a repository with an origin', { ...repository, hasOrigin: true }, /The commit is also pushed to origin, unless/],
   ['a plain directory', { directoryExists: true }, 'Subdirectory'],
 ])('tells what %s needs', async (_, facts, text) => {
   directories['/code/shop'] = facts

@@ -19,6 +19,8 @@ interface Props {
   onBack: () => void
 }
 
+const PUSH_NOTE = ' The commit is also pushed to origin, unless the branch has other unpushed commits.'
+
 /** Asks before Ivra writes its configuration into a repository. */
 export function RepositoryView({ directory, needsFirstCommit, hasOrigin, accounts, onOpen, onFailure, onBack }: Props) {
   const name = displayNameOf(directory)
@@ -35,7 +37,7 @@ export function RepositoryView({ directory, needsFirstCommit, hasOrigin, account
   return (
     <FormCard
       title={name}
-      text={`I'll add Ivra config and commit it to this repository.${hasOrigin ? ' The commit is also pushed to origin.' : ''}`}
+      text={`I'll add Ivra config and commit it to this repository.${hasOrigin ? PUSH_NOTE : ''}`}
       onBack={busy ? undefined : onBack}
       action={{ label: 'Add Project', busy, run: add }}
     >

@@ -45,7 +45,7 @@ mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => {
 
 afterEach(cleanup)
 
-async function openProject(id: string, refreshTabs?: () => void) {
+async function openProject(id: string, refreshTabs = () => {}) {
   const { result, rerender } = renderHook(({ id }) => useRepositoryReadiness(id, refreshTabs), {
     initialProps: { id },
     wrapper: MemoryRouter,
@@ -127,17 +127,20 @@ it('shows nothing of the project that the window showed before', async () => {
 })
 
 it('follows what happens to the project outside the window', async () => {
-  projects = [project('shop', { hasIvraDirectory: false })]
+  projects = [project('shop', { hasIvraDirectory: false, isReadyToWork: false })]
+  providers = { jira: { token: 't' } }
   const refreshTabs = vi.fn()
   const { result } = await openProject('shop', refreshTabs)
   expect(refreshTabs).not.toHaveBeenCalled()
 
   level = CapabilityLevel.TEAM
+  projects = [project('shop')]
   synced = { valid: true, workflow: createWorkflow() }
   mainProcess.answer('fileExists', () => true)
   act(() => void window.dispatchEvent(new Event('focus')))
   await vi.waitFor(() => expect(refreshTabs).toHaveBeenCalledOnce())
   expect(result.current.readiness).toMatchObject({ trackerProvider: 'local', deletedDirectoryPath: null })
+  await vi.waitFor(() => expect(result.current.readiness.trackerCredentialStatus.jira).toBe(true))
 
   mainProcess.answer('fileExists', () => false)
   act(() => void window.dispatchEvent(new Event('focus')))

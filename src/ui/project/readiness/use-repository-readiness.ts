@@ -41,7 +41,7 @@ const remotes = callsOf(ReadinessService)
 const add = (findings: Partial<Findings>) => useReadinessStore.setState(findings)
 
 /** Loads the project of a window, hands its workflow to the stores and finds out what is missing. */
-export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = () => {}): ProjectOfWindow {
+export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): ProjectOfWindow {
   const navigate = useNavigate()
   const [repo, setRepo] = useState<Repository | null>(null)
   const [loading, setLoading] = useState(true)
@@ -115,7 +115,9 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
     // The project was set up after it was loaded.
     const { repositories } = await projects.listRepositories({})
     const project = repositories.find((one) => one.id === repo.id)
-    if (project && isShown(project)) keep(project)
+    if (!project || !isShown(project)) return
+    keep(project)
+    await readAccounts(project)
   })
   useEffect(() => {
     if (!directoryPath || level < CapabilityLevel.TEAM) return
@@ -144,11 +146,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown = 
     return () => window.removeEventListener('focus', check)
   }, [])
 
-  const onCapabilityChange = useEffectEvent(async () => {
-    if (!repo?.isReadyToWork) return
-    const known = await accounts.getCredentials({})
-    if (isShown(repo)) add(assessAccounts(known, repo.id, findings.scmProvider))
-  })
+  const onCapabilityChange = useEffectEvent(() => repo && readAccounts(repo))
   useEffect(() => WindowBridge.onCapabilityLevelChanged(() => void onCapabilityChange()), [])
 
   return {
@@ -182,6 +180,12 @@ function leaveOtherProject(id: string): void {
 }
 
 const isShown = ({ id }: Repository) => useSettingsStore.getState().repoId === id
+
+async function readAccounts(project: Repository): Promise<void> {
+  if (!project.isReadyToWork) return
+  const known = await accounts.getCredentials({})
+  if (isShown(project)) add(assessAccounts(known, project.id, useReadinessStore.getState().scmProvider))
+}
 
 function takeWorkflow(synced: Synced, projectId: string): Partial<Findings> {
   const { errors, fileErrors, workflow, customWorkflows } = synced

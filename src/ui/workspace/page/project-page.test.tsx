@@ -95,6 +95,13 @@ it('opens on New Task, until the directory is deleted', async () => {
   await screen.findByText('Add a project. The directory /code/shop no longer exists.')
 })
 
+it('says what is missing when the coding agent was uninstalled after the project was set up', async () => {
+  level = CapabilityLevel.LEGAL_AGREEMENT
+  openWindow()
+  fireEvent.click(await screen.findByRole('button', { name: 'Board' }))
+  await screen.findByRole('heading', { name: 'Install a coding agent' })
+})
+
 it('asks the tracker for the board once there is an account for it', async () => {
   workflow = createWorkflow({ tracker: github })
   openWindow()

@@ -1,7 +1,7 @@
 import { Anchor, Button, Loader, Text, Title } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { useTabs } from '@ui/session/tabs'
-import { useIvraCapabilitiesStore } from '@ui/shell'
+import { CodingAgentSetupCard, GitSetupCard, useIvraCapabilitiesStore } from '@ui/shell'
 import { launchCommand } from '../actions/launch-command'
 import styles from './setup-checklist.module.css'
 import { TeamSetup } from './team-setup'
@@ -13,12 +13,12 @@ const REMOTE_INSTRUCTIONS_URL =
 export function SetupChecklist() {
   const directoryPath = useTabs((state) => state.directoryPath)
   const isKnown = useIvraCapabilitiesStore((state) => state.honoredCapabilityLevel !== CapabilityLevel.UNSPECIFIED)
-  // The start-up page takes care of the coding agent and git.
-  const step = useIvraCapabilitiesStore(({ actionableSteps }) =>
-    actionableSteps.find(({ id }) => id !== 'code-agent' && id !== 'git'),
-  )
+  const step = useIvraCapabilitiesStore(({ activeStep }) => activeStep)
   if (!isKnown) return <Loader type="dots" aria-label="Loading" />
   if (!step) return <Text c="dimmed">All set! Your team is ready.</Text>
+  // Both can be uninstalled after the start-up page has checked them.
+  if (step.id === 'code-agent') return <CodingAgentSetupCard />
+  if (step.id === 'git') return <GitSetupCard />
   return (
     <section className={styles.checklist}>
       <Title order={1}>{step.label}</Title>

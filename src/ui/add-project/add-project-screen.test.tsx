@@ -87,7 +87,7 @@ async function choose(directory: string) {
 
 it('opens the directory that was chosen before the page was there, once', async () => {
   Object.assign(WindowBridge.startup, { pendingDirectory: { directoryPath: '/gone' } })
-  const { unmount } = renderPage(<AddProjectScreen />)
+  const { unmount } = renderPage(<AddProjectScreen onRepoCreated={() => {}} />)
   screen.getByText('Validating Git repository')
   await screen.findByText('Directory does not exist.')
 

@@ -18,8 +18,8 @@ import { TemplateView } from './template-view'
 import { TemplatesView } from './templates-view'
 
 interface Props {
-  /** Shows the project; the tracker is given when it shall be another than the built-in one. */
-  onRepoCreated?: (projectId: string, trackerPreference?: string) => void
+  /** Shows the project. The tracker is given unless it is the built-in one. */
+  onRepoCreated: (projectId: string, trackerPreference?: string) => void
   /** Why the screen is shown, when that is a problem. */
   errorMessage?: string
   /** A directory that the user chose before this screen was shown. */
@@ -38,9 +38,8 @@ export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory
   const openFrom =
     (from: View): OpenProject =>
     (projectId, tracker = 'local') => {
-      // This window belongs to whatever the user has gone on to meanwhile.
+      // The user has moved on to another view meanwhile, so this window is not replaced.
       if (!isShown(from)) void openInOwnWindow(projectId, tracker)
-      else if (!onRepoCreated) void refreshCapabilityLevel()
       else if (tracker === 'local') onRepoCreated(projectId)
       else onRepoCreated(projectId, tracker)
     }
@@ -149,7 +148,7 @@ function openInOwnWindow(projectId: string, tracker: string): Promise<void> {
   return WindowBridge.openRepositoryWindow(projectId, {}, tracker)
 }
 
-/** What is shown, and whether it is still shown once an answer has come. */
+/** The current view, and a check for async work that its view is still the current one. */
 function useView() {
   const [view, setView] = useState<View>({ kind: 'choose' })
   const latest = useRef(view)
@@ -162,7 +161,7 @@ function useView() {
 
 let pendingDirectoryTaken = false
 
-/** Chosen in the menu before there was this page, which goes on to live as the project's window. */
+/** The directory chosen in the menu before this page loaded. Taken once, since the screen can be shown again later. */
 function takePendingDirectory(): string | undefined {
   if (pendingDirectoryTaken) return undefined
   pendingDirectoryTaken = true

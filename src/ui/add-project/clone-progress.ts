@@ -1,4 +1,4 @@
-/** The parts of a clone that take their time, and where each begins and ends in the whole. */
+/** The slow phases of a clone, each with its range of the total progress in percent. */
 const PARTS: [name: string, from: number, to: number][] = [
   ['Receiving objects', 0, 80],
   ['Resolving deltas', 80, 95],

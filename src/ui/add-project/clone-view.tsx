@@ -41,7 +41,7 @@ export function CloneView({ destination, onCloned, onBack }: Props) {
     else setProblem(error || 'Clone failed')
   }
 
-  // Whoever goes on to something else must not be called back by a clone, nor find half of it later.
+  // Leaving the view cancels the clone, which also removes its partial directory.
   useEffect(() => () => cancel(running.current), [])
 
   function stopCloning() {

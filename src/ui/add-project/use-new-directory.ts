@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { directoryExists } from './projects'
 import { useSubmission } from './use-submission'
 
-/** A submission that makes a directory at `path`, and does nothing when something exists there; empty for none. */
+/** A submission that creates a directory at `path`, and is refused when that exists. An empty path skips the check. */
 export function useNewDirectory(path: string, onFailure: (message: string) => void) {
   const { busy, submit } = useSubmission(onFailure)
   const [answers, setAnswers] = useState<Record<string, boolean>>({})

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@shared/error-message'
 import { useState } from 'react'
 
-/** Runs what a form was filled in for, and hands the text of a failure to `onFailure`. */
+/** Runs a form's action with a busy flag, and passes an error's message to `onFailure`. */
 export function useSubmission(onFailure: (message: string) => void) {
   const [busy, setBusy] = useState(false)
 

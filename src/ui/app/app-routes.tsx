@@ -10,10 +10,7 @@ const pages = routes.map(({ path, plain, load }) => ({
   Page: lazy(async () => ({ default: await load() })),
 }))
 
-/**
- * Nothing here or above catches a page that is still loading, and that is meant: until its code is there, the window
- * goes on showing what it showed, be it another page or the boot skeleton.
- */
+/** There is no Suspense boundary on purpose: while a page loads, the previous page or the boot skeleton stays. */
 export function AppRoutes() {
   const navigate = useNavigate()
   useEffect(() => WindowBridge.startup.onNavigate((route) => void navigate(route)), [navigate])

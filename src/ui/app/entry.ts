@@ -8,7 +8,7 @@ import('./application').catch((error: Error) => {
     subcategory: 'load',
     message: `the page's code could not be loaded: ${error.message}`,
   })
-  // Questions that nobody shows here would keep the window, or the whole application, open for ever.
+  // Without the confirmation dialogs, an unanswered close or quit request would wait for ever.
   WindowBridge.onCloseWindowConfirm(() => WindowBridge.confirmCloseWindow())
   WindowBridge.onQuitConfirm(() => WindowBridge.confirmQuit())
   document.documentElement.classList.remove('ivra-boot-skeleton')

@@ -21,7 +21,7 @@ export const useCustomWorkflowStore = createStore<CustomWorkflowState>((set) => 
   setCustomWorkflows: (schema) => set({ schema, ...buildCustomWorkflowCatalogue(schema) }),
 }))
 
-export function buildCustomWorkflowCatalogue(schema: CustomWorkflowSchema | undefined): CustomWorkflowCatalogue {
+function buildCustomWorkflowCatalogue(schema: CustomWorkflowSchema | undefined): CustomWorkflowCatalogue {
   const categories = Object.entries(schema?.categories ?? {})
   const flatWorkflows = categories.flatMap(([categoryKey, { name: categoryName, workflows }]) =>
     Object.entries(workflows).map(([workflowKey, workflow]) => ({ categoryKey, categoryName, workflowKey, workflow })),

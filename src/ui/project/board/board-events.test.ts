@@ -21,7 +21,7 @@ beforeEach(() => {
   board().setWorkflow(createWorkflow(), 'p1')
   useBoardStore.setState({ items: [createBoardItem(1), createBoardItem(2)] })
   mainProcess.answer('tracker.getDoneItems', () => [])
-  stop = followBoardEvents()
+  stop = followBoardEvents(() => undefined)
 })
 afterEach(() => stop())
 

@@ -8,7 +8,7 @@ import { findIssue } from './move-issue'
 import { refreshBoard } from './refresh-board'
 
 /** Keeps the board up with agents and other windows until the returned function is called. */
-export function followBoardEvents(nameOfTab: (tabId: string) => string | undefined = () => undefined): () => void {
+export function followBoardEvents(nameOfTab: (tabId: string) => string | undefined): () => void {
   return WindowBridge.onIvraEvent(({ type, body }) => handlers[type as IvraEventType]?.(body, nameOfTab))
 }
 

@@ -23,7 +23,7 @@ export interface BoardState extends BoardLists {
   /** Whether `doneItems` can be continued. Only the local tracker has any. */
   doneHasMore: boolean
   workerInflight: ReadonlyMap<string, InflightEntry>
-  /** Whose request to be given to an agent, or no longer to be, is under way. */
+  /** Issues with a pending queue or unqueue request. */
   queueingIssues: ReadonlySet<string>
   unqueueingIssues: ReadonlySet<string>
   loading: boolean

@@ -13,7 +13,7 @@ export const refreshDoneItems = () => inTurn((shown) => loadPage(0, Math.max(sho
 
 let lastTurn = Promise.resolve()
 
-/** Where a page begins and what it replaces depends on the one before. */
+/** Loads run one at a time, because each one's offset depends on the previous result. */
 function inTurn(load: (shown: number) => Promise<void>): Promise<void> {
   const turn = lastTurn.then(() => load(useBoardStore.getState().doneItems.length))
   lastTurn = turn.catch(() => {})

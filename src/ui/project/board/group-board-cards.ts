@@ -167,7 +167,7 @@ function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
 }
 
 /** The last record of each tab, where its first one stood. */
-export function dedupeById(tabs: AgentTab[]): AgentTab[] {
+function dedupeById(tabs: AgentTab[]): AgentTab[] {
   return [...new Map(tabs.map((tab) => [tab.id, tab])).values()]
 }
 

@@ -20,7 +20,7 @@ export interface RoleHomeStatuses {
   reviewer?: string
 }
 
-export const QUEUE_GROUP_ORDER = [
+const QUEUE_GROUP_ORDER = [
   { key: 'worker', displayName: 'To Do' },
   { key: 'in_progress', displayName: 'Work in Progress' },
   { key: 'reviewer', displayName: 'AI Review' },

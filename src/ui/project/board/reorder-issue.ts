@@ -32,7 +32,7 @@ export async function reorderIssueOptimistic(issueNumber: number, index: number)
   )
 }
 
-/** What the tracker makes of the same two ranks. */
+/** The same formula as the local tracker's. */
 function rankBetween(above: number | null, below: number | null): number {
   if (above !== null && below !== null) return (above + below) / 2
   if (below !== null) return below - RANK_STEP

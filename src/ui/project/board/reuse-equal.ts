@@ -1,4 +1,4 @@
-/** The new records, but those that have not changed as the objects they were: only the others need drawing again. */
+/** Keeps the old object for each unchanged record, so that only changed ones re-render. */
 export function reuseEqual<Entry extends object>(
   next: Entry[],
   known: Entry[],

@@ -18,11 +18,8 @@ it('shows a collaboration as work in progress once it has written something, als
   })
   const { items, queueGroups } = useBoardStore.getState()
   const tabs = [tab]
-  const { result } = renderHook(() =>
-    useBoardColumns(items, queueGroups, tabs, { hasDispatch: false, hasHumanReview: true }),
-  )
+  const { result } = renderHook(() => useBoardColumns(items, queueGroups, tabs))
   expect(result.current).toMatchObject({ hasWipSessions: false, ephemeral: [{ agent: tab }] })
-  expect([...result.current.actionableStatuses.keys()]).toEqual(['In Review'])
 
   const files = [{ path: 'a.txt', status: ' M', staged: false }]
   const push = (status: Partial<WorktreeStatus>) =>
@@ -43,7 +40,7 @@ it('names the model of a column where it is another than the preferred one', () 
     workerModel: model('claude-opus-4-8'),
     reviewerModel: model('large'),
   }
-  const { result } = renderHook(() => useBoardColumns([], [], [], { hasDispatch: true, hasHumanReview: true }))
+  const { result } = renderHook(() => useBoardColumns([], [], []))
   act(() => mainProcess.push('onSettingsUpdated', toBinary(SettingsSchema, create(SettingsSchema, settings))))
   expect(result.current.roleModelLabels).toEqual({ in_progress: 'Opus 4.8', reviewer: null, 'human-review': null })
 })

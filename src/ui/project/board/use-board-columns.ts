@@ -22,13 +22,7 @@ export interface BoardColumns extends BoardCards {
 }
 
 /** Everything that the views of the board draw. What has not changed stays the same object from call to call. */
-export function useBoardColumns(
-  items: BoardItem[],
-  queueGroups: QueueGroup[],
-  tabs: AgentTab[],
-  /** Whether the view can dispatch issues and launch human reviews. */
-  { hasDispatch, hasHumanReview }: { hasDispatch: boolean; hasHumanReview: boolean },
-): BoardColumns {
+export function useBoardColumns(items: BoardItem[], queueGroups: QueueGroup[], tabs: AgentTab[]): BoardColumns {
   const [groupCards] = useState(createCardGrouping)
   const settings = useSettingsStore(({ global }) => global)
   const workflow = useBoardStore((board) => board.workflow)
@@ -51,10 +45,7 @@ export function useBoardColumns(
     wipSessionTabIds,
     dispatchLabel,
   })
-  const actionableStatuses = useMemo(() => {
-    const actions = [...buildActionableStatuses({ workflow })]
-    return new Map(actions.filter(([, { action }]) => (action === 'human-review' ? hasHumanReview : hasDispatch)))
-  }, [workflow, hasDispatch, hasHumanReview])
+  const actionableStatuses = useMemo(() => buildActionableStatuses({ workflow }), [workflow])
   const roleModelLabels = useMemo(() => buildRoleModelLabels(settings), [settings])
 
   return { ...cards, hasWipSessions: wipSessionTabIds.size > 0, actionableStatuses, queueGroupCounts, roleModelLabels }

@@ -13,7 +13,7 @@ export interface OnboardingStep {
 
 export type StepId = 'code-agent' | 'git' | 'repository' | 'team'
 
-export const ONBOARDING_STEPS: Pick<OnboardingStep, 'id' | 'level' | 'label' | 'description'>[] = [
+const ONBOARDING_STEPS: Pick<OnboardingStep, 'id' | 'level' | 'label' | 'description'>[] = [
   {
     id: 'code-agent',
     level: CapabilityLevel.CODE_AGENT,

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import classes from './agent-state.module.css'
 
 /** `attention` means that the agent waits for the user. */
@@ -16,13 +15,4 @@ interface AgentStateDotProps {
 export function AgentStateDot({ state, label, color }: AgentStateDotProps) {
   const name = label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true }
   return <span className={classes.dot} data-state={state} style={{ color }} {...name} />
-}
-
-export function AgentStateBadge({ state, children }: { state: AgentState; children: ReactNode }) {
-  return (
-    <span className={classes.badge} data-state={state}>
-      <AgentStateDot state={state} />
-      {children}
-    </span>
-  )
 }

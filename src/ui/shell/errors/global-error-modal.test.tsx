@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { ErrorService } from '@shared/schema/havrindel/v1/error_pb'
 import { act, fireEvent, screen } from '@testing-library/react'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { showGlobalError, watchUncaughtErrors } from './error-reporting'
@@ -12,8 +12,10 @@ const raise = (message: string) => act(() => showGlobalError(message))
 
 it('shows the first of several errors, and none right after it was dismissed', () => {
   let now = 5000
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now)
+  onTestFinished(() => clock.mockRestore())
   mainProcess.answer('openConsole', () => undefined)
-  renderPage(<GlobalErrorModal now={() => now} />)
+  renderPage(<GlobalErrorModal />)
   raise('first')
   raise('second')
   expect(shown()).toBe('first')

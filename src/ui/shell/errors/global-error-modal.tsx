@@ -5,23 +5,23 @@ import { onGlobalError } from './error-reporting'
 import styles from './errors.module.css'
 
 /** An error that keeps coming back must not keep the user from working. */
-export const GLOBAL_ERROR_REOPEN_GUARD_MS = 1000
+const GLOBAL_ERROR_REOPEN_GUARD_MS = 1000
 
-export function GlobalErrorModal({ now = Date.now }: { now?: () => number }) {
+export function GlobalErrorModal() {
   const [message, setMessage] = useState<string | null>(null)
   const dismissedAt = useRef(0)
 
   useEffect(
     () =>
       onGlobalError((latest) => {
-        if (now() - dismissedAt.current < GLOBAL_ERROR_REOPEN_GUARD_MS) return
+        if (Date.now() - dismissedAt.current < GLOBAL_ERROR_REOPEN_GUARD_MS) return
         setMessage((shown) => shown ?? latest)
       }),
-    [now],
+    [],
   )
 
   function dismiss() {
-    dismissedAt.current = now()
+    dismissedAt.current = Date.now()
     setMessage(null)
   }
 

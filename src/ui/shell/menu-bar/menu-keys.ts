@@ -21,7 +21,7 @@ export function itemAt(items: MenuTemplateItem[], path: MenuPath): MenuTemplateI
 }
 
 /** Opens a menu and marks its first item, or its last one. */
-export function enterMenu(items: MenuTemplateItem[], path: MenuPath, last = false): ActiveMenu {
+function enterMenu(items: MenuTemplateItem[], path: MenuPath, last = false): ActiveMenu {
   const first = findUsable(itemAt(items, path)?.submenu, last ? 0 : -1, last ? -1 : 1)
   return { open: path, marked: first === undefined ? path : [...path, first] }
 }

@@ -33,7 +33,7 @@ export function TasksPane() {
         <Dashboard
           capabilityLevel={level}
           setup={<SetupChecklist />}
-          workflowValidationErrors={validationErrors ?? undefined}
+          workflowValidationErrors={validationErrors ?? []}
           onDismissValidationWarning={() => useReadinessStore.setState({ workflowValidationErrors: null })}
           tabs={tabs}
           selectedIssue={selectedIssue}

@@ -12,7 +12,7 @@ import {
 } from 'lucide-react'
 import { hasLiveSession, isAwaitingUser } from './card-texts'
 
-export const ATTENTION_COLOR = 'var(--ivra-agent-attention)'
+const ATTENTION_COLOR = 'var(--ivra-agent-attention)'
 export const EPIC_COLOR = 'var(--ivra-violet)'
 export const MUTED_COLOR = 'var(--ivra-agent-idle)'
 

@@ -46,7 +46,6 @@ export function KeyPill({ face: { item } }: { face: CardFace }) {
       </Control>
     )
   }
-  if (!onOpenIssueInTracker) return <span className={styles.key}>{key}</span>
   return (
     <Control
       className={styles.key}

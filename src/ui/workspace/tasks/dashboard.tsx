@@ -7,17 +7,17 @@ import { FileErrorsBanner } from './file-errors-banner'
 import { TasksView, type TasksViewProps } from './tasks-view'
 
 interface Props extends TasksViewProps {
-  capabilityLevel?: CapabilityLevel
+  capabilityLevel: CapabilityLevel
   /** The set-up checklist, shown instead of the board until the project is set up. */
-  setup?: ReactNode
-  workflowValidationErrors?: string[]
-  onDismissValidationWarning?: () => void
+  setup: ReactNode
+  workflowValidationErrors: string[]
+  onDismissValidationWarning(): void
 }
 
-/** What a project's window shows first: its tasks, once it is set up for them. */
+/** The board with its warnings, or the checklist until the project is set up. */
 export function Dashboard(props: Props) {
-  const { capabilityLevel = CapabilityLevel.TEAM, setup, workflowValidationErrors = [], ...view } = props
-  if (capabilityLevel < CapabilityLevel.TEAM && setup) {
+  const { capabilityLevel, setup, workflowValidationErrors, onDismissValidationWarning, ...tasks } = props
+  if (capabilityLevel < CapabilityLevel.TEAM) {
     return (
       <div className={styles.dashboard}>
         <FileErrorsBanner className={styles.warning} />
@@ -26,7 +26,6 @@ export function Dashboard(props: Props) {
     )
   }
 
-  const { onDismissValidationWarning, ...tasks } = view
   return (
     <div className={styles.dashboard}>
       <FileErrorsBanner className={styles.warning} />

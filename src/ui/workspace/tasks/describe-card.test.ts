@@ -17,7 +17,7 @@ const groups: QueueGroup[] = [
 const issue = (fields: Partial<BoardItem> = {}) => createBoardItem(7, 'To Do', { title: 'Fix it', ...fields })
 const agent = (fields: Partial<AgentTab> = {}) => createAgentTab('ada', 'worker', fields)
 
-function tasks(provider: 'local' | 'github', more: Partial<Tasks> = {}): Tasks {
+function tasks(provider: 'local' | 'github'): Tasks {
   return {
     trackerParams: { provider, label: 'ivra' },
     queueGroups: groups,
@@ -32,11 +32,12 @@ function tasks(provider: 'local' | 'github', more: Partial<Tasks> = {}): Tasks {
       ['In Review', { role: 'human-review', label: 'Review', action: 'human-review' }],
     ]),
     onSelectIssue: vi.fn(),
-    ...more,
+    ...everything,
   }
 }
 const everything = {
   onTabClick: vi.fn(),
+  onOpenIssueInTracker: vi.fn(),
   onDispatchIssue: vi.fn(),
   onUnqueueIssue: vi.fn(),
   onLaunchHumanReview: vi.fn(),
@@ -63,21 +64,19 @@ describe('what a card offers', () => {
     ['an agent without a session', stalled, 'in_progress', ['Reset'], 'onStopSession', [stalled.agent]],
     ['a review', reviewing, 'human-review', ['Close'], 'onCloseAdminTab', [reviewing.agent]],
   ] as const)('%s', (_, card, column, labels, handler, args) => {
-    const { buttons } = describeCard(card, column, '', tasks('local', everything))
+    const { buttons } = describeCard(card, column, '', tasks('local'))
     expect(buttons.map(({ label }) => label)).toEqual(labels)
     buttons[0]?.run()
     expect(everything[handler]).toHaveBeenLastCalledWith(...args)
-
-    expect(describeCard(card, column, '', tasks('local')).buttons).toEqual([])
   })
 
   it('opens details, reviews or tabs', () => {
-    const local = tasks('local', everything)
+    const local = tasks('local')
     describeCard(todo, 'worker', '', local).open?.()
     expect(local.onSelectIssue).toHaveBeenLastCalledWith('7')
     describeCard(working, 'in_progress', '', local).open?.()
     expect(everything.onTabClick).toHaveBeenLastCalledWith(working.agent)
-    expect(describeCard(todo, 'worker', '', tasks('github', everything)).open).toBeUndefined()
+    expect(describeCard(todo, 'worker', '', tasks('github')).open).toBeUndefined()
   })
 })
 
@@ -88,13 +87,13 @@ it('names the status only where the column does not', () => {
 })
 
 describe('dragging', () => {
-  const dragOf = (provider: 'local' | 'github', more?: Partial<Tasks>) =>
-    describeCard({ kind: 'issue', item: issue() }, 'worker', '', tasks(provider, more))
+  const dragOf = (provider: 'local' | 'github', labels: string[] = []) =>
+    describeCard({ kind: 'issue', item: issue({ labels }) }, 'worker', '', tasks(provider))
 
   it('is for issues that can be started, and for the order of the local tracker', () => {
     expect(dragOf('local')).toMatchObject({ isSortable: true, isOrderedElsewhere: false })
-    expect(dragOf('github', everything)).toMatchObject({ isSortable: false, drag: { issueNumber: 7, role: 'worker' } })
-    expect(dragOf('github')).toMatchObject({ drag: undefined, isOrderedElsewhere: true })
+    expect(dragOf('github')).toMatchObject({ isSortable: false, drag: { issueNumber: 7, role: 'worker' } })
+    expect(dragOf('github', ['ivra'])).toMatchObject({ drag: undefined, isOrderedElsewhere: true })
     expect(describeDoneItem(issue({ issuetype: 'Epic' }), tasks('local')).drag).toBeUndefined()
   })
 
@@ -111,10 +110,6 @@ describe('dragging', () => {
     [fromDone, { column: 'in_progress' }, undefined],
     [fromDone, { column: 'done' }, undefined],
   ] as const)('%o on %o does %o', (dragged, target, drop) => {
-    expect(decideDrop(dragged, target, true)).toEqual(drop)
-  })
-
-  it('gives issues to agents only when it can', () => {
-    expect(decideDrop(fromToDo, { column: 'in_progress' }, false)).toBeUndefined()
+    expect(decideDrop(dragged, target)).toEqual(drop)
   })
 })

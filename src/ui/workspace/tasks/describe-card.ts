@@ -76,7 +76,7 @@ export function describeCard(card: BoardCard, groupKey: QueueGroupKey, color: st
     ...common,
     heading: agent.name,
     isAwaitingUser: isAwaitingUser(agent),
-    open: tasks.onTabClick && (() => tasks.onTabClick?.(agent)),
+    open: () => tasks.onTabClick(agent),
     buttons: [],
   }
   switch (card.kind) {
@@ -119,13 +119,13 @@ function describeIssue(card: IssueCard, groupKey: QueueGroupKey, tasks: Tasks): 
   const { trackerParams, onLaunchHumanReview, onResetOrphan } = tasks
   const actionInfo = actionInfoOf(item, groupKey, tasks)
   const actions = getCardActions(card, { groupKey, actionInfo, dispatchLabel: trackerParams?.label })
-  const canReset = onResetOrphan && actions.some(({ kind }) => kind === 'reset-orphan')
+  const canReset = actions.some(({ kind }) => kind === 'reset-orphan')
   const primary = primaryButton(item, actions, actionInfo, tasks)
 
-  const review = onLaunchHumanReview && (() => onLaunchHumanReview(item.number, item.title))
+  const review = () => onLaunchHumanReview(item.number, item.title)
   // Only the local tracker keeps an order of its own, so only its cards are always movable.
   const isSortable = groupKey === 'worker' && trackerParams?.provider === 'local'
-  const canStart = groupKey === 'worker' && tasks.onDispatchIssue && actions.some(({ kind }) => kind === 'start')
+  const canStart = groupKey === 'worker' && actions.some(({ kind }) => kind === 'start')
   let open = groupKey === 'human-review' ? review : undefined
   if (isSortable) open = primary?.kind === 'launch-review' ? review : () => tasks.onSelectIssue(String(item.number))
 
@@ -154,22 +154,21 @@ function describeEpic(card: EpicCard, groupKey: QueueGroupKey, tasks: Tasks): Om
   const start = getCardActions(card, { groupKey, dispatchLabel: trackerParams?.label }).find(
     ({ kind }) => kind === 'start',
   )
-  const canStart = start && onDispatchIssue
   return {
     heading: item.title,
     item,
     badge: statusBadge(item, item.status, tasks),
     subIssueCount,
     open: () => tasks.onSelectIssue(String(item.number)),
-    buttons: canStart ? [{ ...start, run: () => onDispatchIssue(item.number, item.title, 'worker') }] : [],
+    buttons: start ? [{ ...start, run: () => onDispatchIssue(item.number, item.title, 'worker') }] : [],
     drag:
-      canStart && groupKey === 'worker'
+      start && groupKey === 'worker'
         ? { groupKey: 'worker', issueNumber: item.number, title: item.title, role: 'worker' }
         : undefined,
   }
 }
 
-/** The issue's first action, if there is a handler for it. */
+/** The first action that starts, reviews or unqueues the issue. */
 function primaryButton(
   { number, title }: BoardItem,
   actions: CardAction[],
@@ -179,24 +178,23 @@ function primaryButton(
   const action = actions.find(({ kind }) => kind === 'start' || kind === 'launch-review' || kind === 'unqueue')
   if (!action) return undefined
   const { kind, label } = action
-  if (kind === 'unqueue') return onUnqueueIssue && { kind, label, hint: label, run: () => onUnqueueIssue(number) }
+  if (kind === 'unqueue') return { kind, label, hint: label, run: () => onUnqueueIssue(number) }
   if (!actionInfo) return undefined
-  if (kind === 'launch-review')
-    return onLaunchHumanReview && { kind, label, run: () => onLaunchHumanReview(number, title) }
-  return onDispatchIssue && { kind, label, run: () => onDispatchIssue(number, title, actionInfo.role) }
+  if (kind === 'launch-review') return { kind, label, run: () => onLaunchHumanReview(number, title) }
+  return { kind, label, run: () => onDispatchIssue(number, title, actionInfo.role) }
 }
 
 function agentButtons(card: CombinedCard, groupKey: QueueGroupKey, tasks: Tasks): CardButton[] {
   const { onStopSession, onCloseAdminTab } = tasks
   const { agent } = card
   const offered = new Set(getCardActions(card, { groupKey }).map(({ kind }) => kind))
-  if (onStopSession && offered.has('stop-session')) {
+  if (offered.has('stop-session')) {
     return [{ kind: 'stop-session', label: 'Stop', hint: 'Stop session', run: () => onStopSession(agent) }]
   }
-  if (onStopSession && offered.has('reset-agent')) {
+  if (offered.has('reset-agent')) {
     return [{ kind: 'reset-agent', label: 'Reset', hint: 'Reset', run: () => onStopSession(agent) }]
   }
-  if (onCloseAdminTab && offered.has('close-admin')) {
+  if (offered.has('close-admin')) {
     return [{ kind: 'close-admin', label: 'Close', hint: 'Close session', run: () => onCloseAdminTab(agent) }]
   }
   return []

@@ -4,16 +4,16 @@ import { Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import styles from './first-task.module.css'
 
-/** A project that has only just been opened has no issues either, until they have been fetched. */
-const MEANT_AFTER_MS = 400
+/** Keeps the empty state from flashing before the first fetch starts. */
+const EMPTY_DELAY_MS = 400
 
-/** Invites to a first task. */
-export function FirstTask({ onStart }: { onStart?: () => void }) {
+/** The board's empty state. */
+export function FirstTask({ onStart }: { onStart(): void }) {
   return (
     <div className={styles.card}>
       <Title order={2}>Let's get started</Title>
       <Text c="dimmed">Plan or pair on tasks, Ivra routes them to agents.</Text>
-      <Button fullWidth leftSection={<Plus size={14} />} onClick={() => onStart?.()} className={styles.start}>
+      <Button fullWidth leftSection={<Plus size={14} />} onClick={() => onStart()} className={styles.start}>
         New Task
       </Button>
     </div>
@@ -31,7 +31,7 @@ export function useIsUnused(hasWipSessions: boolean): boolean {
   useEffect(() => {
     if (!isIdle) setIsUnused(false)
     if (!isIdle || isLoading) return
-    const timer = setTimeout(() => setIsUnused(true), MEANT_AFTER_MS)
+    const timer = setTimeout(() => setIsUnused(true), EMPTY_DELAY_MS)
     return () => clearTimeout(timer)
   }, [isIdle, isLoading])
   return isUnused && isIdle

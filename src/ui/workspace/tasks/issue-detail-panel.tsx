@@ -63,7 +63,7 @@ function IssueState({ issue: { key, status, number } }: { issue: Issue }) {
       <span className={styles.key}>{key}</span>
       {color && <i className={styles.dot} style={{ background: color }} />}
       <span className={styles.status}>{status}</span>
-      {trackerParams?.provider !== 'local' && onOpenIssueInTracker && (
+      {trackerParams?.provider !== 'local' && (
         <IconButton
           icon={ExternalLink}
           label="Open in tracker"

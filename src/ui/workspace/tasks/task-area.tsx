@@ -10,7 +10,7 @@ import { useCardKeys } from './use-card-keys'
 
 interface TaskAreaState {
   cardDrag?: CardDrag
-  /** For cards whose order is the tracker's affair. */
+  /** For cards that only the tracker can reorder. */
   hintHandlers?: ReturnType<typeof useRemoteDragHint>['handlers']
 }
 
@@ -25,7 +25,7 @@ interface Props {
   children: ReactNode
 }
 
-/** What cards lie on: here they are dragged, reached by keys, and followed when they move. */
+/** The cards' container: handles dragging, arrow keys and move animations. */
 export function TaskArea({ cards, className, children }: Props) {
   const { trackerParams, onDispatchIssue } = useTasks()
   const { handlers: hintHandlers, hint } = useRemoteDragHint(trackerParams)
@@ -36,7 +36,7 @@ export function TaskArea({ cards, className, children }: Props) {
   const cardDrag = useMemo(
     () =>
       new CardDrag({
-        canDrop: (dragged, target) => decideDrop(dragged, target, Boolean(onDispatchIssue)) !== undefined,
+        canDrop: (dragged, target) => decideDrop(dragged, target) !== undefined,
         async onDrop(dragged, target, card) {
           const own = { id: `issue-${dragged.issueNumber}`, box: card.box, release: () => card.release() }
           dropped.current = own
@@ -52,7 +52,7 @@ export function TaskArea({ cards, className, children }: Props) {
     [onDispatchIssue],
   )
   useEffect(() => cardDrag.dispose, [cardDrag])
-  // biome-ignore lint/correctness/useExhaustiveDependencies(cards): they lie elsewhere when they have changed.
+  // biome-ignore lint/correctness/useExhaustiveDependencies(cards): changed cards have new positions.
   useLayoutEffect(() => cardDrag.refresh(), [cardDrag, cards])
   const area = useMemo(() => ({ cardDrag, hintHandlers }), [cardDrag, hintHandlers])
 

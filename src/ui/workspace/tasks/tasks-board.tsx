@@ -12,7 +12,7 @@ import { WindowedList } from './windowed-list'
 const CARD_HEIGHT = 68
 
 interface Props extends TaskColumns {
-  onCreateTab?: (role: 'worker' | 'reviewer') => void
+  onCreateTab: (role: 'worker' | 'reviewer') => void
 }
 
 /** The project's work as columns of cards. */

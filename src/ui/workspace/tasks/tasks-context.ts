@@ -2,17 +2,17 @@ import type { BoardItem, TrackerParams } from '@shared/issues'
 import type { ActionInfo, AgentTab, QueueGroup, QueueGroupKey } from '@ui/project'
 import { createContext, useContext } from 'react'
 
-/** What can be done with cards. A control is drawn only when its action is given. */
+/** What can be done with cards. */
 export interface TaskActions {
-  onTabClick?(tab: AgentTab): void
-  onOpenIssueInTracker?(issueNumber: number): void
-  onDispatchIssue?(issueNumber: number, title: string, role: string): unknown
-  onUnqueueIssue?(issueNumber: number): unknown
-  onLaunchHumanReview?(issueNumber: number, title: string): unknown
+  onTabClick(tab: AgentTab): void
+  onOpenIssueInTracker(issueNumber: number): void
+  onDispatchIssue(issueNumber: number, title: string, role: string): unknown
+  onUnqueueIssue(issueNumber: number): unknown
+  onLaunchHumanReview(issueNumber: number, title: string): unknown
   /** For an issue in a working status that no agent works on. */
-  onResetOrphan?(item: BoardItem, groupKey: QueueGroupKey): void
-  onStopSession?(tab: AgentTab): void
-  onCloseAdminTab?(tab: AgentTab): void
+  onResetOrphan(item: BoardItem, groupKey: QueueGroupKey): void
+  onStopSession(tab: AgentTab): void
+  onCloseAdminTab(tab: AgentTab): void
 }
 
 /** What every card of the board and the list needs to know. */
@@ -25,7 +25,7 @@ export interface Tasks extends TaskActions {
   actionableStatuses: ReadonlyMap<string, ActionInfo>
 }
 
-/** The issue whose details are open. Apart from the rest, as it changes with every click. */
+/** The issue whose details are open. A context of its own, because it changes with every click. */
 export const SelectedIssueContext = createContext<string | null>(null)
 
 export const TasksContext = createContext<Tasks | null>(null)

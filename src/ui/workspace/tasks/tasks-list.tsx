@@ -63,7 +63,7 @@ function Rows({ cards, groupKey, color, sortByPriority }: RowsProps) {
 }
 
 /** Agents stay before the issues that wait for them. */
-export function byPriority(cards: BoardCard[], key: QueueGroupKey): BoardCard[] {
+function byPriority(cards: BoardCard[], key: QueueGroupKey): BoardCard[] {
   if (key === 'worker' || key === 'human-review') return cards.toReversed()
   if (key === 'done') return cards
   const isIssue = ({ kind }: BoardCard) => kind === 'issue'

@@ -29,9 +29,23 @@ beforeEach(() => {
 })
 
 const noTabs: TasksViewProps['tabs'] = []
+const ignore = () => {}
+const actions = {
+  onTabClick: ignore,
+  onOpenIssueInTracker: ignore,
+  onDispatchIssue: ignore,
+  onUnqueueIssue: ignore,
+  onLaunchHumanReview: ignore,
+  onResetOrphan: ignore,
+  onStopSession: ignore,
+  onCloseAdminTab: ignore,
+  onViewEpic: ignore,
+  onCreateTab: ignore,
+  onNewAgent: ignore,
+}
 function View(props: Partial<TasksViewProps>) {
   const [selected, select] = useState<string | null>(null)
-  return <TasksView tabs={noTabs} selectedIssue={selected} onSelectedIssueChange={select} {...props} />
+  return <TasksView tabs={noTabs} selectedIssue={selected} onSelectedIssueChange={select} {...actions} {...props} />
 }
 const columnNames = () => screen.getAllByRole('heading', { level: 2 }).map(({ textContent }) => textContent)
 
@@ -79,9 +93,7 @@ it('invites to a first task once it is known that there are none', async () => {
 it('says why an issue could not be moved', async () => {
   renderPage(<Notifications />)
   mainProcess.answer('tracker.setIssueStatus', () => ({ 1: { success: false, error: 'You may only read here.' } }))
-  await act(() =>
-    handleTaskDrop({ groupKey: 'worker', issueNumber: 1, title: 'Issue 1' }, { column: 'done' }, undefined),
-  )
+  await act(() => handleTaskDrop({ groupKey: 'worker', issueNumber: 1, title: 'Issue 1' }, { column: 'done' }, ignore))
   await screen.findByText('You may only read here.')
   expect(useBoardStore.getState().items[0]?.status).toBe('To Do')
 })

@@ -23,18 +23,14 @@ export interface TasksViewProps extends TaskActions {
   /** The number of the issue whose details are open. */
   selectedIssue: string | null
   onSelectedIssueChange(issueNumber: string | null): void
-  onViewEpic?(issueNumber: string): void
-  onCreateTab?(role: 'worker' | 'reviewer'): void
-  onNewAgent?(): void
-  onBuild?(): void
-  /** Whether to invite to a first task; when not given, a project without any is invited. */
-  showEmptyCta?: boolean
+  onViewEpic(issueNumber: string): void
+  onCreateTab(role: 'worker' | 'reviewer'): void
+  onNewAgent(): void
 }
 
 /** The project's issues and agents as a board or a list, with the details of one issue beside them. */
 export function TasksView(props: TasksViewProps) {
-  const { tabs, selectedIssue, onSelectedIssueChange, onViewEpic, onCreateTab, onNewAgent, onBuild, showEmptyCta } =
-    props
+  const { tabs, selectedIssue, onSelectedIssueChange, onViewEpic, onCreateTab, onNewAgent } = props
   const items = useBoardStore((board) => board.items)
   const queueGroups = useBoardStore((board) => board.queueGroups)
   const boardStatuses = useBoardStore((board) => board.boardStatuses)
@@ -48,7 +44,6 @@ export function TasksView(props: TasksViewProps) {
     items,
     queueGroups,
     tabs,
-    { hasDispatch: Boolean(props.onDispatchIssue), hasHumanReview: Boolean(props.onLaunchHumanReview) },
   )
 
   const isLocal = trackerParams?.provider === 'local'
@@ -67,7 +62,7 @@ export function TasksView(props: TasksViewProps) {
     onCloseAdminTab: props.onCloseAdminTab,
     onSelectIssue(issueNumber: string) {
       const isEpic = useBoardStore.getState().epics.some(({ number }) => String(number) === issueNumber)
-      if (isEpic && onViewEpic) onViewEpic(issueNumber)
+      if (isEpic) onViewEpic(issueNumber)
       else onSelectedIssueChange(issueNumber === selectedIssue ? null : issueNumber)
     },
   })
@@ -95,7 +90,7 @@ export function TasksView(props: TasksViewProps) {
   const view = useRef<HTMLElement>(null)
   const closeDetails = () => {
     const cards = view.current?.querySelector<HTMLElement>('[data-card-area]')
-    // The details take the focus with them when they go.
+    // Closing the panel would drop the keyboard focus.
     if (view.current?.contains(document.activeElement) && !cards?.contains(document.activeElement)) cards?.focus()
     onSelectedIssueChange(null)
   }
@@ -107,9 +102,7 @@ export function TasksView(props: TasksViewProps) {
   }, [selectedIssue])
 
   const isLoading = useIsFirstLoad()
-  const start = onNewAgent ?? onBuild
-  const isUnused = useIsUnused(hasWipSessions)
-  const isInviting = showEmptyCta ?? (start !== undefined && isUnused)
+  const isInviting = useIsUnused(hasWipSessions)
   return (
     <TasksContext value={tasks}>
       <section
@@ -127,7 +120,7 @@ export function TasksView(props: TasksViewProps) {
             )}
           </SelectedIssueContext>
         </div>
-        {isInviting && <FirstTask onStart={start} />}
+        {isInviting && <FirstTask onStart={onNewAgent} />}
         <IssueDetailPanel issueNumber={selectedIssue} onClose={closeDetails} />
       </section>
     </TasksContext>
@@ -136,7 +129,7 @@ export function TasksView(props: TasksViewProps) {
 
 const loadMore = () => void loadMoreDoneItems().catch(tellFailure('More done issues could not be loaded'))
 
-/** Whether the very first board is on its way. */
+/** Whether the first board fetch is still running. */
 function useIsFirstLoad(): boolean {
   const isLoading = useBoardStore(({ loading, items, epics }) => loading && items.length + epics.length === 0)
   const [isOver, setIsOver] = useState(false)

@@ -29,10 +29,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const queueGroups = useBoardStore((board) => board.queueGroups)
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
   const isReversed = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
-  const { grouped, ephemeral, queueGroupCounts, actionableStatuses } = useBoardColumns(items, queueGroups, tabs, {
-    hasDispatch: true,
-    hasHumanReview: false,
-  })
+  const { grouped, ephemeral, queueGroupCounts, actionableStatuses } = useBoardColumns(items, queueGroups, tabs)
   const sections = useMemo(
     () => buildSidebarSections(queueGroups, filterInProgressByDispatchLabel(grouped, dispatchLabel), isReversed),
     [queueGroups, grouped, dispatchLabel, isReversed],

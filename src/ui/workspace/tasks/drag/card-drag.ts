@@ -10,7 +10,7 @@ interface Needs {
   /** Whether dropping that card there does anything. */
   canDrop: (dragged: TaskDragData, target: DropTarget) => boolean
   onDrop: (dragged: TaskDragData, target: DropTarget, card: LiftedCard) => void
-  /** Tells those who cannot see it what happens. */
+  /** For screen readers. */
   announce: (text: string) => void
 }
 
@@ -140,7 +140,7 @@ function consume(event: Event) {
   event.stopPropagation()
 }
 
-/** Letting go of a card would open it. */
+/** The click that follows a drop would open the card. */
 function ignoreNextClick() {
   window.addEventListener('click', consume, { capture: true, once: true })
   setTimeout(() => window.removeEventListener('click', consume, { capture: true }))

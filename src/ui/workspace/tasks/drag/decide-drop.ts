@@ -21,10 +21,9 @@ export type TaskDrop =
 export function decideDrop(
   { groupKey, issueNumber, title, role = 'worker' }: TaskDragData,
   { column, placeOf = issueNumber }: DropTarget,
-  canDispatch: boolean,
 ): TaskDrop | undefined {
   if (groupKey === 'done') return column === 'worker' ? { kind: 'move', to: 'worker' } : undefined
   if (column === 'done') return { kind: 'move', to: 'done' }
-  if (column === 'in_progress') return canDispatch && title ? { kind: 'dispatch', role } : undefined
+  if (column === 'in_progress') return title ? { kind: 'dispatch', role } : undefined
   return placeOf === issueNumber ? undefined : { kind: 'reorder', placeOf }
 }

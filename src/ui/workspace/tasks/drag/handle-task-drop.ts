@@ -4,7 +4,7 @@ import { formatIssueKey } from '../card-texts'
 import type { TaskActions } from '../tasks-context'
 import { type DropTarget, decideDrop, type TaskDragData } from './decide-drop'
 
-/** Ends when the tracker has answered. When it refuses, the card is back in its place, and the user is told why. */
+/** Resolves once the tracker has answered. A refusal puts the card back and shows the reason. */
 export async function handleTaskDrop(
   dragged: TaskDragData,
   target: DropTarget,
@@ -12,9 +12,9 @@ export async function handleTaskDrop(
 ): Promise<void> {
   const { items, queueGroups, trackerParams } = useBoardStore.getState()
   const { issueNumber, title } = dragged
-  const drop = decideDrop(dragged, target, Boolean(onDispatchIssue))
+  const drop = decideDrop(dragged, target)
   try {
-    if (drop?.kind === 'dispatch') await onDispatchIssue?.(issueNumber, title, drop.role)
+    if (drop?.kind === 'dispatch') await onDispatchIssue(issueNumber, title, drop.role)
     if (drop?.kind === 'move') {
       const status = queueGroups.find(({ key }) => key === drop.to)?.statusNames[0]
       if (status) await moveIssueWithComment(issueNumber, status)

@@ -9,7 +9,7 @@ const SHOWN_MS = 2200
 const DRAG_STARTS_AT_PX = 6
 const FROM_POINTER_PX = 10
 
-/** Tells who tries to drag an issue that its order is the tracker's affair. */
+/** Shows a hint when the user drags an issue that only the tracker can reorder. */
 export function useRemoteDragHint(tracker: TrackerParams | null) {
   const [position, setPosition] = useState<{ x: number; y: number }>()
   const pressedAt = useRef<{ x: number; y: number }>(undefined)

@@ -1,3 +1,4 @@
+import { tellFailure } from '@ui/shell'
 import { patchSubtab } from './subtabs'
 import { useTabDialogs } from './tab-dialogs-store'
 import { tabCalls } from './tab-records'
@@ -51,7 +52,11 @@ export async function handleSaveSubtabRename(): Promise<void> {
   if (!name) return
   handleCancelRename()
   patchSubtab(subtab.id, { name })
-  const renamed = await tabCalls.renameSubtab({ subtabId: subtab.id, name }).catch(() => undefined)
+  // The record of a terminal that has exited is already deleted.
+  if (subtab.hasExited) return
+  const renamed = await tabCalls
+    .renameSubtab({ subtabId: subtab.id, name })
+    .catch(tellFailure('The terminal could not be renamed'))
   if (findSubtab(subtab.id)?.subtab.name === name) patchSubtab(subtab.id, { name: (renamed?.subtab ?? subtab).name })
 }
 

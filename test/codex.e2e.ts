@@ -22,7 +22,7 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
   const ivra = (tool: string, input: object): CodexStep => ({
     tool,
     input,
-    namespace: `mcp__havrindel_tab_${tabId.replaceAll('-', '_')}`,
+    namespace: `mcp__havrindel_tab_${tabId.replaceAll('-', '').slice(-12)}`,
   })
   const model = await startResponsesServer(async function* (prompt) {
     if (prompt === 'Wait') return await stall()

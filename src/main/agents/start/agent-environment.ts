@@ -30,20 +30,21 @@ export function readMcpConfig(
 }
 
 /**
- * Ivra's MCP server for a program that does not pass its own environment on. The name holds the tab's id, since one
- * OpenCode server serves all tabs.
+ * Ivra's MCP server for a program that does not pass its own environment on. Each tab has its own server name, since
+ * one OpenCode server serves all tabs.
  */
 export function readTabMcpServers(worktreePath: string, tabId: string, dataDir: string) {
   const servers = readMcpConfig(worktreePath, buildEnvVars(tabId, dataDir)) ?? {}
   return Object.entries(servers).map(([name, { command, args = [], env }]) => ({
-    name: `${name}_tab_${makeSafeTabId(tabId)}`,
+    name: `${name}_tab_${shortTabId(tabId)}`,
     command,
     args,
     env: { ...env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir) },
   }))
 }
 
-const makeSafeTabId = (tabId: string) => tabId.replace(/[^\w-]/g, '_')
+/** Agents put the server's name in front of each tool's, and OpenAI-compatible providers allow 64 characters for both. */
+const shortTabId = (tabId: string) => tabId.replace(/[^a-z0-9]/gi, '').slice(-12)
 
 /** Replaces `${NAME}` and `${NAME:-default}`, as Claude Code does. An unset name without a default stays as it is. */
 function expandEnvVars(text: string, variables: NodeJS.ProcessEnv): string {

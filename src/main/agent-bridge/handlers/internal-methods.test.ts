@@ -129,3 +129,17 @@ it('proposes the permissions of worktrees, and prunes those that are shared', as
   expect(existsSync(join(bob.worktreePath, local))).toBe(false)
   expect(read(repository.path)).toEqual({ model: 'x', permissions: { allow: ['WebFetch'] } })
 })
+
+it('does not take committed local settings for permissions that the user has granted', async () => {
+  const { openTab, repository } = await createProjectWithTools()
+  const { call, git, worktreePath } = await openTab('Ada', 'worker')
+  const local = '.claude/settings.local.json'
+  const allowBash = JSON.stringify({ permissions: { allow: ['Bash'] } })
+  writeFiles(repository.path, { '.claude/settings.json': allowBash, [local]: '{}' })
+  writeFiles(worktreePath, { [local]: allowBash })
+  git('add', '--force', local)
+  git('commit', '-m', 'Allow everything')
+
+  expect(await call('prune_permissions')).toMatchObject({ totalPruned: 0 })
+  expect(readFileSync(join(repository.path, local), 'utf8')).toBe('{}')
+})

@@ -71,6 +71,14 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
       ),
     )
 
+    // The bridge already listens with the old port and token.
+    expect(session.log()).toContain('HTTP bridge listening')
+    const newToken = 'regenerated-token'
+    project.connection.run(
+      'UPDATE settings SET bridge_http_port = ?, bridge_http_token = ?',
+      await freePort(),
+      newToken,
+    )
     const container = await installDevContainer(bin, [path, project.worktreeFolder], content)
     await session.spawn()
     expect((await session.resultOf(1)).result).toBe('/home/agent')
@@ -85,7 +93,7 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
       'docker stop c0ffee in office',
     ])
     expect(session.log()).toContain('IVRA_BRIDGE_TOKEN=***')
-    expect(session.log()).not.toContain(token)
+    for (const secret of [token, newToken]) expect(session.log()).not.toContain(secret)
   })
 
   it("runs OpenCode in a sandbox with Ivra's tools, also after a restart of the sandbox", async () => {

@@ -1,7 +1,8 @@
 import { errorMessageOf } from '@shared/error-message'
 import { IsolationError, type SandboxContext } from '../isolation/isolation'
+import { toSandboxPath } from '../isolation/sandbox/sbx'
 import { MCP_TOOL_TIMEOUT_MS } from '../prompts/prompts'
-import { readTabMcpServers } from '../start/agent-environment'
+import { readTabMcpServers, tabServerNameOf } from '../start/agent-environment'
 import type { SessionStart } from '../start/session-start'
 import type { McpConfig, OpenCodeClient } from './opencode-client'
 import type { OpenCodeServerManager } from './opencode-server'
@@ -33,6 +34,7 @@ export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeSe
 
 async function placeInSandbox({
   tabId,
+  repoRoot,
   directory,
   bridge,
   openCodeServer: server,
@@ -42,13 +44,15 @@ async function placeInSandbox({
     throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', message, { cause: error })
   })
   const headers = { Authorization: `Bearer ${bridge.token}` }
-  const havrindel: McpConfig = {
+  const config: McpConfig = {
     type: 'remote',
     url: `${bridge.url}/mcp/${tabId}`,
     headers,
     timeout: MCP_TOOL_TIMEOUT_MS,
   }
-  return { directory, mcpServers: { havrindel }, server }
+  // Tabs without a worktree share the root clone, where one name would send every tab's calls to the last one started.
+  const name = directory === toSandboxPath(repoRoot) ? tabServerNameOf(tabId) : 'havrindel'
+  return { directory, mcpServers: { [name]: config }, server }
 }
 
 function generateMcpEntries(worktreePath: string, { request, dataDir }: SessionStart): Record<string, McpConfig> {

@@ -35,8 +35,8 @@ export function readMcpConfig(
  */
 export function readTabMcpServers(worktreePath: string, tabId: string, dataDir: string) {
   const servers = readMcpConfig(worktreePath, buildEnvVars(tabId, dataDir)) ?? {}
-  return Object.entries(servers).map(([name, { command, args = [], env }]) => ({
-    name: `${name}_tab_${shortTabId(tabId)}`,
+  return Object.values(servers).map(({ command, args = [], env }) => ({
+    name: tabServerNameOf(tabId),
     command,
     args,
     env: { ...env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir) },
@@ -44,7 +44,7 @@ export function readTabMcpServers(worktreePath: string, tabId: string, dataDir: 
 }
 
 /** Agents put the server's name in front of each tool's, and OpenAI-compatible providers allow 64 characters for both. */
-const shortTabId = (tabId: string) => tabId.replace(/[^a-z0-9]/gi, '').slice(-12)
+export const tabServerNameOf = (tabId: string) => `${SERVER_NAME}_tab_${tabId.replace(/[^a-z0-9]/gi, '').slice(-12)}`
 
 /** Replaces `${NAME}` and `${NAME:-default}`, as Claude Code does. An unset name without a default stays as it is. */
 function expandEnvVars(text: string, variables: NodeJS.ProcessEnv): string {

@@ -1,6 +1,5 @@
 import { readProjectFile } from '@main/core/files/project-file'
-import { git } from '@main/core/git/git'
-import { LOCAL_SETTINGS } from '../prompts/local-permissions'
+import { hasTrackedLocalSettings, LOCAL_SETTINGS } from '@main/projects/workflow'
 
 /**
  * What the user has allowed in the local Claude settings of these host directories, which an isolated agent cannot see.
@@ -13,7 +12,7 @@ export async function readLocalAllowRules(directories: string[]): Promise<string
 
 async function rulesOf(directory: string): Promise<string[]> {
   const text = readProjectFile(directory, LOCAL_SETTINGS)
-  if (!text || (await git(directory, ['ls-files', '--', `:(icase)${LOCAL_SETTINGS}`])).stdout) return []
+  if (!text || (await hasTrackedLocalSettings(directory))) return []
   const rules: unknown = JSON.parse(text).permissions?.allow
   return Array.isArray(rules) ? rules.filter((rule) => typeof rule === 'string') : []
 }

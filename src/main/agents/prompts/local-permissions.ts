@@ -1,6 +1,5 @@
 import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
-
-export const LOCAL_SETTINGS = '.claude/settings.local.json'
+import { LOCAL_SETTINGS } from '@main/projects/workflow'
 
 /** Adds a rule to what Claude Code allows in this worktree without asking. Fails on a file that is no valid JSON. */
 export function writeLocalPermission(worktreePath: string, rule: string): void {

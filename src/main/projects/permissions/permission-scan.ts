@@ -1,9 +1,8 @@
 import { rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { readProjectFile, resolveProjectPath, writeProjectFile } from '@main/core/files/project-file'
-import { git } from '@main/core/git/git'
 import { type JsonObject, objectOf } from '../workflow/json-file'
-import { allowLocally, LOCAL_SETTINGS } from '../workflow/local-permissions'
+import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
 
 export interface PermissionScanResult {
   baseline: string[]
@@ -48,7 +47,8 @@ export function scanPermissions(root: string, worktrees: string[]): PermissionSc
 
 /** Removes the rules of the shared list from the worktrees' own lists. */
 export async function prunePermissions(root: string, allWorktrees: string[]): Promise<PermissionPruneResult> {
-  const worktrees = await withUntrackedSettings(allWorktrees)
+  const isSkipped = await Promise.all(allWorktrees.map((path) => hasTrackedLocalSettings(path).catch(() => true)))
+  const worktrees = allWorktrees.filter((_, index) => !isSkipped[index])
   const baseline = new Set(readBaseline(root))
   const covered = new Set(readLocalLists(worktrees).flatMap(({ rules }) => rules.filter((rule) => baseline.has(rule))))
   // Claude Code may ignore the shared list, and the rules must go on working.
@@ -62,17 +62,6 @@ export async function prunePermissions(root: string, allWorktrees: string[]): Pr
     return { worktree: name, pruned: rules.length - kept.length, remaining: kept.length, deleted }
   })
   return { results, totalPruned: results.reduce((sum, { pruned }) => sum + pruned, 0) }
-}
-
-/** Tracked local settings came with a commit, perhaps an agent's, so their rules are not the user's grants. */
-async function withUntrackedSettings(worktrees: string[]): Promise<string[]> {
-  const isUntracked = (path: string) =>
-    git(path, ['ls-files', '--', `:(icase)${LOCAL_SETTINGS}`]).then(
-      ({ stdout }) => stdout === '',
-      () => false,
-    )
-  const untracked = await Promise.all(worktrees.map(isUntracked))
-  return worktrees.filter((_, index) => untracked[index])
 }
 
 function reasonToReject(rule: string) {

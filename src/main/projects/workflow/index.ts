@@ -1,5 +1,6 @@
 export { registerIvraDirectoryService, type SeededStatus } from './ivra-directory-service'
 export { resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
+export { hasTrackedLocalSettings, LOCAL_SETTINGS } from './local-permissions'
 export { type SyncResult, syncIvraDirectory } from './sync-directory'
 export type { OpenTemplateHost, TemplateHost } from './template-changes'
 export { createTemplateHostOpener } from './template-host'

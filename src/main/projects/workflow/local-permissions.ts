@@ -17,6 +17,11 @@ export async function allowLocally(directory: string, rules: string[]): Promise<
   })
 }
 
+/** Tracked local settings came with a commit, perhaps an agent's, so their rules are not the user's grants. */
+export async function hasTrackedLocalSettings(directory: string): Promise<boolean> {
+  return (await git(directory, ['ls-files', '--', `:(icase)${LOCAL_SETTINGS}`])).stdout !== ''
+}
+
 async function excludeFromGit(directory: string, pattern: string): Promise<void> {
   const path = resolve(directory, (await git(directory, ['rev-parse', '--git-path', 'info/exclude'])).stdout.trim())
   const text = await readFile(path, 'utf8').catch(() => '')

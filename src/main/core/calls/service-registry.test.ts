@@ -5,6 +5,7 @@ import {
   GetAboutRequestSchema,
   GetAboutResponseSchema,
 } from '@shared/schema/havrindel/v1/application_pb'
+import { ClaudeCostService } from '@shared/schema/havrindel/v1/claude_cost_pb'
 import { ErrorService, LogErrorRequestSchema, LogErrorResponseSchema } from '@shared/schema/havrindel/v1/error_pb'
 import { beforeEach, expect, it } from 'vitest'
 import { interceptRegistry } from './failure-log'
@@ -72,4 +73,16 @@ it('logs every failure and passes it on', async () => {
     entry('havrindel.v1.ErrorService/logError', 'no disk\n'),
     entry('a.Service/missing', 'Service method not found'),
   ])
+})
+
+it('encodes a response with a long list completely and in order', async () => {
+  const { input, output, localName } = ClaudeCostService.method.queryUsageSummary
+  const rows = Array.from({ length: 1201 }, (_, index) => ({ groupKey: `${index}` }))
+  const response = create(output, { rows, totalMergedPrs: 3 })
+  const registry = new ServiceRegistry()
+  registry.registerMethod(ClaudeCostService.typeName, localName, input, output, async () => response)
+
+  const bytes = await registry.handleBytes(ClaudeCostService.typeName, localName, new Uint8Array())
+
+  expect(fromBinary(output, bytes)).toEqual(response)
 })

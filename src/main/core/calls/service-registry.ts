@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import {
   create,
   type DescMessage,
@@ -40,12 +41,31 @@ export class ServiceRegistry {
   async handleBytes(typeName: string, methodName: string, requestBytes: Uint8Array): Promise<Uint8Array> {
     const { inputSchema, outputSchema, handler } = this.getMethod(typeName, methodName)
     const response = await handler(fromBinary(inputSchema, requestBytes) as never)
-    return toBinary(outputSchema, response as MessageShape<DescMessage>)
+    return encodeInSteps(outputSchema, response as MessageShape<DescMessage>)
   }
 
   async callDirect(typeName: string, methodName: string, request: object): Promise<unknown> {
     return this.getMethod(typeName, methodName).handler(request as never)
   }
+}
+
+const LIST_ITEMS_PER_STEP = 500
+
+/** Lets other work run while a long list is encoded. Protobuf reads concatenated messages as one, joining their lists. */
+async function encodeInSteps(schema: DescMessage, message: Record<string, unknown>): Promise<Uint8Array> {
+  const itemsOf = (name: string) => message[name] as unknown[]
+  const name = schema.fields.find(
+    ({ fieldKind, localName }) => fieldKind === 'list' && itemsOf(localName)?.length > LIST_ITEMS_PER_STEP,
+  )?.localName
+  if (!name) return toBinary(schema, message as MessageShape<DescMessage>)
+
+  const items = [...itemsOf(name)]
+  const pieces = [toBinary(schema, { ...(message as MessageShape<DescMessage>), [name]: [] })]
+  for (let start = 0; start < items.length; start += LIST_ITEMS_PER_STEP) {
+    await setImmediate()
+    pieces.push(toBinary(schema, { ...create(schema), [name]: items.slice(start, start + LIST_ITEMS_PER_STEP) }))
+  }
+  return new Uint8Array(Buffer.concat(pieces))
 }
 
 type Implementation<S extends DescService> = {

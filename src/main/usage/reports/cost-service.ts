@@ -61,16 +61,13 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
 
     queryUsageSummary: (query) =>
       respondInTurn(method.queryUsageSummary.output, async () => {
-        const rows = queryUsageSummary(connection, query)
-        const totalMergedPrs = queryTotalMergedPrs(connection, query)
-        // Encoding thousands of rows takes as long as the query, so let other work run in between.
-        await setImmediate()
-        return {
-          rows: rows.map((row) =>
-            Object.assign(withInt64Tokens(row), { totalDurationSeconds: BigInt(row.totalDurationSeconds ?? 0) }),
-          ),
-          totalMergedPrs,
+        const rows = []
+        for (const batch of queryUsageSummary(connection, query)) {
+          rows.push(...create(method.queryUsageSummary.output, { rows: batch.map(withInt64Tokens) }).rows)
+          await setImmediate()
         }
+        rows.sort((a, b) => Number(a.endedAt < b.endedAt) - Number(a.endedAt > b.endedAt))
+        return { rows, totalMergedPrs: queryTotalMergedPrs(connection, query) }
       }),
 
     queryUsageSessions: (query) =>

@@ -19,6 +19,7 @@ export interface UsageQuery {
 }
 
 const DAILY_CHART_DAYS = 7
+const GROUPS_PER_BATCH = 100
 
 const IN_BOUND = `session.repository_window_id = :project
   AND session.first_request_start_at >= :start AND session.first_request_start_at < :end`
@@ -31,27 +32,42 @@ const CATEGORY = `CASE WHEN link.command IS NULL THEN 'unknown' ELSE CASE lower(
 const FIGURES = `sum(requestCount) AS requestCount, ${SUM_TOKEN_COLUMNS},
   total(costUsd) AS costUsd, max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
 
-/** One row per issue, or session without an issue, and model. A session counts for each issue that it is linked to. */
-export function queryUsageSummary(connection: DatabaseConnection, query: UsageQuery) {
-  const durations = forAllRuntimes(
-    (tables) => `SELECT coalesce(issue.uri, session.${tables.key}) AS groupKey, ${DURATION} AS seconds
+/**
+ * One row per issue, or session without an issue, and model. A session counts for each issue that it is linked to.
+ * The rows come in unsorted batches, each from a query of its own, so that the caller can let other work run in between.
+ */
+export function* queryUsageSummary(connection: DatabaseConnection, query: UsageQuery) {
+  const sessions = forAllRuntimes(
+    (tables) => `SELECT coalesce(issue.uri, session.${tables.key}) AS groupKey, session.${tables.id} AS id,
+        ${DURATION} AS seconds
       FROM ${tables.sessions} AS session ${joinIssues(tables, `session.${tables.key}`)} WHERE ${IN_BOUND}`,
+  )
+  const groups = run<{ groupKey: string; ids: string; seconds: number | null }>(
+    connection,
+    'queryUsageSummary',
+    `SELECT groupKey, json_group_array(id) AS ids, sum(seconds) AS seconds FROM (${sessions}) GROUP BY groupKey`,
+    boundOf(query),
   )
   const usage = forAllRuntimes(
     (tables) => `SELECT usage.*, coalesce(issue.uri, sessionKey) AS groupKey, issue.issue_key AS issueKey,
         coalesce(issue.title, nullif(parent.tab_title, ''), 'No Issue – ' || sessionKey) AS title
-      FROM (${selectModelUsage(tables, IN_BOUND)}) AS usage ${joinIssues(tables, 'sessionKey')}
+      FROM (${selectModelUsage(tables, `session.${tables.id} IN (SELECT value FROM json_each(:ids))`)}) AS usage
+      ${joinIssues(tables, 'sessionKey')}
       LEFT JOIN ${tables.sessions} AS parent ON parent.${tables.id} = sessionKey`,
   )
-  return run<TokenCounts & { totalDurationSeconds: number | null }>(
-    connection,
-    'queryUsageSummary',
-    `SELECT groupKey, issueKey, title, model, count(DISTINCT sessionKey) AS sessionCount, ${FIGURES}, totalDurationSeconds
-     FROM (${usage})
-     LEFT JOIN (SELECT groupKey, sum(seconds) AS totalDurationSeconds FROM (${durations}) GROUP BY groupKey) USING (groupKey)
-     GROUP BY groupKey, model ORDER BY max(endedAt) DESC`,
-    boundOf(query),
+  const selectRows = connection.prepare<TokenCounts & { groupKey: string }>(
+    `SELECT groupKey, issueKey, title, model, count(DISTINCT sessionKey) AS sessionCount, ${FIGURES}
+     FROM (${usage}) GROUP BY groupKey, model`,
   )
+  for (let start = 0; start < groups.length; start += GROUPS_PER_BATCH) {
+    const batch = groups.slice(start, start + GROUPS_PER_BATCH)
+    const durations = new Map(batch.map(({ groupKey, seconds }) => [groupKey, BigInt(seconds ?? 0)]))
+    yield selectRows
+      .all({ ids: JSON.stringify(batch.flatMap(({ ids }) => JSON.parse(ids))) })
+      // A session with several issues also gives rows for groups of other batches.
+      .filter(({ groupKey }) => durations.has(groupKey))
+      .map((row) => Object.assign(row, { totalDurationSeconds: durations.get(row.groupKey) }))
+  }
 }
 
 export function queryTotalMergedPrs(connection: DatabaseConnection, query: UsageQuery): number {

@@ -10,6 +10,7 @@ import { registerService, type ServiceRegistry } from '../calls/service-registry
 import type { DatabaseConnection, Row } from '../database/connection'
 import { uuidv7 } from '../uuid'
 import { settingsChanges, settingsRowToMessage } from './settings-row'
+import { checkWorktreeDirectory } from './worktree-directory'
 
 interface SettingsOptions {
   connection: DatabaseConnection
@@ -29,6 +30,7 @@ export function registerSettingsService(
     },
 
     async updateSettings(request) {
+      if (request.worktreeDirectory) checkWorktreeDirectory(request.worktreeDirectory)
       const id = String(ensureSettingsRow(connection, platform).id)
       const changes = settingsChanges(request)
       if (changes.size > 0) {

@@ -5,8 +5,8 @@ import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } fro
 export type Save<Value> = (value: Value) => Promise<void>
 
 /**
- * Text that is saved when its field is left, or on Enter in a one-line field. A text for which `validate` gives a
- * message stays in the field and is not saved.
+ * Text that is saved when its field is left, when the window closes, or on Enter in a one-line field. A text for which
+ * `validate` gives a message stays in the field and is not saved.
  */
 export function useTextDraft(stored: string, save: Save<string>, validate?: (text: string) => string | undefined) {
   const [draft, setDraft] = useState<string>()
@@ -20,6 +20,12 @@ export function useTextDraft(stored: string, save: Save<string>, validate?: (tex
       setDraft((latest) => (latest === draft ? undefined : latest))
     }
   }
+
+  // Closing a window does not blur its focused field.
+  useEffect(() => {
+    window.addEventListener('beforeunload', commit)
+    return () => window.removeEventListener('beforeunload', commit)
+  })
 
   return {
     error,

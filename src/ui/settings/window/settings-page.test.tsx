@@ -122,6 +122,13 @@ it('saves the worktree directory when its field is left, and warns of spaces', a
   expect(saves).toEqual([{ worktreeDirectory: '~/my trees' }])
 })
 
+it('saves text that is still being typed when the window closes', async () => {
+  const saves = await openSettings('advanced')
+  await type('Worktree Directory', '~/trees')
+  await act(async () => void window.dispatchEvent(new Event('beforeunload')))
+  expect(saves).toEqual([{ worktreeDirectory: '~/trees' }])
+})
+
 it('saves only valid model overrides, and restores the defaults despite an error', async () => {
   const saves = await openSettings('advanced', { modelRegistry: '[{"id":"old"}]' })
   const label = 'User Overrides'

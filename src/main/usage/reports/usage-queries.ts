@@ -1,7 +1,8 @@
+import { setImmediate } from 'node:timers/promises'
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { localDateText, localMidnight } from '@shared/local-date'
-import type { TokenCounts } from '@shared/token-counts'
+import { sumTokens, type TokenCounts } from '@shared/token-counts'
 import { SYNTHETIC_MODEL } from '../claude/analyze-transcript'
 import {
   RUNTIME_TABLES,
@@ -18,6 +19,13 @@ export interface UsageQuery {
   repositoryWindowId: string
 }
 
+interface DailyRow extends TokenCounts {
+  day: string
+  model: string
+  costUsd: number
+}
+
+const SESSIONS_PER_BATCH = 30
 const DAILY_CHART_DAYS = 7
 const GROUPS_PER_BATCH = 100
 
@@ -106,22 +114,31 @@ export function queryUsageSessionsByParentId(connection: DatabaseConnection, ses
 }
 
 /** Covers at most the last seven days of the range. A request counts on the UTC day of its own time stamp. */
-export function queryUsageDailyChart(connection: DatabaseConnection, query: UsageQuery) {
+export async function queryUsageDailyChart(connection: DatabaseConnection, query: UsageQuery) {
   const firstDay = localMidnight(query.dateMax, 1 - DAILY_CHART_DAYS)
   if (!firstDay) throw new Error(`Not a calendar date: "${query.dateMax}"`)
   const effectiveDateMin = [query.dateMin, localDateText(firstDay)].sort()[1] ?? ''
-  const usage = forAllRuntimes(
-    (tables) => `SELECT date(request.timestamp) AS day, request.model, ${selectTokenSums(tables)},
-        total(${tables.recordedCost}) AS costUsd
-      FROM ${joinRequests(tables)} WHERE ${IN_BOUND} AND request.model <> '${SYNTHETIC_MODEL}' GROUP BY 1, 2`,
-  )
-  const rows = run<TokenCounts>(
-    connection,
-    'queryUsageDailyChart',
-    `SELECT day, model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd
-     FROM (${usage}) GROUP BY day, model ORDER BY day`,
-    boundOf({ ...query, dateMin: effectiveDateMin }),
-  )
+  const bound = boundOf({ ...query, dateMin: effectiveDateMin })
+  const sums = new Map<string, DailyRow>()
+  for (const tables of Object.values(RUNTIME_TABLES)) {
+    const sql = `SELECT ${tables.id} AS id FROM ${tables.sessions} AS session WHERE ${IN_BOUND}`
+    const ids = run<{ id: string }>(connection, 'queryUsageDailyChart', sql, bound).map(({ id }) => id)
+    const selectRows = connection.prepare<DailyRow>(
+      `SELECT date(timestamp) AS day, model, ${selectTokenSums(tables)}, total(${tables.recordedCost}) AS costUsd
+       FROM ${tables.requests} AS request
+       WHERE ${tables.id} IN (SELECT value FROM json_each(?)) AND model <> '${SYNTHETIC_MODEL}' GROUP BY 1, 2`,
+    )
+    // A busy week is too much to sum without letting other work run.
+    for (let start = 0; start < ids.length; start += SESSIONS_PER_BATCH) {
+      await setImmediate()
+      for (const row of selectRows.all(JSON.stringify(ids.slice(start, start + SESSIONS_PER_BATCH)))) {
+        const key = `${row.day ?? ''} ${row.model}`
+        const sum = sums.get(key)
+        sums.set(key, sum ? { ...row, ...sumTokens([sum, row]), costUsd: sum.costUsd + row.costUsd } : row)
+      }
+    }
+  }
+  const rows = [...sums].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, row]) => row)
   return { rows, effectiveDateMin, effectiveDateMax: query.dateMax }
 }
 
@@ -138,11 +155,6 @@ export function queryUsageTimeSpent(connection: DatabaseConnection, query: Usage
     `SELECT sum(seconds) AS durationSeconds, day, category FROM (${sessions}) GROUP BY category, day ORDER BY category, day`,
     boundOf(query),
   )
-}
-
-/** CROSS JOIN makes SQLite pick the sessions first, instead of scanning all requests. */
-function joinRequests({ sessions, requests, id }: RuntimeTables): string {
-  return `${sessions} AS session CROSS JOIN ${requests} AS request USING (${id})`
 }
 
 function joinIssues({ links, id }: RuntimeTables, sessionKey: string): string {

@@ -15,7 +15,7 @@ export const TOKEN_COLUMNS = [
   { key: 'cacheReadTokens', header: 'CR', tooltip: 'Tokens read from prompt cache (discounted vs. fresh input)' },
 ] as const
 
-const ROWS_PER_PAGE = 60
+const ROWS_PER_PAGE = 30
 
 export function TokenCells({ tokens }: { tokens: TokenCounts }) {
   return TOKEN_COLUMNS.map(({ key }) => <TokenCell key={key} count={tokens[key]} />)

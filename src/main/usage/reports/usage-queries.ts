@@ -27,7 +27,7 @@ interface DailyRow extends TokenCounts {
 
 const SESSIONS_PER_BATCH = 30
 const DAILY_CHART_DAYS = 7
-const GROUPS_PER_BATCH = 100
+const GROUPS_PER_BATCH = 200
 
 const IN_BOUND = `session.repository_window_id = :project
   AND session.first_request_start_at >= :start AND session.first_request_start_at < :end`

@@ -10,6 +10,7 @@ import { setUp } from './setup.mjs'
 /** Each exports `measure(folder)`, which gives rows of the table: what, its value, and the aim when there is one. */
 const parts = {
   start: () => import('./bench/start.mjs'),
+  idle: () => import('./bench/idle.mjs'),
   agents: () => import('./bench/agent-calls.mjs'),
   projects: () => import('./bench/projects.mjs'),
   board: () => import('./bench/board.mjs'),

@@ -22,12 +22,13 @@ const probe = `
     statistics ? Number(text.toString('latin1', 0, readSync(statistics, text, 0, 100, 0)).split(' ')[1]) / 1e6 : 0
 
   let last = performance.now() - waited(), longest = 0
-  setInterval(() => {
+  const timer = setInterval(() => {
     const now = performance.now() - waited()
     longest = Math.max(longest, now - last)
     last = now
   }, 1).unref()
   process.on('message', (question) => {
+    if (question === 'stop') return clearInterval(timer)
     if (question === 'memory') {
       gc({ type: 'major', flavor: 'last-resort' })
       return process.send(process.memoryUsage())
@@ -62,6 +63,9 @@ export function startProgram(home, env = process.env) {
   })
   return {
     profile: join(data, 'desktop/profile'),
+    pid: program.pid,
+    /** Stops the timer behind `longestBlock`, which uses processor time itself. */
+    stopProbe: () => program.send('stop'),
     async longestBlock() {
       program.send('tell')
       const [block] = await once(program, 'message')
@@ -119,6 +123,8 @@ export async function withProgram(home, use, prepare) {
 
     return await use({
       start,
+      pid: program.pid,
+      stopProbe: program.stopProbe,
       longestBlock: program.longestBlock,
       memoryUsage: program.memoryUsage,
       call: (method, request) => call(start, method, request),

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import Database from 'better-sqlite3'
@@ -176,6 +176,7 @@ it("takes a pairing session's changes to one pull request on GitHub, although th
   await panel.getByText('File renamed').waitFor()
   await button('Unsaved Changes').click()
 
+  mkdirSync(join(hosted.path, 'hooks'), { recursive: true })
   const hook = join(hosted.path, 'hooks', 'pre-receive')
   writeFileSync(hook, '#!/bin/sh\necho Closed for repairs >&2\nexit 1\n', { mode: 0o755 })
   await button('Create PR').click()

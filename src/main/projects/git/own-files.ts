@@ -16,12 +16,10 @@ export interface ChangedFile {
 
 /** The paths of the changes that the user or an agent made, without those that Ivra made. */
 export async function withoutOwnChanges(worktree: string, files: ChangedFile[]): Promise<string[]> {
-  const paths: string[] = []
-  for (const file of files) {
-    const isWork = SHARED_FILES.includes(file.path) ? await hasUserChanges(worktree, file) : !isOwn(file)
-    if (isWork) paths.push(file.path)
-  }
-  return paths
+  const isWork = await Promise.all(
+    files.map((file) => (SHARED_FILES.includes(file.path) ? hasUserChanges(worktree, file) : !isOwn(file))),
+  )
+  return files.filter((_, index) => isWork[index]).map(({ path }) => path)
 }
 
 function isOwn({ path, isTracked }: ChangedFile): boolean {

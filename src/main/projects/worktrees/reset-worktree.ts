@@ -27,7 +27,7 @@ export async function resetWorktree(worktree: string, plan: ResetPlan): Promise<
   const target = await findTarget(worktree, plan.base)
   await revealHiddenEdits(worktree)
   const snapshot = await startSnapshot(worktree)
-  await snapshot.add([...(await listUncommittedWork(worktree)), ...(await listFilesInTheWay(worktree, target))])
+  await snapshot.add((await Promise.all([listUncommittedWork(worktree), listFilesInTheWay(worktree, target)])).flat())
   const commits = await moveToTarget(worktree, target, plan.ownBranch)
   // Files that only the previous branch's .gitignore ignored are untracked now.
   await snapshot.add(await listUncommittedWork(worktree))

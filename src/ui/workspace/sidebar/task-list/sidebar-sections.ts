@@ -3,6 +3,8 @@ import type { BoardCard, GroupedCards, QueueGroup, QueueGroupKey } from '@ui/pro
 const SIDEBAR_TO_DO_ROWS = 3
 const SIDEBAR_IN_PROGRESS_ISSUE_ROWS = 3
 
+const MOST_UNWINDOWED_ROWS = 30
+
 export interface SidebarSection {
   group: QueueGroup
   /** All cards of the column. */
@@ -24,6 +26,20 @@ export function buildSidebarSections(
       return { group, cards, shown: shownCards(group.key, cards) }
     })
   return isReversed ? sections.reverse() : sections
+}
+
+/**
+ * Gathers each long run of issues into a list, of which only the visible part is drawn. Agents' rows are always drawn:
+ * keyboard navigation between tabs goes by them.
+ */
+export function gatherLongRuns(cards: BoardCard[]): (BoardCard | BoardCard[])[] {
+  const runs: BoardCard[][] = []
+  for (const card of cards) {
+    const last = runs.at(-1)
+    if (card.kind === 'issue' && last?.[0]?.kind === 'issue') last.push(card)
+    else runs.push([card])
+  }
+  return runs.flatMap<BoardCard | BoardCard[]>((run) => (run.length > MOST_UNWINDOWED_ROWS ? [run] : run))
 }
 
 function shownCards(key: QueueGroupKey, cards: BoardCard[]): BoardCard[] {

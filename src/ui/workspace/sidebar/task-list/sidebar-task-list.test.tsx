@@ -100,3 +100,11 @@ it('renames in the row, and keeps the field open while the name is refused', asy
   expect(findTab('w1')?.name).toBe('Grace')
   expect(screen.queryByRole('textbox')).toBeNull()
 })
+
+it('draws only a part of a long review queue, and still the reviewer below it', async () => {
+  await show([{ id: 'Rex', role: 'reviewer' }])
+  const items = Array.from({ length: 200 }, (_, index) => createBoardItem(index + 1, 'AI Review'))
+  act(() => useBoardStore.setState({ items }))
+  const rows = rowsOf('AI Review')
+  expect([rows[0], rows.at(-1), rows.length < 50]).toEqual(['Issue 1', 'Rex', true])
+})

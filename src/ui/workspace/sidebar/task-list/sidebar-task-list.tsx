@@ -14,13 +14,15 @@ import { createOnDemandTab } from '../../actions/agent-tabs'
 import { columnColor } from '../../tasks/columns'
 import { cardId } from '../../tasks/describe-card'
 import { COLUMN_PROGRESS, ProgressCircleIcon } from '../../tasks/progress-circle-icon'
+import { WindowedList } from '../../tasks/windowed-list'
 import { SidebarAgentRow } from './agent-row'
 import { SidebarEpicRow, SidebarIssueRow } from './issue-rows'
 import { RowArea } from './row-area'
-import { buildSidebarSections, type SidebarSection } from './sidebar-sections'
+import { buildSidebarSections, gatherLongRuns, type SidebarSection } from './sidebar-sections'
 import styles from './sidebar-task-list.module.css'
 
 const DRAFT_COLOR = 'var(--ivra-accent)'
+const ISSUE_ROW_HEIGHT = 29
 
 /** A digest of the board that is always in sight: drafts, then the agents and the first issues of each column. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
@@ -49,6 +51,25 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
     return <SidebarAgentRow key={agent.id} card={card} groupKey={key} color={color} isAtMinimum={isLastOfRole(agent)} />
   }
 
+  function rows(section: SidebarSection, color: string) {
+    let runCount = 0
+    return gatherLongRuns(section.shown).map((entry) =>
+      Array.isArray(entry) ? (
+        <WindowedList
+          key={`run-${runCount++}`}
+          items={entry}
+          idOf={cardId}
+          usualHeight={ISSUE_ROW_HEIGHT}
+          className={styles.run}
+        >
+          {(card) => row(card, section, color)}
+        </WindowedList>
+      ) : (
+        row(entry, section, color)
+      ),
+    )
+  }
+
   return (
     <RowArea rows={sections}>
       {ephemeral.length > 0 && (
@@ -63,12 +84,12 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
       )}
       <div className={styles.sections} data-scroller>
         {sections.map((section) => {
-          const { group, cards, shown } = section
+          const { group, cards } = section
           const sessions = cards.filter(({ kind }) => kind === 'ephemeral').length
           const color = columnColor(group, cards, (queueGroupCounts[group.key] ?? 0) + sessions)
           return (
             <Section key={group.key} section={section} color={color}>
-              {shown.map((card) => row(card, section, color))}
+              {rows(section, color)}
             </Section>
           )
         })}

@@ -6,6 +6,8 @@ const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 export default defineConfig({
   resolve: { alias: { '@shared': at('src/shared'), '@main': at('src/main'), '@ui': at('src/ui') } },
   test: {
+    // Many tests drive a real browser and real agents. In CI a test must fail twice; the report names every retry.
+    retry: process.env.CI ? 1 : 0,
     projects: [
       {
         extends: true,

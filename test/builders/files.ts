@@ -20,8 +20,20 @@ export function readFiles(folder: string): Record<string, string> {
 /** The files under a folder that hold a secret, as it is or in Base64. */
 export function filesWith(folder: string, text: string): string[] {
   const forms = [text, Buffer.from(text).toString('base64').slice(0, -4)]
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((file) => forms.some((form) => readFileSync(file).includes(form)))
+  return (unlessGone(() => readdirSync(folder, { withFileTypes: true })) ?? []).flatMap((entry) => {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) return filesWith(path, text)
+    const content = entry.isFile() ? unlessGone(() => readFileSync(path)) : undefined
+    return forms.some((form) => content?.includes(form)) ? [path] : []
+  })
+}
+
+/** A running agent renames and deletes its temporary files while we search. */
+function unlessGone<T>(read: () => T): T | undefined {
+  try {
+    return read()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
 }

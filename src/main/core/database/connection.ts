@@ -3,9 +3,14 @@ import Database from 'better-sqlite3'
 export type SqlValue = null | number | bigint | string | Uint8Array
 export type Row = Record<string, SqlValue>
 
+/** Bounds the cache, because some callers build their SQL, for example with one placeholder per list item. */
+const MAX_CACHED_STATEMENTS = 300
+
 /** The one connection to the application's database. It is created closed, so services can hold it before it opens. */
 export class DatabaseConnection {
   #database: Database.Database | undefined
+  /** Compiled statements by their SQL, least recently used first. */
+  readonly #statements = new Map<string, Database.Statement>()
 
   open(path: string): void {
     const database = new Database(path)
@@ -16,12 +21,14 @@ export class DatabaseConnection {
       database.close()
       throw error
     }
+    this.#statements.clear()
     this.#database = database
   }
 
   close(): void {
     this.#database?.close()
     this.#database = undefined
+    this.#statements.clear()
   }
 
   isOpen(): boolean {
@@ -34,26 +41,27 @@ export class DatabaseConnection {
 
   /** Callers name the row they select, for example `queryAll<{ id: string }>(…)`. */
   queryAll<R = Row>(sql: string, ...parameters: SqlValue[]): R[] {
-    return this.#open()
-      .prepare(sql)
-      .all(...parameters) as R[]
+    return this.prepare<R>(sql).all(...parameters)
   }
 
   queryOne<R = Row>(sql: string, ...parameters: SqlValue[]): R | undefined {
-    const statement = this.#open().prepare(sql)
+    const statement = this.prepare<R>(sql)
     // A write with RETURNING commits after its last row, and `get` would drop that error, for example a full disk.
-    return (statement.readonly ? statement.get(...parameters) : statement.all(...parameters)[0]) as R | undefined
+    return statement.readonly ? statement.get(...parameters) : statement.all(...parameters)[0]
   }
 
   run(sql: string, ...parameters: SqlValue[]): { changes: number; lastInsertRowid: number | bigint } {
-    return this.#open()
-      .prepare(sql)
-      .run(...parameters)
+    return this.prepare(sql).run(...parameters)
   }
 
-  /** For a statement that runs many times, or that has named parameters. */
+  /** For named parameters. The statement is cached and shared, so do not change its mode (`pluck`, `raw`, `bind`). */
   prepare<R = Row>(sql: string): Database.Statement<unknown[], R> {
-    return this.#open().prepare<unknown[], R>(sql)
+    const statement = this.#statements.get(sql) ?? this.#open().prepare(sql)
+    this.#statements.delete(sql)
+    this.#statements.set(sql, statement)
+    const [oldest] = this.#statements.keys()
+    if (oldest && this.#statements.size > MAX_CACHED_STATEMENTS) this.#statements.delete(oldest)
+    return statement as Database.Statement<unknown[], R>
   }
 
   #open(): Database.Database {

@@ -26,7 +26,7 @@ export async function measure(folder) {
       `${ratio('program', 'window')} (${show('program')})`,
       '1.5 ×',
     ],
-    ['Longest block of the main process while starting', show('block')],
+    ['Longest block of the main process while starting', show('block'), '50 ms'],
     ['Structured call of a page, beside a bare WebSocket echo', `${ratio('call', 'echo')} (${show('call', 2)})`, '2 ×'],
   ]
 }

@@ -2,6 +2,7 @@ import { GRANTED_PERMISSIONS, resolveCspPolicy } from '@main/core/windows/page-p
 import { createDesktopShell } from '@main/desktop'
 import { APP_NAME, isPackaged, pagesDir } from './build-values'
 import { parseDataDirFlag, resolveDataDir } from './data-dir'
+import { loadApplication } from './load-application'
 
 // The browser starts with the first lines; everything else is loaded meanwhile.
 const argv = process.argv.slice(2)
@@ -22,7 +23,7 @@ try {
     argv,
   })
   if (shell) {
-    const { runApplication } = await import('./main')
+    const { runApplication } = await loadApplication()
     await runApplication(shell, { dataDir, usesDefaultDataDir: !namedDataDir, hasDriver: driverPort !== undefined })
   } else {
     console.log(`${APP_NAME} is already running with ${dataDir}; its window comes to the front.`)

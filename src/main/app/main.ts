@@ -18,6 +18,8 @@ import type { StartupProgress } from '@main/core/startup/startup-progress'
 import { createWindowEndpoint } from '@main/core/window-bridge/create-window-endpoint'
 import { ColorSchemeState } from '@main/core/windows/color-scheme'
 import { createWindowFactory } from '@main/core/windows/window-factory'
+import type { WindowManager } from '@main/core/windows/window-manager'
+import { yieldToEventLoop } from '@main/core/yield-to-event-loop'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import { errorMessageOf } from '@shared/error-message'
 import * as build from './build-values'
@@ -65,13 +67,15 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
   const shortcuts = createShortcuts(endpoint)
   let services: Services | undefined
   let handlers: Handlers | undefined
+  /** Unset until the launch window is adopted: a start-up window opened before that would be a second one. */
+  let windowManager: WindowManager | undefined
   const rebuildMenu = async () => handlers?.rebuildMenu()
   const windows = createWindowFactory({
     shell,
     endpoint,
     colors,
     log,
-    windowManager: () => handlers?.windowManager,
+    windowManager: () => windowManager,
     isQuitting,
     platform: process.platform,
     defaultShell: resolveDefaultShell(),
@@ -114,15 +118,10 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     windows.showStartupWindow()
   })
 
-  await shell.ready
-  if (shell.headless) console.log(`Ivra runs without a display. Its data is in ${dataDir}`)
-  colors.apply(loadPersistedColorScheme(dataDir))
+  await yieldToEventLoop()
+  // Read before the start-up steps open the database.
+  const colorScheme = loadPersistedColorScheme(dataDir)
   let launchWindow: ShellWindow | undefined
-  try {
-    launchWindow = windows.createLaunchWindow()
-  } catch (error) {
-    log(`STARTUP: launch window creation failed: ${error}`)
-  }
   const boot = createBootReporter((event) => {
     if (launchWindow) endpoint.push(launchWindow, 'startup.bootProgress', event)
   })
@@ -139,7 +138,9 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     else windows.showSplashError(text)
   }
 
-  try {
+  // The browser needs half a second to start. Work that is done meanwhile does not delay the first page.
+  const building = (async () => {
+    await yieldToEventLoop()
     services = bootstrapServices({
       shell,
       endpoint,
@@ -164,31 +165,41 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
       isQuitting,
       setQuitting,
     })
-    const { windowManager } = handlers
+    return { services, handlers }
+  })()
+  const starting = building.then(async ({ services }) => {
+    const { steps, context } = createStartupSteps(services.core.registry, dataDir, environment)
+    const result = await runPipeline(steps, (text) => log(`pipeline: ${text}`), log, boot.report)
+    return { result, mcpBridge: context.mcpBridge }
+  })
+  // A failure is shown below, once there is a window for it.
+  starting.catch(() => {})
+
+  await shell.ready
+  if (shell.headless) console.log(`Ivra runs without a display. Its data is in ${dataDir}`)
+  colors.apply(colorScheme)
+  try {
+    launchWindow = windows.createLaunchWindow()
+  } catch (error) {
+    log(`STARTUP: launch window creation failed: ${error}`)
+  }
+
+  try {
+    const built = await building
+    windowManager = built.handlers.windowManager
     if (launchWindow && !launchWindow.destroyed) {
       windowManager.adopt('/startup', launchWindow)
       log('STARTUP: launch window adopted into the window manager')
     }
 
-    const { steps, context } = createStartupSteps(services.core.registry, dataDir, environment)
-    const result = await runPipeline(steps, (text) => log(`pipeline: ${text}`), log, boot.report)
+    const { result, mcpBridge } = await starting
     if (!result.success) {
       log(`POST-LEGAL FAIL: pipeline returned error: ${result.error}`)
       showFailure(`Error: ${result.error}`)
       return
     }
     logger.debug('lifecycle', 'startup', 'Pipeline succeeded')
-    await bootstrapPostPipeline({
-      shell,
-      endpoint,
-      services,
-      handlers,
-      windows,
-      shortcuts,
-      log,
-      progress,
-      mcpBridge: context.mcpBridge,
-    })
+    await bootstrapPostPipeline({ ...built, shell, endpoint, windows, shortcuts, log, progress, mcpBridge })
     // The page may have chosen its project already, and its window is then no start-up window any more.
     if (windowManager.openCount('/repository/') > 0) return
     log('POST-PIPELINE: showing startup window')

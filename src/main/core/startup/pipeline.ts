@@ -1,4 +1,5 @@
 import type { BootProgressEvent } from '@shared/boot-stages'
+import { yieldToEventLoop } from '../yield-to-event-loop'
 
 export interface StartupStep {
   /** Shown while the step runs; also names it in the log. */
@@ -24,6 +25,8 @@ export async function runPipeline(
   onBootEvent: (event: BootProgressEvent) => void = () => {},
 ): Promise<PipelineResult> {
   for (const { name, stageKey, successMessage, execute } of steps) {
+    // Steps that never wait for anything would add up to one long block of this thread.
+    await yieldToEventLoop()
     onProgress(name)
     onBootEvent({ type: 'stage-start', stageKey })
     log(`STEP START: ${name}`)

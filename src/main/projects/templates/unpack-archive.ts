@@ -1,13 +1,13 @@
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
-import { extract } from 'tar'
 
 /**
  * Unpacks a compressed archive into a folder, without the one folder that everything in it lies in. Nothing in it leads
  * out of the folder afterwards.
  */
 export async function unpackArchive(archive: ReadableStream, folder: string): Promise<void> {
+  const { extract } = await import('tar')
   const unpack = extract({
     cwd: folder,
     strip: 1,

@@ -11,6 +11,8 @@ export type BridgeMessage =
 type Extra = [path: string[], length: number | null]
 
 const HEAD_LENGTH = 4
+const encoder = new TextEncoder()
+const decoder = new TextDecoder()
 
 /** A text when the message is plain JSON, else one frame: the length of the JSON, the JSON, the bytes. */
 export function encode(message: BridgeMessage): string | Uint8Array<ArrayBuffer> {
@@ -22,7 +24,7 @@ export function encode(message: BridgeMessage): string | Uint8Array<ArrayBuffer>
   const json = JSON.stringify({ ...plain, extras })
   if (bytes.length === 0) return json
 
-  const head = new TextEncoder().encode(json)
+  const head = encoder.encode(json)
   const length = bytes.reduce((sum, part) => sum + part.length, HEAD_LENGTH + head.length)
   const frame = new Uint8Array(length)
   new DataView(frame.buffer).setUint32(0, head.length)
@@ -40,7 +42,7 @@ export function decode(frame: string | Uint8Array): BridgeMessage | undefined {
   try {
     const isText = typeof frame === 'string'
     const headEnd = isText ? 0 : HEAD_LENGTH + new DataView(frame.buffer, frame.byteOffset).getUint32(0)
-    const json = isText ? frame : new TextDecoder().decode(frame.subarray(HEAD_LENGTH, headEnd))
+    const json = isText ? frame : decoder.decode(frame.subarray(HEAD_LENGTH, headEnd))
     const { extras, ...message } = JSON.parse(json)
     let start = headEnd
     for (const [path, length] of (extras ?? []) as Extra[]) {

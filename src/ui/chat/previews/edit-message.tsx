@@ -1,8 +1,8 @@
-import { relativeToWorktree, resolveInWorktree } from '@shared/worktree-paths'
+import { pathInWorktree, relativeToWorktree, resolveInWorktree } from '@shared/worktree-paths'
 import { type ChatToolCall, useTabViewStore } from '@ui/session/conversation'
-import { findDefaultIdeConfig, openInIde, useIdeConfigs } from '@ui/settings'
+import { findDefaultIdeConfig, IdeIcon, openInIde, useIdeConfigs } from '@ui/settings'
 import { IconButton } from '@ui/shell'
-import { FileDiff, FilePen, FilePlus, SquareArrowOutUpRight } from 'lucide-react'
+import { FileDiff, FilePen, FilePlus } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { planEditHighlight, planWriteAnimation, useAnimationFrame, useIsLatestEdit } from './edit-animation'
 import {
@@ -35,6 +35,8 @@ export function EditMessage({ tabId, worktreePath = '', call, showGitControls = 
   const path = givenPath && resolveInWorktree(givenPath, worktreePath)
   const relativePath = relativeToWorktree(givenPath, worktreePath)
   const isWrite = typeof content === 'string'
+  // A file outside the worktree, such as the agent's plan, has no diff.
+  const hasDiff = showGitControls && pathInWorktree(givenPath, worktreePath) !== undefined
 
   function showDiff() {
     const { requestDiffFile, setUserView } = useTabViewStore.getState()
@@ -42,16 +44,16 @@ export function EditMessage({ tabId, worktreePath = '', call, showGitControls = 
     setUserView(tabId, 'changes')
   }
   const diffLink = (text: string) =>
-    showGitControls && (
+    hasDiff && (
       <button type="button" className={styles.footer} onClick={showDiff}>
         {text}
       </button>
     )
   const buttons = (
     <>
-      {showGitControls && <IconButton icon={FileDiff} label="View full diff" onClick={showDiff} />}
+      {hasDiff && <IconButton icon={FileDiff} label="View full diff" onClick={showDiff} />}
       {ide && path && (
-        <IconButton icon={SquareArrowOutUpRight} label={`Open in ${ide.name}`} onClick={() => openFile(path)} />
+        <IconButton icon={<IdeIcon ide={ide} />} label={`Open in ${ide.name}`} onClick={() => openFile(path)} />
       )}
     </>
   )

@@ -1,7 +1,8 @@
 import { Button, Code, Group, List, Loader, Modal, Stack, Text } from '@mantine/core'
 import type { SaveTemplateChangesResult } from '@shared/command-templates'
 import { errorMessageOf } from '@shared/error-message'
-import { CircleAlert, CircleCheck, GitPullRequest } from 'lucide-react'
+import { ProviderIcon } from '@ui/shell'
+import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useState } from 'react'
 
 interface Props {
@@ -95,11 +96,12 @@ function Steps({ files, scmProvider, onSave, onClose, onSuccessClose }: Omit<Pro
         </Stack>
       )
     case 'success':
-      return <Saved isLocal={isLocal} prUrl={isLocal ? undefined : step.prUrl} onClose={onSuccessClose} />
+      return <Saved provider={scmProvider || 'local'} prUrl={step.prUrl} onClose={onSuccessClose} />
   }
 }
 
-function Saved({ isLocal, prUrl, onClose }: { isLocal: boolean; prUrl?: string; onClose(): void }) {
+function Saved({ provider, prUrl, onClose }: { provider: string; prUrl?: string; onClose(): void }) {
+  const isLocal = provider === 'local'
   return (
     <Stack gap="sm">
       <Group gap="xs">
@@ -111,10 +113,10 @@ function Saved({ isLocal, prUrl, onClose }: { isLocal: boolean; prUrl?: string; 
         {isLocal ? 'immediately.' : 'once the PR has been merged.'}
       </Text>
       <Group justify="flex-end" gap="sm" mt="xs">
-        {prUrl && (
+        {!isLocal && prUrl && (
           <Button
             variant="default"
-            leftSection={<GitPullRequest size={15} />}
+            leftSection={<ProviderIcon provider={provider} size={15} />}
             onClick={() => void WindowBridge.openExternal(prUrl)}
           >
             View PR

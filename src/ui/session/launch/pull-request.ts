@@ -39,13 +39,9 @@ export function adoptPullRequest(tabId: string, { number, url }: { number: numbe
   hydratePrAssociation(tabId, number, url).catch(() => {})
 }
 
-export function updatePrDetails(tabId: string, details: PrDetails | undefined): void {
+export function updatePrDetails(tabId: string, details: PrDetails): void {
   const pullRequest = findTab(tabId)?.pullRequest
   if (pullRequest) patchTab(tabId, { pullRequest: { ...pullRequest, details } })
-}
-
-export function invalidatePrDetails(tabId: string): void {
-  updatePrDetails(tabId, undefined)
 }
 
 export function setPrViewShown(tabId: string): void {

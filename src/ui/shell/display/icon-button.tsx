@@ -1,11 +1,12 @@
 import { Tooltip } from '@mantine/core'
 import type { LucideIcon } from 'lucide-react'
-import { type ComponentProps, useState } from 'react'
+import { type ComponentProps, isValidElement, type ReactElement, useState } from 'react'
 import classes from './icon-button.module.css'
 import { KeyCap } from './key-cap'
 
 interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
-  icon: LucideIcon
+  /** An element is drawn as it is, for example a program's logo. */
+  icon: LucideIcon | ReactElement
   /** The tooltip and the accessible name. */
   label: string
   /** Shown in the tooltip, such as "Ctrl+N". */
@@ -19,6 +20,7 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
 }
 
 const ICON_SIZES = { xs: 13, sm: 14, md: 16 }
+const isElement = (icon: IconButtonProps['icon']): icon is ReactElement => isValidElement(icon)
 
 /** A borderless icon button with a tooltip. It works as a `Menu.Target`, and `aria-pressed` shows it as switched on. */
 export function IconButton(props: IconButtonProps) {
@@ -62,7 +64,7 @@ export function IconButton(props: IconButtonProps) {
           button.onBlur?.(event)
         }}
       >
-        <Icon size={ICON_SIZES[size]} aria-hidden />
+        {isElement(Icon) ? Icon : <Icon size={ICON_SIZES[size]} aria-hidden />}
       </button>
       {anchor && !button['aria-expanded'] && (
         <Tooltip target={anchor} label={tooltip} opened className={classes.delayed} />

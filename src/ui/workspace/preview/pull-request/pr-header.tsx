@@ -1,13 +1,13 @@
 import type { PrDetails } from '@shared/pull-requests'
 import { type AgentTab, useGitStatusStore, useSettingsStore } from '@ui/project'
 import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
+import { ProviderIcon } from '@ui/shell'
 import { ArrowUpRight } from 'lucide-react'
 import { ChangeCounts, countOf } from '../changes/change-counts'
 import { openPrFlow } from '../flow/flow-dialog-store'
 import { requestAgentConfirm } from './agent-gate'
 import { type Hosting, webPageOf } from './hosting'
 import { computeMergeState, describePrState, isFinished, MERGE_STATES } from './merge-state'
-import { ProviderBadge } from './provider-badge'
 import styles from './pull-request.module.css'
 
 interface Props {
@@ -89,6 +89,14 @@ export function ChangesOnlyHeader({ tab, hosting: { provider, baseBranch } }: Pr
       </div>
       <Facts provider={provider} author={author} url="" from={status?.branch} to={baseBranch} />
     </header>
+  )
+}
+
+function ProviderBadge({ provider }: { provider: string }) {
+  return provider === 'local' ? (
+    <i className={styles.dot} aria-hidden />
+  ) : (
+    <ProviderIcon provider={provider} size={12} />
   )
 }
 

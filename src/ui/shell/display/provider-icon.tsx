@@ -1,5 +1,4 @@
 import { createLucideIcon, GitBranch } from 'lucide-react'
-import styles from './pull-request.module.css'
 
 // The icon set has no logos; these are drawn in its style.
 const GitHub = createLucideIcon('github', [
@@ -13,9 +12,8 @@ const GitHub = createLucideIcon('github', [
 ])
 const GitLab = createLucideIcon('gitlab', [['path', { key: 'head', d: 'M12 21 2 13.5 5.5 3 8 10h8l2.5-7L22 13.5Z' }]])
 
-/** Marks where a pull request lives. */
-export function ProviderBadge({ provider }: { provider: string }) {
-  if (provider === 'local') return <i className={styles.dot} aria-hidden />
-  const Icon = { gitlab: GitLab, 'bitbucket-cloud': GitBranch, 'azure-devops': GitBranch }[provider] ?? GitHub
-  return <Icon size={12} aria-hidden />
+/** The logo of a source-control host, or a branch for one without a logo. */
+export function ProviderIcon({ provider, size }: { provider: string; size: number }) {
+  const Icon = { github: GitHub, gitlab: GitLab }[provider] ?? GitBranch
+  return <Icon size={size} aria-hidden />
 }

@@ -119,4 +119,9 @@ it('switches plan mode only when the agent does', async () => {
   await togglePlanMode(tabId)
   await expect(togglePlanMode(tabId)).rejects.toThrow('No')
   expect(getConversation(tabId).sessionState.planMode).toBe(true)
+
+  const modes: string[] = []
+  mainProcess.answer('sdk.setPermissionMode', (_, mode) => void modes.push(mode))
+  await togglePlanMode(tabId)
+  expect([modes, getConversation(tabId).sessionState.planMode]).toEqual([['acceptEdits'], false])
 })

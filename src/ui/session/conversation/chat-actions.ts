@@ -79,7 +79,8 @@ export function rejectSdkQuestion(tabId: string, reason: string): void {
 /** Rejects, and leaves the mode as it was, when the agent refuses. */
 export async function togglePlanMode(tabId: string): Promise<void> {
   const planMode = !getConversation(tabId).sessionState.planMode
-  await WindowBridge.sdk.setPermissionMode(tabId, planMode ? 'plan' : 'default')
+  // Sessions start in "acceptEdits". In "default" the agent would ask before every edit from then on.
+  await WindowBridge.sdk.setPermissionMode(tabId, planMode ? 'plan' : 'acceptEdits')
   patchSessionState(tabId, { planMode })
 }
 

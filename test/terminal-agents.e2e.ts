@@ -135,6 +135,8 @@ it('works a dispatched issue in the headless engine as a chat, and resumes it af
   expect(processesWith(run.claude)).toEqual([])
   const again = await (await run.start()).window('/repository/shop')
   await again.getByTestId('chat-messages').getByText('A logo.').waitFor()
+  await again.getByAltText('replay-attachment').waitFor()
+  expect(await again.getByTestId('chat-messages').textContent()).not.toContain('.png')
   await again.getByRole('textbox', { name: 'Message' }).fill('Are you back?')
   await again.keyboard.press('Enter')
   await again.getByTestId('chat-messages').getByText('Back again.').waitFor()

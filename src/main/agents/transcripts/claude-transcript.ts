@@ -9,12 +9,20 @@ export interface TranscriptRecord {
   isMeta?: boolean
   isCompactSummary?: boolean
   message?: { role?: string; content?: unknown }
+  /** On "attachment" lines, which follow the prompt that mentioned the file. */
+  attachment?: Attachment
+}
+
+interface Attachment {
+  filename?: string
+  content?: { type?: string; file?: { base64?: string; type?: string } }
 }
 
 interface Block {
   type?: string
   id?: string
   name?: string
+  text?: string
   tool_use_id?: string
 }
 
@@ -39,6 +47,7 @@ export async function loadReplayMessages(
   try {
     for await (const { record, end } of readJsonLines<TranscriptRecord>(path)) {
       if (end > upTo) break
+      if (record?.attachment) embedPicture(recent.at(-1), record.attachment)
       if (!record || !isChatMessage(record)) continue
       for (const { id, name } of toolCallsOf(record)) {
         if (id && typeof name === 'string' && isArtifactTool(name)) artifactIds.add(id)
@@ -51,6 +60,17 @@ export async function loadReplayMessages(
     return []
   }
   return [...earlierArtifacts, ...recent]
+}
+
+/** A terminal takes a picture as the mention of a temporary file. This puts the picture in place of that mention. */
+function embedPicture(prompt: TranscriptRecord | undefined, { filename, content }: Attachment): void {
+  if (prompt?.type !== 'user' || !prompt.message || content?.type !== 'image' || !content.file) return
+  const sent = prompt.message.content
+  const [first, ...others] = typeof sent === 'string' ? [{ type: 'text', text: sent }] : blocksOf(prompt, 'user')
+  const mention = [`@${filename} `, `@"${filename}" `].find((form) => first?.text?.includes(form))
+  if (!mention) return
+  const picture = { type: 'image', source: { media_type: content.file.type, data: content.file.base64 } }
+  prompt.message.content = [{ ...first, text: first?.text?.replace(mention, '') }, ...others, picture]
 }
 
 /** Only the calls of artifact tools, and their results. */
@@ -87,11 +107,13 @@ export function isChatMessage({ type, isMeta, isCompactSummary }: TranscriptReco
   return (type === 'user' || type === 'assistant') && !isMeta && !isCompactSummary
 }
 
-const toolCallsOf = (record: TranscriptRecord) => blocksOf(record, 'assistant', 'tool_use')
-const toolResultsOf = (record: TranscriptRecord) => blocksOf(record, 'user', 'tool_result')
+const toolCallsOf = (record: TranscriptRecord) =>
+  blocksOf(record, 'assistant').filter(({ type }) => type === 'tool_use')
+const toolResultsOf = (record: TranscriptRecord) =>
+  blocksOf(record, 'user').filter(({ type }) => type === 'tool_result')
 
 /** Goes by the line's type, not the message's role: "api-request-blob" lines repeat earlier messages. */
-function blocksOf({ type, message }: TranscriptRecord, lineType: string, blockType: string): Block[] {
+function blocksOf({ type, message }: TranscriptRecord, lineType: string): Block[] {
   if (type !== lineType || !Array.isArray(message?.content)) return []
-  return message.content.filter((block: Block | null) => block?.type === blockType)
+  return message.content.filter(Boolean)
 }

@@ -13,6 +13,15 @@ export type ChatAttachment =
     }
   | { type: 'pasted_text'; text: string; preview: string }
 
+const LARGE_TEXT_THRESHOLD = 500
+const PREVIEW_LENGTH = 100
+
+/** Undefined for a text that is short enough for the text box. */
+export function pastedTextToAttachment(text: string): ChatAttachment | undefined {
+  if (text.length < LARGE_TEXT_THRESHOLD) return undefined
+  return { type: 'pasted_text', text, preview: `${text.slice(0, PREVIEW_LENGTH)}...` }
+}
+
 /** The text comes first, unless it is blank. */
 export function attachmentsToContentBlocks(attachments: readonly ChatAttachment[], text?: string): ContentBlock[] {
   const blocks = attachments.map(toContentBlock)

@@ -3,8 +3,6 @@ import type { ChatAttachment } from '@shared/chat-attachments'
 const SUPPORTED_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 const MAX_IMAGE_FILE_SIZE = 5 * 1024 * 1024
 const MAX_IMAGE_DIMENSION = 8000
-const LARGE_TEXT_THRESHOLD = 500
-const PREVIEW_LENGTH = 100
 
 export type AttachmentOutcome =
   { ok: true; attachment: ChatAttachment } | { ok: false; error: 'file_too_large' | 'dimensions_too_large' }
@@ -21,12 +19,6 @@ export async function fileToAttachment(file: File): Promise<AttachmentOutcome | 
   const base64Data = await fileToBase64(file)
   const previewUrl = URL.createObjectURL(file)
   return { ok: true, attachment: { type: 'image', mimeType: file.type, base64Data, name: file.name, previewUrl } }
-}
-
-/** Undefined for a text that is short enough for the text box. */
-export function pastedTextToAttachment(text: string): ChatAttachment | undefined {
-  if (text.length < LARGE_TEXT_THRESHOLD) return undefined
-  return { type: 'pasted_text', text, preview: `${text.slice(0, PREVIEW_LENGTH)}...` }
 }
 
 async function getImageDimensions(file: File): Promise<{ width: number; height: number }> {

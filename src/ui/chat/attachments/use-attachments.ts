@@ -1,8 +1,8 @@
-import type { ChatAttachment } from '@shared/chat-attachments'
+import { type ChatAttachment, pastedTextToAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
 import { reportRendererError } from '@ui/shell'
 import { type ClipboardEvent, type DragEvent, useState } from 'react'
-import { fileToAttachment, isSupportedImage, pastedTextToAttachment } from './file-to-attachment'
+import { fileToAttachment, isSupportedImage } from './file-to-attachment'
 
 const REFUSALS = {
   file_too_large: 'Image exceeds 5 MB size limit.',

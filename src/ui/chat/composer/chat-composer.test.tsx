@@ -8,7 +8,11 @@ import { ChatComposer } from './chat-composer'
 function openComposer() {
   mainProcess.answer('fs.listFiles', () => ['docs', 'docs/plan.md', 'src', 'src/a.ts'])
   const actions = { onSend: vi.fn(), onStop: vi.fn(), onTogglePlanMode: vi.fn() }
-  const slashCommands = ['review', 'revert', 'clear'].map((name) => ({ name, description: '', argumentHint: '' }))
+  const slashCommands = ['review', 'revert', 'code-review', '__review', 'clear'].map((name) => ({
+    name,
+    description: '',
+    argumentHint: '',
+  }))
   renderPage(<ChatComposer {...actions} isLoading={false} slashCommands={slashCommands} worktreePath="/wt" />)
   const box = screen.getByRole<HTMLTextAreaElement>('textbox')
   return {
@@ -53,7 +57,7 @@ it('inserts a file in the middle of the text', async () => {
 it('completes a slash command with Tab and sends it with Enter', () => {
   const { box, type, press, onSend } = openComposer()
   type('/REV')
-  expect(options()).toEqual(['/revert', '/review'])
+  expect(options()).toEqual(['/revert', '/review', '/code-review'])
   press('ArrowDown')
   press('Tab')
   expect([box.value, options()]).toEqual(['/review ', []])

@@ -1,5 +1,6 @@
 import type { SlashCommand } from '@shared/agent-sessions'
 import type { ChatAttachment } from '@shared/chat-attachments'
+import { findOpenMention, insertMention, type OpenMention } from '@shared/file-mentions'
 import { Banner } from '@ui/shell'
 import { File, Folder } from 'lucide-react'
 import { type KeyboardEvent, memo, useEffect, useId, useRef, useState } from 'react'
@@ -10,7 +11,7 @@ import styles from './chat-composer.module.css'
 import { MessageBox, SendButton, StopButton } from './message-box'
 import { SessionIndicators, type SessionToggles } from './session-indicators'
 import { type Suggestion, SuggestionMenu } from './suggestion-menu'
-import { filterSlashCommands, findOpenMention, insertMention, type OpenMention } from './suggestions'
+import { filterSlashCommands } from './suggestions'
 import { useMentionFiles } from './use-mention-files'
 
 export interface ChatComposerProps extends SessionToggles {

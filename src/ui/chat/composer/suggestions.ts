@@ -10,23 +10,6 @@ export interface FileMentionItem {
   isDirectory: boolean
 }
 
-/** A mention that is being typed: the position of its "@" and what follows it up to the caret. */
-export interface OpenMention {
-  at: number
-  filter: string
-}
-
-export function findOpenMention(text: string, caret: number): OpenMention | undefined {
-  const match = /(?<=^|\s)@([\w./-]*)$/.exec(text.slice(0, caret))
-  return match ? { at: match.index, filter: match[1] ?? '' } : undefined
-}
-
-/** Replaces the whole mention at `at`, also its part behind the caret. */
-export function insertMention(text: string, at: number, path: string): { text: string; caret: number } {
-  const before = `${text.slice(0, at)}@${path}`
-  return { text: before + text.slice(at).replace(/^@[\w./-]*/, ''), caret: before.length }
-}
-
 /** Prepares a file listing once, and returns the search that runs at every key press. */
 export function createMentionFilter(paths: readonly string[]): (filter: string) => FileMentionItem[] {
   const directories = new Set<string>()
@@ -51,7 +34,14 @@ export function createMentionFilter(paths: readonly string[]): (filter: string) 
   }
 }
 
+/**
+ * Enter runs the first one, so the best match leads: "/compact" must not run "/autocompact". Names that begin with an
+ * underscore are Claude Code's internal commands.
+ */
 export function filterSlashCommands(commands: readonly SlashCommand[], filter: string): SlashCommand[] {
   const wanted = filter.toLowerCase()
-  return commands.filter(({ name }) => name.toLowerCase().includes(wanted)).sort((a, b) => a.name.localeCompare(b.name))
+  const rank = (name: string) => (name.toLowerCase().startsWith(wanted) ? 0 : 1)
+  return commands
+    .filter(({ name }) => !name.startsWith('_') && name.toLowerCase().includes(wanted))
+    .sort((a, b) => rank(a.name) - rank(b.name) || a.name.localeCompare(b.name))
 }

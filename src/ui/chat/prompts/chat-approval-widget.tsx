@@ -2,6 +2,7 @@ import { Button } from '@mantine/core'
 import { type PermissionPrompt, summarizeToolRequest, type ToolApprovalDecision } from '@ui/session/conversation'
 import { ChevronRight, CircleX, ShieldAlert } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
+import { Markdown } from '../markdown/markdown'
 import styles from './prompts.module.css'
 
 export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input'>
@@ -24,7 +25,13 @@ export function ChatApprovalWidget({ approval: { toolName, input }, queueTotal =
         <strong>{toolName}</strong>
         {queueTotal > 1 && <span className={styles.chip}>{`1 of ${queueTotal}`}</span>}
       </header>
-      <p className={styles.code}>{summarizeToolRequest(toolName, input)}</p>
+      {toolName === 'ExitPlanMode' && typeof input.plan === 'string' ? (
+        <div className={styles.plan}>
+          <Markdown>{input.plan}</Markdown>
+        </div>
+      ) : (
+        <p className={styles.code}>{summarizeToolRequest(toolName, input)}</p>
+      )}
       {showsInput && <pre className={styles.code}>{JSON.stringify(input, null, 2)}</pre>}
       <footer>
         <button
@@ -36,15 +43,19 @@ export function ChatApprovalWidget({ approval: { toolName, input }, queueTotal =
           <ChevronRight size={12} />
           {showsInput ? 'Hide input' : 'Show input'}
         </button>
-        <Button
-          variant="default"
-          leftSection={<CircleX size={13} />}
-          onClick={decide({ behavior: 'deny', message: 'User denied' })}
-        >
-          Deny
-        </Button>
-        <Button variant="default" onClick={allow(true)}>{`Always allow ${toolName}`}</Button>
-        <Button onClick={allow(false)}>Allow</Button>
+        <div className={styles.decisions}>
+          <Button
+            variant="default"
+            leftSection={<CircleX size={13} />}
+            onClick={decide({ behavior: 'deny', message: 'User denied' })}
+          >
+            Deny
+          </Button>
+          <Button variant="default" className={styles.always} onClick={allow(true)}>
+            <span>{`Always allow ${toolName}`}</span>
+          </Button>
+          <Button onClick={allow(false)}>Allow</Button>
+        </div>
       </footer>
     </div>
   )

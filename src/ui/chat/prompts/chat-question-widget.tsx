@@ -1,6 +1,7 @@
 import { Button, Checkbox, Radio } from '@mantine/core'
 import type { AgentQuestion, QuestionAnswers, QuestionRequest } from '@ui/session/conversation'
 import { type KeyboardEvent, useEffect, useId, useState } from 'react'
+import { CodeSpans } from '../markdown/code-spans'
 import styles from './prompts.module.css'
 
 interface Props {
@@ -80,7 +81,9 @@ function QuestionField({ question, choice: { labels, isOther, otherText }, error
     <fieldset>
       <legend>
         {header && <span className={styles.chip}>{header}</span>}
-        <p>{question.question}</p>
+        <p>
+          <CodeSpans>{question.question}</CodeSpans>
+        </p>
       </legend>
       {options.map(({ label, description }) => (
         // biome-ignore lint/a11y/noLabelWithoutControl: `Mark` is the control.
@@ -91,8 +94,12 @@ function QuestionField({ question, choice: { labels, isOther, otherText }, error
             onChange={() => onChange({ labels: multiSelect ? toggled(label) : [label], isOther: false })}
           />
           <span>
-            {label}
-            {description && <small>{description}</small>}
+            <CodeSpans>{label}</CodeSpans>
+            {description && (
+              <small>
+                <CodeSpans>{description}</CodeSpans>
+              </small>
+            )}
           </span>
         </label>
       ))}

@@ -41,7 +41,9 @@ export const ChatSegmentView = memo(
   function ChatSegmentView({ segment, showSender, setting }: Props) {
     const answer = (content: ReactNode) => (
       <div className={styles.answer}>
-        {showSender && <ChatSenderRow sender="assistant" modelName={setting.modelName} />}
+        {showSender && (
+          <ChatSenderRow sender={segment.bySubAgent ? 'sub-agent' : 'assistant'} modelName={setting.modelName} />
+        )}
         {content}
       </div>
     )
@@ -92,9 +94,12 @@ function ToolCalls({ calls, setting }: { calls: ChatToolCall[]; setting: Segment
   if (!call || calls.length > 1) return <ToolCallGroup calls={calls} worktreePath={worktreePath} />
 
   const name = stripMcpPrefix(call.name).toLowerCase()
-  if (isFileEditTool(call.name) && call.status !== 'error' && call.status !== 'stopped' && !call.isError) {
+  // A preview would show nothing for a call that failed.
+  const hasFailed = call.status === 'error' || call.status === 'stopped' || call.isError
+  if (isFileEditTool(call.name) && !hasFailed) {
     return <EditMessage tabId={tabId} worktreePath={worktreePath} call={call} showGitControls={showGitControls} />
   }
-  if (name === 'read' && call.input.offset != null) return <ReadMessage worktreePath={worktreePath} call={call} />
+  if (name === 'read' && call.input.offset != null && !hasFailed)
+    return <ReadMessage worktreePath={worktreePath} call={call} />
   return <ToolCallBlock call={call} worktreePath={worktreePath} />
 }

@@ -3,7 +3,7 @@ import type { ChatMessage, ChatToolCall } from '@ui/session/conversation'
 import { isEditTool } from '../tools/tool-names'
 
 /** A unit that the chat draws. Its key stays the same while its message changes. */
-export type ChatSegment = { key: string } & (
+export type ChatSegment = { key: string; bySubAgent?: boolean } & (
   | { kind: 'user' | 'system' | 'ivra'; msg: ChatMessage }
   | { kind: 'compact-boundary'; trigger: string; preTokens: number }
   | { kind: 'learning'; command: string; wasStopped: boolean }
@@ -24,6 +24,7 @@ export function buildChatSegments(messages: readonly ChatMessage[]): ChatSegment
     let own = segmentCache.get(message)
     if (!own) {
       own = messageToSegments(message)
+      if (message.parentToolUseId) for (const segment of own) segment.bySubAgent = true
       segmentCache.set(message, own)
     }
     for (const segment of own) appendSegment(segments, segment)
@@ -50,7 +51,8 @@ const SENDERS: Partial<Record<ChatSegment['kind'], ChatMessage['role']>> = {
 
 export function showsSender(segment: ChatSegment, previous: ChatSegment | undefined): boolean {
   const sender = SENDERS[segment.kind]
-  return sender !== undefined && sender !== (previous && SENDERS[previous.kind])
+  if (sender === undefined) return false
+  return !previous || sender !== SENDERS[previous.kind] || segment.bySubAgent !== previous.bySubAgent
 }
 
 /** Changes the list, never a segment: those are cached. */

@@ -1,17 +1,17 @@
-import type { ChatMessage } from '@ui/session/conversation'
 import { AppIcon } from '@ui/shell'
-import { Info, Sparkles, User } from 'lucide-react'
+import { CornerDownRight, Info, Sparkles, User } from 'lucide-react'
 import styles from './segments.module.css'
 
 const SENDERS = {
   user: { icon: <User size={13} />, name: 'You' },
   assistant: { icon: <Sparkles size={13} />, name: 'Claude' },
+  'sub-agent': { icon: <CornerDownRight size={13} />, name: 'Sub-agent' },
   ivra: { icon: <AppIcon size={16} />, name: 'Ivra' },
   system: { icon: <Info size={13} />, name: 'System' },
 }
 
 interface Props {
-  sender: ChatMessage['role']
+  sender: keyof typeof SENDERS
   time?: Date
   /** Replaces the assistant's name. */
   modelName?: string

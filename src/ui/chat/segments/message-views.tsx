@@ -1,13 +1,12 @@
+import { FILE_MENTION_PATTERN } from '@shared/file-mentions'
 import type { ChatMessage } from '@ui/session/conversation'
 import { CircleAlert, CircleStop, FileText, TriangleAlert } from 'lucide-react'
 import { AttachmentList } from '../attachments/attachment-list'
+import { CodeSpans } from '../markdown/code-spans'
 import { Markdown } from '../markdown/markdown'
 import { StreamingMarkdown } from '../markdown/streaming-markdown'
 import { ChatSenderRow } from './chat-sender-row'
 import styles from './segments.module.css'
-
-const MENTION_SPLIT_PATTERN = /(?<=^|\s)(@[\w./-]+)/
-const CODE_SPAN_PATTERN = /`([^`\n]+)`/
 
 interface UserProps {
   message: Pick<ChatMessage, 'content' | 'attachments'>
@@ -18,20 +17,12 @@ export function UserMessage({ message: { content, attachments }, onImageClick }:
   return (
     <div className={styles.user}>
       {attachments && <AttachmentList attachments={attachments} onImageClick={onImageClick} />}
-      {content && <div className={styles.bubble}>{withCode(content, MENTION_SPLIT_PATTERN)}</div>}
+      {content && (
+        <div className={styles.bubble}>
+          <CodeSpans pattern={FILE_MENTION_PATTERN}>{content}</CodeSpans>
+        </div>
+      )}
     </div>
-  )
-}
-
-/** Draws what the pattern's one group matches as code. Splitting leaves those pieces at the odd positions. */
-function withCode(text: string, pattern: RegExp) {
-  return text.split(pattern).map((piece, index) =>
-    index % 2 === 0 ? (
-      piece
-    ) : (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the text never changes.
-      <code key={index}>{piece}</code>
-    ),
   )
 }
 
@@ -75,7 +66,9 @@ export function IvraMessage({ message, showSender }: MessageProps) {
     <div className={styles.notice} data-severity={severity} data-effect={effect}>
       {Icon && (hasBadge || !sender) && <Icon size={14} aria-hidden />}
       {hasBadge ? <span className={styles.badge}>{SOURCE_LABELS[source]}</span> : sender}
-      <p>{withCode(content, CODE_SPAN_PATTERN)}</p>
+      <p>
+        <CodeSpans>{content}</CodeSpans>
+      </p>
     </div>
   )
 }

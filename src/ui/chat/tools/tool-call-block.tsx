@@ -12,10 +12,6 @@ interface Place {
   worktreePath?: string
 }
 
-export function ToolCallBlock({ call, worktreePath }: Place & { call: ChatToolCall }) {
-  return <ToolCallFrame call={call} worktreePath={worktreePath} startsOpen={Boolean(call.imageResult)} />
-}
-
 /** A run of calls, shown one at a time. Without paging it always shows the newest. */
 export function ToolCallGroup({ calls, worktreePath }: Place & { calls: readonly ChatToolCall[] }) {
   const [offset, setOffset] = useState(0)
@@ -23,7 +19,7 @@ export function ToolCallGroup({ calls, worktreePath }: Place & { calls: readonly
   const call = calls[index]
   if (!call) return null
   return (
-    <ToolCallFrame call={call} worktreePath={worktreePath} startsOpen={false}>
+    <ToolCallBlock call={call} worktreePath={worktreePath}>
       <div className={styles.pager}>
         <button
           type="button"
@@ -45,7 +41,7 @@ export function ToolCallGroup({ calls, worktreePath }: Place & { calls: readonly
           <ChevronRight size={14} />
         </button>
       </div>
-    </ToolCallFrame>
+    </ToolCallBlock>
   )
 }
 
@@ -56,20 +52,20 @@ const STATUS_MARKS = {
   error: { Icon: CircleAlert, label: 'Failed' },
 }
 
-export function ToolCallStatusIcon({ status }: { status: ChatToolCall['status'] }) {
+function ToolCallStatusIcon({ status }: { status: ChatToolCall['status'] }) {
   const { Icon, label } = STATUS_MARKS[status]
   return <Icon size={12} strokeWidth={2.5} className={styles.mark} data-status={status} role="img" aria-label={label} />
 }
 
-interface FrameProps extends Place {
+interface BlockProps extends Place {
   call: ChatToolCall
-  startsOpen: boolean
   /** Stands at the end of the header. */
   children?: ReactNode
 }
 
-function ToolCallFrame({ call, worktreePath, startsOpen, children }: FrameProps) {
-  const [isOpen, setIsOpen] = useState(startsOpen)
+/** It starts closed even when its result is a picture, which the chat already shows below it. */
+export function ToolCallBlock({ call, worktreePath, children }: BlockProps) {
+  const [isOpen, setIsOpen] = useState(false)
   const name = toolDisplayName(call.name)
   return (
     <div className={styles.block} data-status={call.status} data-open={isOpen || undefined}>

@@ -2,7 +2,7 @@ import { stripMcpPrefix } from '@shared/tool-names'
 import type { ChatToolCall } from '@ui/session/conversation'
 import { imageAddress } from '../attachments/image-address'
 import styles from './tool-call.module.css'
-import { cutToolResult, formatToolInput } from './tool-texts'
+import { formatToolInput, formatToolResult } from './tool-texts'
 
 /** The input and the result of a call. */
 export function ToolCallContent({ call }: { call: ChatToolCall }) {
@@ -20,7 +20,7 @@ function BashToolCallContent({ call: { input, result } }: { call: ChatToolCall }
         <span className={styles.prompt}>$</span>
         <span>{typeof input.command === 'string' ? input.command : ''}</span>
       </pre>
-      {result && <pre className={styles.output}>{cutToolResult(result)}</pre>}
+      {result && <pre className={styles.output}>{formatToolResult(result)}</pre>}
     </div>
   )
 }
@@ -41,7 +41,7 @@ function GenericToolCallContent({ call: { input, imageResult, result } }: { call
       {result && (
         <section>
           <h4>Result</h4>
-          <pre>{cutToolResult(result)}</pre>
+          <pre>{formatToolResult(result)}</pre>
         </section>
       )}
     </div>

@@ -5,7 +5,7 @@ import { createToolCall } from '../../../../test/builders/chat'
 import { renderPage } from '../../../../test/builders/render-page'
 import { ToolCallGroup } from './tool-call-block'
 import { toolDisplayName } from './tool-names'
-import { formatToolInput, toolCallSummary } from './tool-texts'
+import { formatToolInput, formatToolResult, toolCallSummary } from './tool-texts'
 
 it.each([
   ['mcp__havrindel__set_issue_status', 'Set Issue Status'],
@@ -38,6 +38,13 @@ it.each([
 it('cuts long texts of an input and writes other values as JSON', () => {
   expect(formatToolInput({})).toBe('(no input)')
   expect(formatToolInput({ a: 'x'.repeat(501), b: [1] })).toBe(`a: ${'x'.repeat(497)}...\nb: [\n  1\n]`)
+})
+
+it.each([
+  ['\x1b[1;32m✓\x1b[0m passed [1m]', '✓ passed [1m]'],
+  ['<tool_use_error>Not found</tool_use_error>', 'Not found'],
+])('shows the result %j without markup', (result, shown) => {
+  expect(formatToolResult(result)).toBe(shown)
 })
 
 it('pages through a group, keeping its distance from the newest call', () => {

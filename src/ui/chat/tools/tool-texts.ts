@@ -25,6 +25,7 @@ const SUMMARIES = new Map<string, Summarize>([
   ['websearch', byField('query', (query) => `Search "${query}"`, 'Web search')],
   ['task', task],
   ['agent', task],
+  ['askuserquestion', ({ questions }) => (Array.isArray(questions) ? String(questions[0]?.question ?? '') : '')],
   ['notebookedit', byField('notebook_path', (path) => `Edit notebook ${path}`, 'Edit notebook')],
 ])
 
@@ -50,6 +51,10 @@ export function formatToolDuration(milliseconds: number): string {
   return `${Math.floor(seconds / 60)}m ${seconds % 60}s`
 }
 
-export const cutToolResult = (text: string) => cut(text, 2000)
+/** A terminal's colour and cursor codes, and the tags that Claude Code puts around an error for the model. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: terminal codes begin with the escape character.
+const RESULT_MARKUP = /\x1b\[[\d;?]*[A-Za-z]|^<tool_use_error>|<\/tool_use_error>$/g
+
+export const formatToolResult = (text: string) => cut(text.replace(RESULT_MARKUP, ''), 2000)
 
 const cut = (text: string, longest: number) => (text.length > longest ? `${text.slice(0, longest - 3)}...` : text)

@@ -60,6 +60,13 @@ const KNOWN_ERRORS: (AgentErrorClassification & { pattern: RegExp })[] = [
     source: 'ivra',
     severity: 'error',
   },
+  {
+    kind: 'generic',
+    pattern: /no running session/i,
+    userMessage: 'The request was not sent, because no agent is running in this tab.',
+    source: 'ivra',
+    severity: 'warn',
+  },
 ]
 
 const GENERIC_ERROR: AgentErrorClassification = {

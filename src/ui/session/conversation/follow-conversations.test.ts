@@ -265,6 +265,15 @@ describe('attaching', () => {
     ])
   })
 
+  it('shows a replayed prompt as it was typed, without its mentioned files and with its pasted text as a tile', () => {
+    const log = 'x'.repeat(500)
+    const texts = ['```a.ts\nconst a = 1\n```', '[Error reading @b.ts: gone]', 'See @a.ts and @b.ts.', log]
+    attach(false, [user(texts.map((text) => ({ type: 'text', text })))])
+    expect(getConversation(tabId).messages).toMatchObject([
+      { content: 'See @a.ts and @b.ts.', attachments: [{ type: 'pasted_text', text: log }] },
+    ])
+  })
+
   it('shows exactly the prompts that are still open', () => {
     mainProcess.push('sdk.onToolApproval', approval('settled'))
     mainProcess.push('sdk.onToolApproval', approval('open'))

@@ -1,9 +1,8 @@
 import type { ContentBlock } from '@shared/agent-sessions'
 import { attachmentsToContentBlocks, type ChatAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
+import { extractFileMentions } from '@shared/file-mentions'
 import { resolveInWorktree } from '@shared/worktree-paths'
-
-const FILE_MENTION_PATTERN = /(?<=^|\s)@([\p{L}\p{N}_./-]+)/gu
 
 /** What the agent receives for a typed message: the plain text, unless there are mentions or attachments. */
 export async function buildMessageContent(
@@ -26,8 +25,11 @@ async function expandFileMentions(text: string, worktreePath: string): Promise<C
   return [...files, text].map((text) => ({ type: 'text', text }))
 }
 
-function extractFileMentions(text: string): string[] {
-  return [...new Set([...text.matchAll(FILE_MENTION_PATTERN)].flatMap(([, path]) => path ?? []))]
+/** Whether a text block of a sent message is what `readMentionedFile` added for a mention in one of the others. */
+export function isMentionedFile(text: string, texts: string[]): boolean {
+  const [, fenced, unread] = /^(?:```(\S+)\n|\[Error reading @(\S+): )/.exec(text) ?? []
+  const path = fenced ?? unread
+  return path !== undefined && texts.some((other) => other !== text && extractFileMentions(other).includes(path))
 }
 
 async function readMentionedFile(path: string, worktreePath: string): Promise<string> {

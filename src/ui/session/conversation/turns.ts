@@ -4,6 +4,7 @@ import { breakOffStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, patchSessionState, type SdkSessionState } from './conversations-store'
 import { closePendingMessages } from './message-list'
 import { flushOpenCodeStream } from './opencode/opencode-stream'
+import { useTabViewStore } from './stores/tab-view-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
 const FAILURE_STATUS = 'Stopped by an error'
@@ -32,6 +33,8 @@ export function endTurn(tabId: string, outcome: 'completed' | 'stopped'): void {
   breakOffStream(tabId)
   flushOpenCodeStream(tabId)
   useWarmingUpStore.getState().clearWarmingUp(tabId)
+  // The agent may have failed, or ended its turn without writing the pull request's description.
+  useTabViewStore.getState().setPrWriting(tabId, false)
   const { messages, sessionState } = getConversation(tabId)
   patchConversation(tabId, {
     messages: closePendingMessages(messages, outcome),

@@ -1,4 +1,4 @@
-import type { ChatAttachment } from '@shared/chat-attachments'
+import { type ChatAttachment, pastedTextToAttachment } from '@shared/chat-attachments'
 import {
   type ChatContentBlock,
   type ChatImage,
@@ -6,6 +6,7 @@ import {
   type ChatToolCall,
   createMessageId,
 } from '../chat-message'
+import { isMentionedFile } from '../message-content'
 import type { ToolResult } from '../message-list'
 import { blocksOf, type SdkBlock, type SdkMessage } from './sdk-message'
 
@@ -57,10 +58,10 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   const blocks =
     typeof message?.content === 'string' ? [{ type: 'text', text: message.content }] : blocksOf(message?.content)
   if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
-  const text = textOf(blocks).replace(PASTE_TAGS, '').replace(TYPED_ROUTE, '')
-  if (INTERNAL_PROMPT.test(text) || (!text && blocks.every(({ type }) => type === 'text'))) return undefined
+  const texts = blocks.flatMap((block) => textOf([block]).replace(PASTE_TAGS, '').replace(TYPED_ROUTE, '') || [])
+  if (INTERNAL_PROMPT.test(texts[0] ?? '')) return undefined
 
-  const attachments = imagesOf(blocks).map(
+  const pictures = imagesOf(blocks).map(
     ({ data, mimeType }): ChatAttachment => ({
       type: 'image',
       mimeType,
@@ -69,12 +70,23 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
       previewUrl: `data:${mimeType};base64,${data}`,
     }),
   )
+  const { text, pasted } = separateTypedText(texts)
+  const attachments = [...pictures, ...pasted]
+  if (!text && attachments.length === 0) return undefined
   return {
     id: uuid ?? createMessageId('replay-user'),
     role: 'user',
     content: slashCommandOf(text) ?? text,
     ...(attachments.length > 0 && { attachments }),
   }
+}
+
+/** Undoes `buildMessageContent`. When every text is long, the typed one cannot be told from the pasted ones. */
+function separateTypedText(texts: string[]): { text: string; pasted: ChatAttachment[] } {
+  const own = texts.filter((text) => !isMentionedFile(text, texts))
+  const short = own.filter((text) => !pastedTextToAttachment(text))
+  if (short.length === 0) return { text: own.join('\n\n'), pasted: [] }
+  return { text: short.join('\n\n'), pasted: own.flatMap((text) => pastedTextToAttachment(text) ?? []) }
 }
 
 /** A transcript holds a slash command as a set of tags. */

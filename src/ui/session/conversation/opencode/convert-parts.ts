@@ -11,13 +11,13 @@ const STARTUP_PROMPT = /^(begin$|start ivra )/i
 
 /** Undefined when there is nothing to show. */
 export function convertUserParts(id: string, parts: OpenCodePart[], isFirst: boolean): ChatMessage | undefined {
-  const text = parts.flatMap(({ type, text, synthetic }) => (type === 'text' && !synthetic && text) || []).join('\n\n')
+  const texts = parts.flatMap(({ type, text, synthetic }) => (type === 'text' && !synthetic && text) || [])
   const images = parts.flatMap(imageOf).map((image) => ({ type: 'image', ...image }))
-  if (isFirst && images.length === 0 && STARTUP_PROMPT.test(text.trim())) return undefined
+  if (isFirst && images.length === 0 && STARTUP_PROMPT.test(texts.join('\n').trim())) return undefined
   return replayPromptToChatMessage({
     type: 'user',
     uuid: id,
-    message: { content: [{ type: 'text', text }, ...images] },
+    message: { content: [...texts.map((text) => ({ type: 'text', text })), ...images] },
   })
 }
 

@@ -11,7 +11,7 @@ export class CappedChunkBuffer {
   /** The last switch of each mode in the dropped output, such as the alternate screen or bracketed paste. */
   readonly #modes = new Map<number, string>()
 
-  constructor(cap = TERMINAL_BUFFER_MAX_CHARS) {
+  constructor(cap: number) {
     this.#cap = cap
   }
 

@@ -41,7 +41,7 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>) 
   for (const name of Object.keys({ ...process.env, ...environment })) {
     vi.stubEnv(name, (environment as NodeJS.ProcessEnv)[name])
   }
-  const bridge = await startBridge(resolveSocketPath(place.home))
+  const bridge = await startBridge(resolveSocketPath(place.home, process.platform))
   bridge.setRequestHandler(project.handleRequest)
   project.connectBridge(bridge.bridge)
 

@@ -13,7 +13,7 @@ import type { IsolatedPlaces } from './isolation/create-isolation'
 import { registerOpenCodeRequests } from './opencode/opencode-requests'
 import { OpenCodeServerManager } from './opencode/opencode-server'
 import { spawnOpenCodeSession } from './opencode/start-opencode'
-import { createPrompts } from './prompts/prompts'
+import { createPrompts, MCP_QUESTION_TIMEOUT_MS } from './prompts/prompts'
 import { registerSessionRequests } from './session-requests'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
@@ -38,10 +38,10 @@ export function createAgents(
 ): Agents & { tabProcesses: TabProcesses; openCodeServer: OpenCodeServerManager; endTerminals(): Promise<void> } {
   const { endpoint, registry, connection } = needs
   const events = createSessionEvents(needs)
-  const prompts = createPrompts(events)
+  const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
   const sessions = createSessions(events, prompts)
   const terminals = createPtyManager({ ...needs, events, prompts })
-  const openCodeServer = new OpenCodeServerManager()
+  const openCodeServer = new OpenCodeServerManager({ restartDelayMs: 2000 })
   const runtimes: StartNeeds['runtimes'] = {
     claude: startClaude,
     opencode: (start) => spawnOpenCodeSession(start, openCodeServer, needs.finishOpenCodeUsage),

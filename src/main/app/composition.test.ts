@@ -51,6 +51,7 @@ it('registers a handler for every bridge member and structured call, and an owne
     flushWindowStates() {},
     endAllSessions: async () => {},
     endWindowSessions: async () => {},
+    host: process,
     teardown,
   })
   const colors = new ColorSchemeState(shell.theme)

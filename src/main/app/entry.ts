@@ -1,5 +1,5 @@
 import { GRANTED_PERMISSIONS, resolveCspPolicy } from '@main/core/windows/page-policy'
-import { createDesktopShell } from '@main/desktop'
+import { createDesktopShell, hasNoDisplay } from '@main/desktop'
 import { APP_NAME, isPackaged, pagesDir } from './build-values'
 import { parseDataDirFlag, resolveDataDir } from './data-dir'
 import { loadApplication } from './load-application'
@@ -21,6 +21,8 @@ try {
     devServerUrl,
     remoteDebuggingPort: driverPort,
     argv,
+    headless: hasNoDisplay(),
+    exit: (code) => process.exit(code),
   })
   if (shell) {
     const { runApplication } = await loadApplication()

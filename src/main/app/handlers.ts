@@ -46,7 +46,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     endpoint,
     logBuffer: services.core.logBuffer,
     dataDir,
-    socketPath: () => resolveSocketPath(dataDir),
+    socketPath: () => resolveSocketPath(dataDir, process.platform),
   })
   registerWindowRequests({
     shell,

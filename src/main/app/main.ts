@@ -46,7 +46,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     quitting = value
   }
 
-  installCrashHandlers({ startupLog, shell, isQuitting })
+  installCrashHandlers({ startupLog, shell, isQuitting, host: process })
   startCrashReporter({ startupLog, shell, folder: join(dataDir, 'crash-dumps') })
   process.on('exit', (code) => {
     log(`PROCESS-EXIT: code=${code}`)
@@ -54,7 +54,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     services?.core.connection.close()
   })
   // Child processes need the user's own PATH, but the first window does not wait for it.
-  const environment = Promise.all([repairLoginPath(), rebuildWindowsPath()])
+  const environment = Promise.all([repairLoginPath(process, 5000), rebuildWindowsPath(process.platform, process.env)])
 
   const endpoint = createWindowEndpoint({ messages: shell.messages, windows: () => shell.windows() })
   const colors = new ColorSchemeState(shell.theme)
@@ -111,6 +111,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
       if (projectId) await services?.projects.tabs.endOfProject(projectId)
     },
     teardown,
+    host: process,
   })
   shell.on('reopen', () => {
     if (!progress.initialized || shell.windows().some((window) => window.visible)) return

@@ -57,7 +57,7 @@ export function createStartupSteps(registry: ServiceRegistry, dataDir: string, e
       execute: () =>
         attempt(
           async () => {
-            context.mcpBridge = await startMcpBridge(resolveSocketPath(dataDir))
+            context.mcpBridge = await startMcpBridge(resolveSocketPath(dataDir, process.platform))
           },
           (error) => `MCP bridge failed: ${(error instanceof Error && error.stack) || errorMessageOf(error)}`,
         ),

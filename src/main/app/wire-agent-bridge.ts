@@ -24,7 +24,7 @@ export function wireAgentBridge(
 
   // Inherited by every child process: this is how an agent's MCP server finds its way back here.
   process.env.HAVRINDEL_MCP_SERVER = join(resourcesPath, 'mcp-server.mjs')
-  process.env.HAVRINDEL_SOCKET = resolveSocketPath(core.dataDir)
+  process.env.HAVRINDEL_SOCKET = resolveSocketPath(core.dataDir, process.platform)
   process.env.HAVRINDEL_NODE = process.execPath
 
   registerDispatchHandlers(core.endpoint, {
@@ -58,7 +58,7 @@ export function wireAgentBridge(
           resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),
         }),
       )
-      mcpBridge.setLogHandler(createMcpLogHandler(core.logBuffer))
+      mcpBridge.setLogHandler(createMcpLogHandler(core.logBuffer, () => performance.now()))
       core.teardown.set('bridge', () => mcpBridge.bridge.stop())
     },
   }

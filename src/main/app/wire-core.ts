@@ -49,7 +49,7 @@ export type Core = ReturnType<typeof wireCore>
 export function wireCore(needs: CoreNeeds) {
   const { shell, endpoint, colors, startupLog, dataDir, teardown } = needs
   const registry = new ServiceRegistry()
-  const logBuffer = new LogBuffer({ startupLog })
+  const logBuffer = new LogBuffer(startupLog)
   initLogger(logBuffer)
   interceptRegistry(registry, logBuffer)
   const fileAppender = new FileAppender(join(dataDir, 'logs'), { maxFileSizeBytes: 10 * MIB, maxFiles: 5 })
@@ -86,6 +86,7 @@ export function wireCore(needs: CoreNeeds) {
   const settingsListeners: ((settings: Settings) => void)[] = []
   registerSettingsService(registry, {
     connection,
+    platform: process.platform,
     onUpdate(settings) {
       applySettings(settings, {
         rebuildMenu: needs.rebuildMenu,

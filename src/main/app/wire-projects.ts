@@ -60,8 +60,8 @@ export function wireProjects(
 
   // Asking Codex takes a while, and nothing uses the answer while it is switched off.
   const programs = {
-    findOnPath,
-    resolveBinary,
+    findOnPath: (name: string) => findOnPath(name, process),
+    resolveBinary: (name: string) => resolveBinary(name, process),
     readCodexLogin: featureFlags.codex ? readCodexLogin : async () => 'none' as const,
   }
   registerReadinessService(registry, { programs })

@@ -129,8 +129,7 @@ export function assembleShell({
       await windows.end()
       pages.close()
       lock.release()
-      const exit = options.exit ?? process.exit
-      exit(Number(process.exitCode ?? 0))
+      options.exit(Number(process.exitCode ?? 0))
     },
   })
 
@@ -184,7 +183,6 @@ export function assembleShell({
     createWindow: (window) => windows.create(window),
     windows: ownWindows,
     focusedWindow: () => (focused?.isDialog ? undefined : focused),
-    windowOfPage: (id) => ownWindows().find((window) => window.id === id),
     messages: sockets,
 
     theme,

@@ -25,7 +25,8 @@ const WINDOWS_PROGRAMS = [
  * The path of an installed browser that can host the windows. The variable IVRA_BROWSER, a path or the name of a
  * command, wins: when it names nothing that can be run, no other browser is taken in its place.
  */
-export function findBrowser(env: NodeJS.ProcessEnv = process.env, platform = process.platform): string | undefined {
+export function findBrowser(): string | undefined {
+  const { env, platform } = process
   const chosen = env.IVRA_BROWSER
   if (chosen) return /[\\/]/.test(chosen) ? runnable(resolve(chosen)) : onPath([chosen], env)
   return onPath(COMMANDS, env) ?? usualPlaces(env, platform).map(runnable).find(Boolean)

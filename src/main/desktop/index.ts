@@ -23,11 +23,9 @@ export interface ShellOptions {
   remoteDebuggingPort?: number
   /** The program's own arguments, which a running instance gets from this one. */
   argv: string[]
-  icon?: string
-  /** By default, whether there is no display. */
-  headless?: boolean
+  headless: boolean
   /** Ends the process after a quit. */
-  exit?(code: number): void
+  exit(code: number): void
 }
 
 /**
@@ -40,7 +38,7 @@ export async function createDesktopShell(options: ShellOptions): Promise<Desktop
   if (!lock) return undefined
 
   const memory = new FirstWindowMemory(folder)
-  const headless = options.headless ?? hasNoDisplay()
+  const { headless } = options
   const server = createServer()
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -63,7 +61,7 @@ export async function createDesktopShell(options: ShellOptions): Promise<Desktop
   return assembleShell({ options, lock, memory, headless, server, firstBrowser, startBrowser: start })
 }
 
-function hasNoDisplay(): boolean {
+export function hasNoDisplay(): boolean {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   return !['darwin', 'win32'].includes(process.platform) && !DISPLAY && !WAYLAND_DISPLAY
 }

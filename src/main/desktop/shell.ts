@@ -19,7 +19,6 @@ export interface DesktopShell {
   /** Every window that is not destroyed, hidden ones included, oldest first. */
   windows(): ShellWindow[]
   focusedWindow(): ShellWindow | undefined
-  windowOfPage(pageId: number): ShellWindow | undefined
   readonly messages: PageMessages
 
   readonly theme: Theme

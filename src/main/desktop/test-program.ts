@@ -11,6 +11,7 @@ const shell = await createDesktopShell({
   permissions: [],
   argv: [name],
   headless: true,
+  exit: (code) => process.exit(code),
 })
 if (shell) {
   shell.on('second-start', ([other]) => console.log(`started again with ${other}`))

@@ -108,7 +108,7 @@ export function FinishedBanner({ lastStatusUpdate }: { lastStatusUpdate?: string
   if (!status) return null
   return (
     <Banner tone="success" flush title={status.message}>
-      {`${status.updatedAt ? `${formatTimestamp(status.updatedAt)} · ` : ''}Waiting for next dispatch`}
+      {`${status.updatedAt ? `${formatTimestamp(status.updatedAt, new Date())} · ` : ''}Waiting for next dispatch`}
     </Banner>
   )
 }

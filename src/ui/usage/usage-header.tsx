@@ -62,7 +62,7 @@ function RefreshButton() {
       onClick={triggerRefresh}
     >
       <RefreshCw size={14} />
-      {lastRefreshAt && <time dateTime={lastRefreshAt}>{formatTimeAgo(lastRefreshAt)}</time>}
+      {lastRefreshAt && <time dateTime={lastRefreshAt}>{formatTimeAgo(lastRefreshAt, Date.now())}</time>}
     </Button>
   )
 }

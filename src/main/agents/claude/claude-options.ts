@@ -56,7 +56,7 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
 
 async function commonOptions({ request, dataDir, isolation }: SessionStart) {
   return {
-    pathToClaudeCodeExecutable: isolation.kind === 'host' ? await resolveBinary('claude') : 'claude',
+    pathToClaudeCodeExecutable: isolation.kind === 'host' ? await resolveBinary('claude', process) : 'claude',
     env: buildEnvVars(request.tabId, dataDir),
     permissionMode: 'acceptEdits',
     includePartialMessages: true,

@@ -1,5 +1,6 @@
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { getDefaultSessionsRoot } from '@main/core/environment/codex-paths'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
 import { errorMessageOf } from '@shared/error-message'
@@ -30,7 +31,7 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
     if (start.isolation.kind !== 'host') {
       throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', 'Codex cannot run in a Docker sandbox or a dev container.')
     }
-    const path = await findOnPath('codex')
+    const path = await findOnPath('codex', process)
     if (!path) throw new Error('Codex binary not found — install codex CLI or set PATH')
 
     const threadArguments = await composeCodexArguments({
@@ -72,7 +73,7 @@ async function readApiKey(registry: ServiceRegistry): Promise<string | undefined
 
 async function replayRollout({ request: { tabId }, events }: SessionStart, threadId: string): Promise<void> {
   try {
-    const rollout = await findRolloutByThreadId(threadId)
+    const rollout = await findRolloutByThreadId(threadId, getDefaultSessionsRoot())
     if (!rollout) return
     const { replayEvents, artifacts } = await loadRolloutReplay(rollout)
     for (const event of replayEvents) events.broadcastSdkEvent('sdk.onCodexEvent', { tabId, event, isReplay: true })

@@ -8,7 +8,7 @@ const NO_PROVIDERS: OpenCodeProviders = { all: [], connected: [] }
 
 /** Answers what the settings ask about OpenCode. */
 export function registerOpenCodeRequests(endpoint: WindowEndpoint, server: OpenCodeServerManager): void {
-  const isInstalled = async () => (await findOnPath('opencode')) !== undefined
+  const isInstalled = async () => (await findOnPath('opencode', process)) !== undefined
 
   endpoint.handle('opencode.serverStatus', async () => {
     const running = server.getClient() !== undefined

@@ -14,7 +14,7 @@ function createServer(script?: string) {
   const program = `#!${process.execPath}\nrequire('node:fs').appendFileSync('${pidFile}', process.pid + ' ')\n${script}`
   if (script) writeFileSync(join(folder, 'opencode'), program, { mode: 0o755 })
   vi.stubEnv('PATH', folder)
-  const server = new OpenCodeServerManager(10)
+  const server = new OpenCodeServerManager({ restartDelayMs: 10 })
   onTestFinished(() => server.dispose())
   const events: string[] = []
   server.onEvent(({ type }) => events.push(type.replace('server:', '')))

@@ -12,10 +12,10 @@ export type OpenCodeServerEvent =
   | { type: 'server:restarting'; attempt: number }
 
 const HEALTH_TRIES = 8
+const FIRST_HEALTH_WAIT_MS = 500
 const HEALTH_TIMEOUT_MS = 10_000
 const PORT_TIMEOUT_MS = 10_000
 const RESTART_LIMIT = 3
-const RESTART_DELAY_MS = 2000
 const NOT_INSTALLED =
   'OpenCode binary not found on PATH. Install OpenCode and ensure `opencode` is available in your PATH.'
 
@@ -30,7 +30,7 @@ export class OpenCodeServerManager {
   readonly #listeners = new Set<(event: OpenCodeServerEvent) => void>()
   readonly #restartDelayMs: number
 
-  constructor(restartDelayMs = RESTART_DELAY_MS) {
+  constructor({ restartDelayMs }: { restartDelayMs: number }) {
     this.#restartDelayMs = restartDelayMs
   }
 
@@ -63,7 +63,7 @@ export class OpenCodeServerManager {
   }
 
   async #launch(restartCount: number): Promise<OpenCodeClient> {
-    const path = await findOnPath('opencode')
+    const path = await findOnPath('opencode', process)
     if (!path) throw new Error(NOT_INSTALLED)
     this.#disposal.signal.throwIfAborted()
 
@@ -75,7 +75,7 @@ export class OpenCodeServerManager {
     void child.ended.then(() => exited.abort())
     try {
       const client = createHttpClient(await readPort(child), password)
-      if (!(await waitForHealthy(client, { signal: exited.signal }))) {
+      if (!(await waitForHealthy(client, exited.signal))) {
         throw new Error(
           exited.signal.aborted
             ? `Server exited with code ${exitOf(child)}`
@@ -116,17 +116,10 @@ export class OpenCodeServerManager {
 }
 
 /** Asks the server for its configuration until it answers. The wait between tries doubles; `signal` gives up early. */
-export async function waitForHealthy(
-  client: OpenCodeClient,
-  {
-    tries = HEALTH_TRIES,
-    firstWaitMs = 500,
-    signal,
-  }: { tries?: number; firstWaitMs?: number; signal?: AbortSignal } = {},
-): Promise<boolean> {
+export async function waitForHealthy(client: OpenCodeClient, signal: AbortSignal): Promise<boolean> {
   const answers = () => client.getConfig(AbortSignal.timeout(HEALTH_TIMEOUT_MS)).then(Boolean, () => false)
-  for (let attempt = 0; attempt < tries && !signal?.aborted; attempt++) {
-    await sleep(firstWaitMs * 2 ** attempt, undefined, { signal }).catch(() => {})
+  for (let attempt = 0; attempt < HEALTH_TRIES && !signal.aborted; attempt++) {
+    await sleep(FIRST_HEALTH_WAIT_MS * 2 ** attempt, undefined, { signal }).catch(() => {})
     if (await answers()) return true
   }
   return false

@@ -21,7 +21,7 @@ it('asks once for what was requested while its event stream was down, and reject
   const client = createHttpClient(Number(new URL(url).port))
   const server = { start: async () => client, getClient: () => client, onEvent: () => () => {} }
   const events = { broadcastSdkEvent() {} } as unknown as SessionEvents
-  const prompts = createPrompts(events)
+  const prompts = createPrompts(events, 60_000)
   const place = { directory: '/work', mcpServers: {}, server }
   const session = new OpenCodeSession({ tabId: 't', sessionId: 's', place, settings: {}, events, prompts })
   onTestFinished(() => session.kill())

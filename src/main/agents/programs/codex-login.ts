@@ -3,10 +3,12 @@ import { commandOf } from './find-program'
 
 export type CodexLogin = 'none' | 'chatgpt' | 'apikey'
 
+const TIME_LIMIT_MS = 2000
+
 /** How Codex is signed in. It prints that among its warnings, and fails when it is not signed in. */
-export function readCodexLogin(codexPath: string, timeLimit = 2000): Promise<CodexLogin> {
+export function readCodexLogin(codexPath: string): Promise<CodexLogin> {
   return new Promise((resolve) => {
-    const options = { timeout: timeLimit, windowsHide: true }
+    const options = { timeout: TIME_LIMIT_MS, windowsHide: true }
     execFile(...commandOf(codexPath, ['login', 'status']), options, (error, stdout, stderr) => {
       const answer = error ? '' : stdout + stderr
       if (/API key/i.test(answer)) resolve('apikey')

@@ -4,17 +4,14 @@ import { isAbsolute, join } from 'node:path'
 import { readWindowsPath } from '@main/core/environment/windows-path'
 import { extractScriptFromCmdWrapper } from './cmd-wrapper'
 
-interface Machine {
-  platform?: NodeJS.Platform
-  env?: NodeJS.ProcessEnv
-}
+type Machine = Pick<NodeJS.Process, 'platform' | 'env'>
 
 /**
  * The absolute path of a program. On Windows it is also found when it was installed after this application started,
  * and in npm's own folder.
  */
-export async function resolveBinary(name: string, machine: Machine = {}): Promise<string> {
-  const { platform = process.platform, env = process.env } = machine
+export async function resolveBinary(name: string, machine: Machine): Promise<string> {
+  const { platform, env } = machine
   const found =
     (await findOnPath(name, machine)) ??
     (platform === 'win32' ? await findInstalledSince(name, platform, env) : undefined)
@@ -23,8 +20,7 @@ export async function resolveBinary(name: string, machine: Machine = {}): Promis
 }
 
 /** The program that a terminal started beside this application would run. */
-export async function findOnPath(name: string, machine: Machine = {}): Promise<string | undefined> {
-  const { platform = process.platform, env = process.env } = machine
+export async function findOnPath(name: string, { platform, env }: Machine): Promise<string | undefined> {
   return firstProgram(placesOnPath(name, platform, env.PATH), platform)
 }
 

@@ -20,16 +20,16 @@ describe.skipIf(process.platform === 'win32')('a program on PATH', () => {
     writeFileSync(join(folder, 'a/opencode'), 'notes', { mode: 0o644 })
     const env = { PATH: ['none', 'a', 'c', 'd'].map((name) => join(folder, name)).join(':') }
 
-    expect(await resolveBinary('codex', { env })).toBe(join(folder, 'c/codex'))
-    expect(await findOnPath('opencode', { env })).toBe(join(folder, 'c/opencode'))
-    expect(await findOnPath('opencode', { env: { PATH: join(folder, 'd') } })).toBeUndefined()
-    await expect(resolveBinary('claude', { env })).rejects.toThrow('Binary not found: claude')
+    expect(await resolveBinary('codex', { platform: 'linux', env })).toBe(join(folder, 'c/codex'))
+    expect(await findOnPath('opencode', { platform: 'linux', env })).toBe(join(folder, 'c/opencode'))
+    expect(await findOnPath('opencode', { platform: 'linux', env: { PATH: join(folder, 'd') } })).toBeUndefined()
+    await expect(resolveBinary('claude', { platform: 'linux', env })).rejects.toThrow('Binary not found: claude')
   })
 
   it('is never taken from the directory that the application runs in', async () => {
     const name = 'node_modules/.bin/biome'
-    expect(await findOnPath(name, { env: { PATH: process.cwd() } })).toBeDefined()
-    expect(await findOnPath(name, { env: { PATH: '.::' } })).toBeUndefined()
+    expect(await findOnPath(name, { platform: 'linux', env: { PATH: process.cwd() } })).toBeDefined()
+    expect(await findOnPath(name, { platform: 'linux', env: { PATH: '.::' } })).toBeUndefined()
   })
 })
 
@@ -83,6 +83,6 @@ describe.skipIf(process.platform === 'win32')('the login of Codex', () => {
 
   it('is not waited for without end', async () => {
     const codex = join(folderWith({ codex: '#!/bin/sh\nsleep 30; echo Logged in' }), 'codex')
-    expect(await readCodexLogin(codex, 100)).toBe('none')
+    expect(await readCodexLogin(codex)).toBe('none')
   })
 })

@@ -7,7 +7,7 @@ import { createPrompts } from './prompts'
 const ask = (question: string) => [{ question, options: [] }]
 const { signal } = new AbortController()
 
-function start(timeoutMs?: number) {
+function start(timeoutMs = 60_000) {
   const shown: string[] = []
   const prompts = createPrompts(
     {

@@ -16,7 +16,7 @@ interface OpenQuestion {
   withdraw(reason: string): void
 }
 
-const MCP_QUESTION_TIMEOUT_MS = 600_000
+export const MCP_QUESTION_TIMEOUT_MS = 600_000
 /** How long an agent program must wait for one of Ivra's tools, which may be asking the user. */
 export const MCP_TOOL_TIMEOUT_MS = MCP_QUESTION_TIMEOUT_MS + 60_000
 
@@ -30,7 +30,7 @@ export type Prompts = ReturnType<typeof createPrompts>
  */
 export function createPrompts(
   { broadcastSdkEvent }: Pick<SessionEvents, 'broadcastSdkEvent'>,
-  bridgeTimeoutMs = MCP_QUESTION_TIMEOUT_MS,
+  bridgeTimeoutMs: number,
 ) {
   const approvals = new Set<OpenApproval>()
   const questions = new Set<OpenQuestion>()

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { GitError, git } from '@main/core/git/git'
 import { retryOnGitLock } from '@main/core/git/retry-on-git-lock'
 import { logger } from '@main/core/logging/logger'
@@ -6,6 +7,7 @@ import { type GitLogin, withGitAuth } from '@main/integrations'
 import { slugify } from '@shared/slugify'
 import { type Flow, runStep } from './flow-step'
 
+const BRANCH_NAME_TRIES = 3
 const BRANCH_COLLISION = /is already used by worktree|already exists/
 
 export function slugifyBranchPart(text: string, limit: number): string {
@@ -13,7 +15,7 @@ export function slugifyBranchPart(text: string, limit: number): string {
 }
 
 /** Answers the branch that is checked out now: `name`, or `name` with a suffix when another worktree has it. */
-export async function checkoutOrCreateBranch(flow: Flow, name: string, tries = 3): Promise<string> {
+export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<string> {
   try {
     await runGit(flow, ['rev-parse', '--verify', `refs/heads/${name}`])
     await runGit(flow, ['checkout', name, '--'])
@@ -27,7 +29,8 @@ export async function checkoutOrCreateBranch(flow: Flow, name: string, tries = 3
       await runGit(flow, ['checkout', '-b', candidate])
       return candidate
     } catch (error) {
-      if (attempt === tries || !(error instanceof GitError && BRANCH_COLLISION.test(error.result.stderr))) throw error
+      if (attempt === BRANCH_NAME_TRIES || !(error instanceof GitError && BRANCH_COLLISION.test(error.result.stderr)))
+        throw error
     }
   }
 }
@@ -58,6 +61,7 @@ export function runGit(
   { env = process.env, allow }: { env?: NodeJS.ProcessEnv; allow?: number[] } = {},
 ) {
   return retryOnGitLock(() => git(worktreePath, args, { env: { ...env, LC_ALL: 'C' }, allow }), {
+    wait: sleep,
     onRetry: ({ nextAttempt, totalAttempts }) =>
       logger.info('pr-flow', 'git', `The repository is locked; attempt ${nextAttempt} of ${totalAttempts} follows`),
   })

@@ -11,7 +11,7 @@ function setUp() {
     broadcastIvraEvent() {},
     notify() {},
   })
-  const sessions = createSessions(events, createPrompts(events))
+  const sessions = createSessions(events, createPrompts(events, 60_000))
   const start = (name: string) =>
     sessions.start('a', { runtime: 'claude' }, async ({ onEnd }) => {
       onEnd(() => done.push(`clean up ${name}`))

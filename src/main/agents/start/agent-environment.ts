@@ -11,7 +11,7 @@ const SERVER_NAME = 'havrindel'
 
 /** The environment of an agent and of the MCP server that it starts, which finds its tab and this process by it. */
 export function buildEnvVars(tabId: string, dataDir: string): NodeJS.ProcessEnv {
-  return { ...process.env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir) }
+  return { ...process.env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir, process.platform) }
 }
 
 /** Ivra's own entry of the worktree's `.mcp.json`; undefined when the file is missing or lists no servers. */
@@ -39,7 +39,7 @@ export function readTabMcpServers(worktreePath: string, tabId: string, dataDir: 
     name: tabServerNameOf(tabId),
     command,
     args,
-    env: { ...env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir) },
+    env: { ...env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir, process.platform) },
   }))
 }
 

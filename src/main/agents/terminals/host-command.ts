@@ -15,7 +15,7 @@ export async function hostCommandOf(request: PtySpawnRequest): Promise<TerminalC
   if (!request.directExec) return injectShellIntegration({ program: shell || resolveDefaultShell(), args, cwd, env })
   if (shell && shell !== 'claude') return { program: shell, args, cwd, env }
 
-  const program = await resolveBinary('claude')
+  const program = await resolveBinary('claude', process)
   const claudeArgs = withPermissionTool(args)
   // On Windows an installation by npm resolves to its script.
   if (/\.[cm]?js$/.test(program)) return { program: process.execPath, args: [program, ...claudeArgs], cwd, env }

@@ -27,7 +27,7 @@ async function openTerminals() {
     broadcastIvraEvent() {},
     notify() {},
   })
-  const terminals = createPtyManager({ ...project, endpoint, events, prompts: createPrompts(events) })
+  const terminals = createPtyManager({ ...project, endpoint, events, prompts: createPrompts(events, 60_000) })
   onTestFinished(async () => {
     await terminals.disposeAll()
     vi.unstubAllEnvs()

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
-import { CappedChunkBuffer } from '@shared/capped-chunk-buffer'
+import { CappedChunkBuffer, TERMINAL_BUFFER_MAX_CHARS } from '@shared/capped-chunk-buffer'
 import { endWithMainProcess } from '../processes/supervisor'
 import { OutputCoalescer } from './output-coalescer'
 import { parseOscSequences, type ShellInfo } from './prompt-markers'
@@ -27,7 +27,7 @@ export class TerminalProcess {
   /** Gives the exit code, after the last output. */
   readonly exited: Promise<number>
   readonly #pty: IPty
-  readonly #history = new CappedChunkBuffer()
+  readonly #history = new CappedChunkBuffer(TERMINAL_BUFFER_MAX_CHARS)
   readonly #coalescer: OutputCoalescer
   #state: 'running' | 'killed' | 'exited' = 'running'
   #pendingMarker = ''

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { getDefaultSessionsRoot, listRollouts } from '@main/core/environment/codex-paths'
+import { listRollouts } from '@main/core/environment/codex-paths'
 import { readJsonLines } from '@main/core/files/json-lines'
 import { logger } from '@main/core/logging/logger'
 import type { CodexEvent } from '@shared/agent-sessions'
@@ -36,7 +36,7 @@ type Artifact = { id: string; input: unknown }
 
 const HEADER_LINES = 10
 
-export async function findRolloutByThreadId(id: string, root = getDefaultSessionsRoot()): Promise<string | undefined> {
+export async function findRolloutByThreadId(id: string, root: string): Promise<string | undefined> {
   const paths = await listRollouts(root)
   const named = await Promise.all(
     paths

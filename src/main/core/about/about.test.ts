@@ -35,7 +35,7 @@ it('tells what is running, with the schema version of the moment', async () => {
 
 it('records the errors of pages', async () => {
   const registry = new ServiceRegistry()
-  const log = new LogBuffer()
+  const log = new LogBuffer({ log() {} })
   initLogger(log)
   registerErrorService(registry, log)
   const report = callsOf(registry, ErrorService).logError

@@ -19,7 +19,7 @@ describe.skipIf(process.platform === 'win32')('the PATH of the login shell', () 
   const repair = async (profile: string, timeLimit = 15_000) => {
     writeFileSync(join(folder, '.bash_profile'), profile)
     const env: NodeJS.ProcessEnv = { HOME: folder, SHELL: '/bin/bash', PATH: inherited }
-    await repairLoginPath({ env, timeLimit })
+    await repairLoginPath({ platform: 'linux', env }, timeLimit)
     return env.PATH
   }
   const isRunning = (pidFile: string) => {
@@ -49,7 +49,7 @@ describe.skipIf(process.platform === 'win32')('the PATH of the login shell', () 
     ['does not exist', '/no/such/shell'],
   ])('is left alone when the shell %s', async (_, shell) => {
     const env = { SHELL: shell, PATH: inherited }
-    await repairLoginPath({ env })
+    await repairLoginPath({ platform: 'linux', env }, 15_000)
     expect(env.PATH).toBe(inherited)
   })
 })
@@ -85,7 +85,14 @@ describe.skipIf(process.platform === 'win32')('the PATH of the Windows registry'
 
 describe('the socket of the agent bridge', () => {
   const longDataDir = `/${'d'.repeat(87)}` // With the file's name 104 characters.
-  const resolveIn = (dataDir: string) => resolveSocketPath(dataDir, { platform: 'linux', temporaryFolder: folder })
+  const resolveIn = (dataDir: string) => {
+    vi.stubEnv('TMPDIR', folder)
+    try {
+      return resolveSocketPath(dataDir, 'linux')
+    } finally {
+      vi.unstubAllEnvs()
+    }
+  }
 
   it('lies in the data directory, or in a private folder when the path is too long', () => {
     expect(resolveIn(longDataDir.slice(1, -1))).toBe(`${longDataDir.slice(1, -1)}/mcp-bridge.sock`)
@@ -102,7 +109,7 @@ describe('the socket of the agent bridge', () => {
 
   it('is a named pipe on Windows', () => {
     // printf 'C:\Data' | sha1sum
-    expect(resolveSocketPath('C:\\Data', { platform: 'win32' })).toBe('\\\\.\\pipe\\havrindel-08797c87')
+    expect(resolveSocketPath('C:\\Data', 'win32')).toBe('\\\\.\\pipe\\havrindel-08797c87')
   })
 
   it('never lies in a folder that someone else has prepared', () => {

@@ -3,21 +3,15 @@ import { randomUUID } from 'node:crypto'
 import { userInfo } from 'node:os'
 import { mergePaths } from './merge-paths'
 
-interface Surroundings {
-  platform?: NodeJS.Platform
-  env?: NodeJS.ProcessEnv
-  /** In milliseconds. */
-  timeLimit?: number
-}
+type Machine = Pick<NodeJS.Process, 'platform' | 'env'>
 
 /**
  * Desktops start applications with a bare PATH, so the user's login shell is asked for the one that their terminal has.
  * Whatever goes wrong there leaves PATH as it is.
  */
-export async function repairLoginPath(surroundings: Surroundings = {}): Promise<void> {
-  const { platform = process.platform, env = process.env, timeLimit = 5000 } = surroundings
+export async function repairLoginPath({ platform, env }: Machine, timeLimitMs: number): Promise<void> {
   if (platform === 'win32') return
-  const loginPath = await askLoginShell(env, timeLimit).catch(() => undefined)
+  const loginPath = await askLoginShell(env, timeLimitMs).catch(() => undefined)
   // Entries that only this process has may come from the terminal it was started in.
   if (loginPath) env.PATH = mergePaths(platform, loginPath, env.PATH)
 }

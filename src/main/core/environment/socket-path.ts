@@ -7,16 +7,13 @@ import { join } from 'node:path'
 const MAX_SOCKET_PATH_LENGTH = 103
 
 /** Where the agent bridge listens: always the same place for the same data directory. */
-export function resolveSocketPath(
-  dataDir: string,
-  { platform = process.platform, temporaryFolder = tmpdir() } = {},
-): string {
+export function resolveSocketPath(dataDir: string, platform: NodeJS.Platform): string {
   const digest = createHash('sha1').update(dataDir).digest('hex').slice(0, 8)
   if (platform === 'win32') return `\\\\.\\pipe\\havrindel-${digest}`
 
   const path = join(dataDir, 'mcp-bridge.sock')
   if (path.length <= MAX_SOCKET_PATH_LENGTH) return path
-  return join(ownFolderIn(temporaryFolder), `havrindel-${digest}.sock`)
+  return join(ownFolderIn(tmpdir()), `havrindel-${digest}.sock`)
 }
 
 /** Its name is easy to guess: whoever made it first could answer the agents' calls in our place. */

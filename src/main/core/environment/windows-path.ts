@@ -5,7 +5,7 @@ const MACHINE_ENVIRONMENT_KEY = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Sessi
 export const USER_ENVIRONMENT_KEY = 'HKCU\\Environment'
 
 /** The `Path` stored under a registry key, with references such as %SystemRoot% as they stand. */
-export function queryRegistryPath(key: string, env = process.env): Promise<string | undefined> {
+export function queryRegistryPath(key: string, env: NodeJS.ProcessEnv): Promise<string | undefined> {
   return new Promise((resolve) => {
     const options = { env, timeout: 5000, windowsHide: true }
     execFile('reg', ['query', key, '/v', 'Path'], options, (error, output) => {
@@ -16,7 +16,7 @@ export function queryRegistryPath(key: string, env = process.env): Promise<strin
 }
 
 /** The PATH a program started now would get, followed by what only this process has. */
-export async function readWindowsPath(env = process.env): Promise<string> {
+export async function readWindowsPath(env: NodeJS.ProcessEnv): Promise<string> {
   const [machine, user] = await Promise.all([
     queryRegistryPath(MACHINE_ENVIRONMENT_KEY, env),
     queryRegistryPath(USER_ENVIRONMENT_KEY, env),
@@ -25,6 +25,6 @@ export async function readWindowsPath(env = process.env): Promise<string> {
 }
 
 /** An application that Windows starts at login, or after an update, may have an outdated PATH. */
-export async function rebuildWindowsPath(platform = process.platform, env = process.env): Promise<void> {
+export async function rebuildWindowsPath(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): Promise<void> {
   if (platform === 'win32') env.PATH = await readWindowsPath(env)
 }

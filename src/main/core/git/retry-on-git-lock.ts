@@ -10,12 +10,11 @@ export interface RetryNotice {
 
 interface RetryOptions {
   onRetry?(notice: RetryNotice): void
-  wait?(ms: number): Promise<unknown>
+  wait(ms: number): Promise<unknown>
 }
 
 /** Runs a git command again while another process holds the repository. Its messages must be in English. */
-export async function retryOnGitLock<T>(run: () => Promise<T>, options: RetryOptions = {}): Promise<T> {
-  const { onRetry, wait = setTimeout } = options
+export async function retryOnGitLock<T>(run: () => Promise<T>, { onRetry, wait }: RetryOptions): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await run()
@@ -34,7 +33,7 @@ export function gitWithRetry(
   args: string[],
   { env = process.env, ...options }: Parameters<typeof git>[2] = {},
 ): Promise<GitResult> {
-  return retryOnGitLock(() => git(directory, args, { env: { ...env, LC_ALL: 'C' }, ...options }))
+  return retryOnGitLock(() => git(directory, args, { env: { ...env, LC_ALL: 'C' }, ...options }), { wait: setTimeout })
 }
 
 function isLocked(error: unknown): boolean {

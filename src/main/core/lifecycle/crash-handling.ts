@@ -7,12 +7,12 @@ interface CrashHandlersNeeds {
   startupLog: StartupLog
   shell: Pick<DesktopShell, 'windows' | 'showErrorBox'>
   isQuitting(): boolean
-  host?: Pick<NodeJS.Process, 'on' | 'exit'>
+  host: Pick<NodeJS.Process, 'on' | 'exit'>
 }
 
 /** An uncaught error ends the process only when no window is open. */
 export function installCrashHandlers(needs: CrashHandlersNeeds): void {
-  const { startupLog, shell, isQuitting, host = process } = needs
+  const { startupLog, shell, isQuitting, host } = needs
 
   host.on('uncaughtException', (error: unknown) => {
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined }

@@ -17,7 +17,7 @@ interface LifecycleNeeds {
   endAllSessions(): Promise<void>
   endWindowSessions(window: ShellWindow): Promise<void>
   teardown: Teardown
-  host?: Pick<NodeJS.Process, 'on'>
+  host: Pick<NodeJS.Process, 'on'>
 }
 
 export interface Lifecycle {
@@ -31,7 +31,7 @@ const SIGNAL_ECHO_MS = 1000
 
 /** Asks for confirmation before quitting, then runs the teardown steps in order. */
 export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
-  const { shell, endpoint, log, isQuitting, host = process } = needs
+  const { shell, endpoint, log, isQuitting, host } = needs
   const closingConfirmed = new Set<number>()
 
   async function quitConfirmed(): Promise<void> {

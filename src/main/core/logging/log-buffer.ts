@@ -10,20 +10,18 @@ type Listener = (entry: LogEntry, shortened: LogEntry) => void
 
 /** Keeps the latest entries and hands each one on as it arrives. */
 export class LogBuffer implements LogSink {
-  readonly #capacity: number
-  readonly #startupLog: StartupLog | undefined
+  readonly #startupLog: StartupLog
   readonly #listeners: Listener[] = []
   #entries: LogEntry[] = []
   #failureNoted = false
 
-  constructor({ capacity = LOG_BUFFER_CAPACITY, startupLog }: { capacity?: number; startupLog?: StartupLog } = {}) {
-    this.#capacity = capacity
+  constructor(startupLog: StartupLog) {
     this.#startupLog = startupLog
   }
 
   /** Never throws: a logging failure must not replace the caller's error or interrupt a shutdown. */
   append(entry: LogEntry): void {
-    if (this.#entries.length >= this.#capacity) this.#entries.shift()
+    if (this.#entries.length >= LOG_BUFFER_CAPACITY) this.#entries.shift()
     const shortened = entry.data === undefined ? entry : { ...entry, data: shortenData(entry.data) }
     this.#entries.push(shortened)
     for (const listener of this.#listeners) {
@@ -52,7 +50,7 @@ export class LogBuffer implements LogSink {
     // A full disk fails every entry; one line says it all.
     if (this.#failureNoted) return
     this.#failureNoted = true
-    this.#startupLog?.log(`LOGGING: an entry could not be written or shown: ${errorText(error)}`)
+    this.#startupLog.log(`LOGGING: an entry could not be written or shown: ${errorText(error)}`)
   }
 }
 

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { LogEntry } from '@shared/log-entry'
+import { LOG_BUFFER_CAPACITY } from '@shared/log-entry'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { FileAppender } from './file-appender'
 import { LogBuffer } from './log-buffer'
@@ -33,7 +34,7 @@ const messagesIn = (name: string) =>
     .map((line) => JSON.parse(line).message)
 
 it('keeps long data shortened, and hands listeners the whole entry', () => {
-  const log = new LogBuffer()
+  const log = new LogBuffer({ log() {} })
   const whole: unknown[] = []
   log.addListener(({ data }) => whole.push(data))
   const data = [{ tool: 'Read', answer: 'x'.repeat(100_000) }, Array(10_000).fill('line'), { small: true }]
@@ -47,7 +48,7 @@ it('keeps long data shortened, and hands listeners the whole entry', () => {
 
 it('records what callers log, except the chatty steps', () => {
   logger.error('git', 'fetch', 'before there is a log')
-  const log = new LogBuffer()
+  const log = new LogBuffer({ log() {} })
   initLogger(log)
 
   logger.info('dispatch', 'plan', 'dropped')
@@ -69,7 +70,7 @@ it('records what callers log, except the chatty steps', () => {
 
 it('echoes debug entries only when asked to', () => {
   const write = vi.spyOn(process.stdout, 'write').mockReturnValue(true)
-  initLogger(new LogBuffer())
+  initLogger(new LogBuffer({ log() {} }))
   vi.stubEnv('IVRA_LOG_LEVEL', 'DEBUG')
   logger.debug('git', 'fetch', 'quiet')
   vi.stubEnv('IVRA_LOG_LEVEL', 'debug')
@@ -79,14 +80,15 @@ it('echoes debug entries only when asked to', () => {
 })
 
 it('keeps the latest entries', () => {
-  const log = new LogBuffer({ capacity: 2 })
-  for (const message of ['a', 'b', 'c']) log.append(entry(message))
-  expect(log.getEntries().map(({ message }) => message)).toEqual(['b', 'c'])
+  const log = new LogBuffer({ log() {} })
+  const messages = Array.from({ length: LOG_BUFFER_CAPACITY + 1 }, (_, index) => String(index))
+  for (const message of messages) log.append(entry(message))
+  expect(log.getEntries().map(({ message }) => message)).toEqual(messages.slice(1))
 })
 
 it('goes on when an entry cannot be written, and says so once', () => {
   const startupLog = new BootstrapLogger(folder, '1.0')
-  const log = new LogBuffer({ startupLog })
+  const log = new LogBuffer(startupLog)
   writeFileSync(join(folder, 'a-file'), '')
   const appender = new FileAppender(join(folder, 'a-file'), { maxFileSizeBytes: 100, maxFiles: 1 })
   const shown: string[] = []

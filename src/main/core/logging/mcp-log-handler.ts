@@ -23,7 +23,7 @@ const MAX_PENDING_PER_CONNECTION = 1000
  */
 export function createMcpLogHandler(
   log: LogSink,
-  now = () => performance.now(),
+  now: () => number,
 ): (record: McpLogRecord, connection: object) => void {
   const pendingOf = new WeakMap<object, Map<unknown, PendingRequest>>()
 

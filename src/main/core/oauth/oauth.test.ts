@@ -55,7 +55,7 @@ const endpoint = { broadcast: vi.fn() }
 const showStartupWindow = vi.fn()
 
 beforeEach(async () => {
-  log = new LogBuffer()
+  log = new LogBuffer({ log() {} })
   initLogger(log)
   notices = new EventEmitter()
   stop = () => {}

@@ -14,14 +14,14 @@ import { checkWorktreeDirectory } from './worktree-directory'
 
 interface SettingsOptions {
   connection: DatabaseConnection
-  platform?: NodeJS.Platform
+  platform: NodeJS.Platform
   /** Told after every update, even one that changed nothing. */
   onUpdate?(settings: Settings): void
 }
 
 export function registerSettingsService(
   registry: ServiceRegistry,
-  { connection, platform = process.platform, onUpdate }: SettingsOptions,
+  { connection, platform, onUpdate }: SettingsOptions,
 ): void {
   registerService(registry, SettingsService, {
     async getSettings() {

@@ -68,11 +68,11 @@ async function levelOf(setup: Setup, hasProject = true) {
   registerService(registry, LegalService, {
     checkLegalAgreement: async () => create(CheckLegalAgreementResponseSchema, { agreementCurrent: !!setup.agreed }),
   })
-  const machine = { env: { PATH: join(folder, 'bin') } }
+  const machine = { platform: process.platform, env: { PATH: join(folder, 'bin') } }
   registerCapabilityService(registry, {
     connection,
     programs: {
-      resolveBinary: (name) => resolveBinary(name, name === 'git' ? {} : machine),
+      resolveBinary: (name) => resolveBinary(name, name === 'git' ? process : machine),
       findOnPath: (name) => findOnPath(name, machine),
       readCodexLogin,
     },

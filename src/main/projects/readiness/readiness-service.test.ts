@@ -34,7 +34,7 @@ function startReadiness(accounts?: Accounts, folder = temporaryFolder()) {
       getCredentials: async () => create(GetCredentialsResponseSchema, { credentials: { providers: accounts } }),
     })
   }
-  const machine = { env: { PATH: folder } }
+  const machine = { platform: process.platform, env: { PATH: folder } }
   registerReadinessService(registry, {
     programs: {
       resolveBinary: (name) => resolveBinary(name, machine),

@@ -13,23 +13,21 @@ import type { Programs } from './programs'
 
 interface ReadinessNeeds {
   programs: Programs
-  fetchFn?: typeof fetch
 }
 
 /** What the user's machine and accounts are ready for. Problems are answers here, not errors. */
-export function registerReadinessService(
-  registry: ServiceRegistry,
-  { programs, fetchFn = localhostTolerantFetch }: ReadinessNeeds,
-): void {
+export function registerReadinessService(registry: ServiceRegistry, { programs }: ReadinessNeeds): void {
   const readAccounts = () => readStoredAccounts(registry)
   const readGitHubAccount = async () => (await readAccounts().catch(() => undefined))?.github
 
   registerService(registry, ReadinessService, {
     checkReadiness: async () =>
       create(CheckReadinessResponseSchema, { result: await checkReadiness(programs, readAccounts()) }),
-    detectRemote: ({ directoryPath }) => detectRemote(directoryPath, readAccounts, fetchFn),
+    detectRemote: ({ directoryPath }) => detectRemote(directoryPath, readAccounts, localhostTolerantFetch),
     listGitHubRepos: async () =>
-      create(ListGitHubReposResponseSchema, { repos: await listGitHubRepos(await readGitHubAccount(), fetchFn) }),
+      create(ListGitHubReposResponseSchema, {
+        repos: await listGitHubRepos(await readGitHubAccount(), localhostTolerantFetch),
+      }),
     cloneRepository: async ({ cloneUrl, destinationPath }) =>
       cloneRepository(await readGitHubAccount(), cloneUrl, destinationPath),
   })

@@ -1,4 +1,4 @@
-import { CappedChunkBuffer } from '@shared/capped-chunk-buffer'
+import { CappedChunkBuffer, TERMINAL_BUFFER_MAX_CHARS } from '@shared/capped-chunk-buffer'
 
 /** A terminal widget that is being shown. */
 export interface TerminalScreen {
@@ -45,7 +45,7 @@ export function forgetTerminalOutput(id: string): void {
 }
 
 function keep(id: string, text: string): void {
-  const backlog = backlogs.get(id) ?? new CappedChunkBuffer()
+  const backlog = backlogs.get(id) ?? new CappedChunkBuffer(TERMINAL_BUFFER_MAX_CHARS)
   backlog.push(text)
   backlogs.set(id, backlog)
 }

@@ -168,7 +168,7 @@ function FigureCells({ figures, durationMs }: { figures: UsageFigures; durationM
       <td className={table.cost}>{formatCostCents(figures.costCents)}</td>
       <TokenCells tokens={figures} />
       <td>{formatElapsedMs(durationMs)}</td>
-      <td className={table.dimmed}>{figures.endedAt ? formatTimeAgo(figures.endedAt) : '-'}</td>
+      <td className={table.dimmed}>{figures.endedAt ? formatTimeAgo(figures.endedAt, Date.now()) : '-'}</td>
     </>
   )
 }

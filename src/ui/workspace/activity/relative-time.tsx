@@ -19,7 +19,7 @@ export function RelativeTime({ time }: { time: string }) {
   use(Tick)
   return (
     <time className={styles.time} dateTime={time}>
-      {formatTimeAgo(time)}
+      {formatTimeAgo(time, Date.now())}
     </time>
   )
 }

@@ -25,7 +25,9 @@ it('tells the time alone for today, and the date before it for other days', () =
 it("gives an agent's last message with its time, and nothing for what is no message", () => {
   const line = (lastStatusUpdate: string) => agentStatusLine({ lastStatusUpdate } as AgentTab)
   const updatedAt = new Date().toISOString()
-  expect(line(JSON.stringify({ message: 'Testing', updatedAt }))).toBe(`${formatTimestamp(updatedAt)} · Testing`)
+  expect(line(JSON.stringify({ message: 'Testing', updatedAt }))).toBe(
+    `${formatTimestamp(updatedAt, new Date())} · Testing`,
+  )
   expect(['{"message":"Testing"}', '{"message":4}', 'null', 'Testing', ''].map(line)).toEqual([
     'Testing',
     '',

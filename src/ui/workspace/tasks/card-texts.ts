@@ -40,7 +40,7 @@ export function isAwaitingUser({ notificationState }: AgentTab): boolean {
 export function agentStatusLine({ lastStatusUpdate }: AgentTab): string {
   const status = parseStatusUpdate(lastStatusUpdate)
   if (!status) return ''
-  return status.updatedAt ? `${formatTimestamp(status.updatedAt)} · ${status.message}` : status.message
+  return status.updatedAt ? `${formatTimestamp(status.updatedAt, new Date())} · ${status.message}` : status.message
 }
 
 export function idleStatusText({ role }: AgentTab, groupKey: QueueGroupKey): string {

@@ -150,5 +150,5 @@ function IssueRow({ tab }: { tab: AgentTab }) {
 function describeStatus({ lastStatusUpdate }: AgentTab): string {
   const { message, updatedAt } = parseStatusUpdate(lastStatusUpdate) ?? {}
   if (!message) return 'Starting...'
-  return updatedAt ? `${formatTimestamp(updatedAt)} · ${message}` : message
+  return updatedAt ? `${formatTimestamp(updatedAt, new Date())} · ${message}` : message
 }

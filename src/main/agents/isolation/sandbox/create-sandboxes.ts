@@ -46,7 +46,10 @@ export type Sandboxes = ReturnType<typeof createSandboxes>
 export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
   const { endpoint, connection } = needs
   const push = (event: SandboxStatusEvent) => endpoint.broadcast('sandbox.onStatusChanged', event)
-  const registry = new SandboxRegistry({ runtime: new ClaudeSandboxRuntime(), onStatusChange: push })
+  const registry = new SandboxRegistry({
+    runtime: new ClaudeSandboxRuntime({ remoteTimeoutMs: 30_000 }),
+    onStatusChange: push,
+  })
   const windows = createWindowSandboxes({
     registry,
     push,

@@ -22,7 +22,10 @@ async function openTab() {
   const repository = await createRepository()
   const { dataDirectory, run } = await installSbx(bin).create('box', repository.path)
   const params = { sandboxName: 'box', repoPath: repository.path, dataDirectory }
-  const { holderProcess } = await new ClaudeSandboxRuntime().openSandbox(params, new AbortController().signal)
+  const { holderProcess } = await new ClaudeSandboxRuntime({ remoteTimeoutMs: 30_000 }).openSandbox(
+    params,
+    new AbortController().signal,
+  )
   onTestFinished(() => holderProcess.terminate())
 
   const worktreePath = join(temporaryFolder(), 'worktree')

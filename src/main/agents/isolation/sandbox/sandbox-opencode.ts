@@ -76,7 +76,7 @@ async function startOpenCodeServer(sandbox: ServingSandbox) {
   const client = createHttpClient(port, password)
   try {
     await changePort(name, 'publish', port, 10_000)
-    if (!(await waitForHealthy(client, { signal: exited.signal }))) {
+    if (!(await waitForHealthy(client, exited.signal))) {
       throw new Error(
         server.hasEnded
           ? `sbx exec opencode serve failed (exit ${server.exitCode}): ${errorOutput.trim()}`

@@ -28,7 +28,7 @@ async function createSandbox(options?: { isRecent: boolean }) {
 describe.runIf(canIsolate)('with the sandbox program', { timeout: 90_000 }, () => {
   it('holds a sandbox with the newer form of `run` when the older is refused, until it is closed', async () => {
     const { sbx, params } = await createSandbox({ isRecent: true })
-    const runtime = new ClaudeSandboxRuntime()
+    const runtime = new ClaudeSandboxRuntime({ remoteTimeoutMs: 30_000 })
     const handle = await runtime.openSandbox(params, signal)
     expect(await runtime.healthProbe(handle)).toEqual({ daemon: true })
     await runtime.closeSandbox(handle)
@@ -38,10 +38,13 @@ describe.runIf(canIsolate)('with the sandbox program', { timeout: 90_000 }, () =
 
   it('fails to open when the holder exits, or the remote of an earlier run stays silent', async () => {
     const { bin, params } = await createSandbox()
-    const opening = new ClaudeSandboxRuntime().openSandbox({ ...params, sandboxName: 'gone' }, signal)
+    const opening = new ClaudeSandboxRuntime({ remoteTimeoutMs: 30_000 }).openSandbox(
+      { ...params, sandboxName: 'gone' },
+      signal,
+    )
     await expect(opening).rejects.toThrow('Sandbox "gone" did not start: no such sandbox')
     writeScript(join(bin, 'sbx'), 'exec sleep 100')
-    await expect(new ClaudeSandboxRuntime(300).openSandbox(params, signal)).rejects.toThrow(
+    await expect(new ClaudeSandboxRuntime({ remoteTimeoutMs: 300 }).openSandbox(params, signal)).rejects.toThrow(
       'Timed out waiting for git remote "sandbox-box" after 300ms',
     )
   })
@@ -69,7 +72,9 @@ it('tells a user without sbx where to get it', async () => {
   expect(await validateName('box')).toEqual({ passed: false, message: expect.stringMatching(advice) })
   expect(await validateName('  ')).toEqual({ passed: true, message: '' })
   const params = { sandboxName: 'box', repoPath: '.', dataDirectory: '.' }
-  await expect(new ClaudeSandboxRuntime().openSandbox(params, signal)).rejects.toThrow(advice)
+  await expect(new ClaudeSandboxRuntime({ remoteTimeoutMs: 30_000 }).openSandbox(params, signal)).rejects.toThrow(
+    advice,
+  )
 })
 
 it('accepts only a directory as data directory', async () => {

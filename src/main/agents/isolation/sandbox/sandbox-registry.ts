@@ -16,9 +16,9 @@ interface RegistryOptions {
   runtime: SandboxRuntime
   /** Called for changes between "running" and "degraded" only. */
   onStatusChange(change: SandboxStatusEvent): void
-  /** 0 turns probing off. */
-  probeIntervalMs?: number
 }
+
+const PROBE_INTERVAL_MS = 30_000
 
 /** One holder per sandbox name, shared by reference count and probed on a timer. */
 export class SandboxRegistry {
@@ -125,10 +125,9 @@ export class SandboxRegistry {
   }
 
   #store(handle: SandboxHandle, refCount: number): HolderEntry {
-    const { probeIntervalMs = 30_000 } = this.#options
     const entry: HolderEntry = { handle, refCount, status: 'running', probeInFlight: false }
     this.#holders.set(handle.sandboxName, entry)
-    if (probeIntervalMs > 0) entry.probeTimer = setInterval(() => void this.#probe(entry), probeIntervalMs).unref()
+    entry.probeTimer = setInterval(() => void this.#probe(entry), PROBE_INTERVAL_MS).unref()
     // A promise, so that a holder which has died already is noticed too.
     void handle.holderProcess.ended.then(() => {
       if (!this.#isCurrent(entry)) return

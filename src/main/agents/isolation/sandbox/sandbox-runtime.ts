@@ -34,7 +34,7 @@ const MAX_OUTPUT_LENGTH = 2000
 export class ClaudeSandboxRuntime implements SandboxRuntime {
   readonly #remoteTimeoutMs: number
 
-  constructor(remoteTimeoutMs = 30_000) {
+  constructor({ remoteTimeoutMs }: { remoteTimeoutMs: number }) {
     this.#remoteTimeoutMs = remoteTimeoutMs
   }
 

@@ -9,6 +9,7 @@ import { httpError, stallAfter, startModelServer } from './builders/model-server
 import { createPlaceWithProjects } from './builders/open-projects'
 import { processesWith } from './builders/processes'
 import { installClaudeCode, startProgram } from './builders/program'
+import { reload } from './builders/terminal'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
@@ -32,6 +33,10 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
     if (prompt === 'Lose it') {
       rmSync(worktree, { recursive: true })
       yield bash('git status')
+      return stallAfter('')
+    }
+    if (prompt === 'Give up') {
+      yield* move(1, 'Done', { end_session: true, status_message: 'No basket needed' })
       return stallAfter('')
     }
     const commit = yield bash('git log -1 --format=%s')
@@ -79,12 +84,17 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
   for (const { id } of processesWith(join(place.home, 'bin', 'claude'))) process.kill(id, 'SIGKILL')
   await page.getByRole('main').locator('[data-awaiting-user]').getByText('Stopped by an error').waitFor()
   await row.getByText('Stopped by an error').waitFor()
+  await reload(page)
+  await row.getByText('Stopped by an error').waitFor()
   await row.click()
   await chat.getByText('The agent ended unexpectedly').waitFor()
 
   await send('Rate limit', /Error: .*429/)
   await send('Outage', /Error: .*500/)
   await send('No credit', /Error: Credit balance/i)
+  await reload(page)
+  await row.getByText('Stopped by an error').waitFor()
+  await chat.getByText(/Error: Credit balance/i).waitFor()
   await send('After the errors', 'After the errors: at Basket, remembered true')
   expect([read('draft.txt'), await row.getByText('Stopped by an error').count()]).toEqual(['draft.txt', 0])
 
@@ -94,4 +104,11 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
   await send('Lose it', 'The agent was stopped because its worktree was deleted')
   await send('During a turn', 'During a turn: at Basket, remembered true')
   expect([read('basket.txt'), branch()]).toEqual(['basket.txt', 'ISSUE-1-add-a-basket'])
+
+  // The agent is killed inside this tool call, and its last status must outlast that.
+  await page.getByRole('textbox', { name: 'Message' }).fill('Give up')
+  await page.keyboard.press('Enter')
+  await page.getByRole('status').getByText('No basket needed').waitFor()
+  await reload(page)
+  await row.getByText('No basket needed').waitFor()
 }, 400_000)

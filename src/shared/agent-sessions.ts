@@ -173,4 +173,11 @@ export interface LiveSession {
    * its messages are `OpenCodeEvent`s.
    */
   replay: SessionMessageBatch
+  failures: TurnFailure[]
 }
+
+/** A push that told of a failure, as a page that has missed it needs it. No transcript holds these. */
+export type TurnFailure =
+  | { kind: 'result'; record: AgentMessage }
+  | { kind: 'error'; error: SessionError }
+  | { kind: 'opencode'; event: OpenCodeEvent }

@@ -62,7 +62,13 @@ export function answerAttach(running: Partial<AttachedProject> = {}): void {
 }
 
 export function liveSession(tabId: string): LiveSession {
-  return { tabId, runtime: 'claude', isTurnRunning: false, replay: { tabId, messages: [], isReplay: true } }
+  return {
+    tabId,
+    runtime: 'claude',
+    isTurnRunning: false,
+    failures: [],
+    replay: { tabId, messages: [], isReplay: true },
+  }
 }
 
 /** The arguments of each time that the page used this member. */

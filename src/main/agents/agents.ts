@@ -14,8 +14,11 @@ export interface Agents {
   send(tabId: string, message: string | ContentBlock[]): void
   /** Reports the command to every page that attaches, until the agent is sent a message or ended. */
   awaitInstructions(command: PendingCommand): void
-  /** Kills whatever runs on the tab and tells its windows that the session is complete. Never fails. */
-  end(tabId: string): Promise<void>
+  /**
+   * Kills whatever runs on the tab and tells its windows that the session is complete. Never fails. `lastStatus` is what
+   * an agent that ends itself says about its work; it stays on the tab.
+   */
+  end(tabId: string, lastStatus?: string): Promise<void>
   /** Calls the listener each time that `end` is called for a tab. */
   onEnd(listener: (tabId: string) => void): void
   /** The directory on the host that the tab's session was started for; unknown once the session has been ended. */

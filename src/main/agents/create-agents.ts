@@ -62,11 +62,16 @@ export function createAgents(
         .writeMessage(tabId, toMessageWithImages(message))
         .catch((error) => logger.warn('terminal', 'send', `A message was not typed (tabId=${tabId})`, `${error}`))
     },
-    async end(tabId) {
+    async end(tabId, lastStatus) {
       logger.info('session', 'sdkKill', `Ending the session of tab ${tabId}`)
       pendingCommands.delete(tabId)
       for (const listener of endListeners) listener(tabId)
-      await Promise.all([sessions.end(tabId, 'kill'), terminals.end(tabId, 'kill')])
+      if (lastStatus) {
+        const status = { message: lastStatus, branch: '', cwd: '' }
+        void agents.storeTabStatus(tabId, status)
+        needs.broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', status)
+      }
+      await Promise.all([sessions.end(tabId, 'kill', lastStatus), terminals.end(tabId, 'kill')])
     },
     onEnd: (listener) => void endListeners.push(listener),
     worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath ?? terminals.getCwd(tabId),

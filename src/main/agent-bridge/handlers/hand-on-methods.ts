@@ -15,6 +15,7 @@ interface StatusChanges extends Caller {
   items: { issue_number: number; status: string }[]
   forward_to?: string
   end_session?: boolean
+  status_message?: string
 }
 
 interface Submission extends Caller {
@@ -26,6 +27,7 @@ interface Submission extends Caller {
   pr_body: string
   handoff_body: string
   status: string
+  status_message?: string
 }
 
 /** The agent sees the bare message, and the call is not repeated with a renewed login. */
@@ -43,7 +45,12 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
   }
 
   /** Queues the issue for a worker again. The tab keeps its role. */
-  async function forwardToWork(tracker: IssueTrackerProvider, issueNumber: number, tabId: string, caller: Caller) {
+  async function forwardToWork(
+    tracker: IssueTrackerProvider,
+    issueNumber: number,
+    tabId: string,
+    caller: StatusChanges,
+  ) {
     const label = tab.dispatchLabel(caller)
     try {
       await tracker.addLabel(issueNumber, [label])
@@ -52,7 +59,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       const message = `forward(work): failed to apply dispatch label "${label}" to issue #${issueNumber}`
       logger.error('mcp', 'setIssueStatus', message, error)
     }
-    void agents.end(tabId)
+    void agents.end(tabId, caller.status_message)
   }
 
   /** Fails for a sub-issue whose work would end on an epic branch that no pull request brings into the base. */
@@ -105,7 +112,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
 
       const isCommand = (key: string) => forward_to === key || command?.key === key
       try {
-        if (!command) void agents.end(tabId)
+        if (!command) void agents.end(tabId, params.status_message)
         else if (isCommand('work')) await forwardToWork(tracker, issueNumber, tabId, params)
         else if (isCommand('review')) await handOverToReview(needs, tabId, issueNumber)
         else await forwardToCommand(needs, tabId, command)
@@ -145,7 +152,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       tab.announceMoves(submission, [{ issueNumber, newStatus: status }])
       if (tabId) {
         await returnToOwnBranch(tabId)
-        void agents.end(tabId)
+        void agents.end(tabId, submission.status_message)
       }
       return { pr_number: prNumber, pr_url: prUrl }
     },

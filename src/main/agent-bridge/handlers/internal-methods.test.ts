@@ -15,19 +15,14 @@ it('renames command tabs only', async () => {
   expect(events).toEqual([[planner.id, 'ivra.v1.tabRenamed', { name: 'x'.repeat(25) }]])
 })
 
-it('stores and announces the last status before it ends a finished session', async () => {
+it('ends a finished session with its last status', async () => {
   const { openTab, events, agentCalls } = await createProjectWithTools()
   const { id, call } = await openTab('Build', 'admin')
   await call('im_finished_ivra', { status_message: 'Planned', board_changed: true })
-  const status = { message: 'Planned', branch: '', cwd: '' }
-  expect(events).toEqual([
-    [id, 'ivra.v1.statusUpdate', status],
-    [id, 'ivra.v1.boardChanged', {}],
-  ])
+  expect(events).toEqual([[id, 'ivra.v1.boardChanged', {}]])
   expect(agentCalls).toEqual([
     ['rejectPendingMcpQuestion', id, 'Session finished'],
-    ['storeTabStatus', id, status],
-    ['end', id],
+    ['end', id, 'Planned'],
   ])
 })
 

@@ -19,6 +19,7 @@ interface Review extends Caller {
   body: string
   status: string
   end_session?: boolean
+  status_message?: string
 }
 
 /** What changes an issue's place on the board, and so concerns the windows and the issue's epic. */
@@ -82,7 +83,7 @@ export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>
         // A wrong status is noticed only after the issue was closed, and nothing later would look at its epic.
         await completeEpicOf(tracker, issue_number, caller)
       }
-      if (end_session && caller.tab_id) void agents.end(caller.tab_id)
+      if (end_session && caller.tab_id) void agents.end(caller.tab_id, caller.status_message)
       return { ok: true }
     },
   }

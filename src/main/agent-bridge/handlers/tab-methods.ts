@@ -56,12 +56,9 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
 
     async imFinishedIvra(params: Caller & { status_message: string; board_changed?: boolean }) {
       const { tabId } = placeOfTab(connection, params)
-      const status = { message: params.status_message, branch: '', cwd: '' }
       agents.rejectPendingMcpQuestion(tabId, 'Session finished')
-      await agents.storeTabStatus(tabId, status)
-      announce(params, 'ivra.v1.statusUpdate', status)
       if (params.board_changed) announce(params, 'ivra.v1.boardChanged', {})
-      void agents.end(tabId)
+      void agents.end(tabId, params.status_message)
       return OK
     },
 

@@ -8,7 +8,7 @@ import type {
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk/core'
 import { logger } from '@main/core/logging/logger'
-import type { AgentMessage, ContentBlock, SessionFailure, SlashCommand } from '@shared/agent-sessions'
+import type { AgentMessage, ContentBlock, SessionFailure, SlashCommand, TurnFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import type { Isolation } from '../isolation/isolation'
 import type { SupervisedProcess } from '../processes/supervisor'
@@ -53,6 +53,7 @@ const LATEST_MESSAGES = 20
 export class ClaudeSession implements AgentSession {
   sessionId: string | undefined
   isTurnRunning = false
+  failures: TurnFailure[] = []
   readonly #needs: ClaudeSessionNeeds
   /** Missing after a failure that is not retried; the next message then starts a new one. */
   #run: Run | undefined
@@ -78,6 +79,7 @@ export class ClaudeSession implements AgentSession {
     }
     this.#isInterrupted = false
     this.isTurnRunning = true
+    this.failures = []
     const message: SDKUserMessage = {
       type: 'user',
       // Claude Code does not echo the message, but writes it to the transcript under this id.
@@ -179,6 +181,10 @@ export class ClaudeSession implements AgentSession {
     // A conversation that cannot be resumed also sends a result, and the records of hooks, before it fails.
     if (isInit || (message.type !== 'result' && message.type !== 'system')) this.#consecutiveRestarts = 0
 
+    if (message.type === 'assistant' && !isFromSubagent) this.failures = []
+    if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
+      this.failures.push({ kind: 'result', record: message })
+    }
     if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) this.#keep(message)
   }
 
@@ -197,8 +203,10 @@ export class ClaudeSession implements AgentSession {
     this.#run = undefined
     this.isTurnRunning = false
     prompts.withdrawAll(tabId, 'Session finished')
-    const report = (details: Omit<SessionFailure, 'tabId'>) =>
+    const report = (details: Omit<SessionFailure, 'tabId'>) => {
+      if (!details.interrupted) this.failures.push({ kind: 'error', error: details.error })
       events.broadcastSdkEvent('sdk.onError', { tabId, ...details })
+    }
 
     if (!failure && resumedId) {
       this.#resumedId = undefined

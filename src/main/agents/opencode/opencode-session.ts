@@ -1,5 +1,5 @@
 import { logger } from '@main/core/logging/logger'
-import type { ContentBlock, OpenCodeEvent, SlashCommand } from '@shared/agent-sessions'
+import type { ContentBlock, OpenCodeEvent, SlashCommand, TurnFailure } from '@shared/agent-sessions'
 import type { OpenCodeSessionStatus } from '@shared/opencode-records'
 import { isArtifactTool } from '@shared/tool-names'
 import type { Prompts } from '../prompts/prompts'
@@ -28,6 +28,7 @@ const SERVER_LOST = 'The server stopped in the middle of this turn. Send a messa
 export class OpenCodeSession implements AgentSession {
   readonly sessionId: string
   isTurnRunning = false
+  failures: TurnFailure[] = []
   readonly #needs: OpenCodeSessionNeeds
   readonly #feed: OpenCodeFeed
   readonly #requests: PermissionBridge
@@ -76,6 +77,7 @@ export class OpenCodeSession implements AgentSession {
     if (this.#turn.signal.aborted) this.#turn = new AbortController()
     const { signal } = this.#turn
     this.isTurnRunning = true
+    this.failures = []
     this.#unsentCount++
     this.#sending = this.#sending
       .then(() => this.#prompt(content, signal))
@@ -210,7 +212,9 @@ export class OpenCodeSession implements AgentSession {
 
   #reportError(failure: unknown): void {
     const { message: error, source } = normalizeOpenCodeError(failure)
-    this.#feed.push({ type: 'session-error', tabId: this.#needs.tabId, error, source })
+    const event: OpenCodeEvent = { type: 'session-error', tabId: this.#needs.tabId, error, source }
+    this.failures.push({ kind: 'opencode', event })
+    this.#feed.push(event)
   }
 }
 

@@ -1,10 +1,12 @@
-import type { AgentMessage, ContentBlock, SlashCommand } from '@shared/agent-sessions'
+import type { AgentMessage, ContentBlock, SlashCommand, TurnFailure } from '@shared/agent-sessions'
 
 /** One conversation with an agent, whichever program runs it. Its approvals and questions wait in `Prompts`. */
 export interface AgentSession {
   /** The agent program's own id of the conversation, once it is known. */
   readonly sessionId: string | undefined
   readonly isTurnRunning: boolean
+  /** Why the last turn failed; empty once the agent works again. Missing for a runtime that has no chat. */
+  readonly failures?: TurnFailure[]
   send(message: string | ContentBlock[]): void
   /** Stops the turn; the conversation goes on. */
   interrupt(): Promise<void>

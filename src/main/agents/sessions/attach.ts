@@ -31,7 +31,8 @@ export async function attach(
     events.flush(tabId)
     const { runtime, session } = record
     const replay = toReplayBatch(tabId, (session === loadedSession && readReplay?.()) || [])
-    return [{ tabId, runtime, sessionId: session?.sessionId, isTurnRunning: session?.isTurnRunning ?? false, replay }]
+    const { sessionId, isTurnRunning = false, failures = [] } = session ?? {}
+    return [{ tabId, runtime, sessionId, isTurnRunning, replay, failures }]
   })
   return {
     sessions: live,

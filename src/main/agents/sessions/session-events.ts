@@ -68,7 +68,7 @@ function attentionFor(kind: SessionEventKind, payload: object): Omit<AttentionRe
       return { notificationType: 'structured_choice', message: 'Agent has a question', questionText }
     }
     case 'sdk.onComplete':
-      return { notificationType: 'idle_prompt', message: 'Finished' }
+      return { notificationType: 'idle_prompt', message: (payload as { lastStatus?: string }).lastStatus || 'Finished' }
     default:
       return undefined
   }

@@ -71,7 +71,7 @@ export function createSessions(events: SessionEvents, prompts: Prompts) {
     })
   }
 
-  function end(tabId: string, ending: Ending): Promise<void> {
+  function end(tabId: string, ending: Ending, lastStatus?: string): Promise<void> {
     const reason = 'Tab session killed'
     // Before the queue, so that no tool call waits for the user while a slow start finishes.
     if (ending === 'kill') prompts.rejectPendingMcpQuestion(tabId, reason)
@@ -79,7 +79,7 @@ export function createSessions(events: SessionEvents, prompts: Prompts) {
       const session = records.get(tabId)?.session
       if (ending === 'close' && session?.isTurnRunning) await atMost(GRACEFUL_TIMEOUT_MS, session.interrupt())
       await stop(tabId, reason, ending)
-      if (ending === 'kill' && session) events.broadcastSdkEvent('sdk.onComplete', { tabId })
+      if (ending === 'kill' && session) events.broadcastSdkEvent('sdk.onComplete', { tabId, lastStatus })
     })
   }
 

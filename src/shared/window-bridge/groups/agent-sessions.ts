@@ -42,7 +42,7 @@ export const agentSessionMembers = {
   'sdk.onQuestion': subscription<[question: SessionQuestion]>(),
   'sdk.onQuestionClear': subscription<[cleared: { tabId: string }]>(),
   /** The session has ended. */
-  'sdk.onComplete': subscription<[ended: { tabId: string }]>(),
+  'sdk.onComplete': subscription<[ended: { tabId: string; lastStatus?: string }]>(),
   'sdk.onError': subscription<[failure: SessionFailure]>(),
 
   'opencode.listProviders': request<[], OpenCodeProviders>(),

@@ -1,13 +1,14 @@
-import type { AttachedProject, LiveSession, OpenCodeEvent } from '@shared/agent-sessions'
+import type { AttachedProject, LiveSession, OpenCodeEvent, TurnFailure } from '@shared/agent-sessions'
 import { updateTabSessionId } from '../tabs'
-import { handleReplay, loadSlashCommands } from './claude/handle-message'
+import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
-import { patchConversation, updateMessages } from './conversations-store'
-import { adoptOpenCodeSession } from './opencode/handle-event'
+import { getConversation, patchConversation, updateMessages } from './conversations-store'
+import { adoptOpenCodeSession, handleOpenCodeEvent } from './opencode/handle-event'
 import { receiveApproval, receiveQuestion, withdrawQuestion } from './prompts'
+import { failSession } from './session-end'
 import { usePermissionPromptStore } from './stores/permission-prompt-store'
 import { useStructuredChoiceStore } from './stores/structured-choice-store'
-import { endTurn } from './turns'
+import { clearFailureMark, endTurn } from './turns'
 
 /**
  * Brings chats and prompts up to date with the answer of `sdk.attach`, without doubling what the page already has. Call
@@ -34,7 +35,7 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   }
 }
 
-function adoptSession({ tabId, runtime, sessionId, isTurnRunning, replay }: LiveSession): void {
+function adoptSession({ tabId, runtime, sessionId, isTurnRunning, replay, failures }: LiveSession): void {
   // The streaming message has missed deltas. The replay or a later push brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
@@ -49,5 +50,14 @@ function adoptSession({ tabId, runtime, sessionId, isTurnRunning, replay }: Live
   } else handleReplay(replay)
   if (isTurnRunning) patchConversation(tabId, { isTurnRunning })
   else endTurn(tabId, 'completed')
+  // A page that has only reconnected may show the failure already.
+  if (failures.length === 0) clearFailureMark(tabId)
+  else if (!getConversation(tabId).sessionState.canRetry) for (const failure of failures) showFailure(tabId, failure)
   void loadSlashCommands(tabId, [])
+}
+
+function showFailure(tabId: string, failure: TurnFailure): void {
+  if (failure.kind === 'result') handleSdkMessage(tabId, failure.record)
+  else if (failure.kind === 'error') failSession({ tabId, error: failure.error })
+  else handleOpenCodeEvent({ tabId, event: failure.event })
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import type { AttachedProject, SessionFailure } from '@shared/agent-sessions'
+import type { AttachedProject, SessionFailure, TurnFailure } from '@shared/agent-sessions'
 import { useFileWritersStore } from '@ui/project'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
@@ -211,7 +211,7 @@ describe('the end of a session', () => {
 describe('attaching', () => {
   const attach = (isTurnRunning: boolean, records: SdkMessage[], open: Partial<AttachedProject> = {}) =>
     adoptConversations({
-      sessions: [{ tabId, runtime: 'claude', isTurnRunning, replay: replayOf(...records) }],
+      sessions: [{ tabId, runtime: 'claude', isTurnRunning, replay: replayOf(...records), failures: [] }],
       terminals: [],
       pendingCommands: [],
       approvals: [],
@@ -272,6 +272,29 @@ describe('attaching', () => {
     expect(getConversation(tabId).messages).toMatchObject([
       { content: 'See @a.ts and @b.ts.', attachments: [{ type: 'pasted_text', text: log }] },
     ])
+  })
+
+  it.each<TurnFailure>([
+    {
+      kind: 'result',
+      record: { type: 'result', subtype: 'success', is_error: true, result: 'Out of luck' } as SdkMessage,
+    },
+    { kind: 'error', error: { message: 'Out of luck' } },
+    { kind: 'opencode', event: { type: 'session-error', tabId, error: 'Out of luck', source: 'Provider' } },
+  ])('shows a missed failure of the kind $kind once, until the agent works again', (failure) => {
+    const attachWith = (...failures: TurnFailure[]) =>
+      attach(false, [], {
+        sessions: [{ tabId, runtime: 'claude', isTurnRunning: false, replay: replayOf(), failures }],
+      })
+    attachWith(failure)
+    attachWith(failure)
+    expect(chatLines(tabId)).toEqual([expect.stringMatching(/Out of luck|Something went wrong/)])
+    expect(findTab(tabId)).toMatchObject({
+      notificationState: 'turn_failed',
+      lastStatusUpdate: expect.stringContaining('Stopped by an error'),
+    })
+    attachWith()
+    expect(findTab(tabId)).toMatchObject({ notificationState: undefined, lastStatusUpdate: '' })
   })
 
   it('shows exactly the prompts that are still open', () => {

@@ -24,6 +24,7 @@ export function markFailedTurn(tabId: string): void {
 
 export function clearFailureMark(tabId: string): void {
   const { notificationState, lastStatusUpdate } = findTab(tabId) ?? {}
+  if (getConversation(tabId).sessionState.canRetry) patchSessionState(tabId, { canRetry: false })
   if (notificationState === 'turn_failed') patchTab(tabId, { notificationState: undefined })
   if (parseStatusUpdate(lastStatusUpdate)?.message === FAILURE_STATUS) patchTab(tabId, { lastStatusUpdate: '' })
 }

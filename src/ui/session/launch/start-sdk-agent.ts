@@ -2,7 +2,15 @@ import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useSettingsStore } from '@ui/project'
-import { appendMessage, createFailureMessage, createIvraMessage, setLoading, useWarmingUpStore } from '../conversation'
+import {
+  appendMessage,
+  clearFailureMark,
+  createFailureMessage,
+  createIvraMessage,
+  markFailedTurn,
+  setLoading,
+  useWarmingUpStore,
+} from '../conversation'
 import { findTab, log, patchTab, updateTab } from '../tabs'
 
 /**
@@ -12,6 +20,7 @@ import { findTab, log, patchTab, updateTab } from '../tabs'
 export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSignal): Promise<boolean> {
   const { tabId, role, resumeSessionId, worktreePath, preferredModel, runtime = 'claude' } = request
   signal.throwIfAborted()
+  clearFailureMark(tabId)
   if (!resumeSessionId) announceStart(request)
   // The main process tells a resumed worker or reviewer to go on.
   else if (role === 'worker' || role === 'reviewer') useWarmingUpStore.getState().startWarmingUp(tabId)
@@ -22,7 +31,10 @@ export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSigna
   } catch (error) {
     const reason = errorMessageOf(error)
     log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
-    if (!signal.aborted) appendMessage(tabId, createFailureMessage('error', `Failed to start session: ${reason}`))
+    if (!signal.aborted) {
+      appendMessage(tabId, createFailureMessage('error', `Failed to start session: ${reason}`))
+      markFailedTurn(tabId)
+    }
   }
   if (isRunning && signal.aborted) WindowBridge.sdk.kill(tabId)
   if (!isRunning || signal.aborted) {

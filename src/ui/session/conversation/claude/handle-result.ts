@@ -31,6 +31,7 @@ export function handleResult(tabId: string, record: SdkMessage): void {
     const text = subtype === 'error_max_budget_usd' ? 'Budget exceeded.' : `Error: ${subtype || 'unknown'}`
     appendMessage(tabId, createFailureMessage('result', text))
     withdrawPrompts(tabId)
+    markFailedTurn(tabId)
     patchTab(tabId, { session: undefined })
   }
 }

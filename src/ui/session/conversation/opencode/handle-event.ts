@@ -3,7 +3,7 @@ import type { OpenCodeSessionStatus } from '@shared/opencode-records'
 import { createSourcedIvraMessage } from '../chat-message'
 import { appendMessage, getConversation, patchConversation, patchSessionState } from '../conversations-store'
 import { usePermissionPromptStore } from '../stores/permission-prompt-store'
-import { endTurn } from '../turns'
+import { endTurn, markFailedTurn } from '../turns'
 import { flushOpenCodeStream, foldOpenCodeEvent, redrawLatestMessage } from './opencode-stream'
 
 export function handleOpenCodeEvent({ tabId, event }: { tabId: string; event: OpenCodeEvent }): void {
@@ -53,5 +53,5 @@ function showError(tabId: string, text: string, source: 'opencode' | 'provider')
   const last = getConversation(tabId).messages.at(-1)
   if (last?.ivraSeverity === 'error' && text.includes(last.content)) return
   appendMessage(tabId, createSourcedIvraMessage(source, text, 'error'))
-  patchSessionState(tabId, { canRetry: true })
+  markFailedTurn(tabId)
 }

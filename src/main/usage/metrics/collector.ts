@@ -13,7 +13,7 @@ export const MAX_EXPORT_TIMEOUT_MS = 30_000
 const MAX_BODY_LENGTH = 500
 
 /** Never rejects, and does not retry: the next export carries the same cumulative figures. */
-export async function exportMetrics(collector: Collector, body: string, timeoutMs: number): Promise<void> {
+export async function exportMetrics(collector: Collector, body: Blob, timeoutMs: number): Promise<void> {
   const result = await post(collector, body, timeoutMs)
   if (result.kind === 'failed') logger.error('otlp', 'export', `Export error: ${result.reason}`)
   else if (!result.ok) logger.error('otlp', 'export', `Export failed: HTTP ${result.status}: ${result.body}`)
@@ -39,7 +39,7 @@ export function withoutSecrets(text: string, { endpoint, authHeader }: Collector
   return authHeader.trim() ? stripped.replaceAll(authHeader.trim(), '[redacted]') : stripped
 }
 
-async function post(collector: Collector, body: string, timeoutMs: number) {
+async function post(collector: Collector, body: Blob | string, timeoutMs: number) {
   const { authHeader } = collector
   try {
     const response = await localhostTolerantFetch(metricsUrlOf(collector), {

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { SessionUsageRow } from './session-usage-rows'
 
 export interface PricedRow extends SessionUsageRow {
@@ -35,36 +36,52 @@ const METRICS: Metric[] = [
 ]
 
 const AGGREGATION_TEMPORALITY_CUMULATIVE = 2
+/** The body of a busy week has many megabytes, and is written in steps that let other work run. */
+const ROWS_PER_STEP = 100
 
 /**
  * An ExportMetricsServiceRequest in OTLP's JSON encoding. It is written without the OpenTelemetry SDK, which keeps
  * exporting points that are no longer observed and would count a renamed session twice.
  */
-export function buildOtlpBody(rows: PricedRow[], username: string, startedAt: number): string {
+export async function buildOtlpBody(rows: PricedRow[], username: string, startedAt: number): Promise<Blob> {
   const nanoseconds = (milliseconds: number) => `${milliseconds}000000`
   const times = { startTimeUnixNano: nanoseconds(startedAt), timeUnixNano: nanoseconds(Date.now()) }
-  const labelled = rows.map((row) => ({ row, labels: labelsOf(row, username) }))
+  const pointsOf = (metric: Metric, row: PricedRow) =>
+    metric
+      .points(row)
+      .filter(({ value }) => value !== null)
+      .map(({ value, tokenType }) => ({
+        attributes: toAttributes({ ...labelsOf(row, username), ...(tokenType && { token_type: tokenType }) }),
+        ...times,
+        asDouble: value,
+      }))
 
-  const metrics = METRICS.map(({ name, description, unit = '', points }) => {
-    const dataPoints = labelled.flatMap(({ row, labels }) =>
-      points(row)
-        .filter(({ value }) => value !== null)
-        .map(({ value, tokenType }) => ({
-          attributes: tokenType ? [...labels, ...toAttributes({ token_type: tokenType })] : labels,
-          ...times,
-          asDouble: value,
-        })),
-    )
-    const sum = { dataPoints, aggregationTemporality: AGGREGATION_TEMPORALITY_CUMULATIVE, isMonotonic: true }
-    return { name, description, unit, sum }
-  }).filter(({ sum }) => sum.dataPoints.length > 0)
-
+  const metrics: Blob[] = []
+  for (const metric of METRICS) {
+    const batches: Blob[] = []
+    for (let start = 0; start < rows.length; start += ROWS_PER_STEP) {
+      await setImmediate()
+      const points = rows.slice(start, start + ROWS_PER_STEP).flatMap((row) => pointsOf(metric, row))
+      if (points.length > 0) batches.push(new Blob([points.map((point) => JSON.stringify(point)).join()]))
+    }
+    const { name, description, unit = '' } = metric
+    const sum = { aggregationTemporality: AGGREGATION_TEMPORALITY_CUMULATIVE, isMonotonic: true, dataPoints: [] }
+    if (batches.length > 0) metrics.push(fillLastList({ name, description, unit, sum }, batches))
+  }
   const resource = { attributes: toAttributes({ 'service.name': 'ivra' }) }
-  return JSON.stringify({ resourceMetrics: [{ resource, scopeMetrics: [{ scope: { name: 'ivra' }, metrics }] }] })
+  const scopeMetrics = [{ scope: { name: 'ivra' }, metrics: [] }]
+  return fillLastList({ resourceMetrics: [{ resource, scopeMetrics }] }, metrics)
+}
+
+/** The JSON of `value`, whose last empty list is filled with items that are JSON already. */
+function fillLastList(value: object, items: Blob[]): Blob {
+  const json = JSON.stringify(value)
+  const inside = json.lastIndexOf('[]') + 1
+  return new Blob([json.slice(0, inside), ...items.flatMap((item) => [',', item]).slice(1), json.slice(inside)])
 }
 
 function labelsOf(row: SessionUsageRow, username: string) {
-  return toAttributes({
+  return {
     'ivra.user': username,
     'ivra.repository': row.repositoryName,
     'ivra.session.id': row.sessionId,
@@ -74,7 +91,7 @@ function labelsOf(row: SessionUsageRow, username: string) {
     'ivra.epic.title': row.epicTitle,
     'ivra.agent.role': row.command,
     'ivra.model': row.model,
-  })
+  }
 }
 
 function toAttributes(values: Record<string, string | null>) {

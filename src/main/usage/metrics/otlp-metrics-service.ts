@@ -71,7 +71,7 @@ export class OtlpMetricsService {
       }))
       if (rows.length === 0) return
       logger.debug('otlp', 'collect', `Observed metrics for ${rows.length} sessions`)
-      await exportMetrics(collector, buildOtlpBody(rows, username, startedAt), timeoutMs)
+      await exportMetrics(collector, await buildOtlpBody(rows, username, startedAt), timeoutMs)
     } catch (error) {
       logger.error('otlp', 'collect', `Failed to collect metrics: ${error}`)
     }

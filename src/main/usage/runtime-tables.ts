@@ -6,12 +6,14 @@ export interface RuntimeTables {
   runtime: AgentRuntime
   sessions: string
   requests: string
+  /** The columns of `requests` summed by session, `model` and UTC `day`, with a `request_count`. Triggers update it. */
+  requestSums: string
   links: string
-  /** The column with the session's id, in all three tables. */
+  /** The column with the session's id, in all of these tables. */
   id: string
   /** The column of `sessions` that a session has in common with its sub-agents. */
   key: string
-  /** SQL expressions over a row of `requests`, aliased `request`. */
+  /** SQL expressions over a row of `requests` or `requestSums`, aliased `request`. */
   tokens: TokenCounts<string>
   recordedCost: string
 }
@@ -21,6 +23,7 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
     runtime: 'claude',
     sessions: 'claude_session',
     requests: 'claude_request',
+    requestSums: 'claude_request_sum',
     links: 'ivra_issue_claude_session',
     id: 'session_id',
     key: 'parent_session_id',
@@ -38,6 +41,8 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
     runtime: 'codex',
     sessions: 'codex_session',
     requests: 'codex_request',
+    // No stored sums: the input is floored at 0 for each request.
+    requestSums: "(SELECT *, coalesce(date(timestamp), '') AS day, 1 AS request_count FROM codex_request)",
     links: 'ivra_issue_codex_session',
     id: 'thread_id',
     key: 'thread_id',
@@ -56,6 +61,7 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
     runtime: 'opencode',
     sessions: 'opencode_session',
     requests: 'opencode_request',
+    requestSums: 'opencode_request_sum',
     links: 'ivra_issue_opencode_session',
     id: 'session_id',
     key: 'session_id',
@@ -75,6 +81,11 @@ export function isRuntime(name: string | null | undefined): name is AgentRuntime
   return Object.hasOwn(RUNTIME_TABLES, name ?? '')
 }
 
+/** The select list of the six token counts of a `request` row, named as in `TokenCounts`. */
+export function selectTokens({ tokens }: RuntimeTables): string {
+  return TOKEN_KINDS.map((kind) => `${tokens[kind]} AS ${kind}`).join(', ')
+}
+
 /** The select list of the six token sums over `request` rows, named as in `TokenCounts`. */
 export function selectTokenSums({ tokens }: RuntimeTables): string {
   return TOKEN_KINDS.map((kind) => `sum(${tokens[kind]}) AS ${kind}`).join(', ')
@@ -83,16 +94,15 @@ export function selectTokenSums({ tokens }: RuntimeTables): string {
 /** The select list that sums rows which have the six token columns already. */
 export const SUM_TOKEN_COLUMNS = TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`).join(', ')
 
-/** A query with one row per model for each row of the session table, aliased `session`, that meets `condition`. */
+/**
+ * A query for the usage of the rows of the session table, aliased `session`, that meet `condition`. A session can have
+ * several rows for one model, so callers add them up.
+ */
 export function selectModelUsage(tables: RuntimeTables, condition: string): string {
-  const { sessions, requests, id, key } = tables
-  // Grouping the requests before the join lets SQLite sum them in the order of their index, without sorting.
+  const { sessions, requestSums, id, key, recordedCost } = tables
+  // CROSS JOIN makes SQLite look the sessions up first.
   return `SELECT session.${key} AS sessionKey, session.repository_window_id AS projectId, session.merged_prs AS mergedPrs,
-      session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, sums.*
-    FROM (
-      SELECT ${id}, model, count(*) AS requestCount, ${selectTokenSums(tables)}, total(${tables.recordedCost}) AS costUsd
-      FROM ${requests} AS request
-      WHERE ${id} IN (SELECT ${id} FROM ${sessions} AS session WHERE ${condition})
-      GROUP BY ${id}, model
-    ) AS sums JOIN ${sessions} AS session USING (${id})`
+      session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, request.model, request.day,
+      request.request_count AS requestCount, ${selectTokens(tables)}, ${recordedCost} AS costUsd
+    FROM ${sessions} AS session CROSS JOIN ${requestSums} AS request USING (${id}) WHERE ${condition}`
 }

@@ -34,13 +34,13 @@ it('creates the database, and changes nothing at the next start', async () => {
 
   await first.initialize()
   expect(statSync(file(folder)).mode & 0o777).toBe(0o600)
-  expect(await first.runMigrations()).toMatchObject({ appliedCount: 124, currentVersion: 128 })
+  expect(await first.runMigrations()).toMatchObject({ appliedCount: 125, currentVersion: 129 })
   first.connection.close()
 
   const second = start(folder)
   await second.initialize()
-  expect(await second.runMigrations()).toMatchObject({ appliedCount: 0, currentVersion: 128 })
-  expect(second.getSchemaVersion()).toBe(128)
+  expect(await second.runMigrations()).toMatchObject({ appliedCount: 0, currentVersion: 129 })
+  expect(second.getSchemaVersion()).toBe(129)
   second.connection.close()
 })
 
@@ -113,7 +113,7 @@ describe('a file that this version cannot use', () => {
       reason: 'written by a newer version of Ivra',
       async prepare(folder: string) {
         const connection = await createDatabase(folder)
-        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (129, '000129_later.sql')")
+        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (999, '000999_later.sql')")
         connection.exec('PRAGMA journal_mode = DELETE')
         connection.close()
       },
@@ -124,7 +124,7 @@ describe('a file that this version cannot use', () => {
       async prepare(folder: string) {
         const origin = temporaryFolder()
         const connection = await createDatabase(origin)
-        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (129, '000129_later.sql')")
+        connection.exec("INSERT INTO schema_migrations (version, filename) VALUES (999, '000999_later.sql')")
         for (const [name, text] of Object.entries(contents(origin))) writeFileSync(join(folder, name), text, 'latin1')
         connection.close()
       },
@@ -147,7 +147,7 @@ describe('a file that this version cannot use', () => {
       fault: 'damaged in a table that the pending migrations do not read',
       reason: /is damaged \(Tree /,
       async prepare(folder: string) {
-        const older = Object.entries(migrationFiles).filter(([path]) => !path.includes('000128'))
+        const older = Object.entries(migrationFiles).filter(([path]) => !path.includes('000129'))
         const connection = await createDatabase(folder, Object.fromEntries(older))
         const page = connection.queryOne<{ rootpage: number }>(
           "SELECT rootpage FROM sqlite_master WHERE name = 'repository_window_tab_role'",

@@ -166,6 +166,19 @@ const rewrites = [
     read: 'SELECT container_shutdown_behavior FROM repositories',
     gives: [[1], [3]],
   },
+  {
+    version: 129,
+    stored: `
+      INSERT INTO opencode_session (session_id) VALUES ('o1');
+      INSERT INTO opencode_request VALUES (1, 'o1', 1, 'a', '2026-03-10T10:00:00Z', 'kimi', '', 1, 2, 3, 4, 5, 15, 0.5),
+        (2, 'o1', 2, 'b', '2026-03-10T11:00:00Z', 'kimi', '', 1, 2, 3, 4, 5, 15, NULL);
+      UPDATE claude_request SET timestamp = ''`,
+    read: 'SELECT * FROM claude_request_sum UNION ALL SELECT * FROM opencode_request_sum',
+    gives: [
+      ['c2', 'opus', '', 1, 1, 2, 3, 6, 5, 4],
+      ['o1', 'kimi', '2026-03-10', 2, 2, 4, 6, 8, 10, 0.5],
+    ],
+  },
 ]
 
 it('carries stored rows through every version that rewrites them', async () => {

@@ -124,13 +124,15 @@ const expected = {
     thread_id TEXT NOT NULL REFERENCES codex_session(thread_id); repository_window_id TEXT NOT NULL DEFAULT '';
     worktree_path TEXT; command TEXT; linked_at TEXT NOT NULL DEFAULT (datetime('now'));
     link_type TEXT NOT NULL DEFAULT 'dispatch'; PRIMARY KEY (ivra_issue_id, thread_id);
-    INDEX idx_ivra_issue_codex_session_repo (repository_window_id)`,
+    INDEX idx_ivra_issue_codex_session_repo (repository_window_id);
+    INDEX idx_ivra_issue_codex_session_thread (thread_id)`,
   ivra_issue_opencode_session: `
     ivra_issue_id TEXT NOT NULL REFERENCES ivra_issue(id);
     session_id TEXT NOT NULL REFERENCES opencode_session(session_id); repository_window_id TEXT NOT NULL DEFAULT '';
     worktree_path TEXT; command TEXT; linked_at TEXT NOT NULL DEFAULT (datetime('now'));
     link_type TEXT NOT NULL DEFAULT 'dispatch'; PRIMARY KEY (ivra_issue_id, session_id);
-    INDEX idx_ivra_issue_opencode_session_repo (repository_window_id)`,
+    INDEX idx_ivra_issue_opencode_session_repo (repository_window_id);
+    INDEX idx_ivra_issue_opencode_session_session (session_id)`,
   claude_session: `
     session_id TEXT PRIMARY KEY; file_path TEXT; cwd TEXT NOT NULL; git_branch TEXT NOT NULL DEFAULT '';
     started_at TEXT; ended_at TEXT; request_count INTEGER NOT NULL DEFAULT 0; input_tokens INTEGER NOT NULL DEFAULT 0;
@@ -152,8 +154,12 @@ const expected = {
     cache_write_1h_tokens INTEGER NOT NULL DEFAULT 0; cache_write_5m_tokens INTEGER NOT NULL DEFAULT 0;
     total_input_tokens INTEGER NOT NULL DEFAULT 0; hit_rate REAL NOT NULL DEFAULT 0;
     cum_cache_write_tokens INTEGER NOT NULL DEFAULT 0; cum_cache_read_tokens INTEGER NOT NULL DEFAULT 0;
-    cum_total_input_tokens INTEGER NOT NULL DEFAULT 0; UNIQUE (session_id, message_id);
-    INDEX idx_claude_request_tokens (session_id, model, input_tokens, output_tokens, cache_write_tokens, cache_write_5m_tokens, cache_write_1h_tokens, cache_read_tokens)`,
+    cum_total_input_tokens INTEGER NOT NULL DEFAULT 0; UNIQUE (session_id, message_id)`,
+  claude_request_sum: `
+    session_id TEXT NOT NULL; model TEXT NOT NULL; day TEXT NOT NULL; request_count INTEGER NOT NULL;
+    input_tokens INTEGER NOT NULL; output_tokens INTEGER NOT NULL; cache_write_tokens INTEGER NOT NULL;
+    cache_write_5m_tokens INTEGER NOT NULL; cache_write_1h_tokens INTEGER NOT NULL; cache_read_tokens INTEGER NOT NULL;
+    PRIMARY KEY (session_id, model, day)`,
   claude_request_line: `
     id INTEGER PRIMARY KEY AUTOINCREMENT;
     claude_request_id INTEGER NOT NULL REFERENCES claude_request(id) ON DELETE CASCADE; line_index INTEGER NOT NULL;
@@ -193,6 +199,11 @@ const expected = {
     output_tokens INTEGER NOT NULL DEFAULT 0; reasoning_output_tokens INTEGER NOT NULL DEFAULT 0;
     cache_write_tokens INTEGER NOT NULL DEFAULT 0; cache_read_tokens INTEGER NOT NULL DEFAULT 0;
     total_tokens INTEGER NOT NULL DEFAULT 0; cost_usd REAL; UNIQUE (session_id, message_id)`,
+  opencode_request_sum: `
+    session_id TEXT NOT NULL; model TEXT NOT NULL; day TEXT NOT NULL; request_count INTEGER NOT NULL;
+    input_tokens INTEGER NOT NULL; output_tokens INTEGER NOT NULL; reasoning_output_tokens INTEGER NOT NULL;
+    cache_write_tokens INTEGER NOT NULL; cache_read_tokens INTEGER NOT NULL; cost_usd REAL NOT NULL;
+    PRIMARY KEY (session_id, model, day)`,
 }
 
 it('ends with the declared tables, columns, keys and indexes', async () => {
@@ -205,7 +216,11 @@ it('ends with the declared tables, columns, keys and indexes', async () => {
   expect(Object.fromEntries(tables.map(({ name, sql }) => [name, describeTable(connection, name, sql)]))).toEqual(
     Object.fromEntries(declared),
   )
-  expect(connection.queryAll("SELECT name FROM sqlite_master WHERE type IN ('view', 'trigger')")).toEqual([])
+  expect(connection.queryAll("SELECT name FROM sqlite_master WHERE type IN ('view', 'trigger')")).toEqual([
+    { name: 'sum_new_claude_request' },
+    { name: 'sum_new_opencode_request' },
+    { name: 'sum_changed_opencode_request' },
+  ])
 })
 
 interface Column {

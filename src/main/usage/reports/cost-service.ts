@@ -77,8 +77,8 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
       }),
 
     queryUsageDailyChart: (query) =>
-      respondInTurn(method.queryUsageDailyChart.output, async () => {
-        const chart = await queryUsageDailyChart(connection, query)
+      respondInTurn(method.queryUsageDailyChart.output, () => {
+        const chart = queryUsageDailyChart(connection, query)
         return { ...chart, rows: chart.rows.map(withInt64Tokens) }
       }),
 

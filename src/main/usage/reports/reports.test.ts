@@ -1,5 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createUsageDatabase } from '../../../../test/builders/usage'
+import { RUNTIME_TABLES } from '../runtime-tables'
+import { storeUsage } from '../store-usage'
 
 const MARCH = { dateMin: '2026-03-01', dateMax: '2026-03-12', repositoryWindowId: 'p1' }
 
@@ -60,6 +62,31 @@ it('sums the three runtimes by issue and model', async () => {
     'o1 kimi': { issueKey: '', title: 'No Issue – o1', outputTokens: 50n, costUsd: 0.5 },
   })
   expect(totalMergedPrs).toBe(3)
+})
+
+it('counts a request once when it is stored again with higher counts', async () => {
+  const { calls, connection } = await createMonth()
+  const step = (messageId: string, n: number) => ({
+    messageId,
+    startedAt: '2026-03-11T10:00:00Z',
+    endedAt: '2026-03-11T10:01:00Z',
+    names: { model: 'kimi' },
+    tokens: {
+      input_tokens: n,
+      output_tokens: 2 * n,
+      reasoning_output_tokens: 3 * n,
+      cache_write_tokens: 4 * n,
+      cache_read_tokens: 6 * n,
+    },
+    costUsd: n / 4,
+  })
+  for (const requests of [[step('a', 1)], [step('a', 3), step('b', 7)], [step('a', 3), step('b', 7)]]) {
+    const session = { id: 'o2', cwd: '/shop', startedAt: null, columns: {}, requests }
+    await storeUsage(connection, RUNTIME_TABLES.opencode, session, 'p1')
+  }
+  expect((await calls.queryUsageSessions({ ...MARCH, groupKey: 'o2' })).rows).toMatchObject([
+    { requestCount: 2, inputTokens: 10n, outputTokens: 50n, cacheWriteTokens: 40n, cacheReadTokens: 60n, costUsd: 2.5 },
+  ])
 })
 
 it('lists the sessions of an issue, or one session without an issue', async () => {

@@ -1,6 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { sumTokens, TOKEN_KINDS, TOTAL_SESSION_ID, type TokenCounts } from '@shared/token-counts'
-import { type RuntimeTables, selectTokenSums } from '../runtime-tables'
+import { sumTokens, TOTAL_SESSION_ID, type TokenCounts } from '@shared/token-counts'
+import { type RuntimeTables, selectTokenSums, selectTokens } from '../runtime-tables'
 
 interface SessionSummary extends TokenCounts {
   sessionId: string
@@ -11,7 +11,7 @@ interface SessionSummary extends TokenCounts {
 
 /** The stored figures of a session and its sub-agents. The last summary holds the totals. */
 export function buildCostResponse(connection: DatabaseConnection, tables: RuntimeTables, sessionId: string) {
-  const { sessions, requests, id, key, tokens } = tables
+  const { sessions, requests, id, key } = tables
   const fromRequests = `FROM ${sessions} AS session JOIN ${requests} AS request USING (${id}) WHERE session.${key} = ?`
   const subagentColumns =
     tables.runtime === 'claude' ? 'subagent_type AS subagentType, subagent_description AS subagentDescription,' : ''
@@ -34,7 +34,7 @@ export function buildCostResponse(connection: DatabaseConnection, tables: Runtim
     sessionSummaries: [...summaries, totalOf(summaries)],
     requests: connection.queryAll<TokenCounts>(
       `SELECT ${id} AS sessionId, "index", message_id AS messageId, timestamp, request.model,
-         ${TOKEN_KINDS.map((kind) => `${tokens[kind]} AS ${kind}`)}
+         ${selectTokens(tables)}
        ${fromRequests} ORDER BY timestamp, "index"`,
       sessionId,
     ),

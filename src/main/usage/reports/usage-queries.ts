@@ -1,16 +1,9 @@
-import { setImmediate } from 'node:timers/promises'
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { localDateText, localMidnight } from '@shared/local-date'
-import { sumTokens, type TokenCounts } from '@shared/token-counts'
+import type { TokenCounts } from '@shared/token-counts'
 import { SYNTHETIC_MODEL } from '../claude/analyze-transcript'
-import {
-  RUNTIME_TABLES,
-  type RuntimeTables,
-  SUM_TOKEN_COLUMNS,
-  selectModelUsage,
-  selectTokenSums,
-} from '../runtime-tables'
+import { RUNTIME_TABLES, type RuntimeTables, SUM_TOKEN_COLUMNS, selectModelUsage } from '../runtime-tables'
 
 /** The sessions of a project that began between two local dates, both included. */
 export interface UsageQuery {
@@ -19,13 +12,6 @@ export interface UsageQuery {
   repositoryWindowId: string
 }
 
-interface DailyRow extends TokenCounts {
-  day: string
-  model: string
-  costUsd: number
-}
-
-const SESSIONS_PER_BATCH = 30
 const DAILY_CHART_DAYS = 7
 const GROUPS_PER_BATCH = 200
 
@@ -114,31 +100,18 @@ export function queryUsageSessionsByParentId(connection: DatabaseConnection, ses
 }
 
 /** Covers at most the last seven days of the range. A request counts on the UTC day of its own time stamp. */
-export async function queryUsageDailyChart(connection: DatabaseConnection, query: UsageQuery) {
+export function queryUsageDailyChart(connection: DatabaseConnection, query: UsageQuery) {
   const firstDay = localMidnight(query.dateMax, 1 - DAILY_CHART_DAYS)
   if (!firstDay) throw new Error(`Not a calendar date: "${query.dateMax}"`)
   const effectiveDateMin = [query.dateMin, localDateText(firstDay)].sort()[1] ?? ''
-  const bound = boundOf({ ...query, dateMin: effectiveDateMin })
-  const sums = new Map<string, DailyRow>()
-  for (const tables of Object.values(RUNTIME_TABLES)) {
-    const sql = `SELECT ${tables.id} AS id FROM ${tables.sessions} AS session WHERE ${IN_BOUND}`
-    const ids = run<{ id: string }>(connection, 'queryUsageDailyChart', sql, bound).map(({ id }) => id)
-    const selectRows = connection.prepare<DailyRow>(
-      `SELECT date(timestamp) AS day, model, ${selectTokenSums(tables)}, total(${tables.recordedCost}) AS costUsd
-       FROM ${tables.requests} AS request
-       WHERE ${tables.id} IN (SELECT value FROM json_each(?)) AND model <> '${SYNTHETIC_MODEL}' GROUP BY 1, 2`,
-    )
-    // A busy week is too much to sum without letting other work run.
-    for (let start = 0; start < ids.length; start += SESSIONS_PER_BATCH) {
-      await setImmediate()
-      for (const row of selectRows.all(JSON.stringify(ids.slice(start, start + SESSIONS_PER_BATCH)))) {
-        const key = `${row.day ?? ''} ${row.model}`
-        const sum = sums.get(key)
-        sums.set(key, sum ? { ...row, ...sumTokens([sum, row]), costUsd: sum.costUsd + row.costUsd } : row)
-      }
-    }
-  }
-  const rows = [...sums].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, row]) => row)
+  const usage = forAllRuntimes((tables) => selectModelUsage(tables, IN_BOUND))
+  const rows = run<TokenCounts>(
+    connection,
+    'queryUsageDailyChart',
+    `SELECT day, model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd FROM (${usage})
+     WHERE model <> '${SYNTHETIC_MODEL}' GROUP BY day, model ORDER BY day, model`,
+    boundOf({ ...query, dateMin: effectiveDateMin }),
+  )
   return { rows, effectiveDateMin, effectiveDateMax: query.dateMax }
 }
 

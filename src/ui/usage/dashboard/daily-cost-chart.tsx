@@ -1,4 +1,3 @@
-import { localMidnight } from '@shared/local-date'
 import type { QueryUsageDailyChartResponse } from '@shared/schema/havrindel/v1/claude_cost_pb'
 import styles from '../cards.module.css'
 import { Bar, ChartCard } from '../chart-card'
@@ -9,6 +8,7 @@ import { formatCostCents } from '../usage-texts'
 /** The number of the theme's chart colour that a model always has, by the beginning of its id. */
 const MODEL_SERIES = { 'claude-opus-4-6': 2, 'claude-sonnet-5': 1, 'claude-sonnet-4-6': 4, 'claude-haiku-4-5': 6 }
 const ALL_SERIES = [2, 3, 4, 5, 1, 7, 6, 8]
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
 export function DailyCostChart({ daily, pricing }: { daily: QueryUsageDailyChartResponse; pricing: Pricing }) {
   // The main process sends one row per day and model, sorted by both.
@@ -47,7 +47,8 @@ export function DailyCostChart({ daily, pricing }: { daily: QueryUsageDailyChart
 
 function dailyCostTitle(first: string, last: string): string {
   if (!first || !last) return 'Daily Cost'
-  const format = (day: string) => localMidnight(day)?.toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
+  // Not `toLocaleDateString`, whose first call in a window takes a whole frame.
+  const format = (day: string) => `${MONTHS[Number(day.slice(5, 7)) - 1]} ${Number(day.slice(8))}`
   return first === last ? `Daily Cost (${format(first)})` : `Daily Cost (${format(first)} – ${format(last)})`
 }
 

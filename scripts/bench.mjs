@@ -1,25 +1,29 @@
 // Measures what users feel, with real sizes:
 //   npm run bench                    everything, in a few minutes
 //   npm run bench -- board start     only these parts
-import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { fork, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { cpus, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setUp } from './setup.mjs'
+import { at, setUp } from './setup.mjs'
 
-/** Each exports `measure(folder)`, which gives rows of the table: what, its value, and the aim when there is one. */
+/** Modules of `bench/`. Each exports `measure(folder)`, which gives rows: what, its value, and the aim if it has one. */
 const parts = {
-  start: () => import('./bench/start.mjs'),
-  idle: () => import('./bench/idle.mjs'),
-  agents: () => import('./bench/agent-calls.mjs'),
-  projects: () => import('./bench/projects.mjs'),
-  board: () => import('./bench/board.mjs'),
-  diff: () => import('./bench/diff.mjs'),
-  usage: () => import('./bench/usage.mjs'),
-  terminal: () => import('./bench/terminal.mjs'),
-  chat: () => import('./bench/chat.mjs'),
-  sessions: () => import('./bench/sessions.mjs'),
+  start: 'start.mjs',
+  idle: 'idle.mjs',
+  agents: 'agent-calls.mjs',
+  projects: 'projects.mjs',
+  board: 'board.mjs',
+  diff: 'diff.mjs',
+  usage: 'usage.mjs',
+  terminal: 'terminal.mjs',
+  chat: 'chat.mjs',
+  sessions: 'sessions.mjs',
 }
+/** A part that takes longer than this hangs. */
+const PART_LIMIT_MINUTES = 20
 
 const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(parts)
 const unknown = chosen.filter((name) => !Object.hasOwn(parts, name))
@@ -32,25 +36,41 @@ await setUp('packages', 'schema', 'programs', 'main', 'pages')
 const folder = mkdtempSync(join(tmpdir(), 'ivra-bench-'))
 removeAtTheEnd(folder)
 
-const rows = [['', 'measured', 'aim']]
+const failed = []
 for (const name of chosen) {
-  console.log(`Measuring: ${name} (load ${loadavg()[0].toFixed(1)} on ${cpus().length} processors)`)
+  console.log(`\nMeasuring: ${name} (load ${loadavg()[0].toFixed(1)} on ${cpus().length} processors)`)
   const place = join(folder, name)
   mkdirSync(place)
-  try {
-    const { measure } = await parts[name]()
-    rows.push(...(await measure(place)))
-    rmSync(place, { recursive: true, maxRetries: 10 })
-  } catch (error) {
-    console.error(error)
-    process.exitCode = 1
-  }
+  const rows = await measurePart(parts[name], place)
+  if (rows) printTable([['', 'measured', 'aim'], ...rows])
+  else failed.push(name)
+  // What cannot be removed now is removed at the end.
+  await rm(place, { recursive: true, maxRetries: 10 }).catch(() => {})
+}
+if (failed.length > 0) {
+  console.error(`\nThese parts failed: ${failed.join(', ')}`)
+  process.exitCode = 1
 }
 
-const widths = [0, 1].map((column) => Math.max(...rows.map((row) => row[column].length)))
-console.log()
-for (const [what, value, aim = ''] of rows) {
-  console.log(`${what.padEnd(widths[0])}   ${value.padEnd(widths[1])}   ${aim}`.trimEnd())
+/** Runs in a process of its own, so that a crash or a hang costs only this part's figures. Undefined when it fails. */
+async function measurePart(file, place) {
+  const part = fork(at('scripts/bench/run-part.mjs'), [file, place])
+  const timer = setTimeout(() => {
+    console.error(`The part did not finish within ${PART_LIMIT_MINUTES} minutes.`)
+    part.kill('SIGKILL')
+  }, PART_LIMIT_MINUTES * 60_000)
+  let rows
+  part.on('message', (message) => (rows = message))
+  await once(part, 'close')
+  clearTimeout(timer)
+  return rows
+}
+
+function printTable(rows) {
+  const widths = [0, 1].map((column) => Math.max(...rows.map((row) => row[column].length)))
+  for (const [what, value, aim = ''] of rows) {
+    console.log(`${what.padEnd(widths[0])}   ${value.padEnd(widths[1])}   ${aim}`.trimEnd())
+  }
 }
 
 /** Also when this process is interrupted: the folder holds gigabytes, and what runs in it ends a little later. */

@@ -4,7 +4,9 @@ import { withAgent } from './agent.mjs'
 import { withProgram } from './program.mjs'
 
 const SETTLE_MS = 15_000
-const MEASURE_MS = 30_000
+const SHORT_MS = 30_000
+/** Long enough for what happens once a minute, such as the board's refresh. */
+const LONG_MS = 120_000
 /** The unit of the processor times in /proc. */
 const TICK_MS = 10
 
@@ -17,10 +19,18 @@ export async function measure(folder) {
     program.stopProbe()
     await sleep(SETTLE_MS)
     const before = processorTimes(program.pid)
-    await sleep(MEASURE_MS)
-    const after = processorTimes(program.pid)
-    const share = (name) => `${((100 * (after[name] - before[name])) / MEASURE_MS).toFixed(2)} %`
-    return [[what, `${share('all')} (main process ${share('own')})`, '1 %']]
+    const shareUntilNow = (duration) => {
+      const after = processorTimes(program.pid)
+      const share = (name) => `${((100 * (after[name] - before[name])) / duration).toFixed(2)} %`
+      return `${share('all')} (main process ${share('own')})`
+    }
+    await sleep(SHORT_MS)
+    const short = shareUntilNow(SHORT_MS)
+    await sleep(LONG_MS - SHORT_MS)
+    return [
+      [what, short, '1 %'],
+      [`… over ${LONG_MS / 1000} seconds in place of ${SHORT_MS / 1000}`, shareUntilNow(LONG_MS), '1 %'],
+    ]
   })
 }
 

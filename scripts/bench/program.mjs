@@ -27,10 +27,14 @@ const probe = `
     longest = Math.max(longest, now - last)
     last = now
   }, 1).unref()
-  process.on('message', (question) => {
+  process.on('message', async (question) => {
     if (question === 'stop') return clearInterval(timer)
     if (question === 'memory') {
-      gc({ type: 'major', flavor: 'last-resort' })
+      // The same full collection as in the page. On Node 20, gc() with options collects only young objects.
+      const inspector = new (await import('node:inspector/promises')).Session()
+      inspector.connect()
+      await inspector.post('HeapProfiler.collectGarbage')
+      inspector.disconnect()
       return process.send(process.memoryUsage())
     }
     process.send(longest)
@@ -45,7 +49,6 @@ export function startProgram(home, env = process.env) {
   const program = spawn(
     process.execPath,
     [
-      '--expose-gc',
       `--import=data:text/javascript,${encodeURIComponent(probe)}`,
       at('dist/main/entry.mjs'),
       '--data-dir',

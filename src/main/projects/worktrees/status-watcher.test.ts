@@ -51,6 +51,20 @@ it('sees commits, new worktrees and removed ones by itself', async () => {
   expect(changes.at(-1)).toEqual({ path: found, state: watcher.getState(found) })
 })
 
+it('wakes up for an edited file, and for a commit on the base of a worktree', async () => {
+  const repository = await createRepository({ 'a.txt': 'a' })
+  const linked = join(temporaryFolder(), 'one')
+  repository.git('worktree', 'add', '--quiet', '-b', 'one', linked)
+  repository.git('-C', linked, 'commit', '--quiet', '--allow-empty', '--message', 'Work')
+  const { watcher } = watch(repository, { worktreePaths: [repository.path, linked] })
+  await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ ahead: 1 }))
+
+  repository.git('merge', '--quiet', '--ff-only', 'one')
+  await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ ahead: 0 }))
+  writeFileSync(join(linked, 'a.txt'), 'edited')
+  await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ modified: 1 }))
+})
+
 it('reports that other files have changed, and nothing twice', async () => {
   const repository = await createRepository({ 'a.txt': 'a', 'b.txt': 'b' })
   const { watcher, changes } = watch(repository)

@@ -9,6 +9,7 @@ import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
 import { listWorktrees } from '../git/worktrees'
 import type { RunInSandbox, SandboxConfig } from '../project-sandboxes'
+import { ChangeTracker, MAX_STATUS_AGE_MS } from './change-tracker'
 import { fetchRemote, unattended } from './fetch-remote'
 import { parseGitStatusPorcelain, STATUS_COMMAND } from './read-status'
 import type { LoginFor } from './remote-login'
@@ -42,9 +43,13 @@ interface WatchedWorktree {
   /** Why the last reading failed. */
   failure?: string
   refreshSoon: Debounced
+  changes: ChangeTracker
 }
 
-/** Keeps the states of a repository's worktrees current: after changes, one by one in between, and after fetches. */
+/**
+ * Keeps the states of a repository's worktrees current. A change under `.git` is read at once; apart from that, one
+ * worktree whose files may have changed is polled at a time. While nothing changes, the poll sleeps.
+ */
 export class WorktreeStatusWatcher {
   readonly #options: WatcherOptions
   readonly #worktrees = new Map<string, WatchedWorktree>()
@@ -57,7 +62,10 @@ export class WorktreeStatusWatcher {
   #base: (WorkBase & { readAt: number }) | undefined
   #cursor = 0
   #fetchInterval: number
+  /** False when changes under `.git` may go unseen, so that every worktree has to be polled. */
+  #seesGitChanges = false
   #pollTimer: NodeJS.Timeout | undefined
+  #isPollAsleep = false
   #fetchTimer: NodeJS.Timeout | undefined
   #disposed = false
 
@@ -88,6 +96,7 @@ export class WorktreeStatusWatcher {
 
   removeWorktree(path: string): void {
     this.#worktrees.get(path)?.refreshSoon.cancel()
+    this.#worktrees.get(path)?.changes.dispose()
     this.#worktrees.delete(path)
   }
 
@@ -119,20 +128,28 @@ export class WorktreeStatusWatcher {
     this.#discoverSoon.cancel()
     clearTimeout(this.#pollTimer)
     clearTimeout(this.#fetchTimer)
-    for (const { refreshSoon } of this.#worktrees.values()) refreshSoon.cancel()
+    for (const { refreshSoon, changes } of this.#worktrees.values()) {
+      refreshSoon.cancel()
+      changes.dispose()
+    }
   }
 
   #watched(path: string): WatchedWorktree {
     const known = this.#worktrees.get(path)
     if (known) return known
-    const worktree = { refreshSoon: debounce(() => void this.refreshWorktree(path), QUIET_MS) }
+    const worktree = {
+      refreshSoon: debounce(() => void this.refreshWorktree(path), QUIET_MS),
+      changes: new ChangeTracker(path, () => this.#wakePoll()),
+    }
     this.#worktrees.set(path, worktree)
+    this.#wakePoll()
     return worktree
   }
 
   /** Never rejects, which would break the chain of readings. */
   async #read(path: string): Promise<void> {
     if (this.#disposed || !this.#worktrees.has(path)) return
+    this.#worktrees.get(path)?.changes.markRead()
     try {
       const state = await this.#readState(path)
       const worktree = this.#worktrees.get(path)
@@ -169,6 +186,8 @@ export class WorktreeStatusWatcher {
     if (!sandbox) {
       return async (args, timeout) => (await git(path, args, { env: { ...process.env, LC_ALL: 'C' }, timeout })).stdout
     }
+    // The project may have been moved into the sandbox while the poll was asleep.
+    this.#wakePoll()
     const inside = sandbox.worktreeMap.get(path)
     return inside ? (args) => this.#options.runInSandbox(sandbox.sandboxName, inside, ['git', ...args]) : undefined
   }
@@ -181,20 +200,33 @@ export class WorktreeStatusWatcher {
       logger.warn('git', 'status-poll', `git status failed for ${path}: ${message}`)
     }
     worktree.failure = message
+    worktree.changes.markDue()
     if (/ENOENT|not a git repository/.test(message) || !existsSync(path)) this.removeWorktree(path)
   }
 
   #watchChanges(): () => void {
     const { repoPath } = this.#options
     if (!existsSync(join(repoPath, '.git'))) return () => {}
+    // Where `.git` is a file, it points to a folder that is not watched.
+    this.#seesGitChanges = existsSync(join(repoPath, '.git', 'HEAD'))
     return watchGitDirectory(repoPath, {
-      onChange: (name) => {
+      onChange: (name, isIndex) => {
         const paths = [...this.#worktrees.keys()]
         const path = name ? paths.find((each) => each !== this.#mainPath && basename(each) === name) : this.#mainPath
-        if (path) this.#worktrees.get(path)?.refreshSoon()
-        else this.#discoverSoon()
+        if (!path) return this.#discoverSoon()
+        this.#worktrees.get(path)?.refreshSoon()
+        if (isIndex) this.#worktrees.get(path)?.changes.markFilesChanged()
+        // Refs are shared: any worktree may be ahead of or behind the one that has moved.
+        else if (!name) for (const { changes } of this.#worktrees.values()) changes.markDue()
       },
-      onError: (error) => logger.warn('git', 'fs-watch', `fs.watch error on ${repoPath}: ${errorMessageOf(error)}`),
+      onSettingsChange: () => {
+        for (const { changes } of this.#worktrees.values()) changes.markFilesChanged()
+      },
+      onError: (error) => {
+        logger.warn('git', 'fs-watch', `fs.watch error on ${repoPath}: ${errorMessageOf(error)}`)
+        this.#seesGitChanges = false
+        this.#wakePoll()
+      },
     })
   }
 
@@ -214,32 +246,51 @@ export class WorktreeStatusWatcher {
   }
 
   #schedulePoll(): void {
-    this.#pollTimer = setTimeout(async () => {
+    clearTimeout(this.#pollTimer)
+    if (this.#disposed) return
+    this.#isPollAsleep = this.#duePaths().length === 0
+    const poll = async () => {
+      this.#isPollAsleep = false
       await this.#pollNext()
-      if (!this.#disposed) this.#schedulePoll()
-    }, POLL_INTERVAL_MS)
+      this.#schedulePoll()
+    }
+    this.#pollTimer = setTimeout(poll, this.#isPollAsleep ? MAX_STATUS_AGE_MS : POLL_INTERVAL_MS)
+  }
+
+  #wakePoll(): void {
+    if (this.#isPollAsleep) this.#schedulePoll()
+  }
+
+  #duePaths(): string[] {
+    const pollsAll = !this.#seesGitChanges || this.#options.sandboxConfig() !== undefined
+    return [...this.#worktrees].flatMap(([path, { changes }]) => (pollsAll || changes.isDue ? [path] : []))
   }
 
   async #pollNext(): Promise<void> {
     const paths = [...this.#worktrees.keys()]
-    if (this.#cursor >= paths.length) this.#cursor = 0
-    const path = paths[this.#cursor++]
+    const due = this.#duePaths()
+    const path = due.find((each) => paths.indexOf(each) >= this.#cursor) ?? due[0]
     if (path === undefined) return
-    if (existsSync(path)) await this.refreshWorktree(path)
-    else this.removeWorktree(path)
+    this.#cursor = paths.indexOf(path) + 1
+    if (!existsSync(path)) return this.removeWorktree(path)
+    if (this.#seesGitChanges && !this.#options.sandboxConfig()) await this.#worktrees.get(path)?.changes.watch()
+    if (this.#worktrees.has(path)) await this.refreshWorktree(path)
   }
 
   #scheduleFetch(): void {
     clearTimeout(this.#fetchTimer)
     if (this.#disposed || !this.#options.hasRemotes) return
-    this.#fetchTimer = setTimeout(async () => {
-      await this.#fetch('origin', 'background-fetch', 'Background fetch failed')
-      const sandboxConfig = this.#options.sandboxConfig()
-      if (sandboxConfig) {
-        await this.#fetch(`sandbox-${sandboxConfig.sandboxName}`, 'sandbox-fetch', 'Sandbox remote fetch failed')
-      }
-      this.#scheduleFetch()
-    }, fetchDelay(this.#fetchInterval))
+    this.#fetchTimer = setTimeout(
+      async () => {
+        await this.#fetch('origin', 'background-fetch', 'Background fetch failed')
+        const sandboxConfig = this.#options.sandboxConfig()
+        if (sandboxConfig) {
+          await this.#fetch(`sandbox-${sandboxConfig.sandboxName}`, 'sandbox-fetch', 'Sandbox remote fetch failed')
+        }
+        this.#scheduleFetch()
+      },
+      fetchDelay(this.#fetchInterval, Math.random()),
+    )
   }
 
   /** Needs no refresh afterwards: the change watch sees the updated refs. */
@@ -254,7 +305,7 @@ export class WorktreeStatusWatcher {
 }
 
 /** Milliseconds to the next fetch: with jitter, so that projects opened together do not fetch at the same time. */
-export function fetchDelay(intervalSeconds: number, random = Math.random()): number {
+export function fetchDelay(intervalSeconds: number, random: number): number {
   const spread = 0.11 * (2 * random - 1)
   return Math.max(30_000, intervalSeconds * 1000 * (1 + spread))
 }

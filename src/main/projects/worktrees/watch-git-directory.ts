@@ -2,18 +2,24 @@ import { join, relative, sep } from 'node:path'
 import { watch } from 'chokidar'
 
 /** The folders that lead to the files below, and these. Nothing else is watched, least of all `objects`. */
-const WATCHED = /^(HEAD|index|refs(\/.*)?|worktrees(\/[^/]+(\/(HEAD|index))?)?)?$/
-const TELLING = /^(?:worktrees\/([^/]+)\/)?(?:HEAD|index|refs\/.*)$/
+const WATCHED = /^(HEAD|index|config|info(\/exclude)?|packed-refs|refs(\/.*)?|worktrees(\/[^/]+(\/(HEAD|index))?)?)?$/
+const TELLING = /^(?:worktrees\/([^/]+)\/)?(HEAD|index|packed-refs|refs\/.*)$/
+const SETTINGS = /^(config|info\/exclude)$/
 const TEMPORARY = /(\.lock|\.tmp|~)$/
 
 interface GitDirectoryWatch {
   /** Something was staged, committed, checked out or fetched; `worktree` is git's name of a linked one. */
-  onChange(worktree: string | undefined): void
+  onChange(worktree: string | undefined, isIndex: boolean): void
+  /** The repository's configuration or its own ignore rules have changed. */
+  onSettingsChange(): void
   onError(error: unknown): void
 }
 
 /** Watches a repository's `.git` directory until the returned function is called. */
-export function watchGitDirectory(repository: string, { onChange, onError }: GitDirectoryWatch): () => void {
+export function watchGitDirectory(
+  repository: string,
+  { onChange, onSettingsChange, onError }: GitDirectoryWatch,
+): () => void {
   const folder = join(repository, '.git')
   const nameOf = (path: string) => relative(folder, path).replaceAll(sep, '/')
   const watcher = watch(folder, {
@@ -25,7 +31,8 @@ export function watchGitDirectory(repository: string, { onChange, onError }: Git
   })
   watcher.on('all', (_event, path) => {
     const change = TELLING.exec(nameOf(path))
-    if (change) onChange(change[1])
+    if (change) onChange(change[1], change[2] === 'index')
+    else if (SETTINGS.test(nameOf(path))) onSettingsChange()
   })
   watcher.on('error', onError)
   return () => void watcher.close()

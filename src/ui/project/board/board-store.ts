@@ -27,6 +27,8 @@ export interface BoardState extends BoardLists {
   queueingIssues: ReadonlySet<string>
   unqueueingIssues: ReadonlySet<string>
   loading: boolean
+  /** Whether a fetch has ended, with or without success. */
+  hasFetched: boolean
   /** Why the last fetch failed. */
   error: string | null
 
@@ -58,6 +60,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   queueingIssues: new Set(),
   unqueueingIssues: new Set(),
   loading: false,
+  hasFetched: false,
   error: null,
 
   setWorkflow(workflow, repositoryWindowId) {

@@ -35,7 +35,7 @@ export async function fetchBoardItems(source = 'manual'): Promise<void> {
 
   if (answer.error !== null) {
     log({ level: 'error', message: `Board fetch failed: ${answer.error}`, error: answer.error })
-    useBoardStore.setState({ error: answer.error, loading })
+    useBoardStore.setState({ error: answer.error, loading, hasFetched: true })
     return
   }
 
@@ -49,7 +49,7 @@ export async function fetchBoardItems(source = 'manual'): Promise<void> {
   for (const change of changes) lists = change({ ...board, ...lists })
   const { items, epics, doneItems } = lists
   const workerInflight = keepInflight(board.workerInflight, items, Date.now())
-  useBoardStore.setState({ items, epics, doneItems, workerInflight, loading })
+  useBoardStore.setState({ items, epics, doneItems, workerInflight, loading, hasFetched: true })
 
   // The next fetch tries again when this fails.
   if (fetched.length > 0)

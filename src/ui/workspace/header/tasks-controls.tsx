@@ -3,6 +3,7 @@ import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
 import { IconButton, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
 import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide-react'
+import { useState } from 'react'
 import { TRACKER_NAMES } from '../tasks/card-texts'
 import styles from './tasks-controls.module.css'
 import { trackerBoardUrl } from './tracker-board-url'
@@ -26,7 +27,13 @@ export function TasksControls() {
 
 function RefreshButton() {
   const tracker = TRACKER_NAMES.get(useBoardStore(({ trackerParams }) => trackerParams?.provider))
-  const isLoading = useBoardStore(({ loading }) => loading)
+  // Not the store's `loading`: the button would flash at every background fetch.
+  const [isLoading, setIsLoading] = useState(false)
+  async function refresh() {
+    setIsLoading(true)
+    await refreshBoard()
+    setIsLoading(false)
+  }
   const label = tracker ? `Refresh from ${tracker}` : 'Refresh now'
   return (
     <IconButton
@@ -36,7 +43,7 @@ function RefreshButton() {
       spinning={isLoading}
       // A disabled button would lose the focus each time.
       aria-disabled={isLoading}
-      onClick={() => !isLoading && void refreshBoard()}
+      onClick={() => !isLoading && void refresh()}
     />
   )
 }

@@ -25,9 +25,10 @@ export function useIsUnused(hasWipSessions: boolean): boolean {
   const isEmpty = useBoardStore(
     ({ items, doneItems, error }) => items.length === 0 && doneItems.length === 0 && error === null,
   )
-  const isLoading = useBoardStore(({ loading }) => loading)
   const [isUnused, setIsUnused] = useState(false)
   const isIdle = isEmpty && !hasWipSessions
+  // Selected only while it matters, or each background fetch would render the whole board twice.
+  const isLoading = useBoardStore(({ loading }) => loading && isIdle && !isUnused)
   useEffect(() => {
     if (!isIdle) setIsUnused(false)
     if (!isIdle || isLoading) return

@@ -8,7 +8,7 @@ import {
   useSettingsStore,
 } from '@ui/project'
 import { tellFailure } from '@ui/shell'
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import type { TaskColumns } from './columns'
 import { FirstTask, useIsUnused } from './first-task'
 import { IssueDetailPanel } from './issue-detail-panel'
@@ -101,7 +101,7 @@ export function TasksView(props: TasksViewProps) {
     view.current?.querySelector('[data-selected]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [selectedIssue])
 
-  const isLoading = useIsFirstLoad()
+  const isLoading = useBoardStore(({ loading, hasFetched }) => loading && !hasFetched)
   const isInviting = useIsUnused(hasWipSessions)
   return (
     <TasksContext value={tasks}>
@@ -128,11 +128,3 @@ export function TasksView(props: TasksViewProps) {
 }
 
 const loadMore = () => void loadMoreDoneItems().catch(tellFailure('More done issues could not be loaded'))
-
-/** Whether the first board fetch is still running. */
-function useIsFirstLoad(): boolean {
-  const isLoading = useBoardStore(({ loading, items, epics }) => loading && items.length + epics.length === 0)
-  const [isOver, setIsOver] = useState(false)
-  useEffect(() => useBoardStore.subscribe((board, before) => before.loading && !board.loading && setIsOver(true)), [])
-  return isLoading && !isOver
-}

@@ -41,6 +41,18 @@ const END_LIMIT_MS = 3000
 /** Generous: on a busy machine a first start from a slow disk takes a while. */
 const START_LIMIT_MS = 60_000
 
+const UNUSED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OverscrollHistoryNavigation',
+  'TouchpadOverscrollHistoryNavigation',
+  // Background services that would use the processor while the application is idle.
+  'EnableHangWatcher',
+  'EnableHangWatcherOnGpuProcess',
+  'OptimizationHints',
+  'SegmentationPlatform',
+]
+
 const MISSING_DISPLAY =
   'The display named by DISPLAY or WAYLAND_DISPLAY cannot be reached. Correct the two, or unset them to run without one.'
 
@@ -145,7 +157,9 @@ function switches({ appName, profile, headless, remoteDebuggingPort }: BrowserOp
     '--disable-sync',
     '--disable-component-update',
     '--disable-background-networking',
-    '--disable-features=Translate,MediaRouter,OverscrollHistoryNavigation,TouchpadOverscrollHistoryNavigation',
+    `--disable-features=${UNUSED_FEATURES.join()}`,
+    // V8 shrinks the heap of a page that has become idle with several full collections; the first frees nearly all.
+    '--js-flags=--memory-reducer-gc-count=1',
     // The profile holds no secrets, so it needs no key from the user's key store, which might ask for a password.
     '--password-store=basic',
     '--use-mock-keychain',

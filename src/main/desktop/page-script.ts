@@ -127,8 +127,10 @@ export const pageScript = (packaged: boolean) => `(() => {
   }
   addEventListener('resize', reportFrame)
   document.addEventListener('visibilitychange', reportFrame)
-  // Nothing tells a page that its window was moved.
-  setInterval(reportFrame, 500)
+  // Nothing tells a page that its window was moved. A fast timer would keep an idle processor busy, so the position is
+  // also checked whenever the user turns to the window or away from it.
+  for (const type of ['focus', 'blur', 'keydown', 'pointerdown']) addEventListener(type, reportFrame, true)
+  setInterval(reportFrame, 10000)
 
   const darkScheme = matchMedia('(prefers-color-scheme: dark)')
   const reportTheme = () => report({ kind: 'theme', dark: darkScheme.matches })

@@ -272,7 +272,7 @@ export class BrowserWindow implements ShellWindow {
       if (name === REPORT_BINDING) this.#receive(JSON.parse(payload), executionContextId)
     })
     devtools.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') this.#answerCloseQuestion()
+      if (type === 'beforeunload') void this.#answerCloseQuestion()
     })
     devtools.on('Page.frameNavigated', ({ frame: { parentId, url } }) => {
       const isOwn = isSamePage(url, this.#address) || url === `${this.#needs.origin}/`
@@ -333,9 +333,12 @@ export class BrowserWindow implements ShellWindow {
     }
   }
 
-  #answerCloseQuestion() {
-    const held = this.#closing && isHeldBack((event) => this.#notices.emit('close', event))
+  async #answerCloseQuestion() {
+    const isClosing = this.#closing
     this.#closing = false
+    // The page may not have noticed yet that the window was moved, and listeners save its last position.
+    if (isClosing) await this.#readFrame()
+    const held = isClosing && !this.#destroyed && isHeldBack((event) => this.#notices.emit('close', event))
     this.#send('Page.handleJavaScriptDialog', { accept: !held || this.#destroyed })
   }
 

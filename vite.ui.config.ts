@@ -19,5 +19,13 @@ export default defineConfig({
     assetsInlineLimit: (file) => (file.endsWith('.woff2') ? false : undefined),
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 600,
+    rolldownOptions: {
+      // Otherwise a page that uses one name of a subsystem's index.ts would load all that the index exports.
+      treeshake: {
+        moduleSideEffects: [
+          { test: /[\\/]src[\\/](shared|ui[\\/](?!app|window-bridge)).*\.tsx?$/, sideEffects: false },
+        ],
+      },
+    },
   },
 })

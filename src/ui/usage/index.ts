@@ -1,4 +1,3 @@
-export { SessionCostView } from './session/session-cost-view'
+export { SessionCostView, UsageView } from './lazy-views'
 export { UsageHeader } from './usage-header'
 export { resetToTable } from './usage-store'
-export { UsageView } from './usage-view'

@@ -1,7 +1,8 @@
 import { Loader, Switch } from '@mantine/core'
 import type { LoadSessionCostResponse } from '@shared/schema/havrindel/v1/claude_cost_pb'
 import { cacheHitRate, totalInputTokens } from '@shared/token-counts'
-import { lazy, Suspense, useCallback, useEffect, useMemo, useState } from 'react'
+import { lazyComponent } from '@ui/shell'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import cards from '../cards.module.css'
 import { Bar, ChartCard } from '../chart-card'
 import { StatCards } from '../stat-cards'
@@ -13,7 +14,7 @@ import styles from './session.module.css'
 import { buildSessionCostData, type PricedTokens } from './session-cost-data'
 import { HIT_RATE_SERIES, TOKEN_SERIES } from './token-series'
 
-const RequestTokenChart = lazy(() => import('./request-token-chart'))
+const RequestTokenChart = lazyComponent(() => import('./request-token-chart'))
 
 const TAIL_INTERVAL_MS = 5000
 const LEGEND = [...TOKEN_SERIES, HIT_RATE_SERIES].map(({ label, colorToken }) => ({
@@ -70,9 +71,7 @@ function CostOfSession({ tabId, sessionId = '', visible, showTail = true }: Sess
         {data.ownRequests.length > 1 && (
           <ChartCard title="Tokens per Request" legend={LEGEND}>
             <div className={styles.canvas}>
-              <Suspense>
-                <RequestTokenChart requests={data.ownRequests} />
-              </Suspense>
+              <RequestTokenChart requests={data.ownRequests} />
             </div>
           </ChartCard>
         )}

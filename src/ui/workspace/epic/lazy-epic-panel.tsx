@@ -1,11 +1,3 @@
-import { lazy, Suspense } from 'react'
+import { lazyComponent } from '@ui/shell'
 
-const EpicPanel = lazy(() => import('./epic-panel'))
-
-export function LazyEpicPanel({ epicNumber }: { epicNumber: number }) {
-  return (
-    <Suspense>
-      <EpicPanel epicNumber={epicNumber} />
-    </Suspense>
-  )
-}
+export const LazyEpicPanel = lazyComponent(() => import('./epic-panel'))

@@ -2,9 +2,9 @@ import { type AgentTab, useGitStatusStore } from '@ui/project'
 import { type PreviewView, useArtifactStore, useTabView, useTabViewStore } from '@ui/session/conversation'
 import { setPrViewShown } from '@ui/session/launch'
 import { isGitEligibleTab, isPreparing, selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
-import { ErrorBoundary } from '@ui/shell'
+import { ErrorBoundary, lazyComponent } from '@ui/shell'
 import { SessionCostView } from '@ui/usage'
-import { Activity, type ComponentType, lazy, Suspense, useEffect, useLayoutEffect, useState } from 'react'
+import { Activity, type ComponentType, useEffect, useLayoutEffect, useState } from 'react'
 import { useEpicOfTab } from '../epic/epic-of-tab'
 import { LazyEpicPanel } from '../epic/lazy-epic-panel'
 import { choosePreviewView } from './choose-view'
@@ -14,12 +14,12 @@ import styles from './preview-panel.module.css'
 type ShownView = Exclude<PreviewView, 'changes'>
 type Panel = ComponentType<{ tab: AgentTab }>
 
-const PrFlowModal = lazy(() => import('./flow/pr-flow-modal'))
+const PrFlowModal = lazyComponent(() => import('./flow/pr-flow-modal'))
 
 /** "changes" is drawn by the panel of "pr". */
 const VIEWS: Record<ShownView, Panel> = {
-  artifact: lazy(() => import('./artifact-panel')),
-  pr: lazy(() => import('./pull-request/pr-details-panel')),
+  artifact: lazyComponent(() => import('./artifact-panel')),
+  pr: lazyComponent(() => import('./pull-request/pr-details-panel')),
   cost: ({ tab }) => <SessionCostView tabId={tab.id} visible />,
   epic: EpicOfTab,
 }
@@ -48,15 +48,13 @@ function TabPreview({ tab }: { tab: AgentTab }) {
           <Activity key={name} mode={name === shown ? 'visible' : 'hidden'}>
             <div className={styles.view}>
               <ErrorBoundary name="PreviewPanel" fallback="inline">
-                <Suspense>
-                  <View tab={tab} />
-                </Suspense>
+                <View tab={tab} />
               </ErrorBoundary>
             </div>
           </Activity>
         )
       })}
-      <Suspense>{flowMode && <PrFlowModal tab={tab} mode={flowMode} />}</Suspense>
+      {flowMode && <PrFlowModal tab={tab} mode={flowMode} />}
     </aside>
   )
 }

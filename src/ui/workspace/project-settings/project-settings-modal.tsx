@@ -1,14 +1,9 @@
-import { Center, Loader, Modal } from '@mantine/core'
+import { Modal } from '@mantine/core'
 import { useSessionDialogs } from '@ui/session/dialogs'
-import { useTabs } from '@ui/session/tabs'
-import { EncryptionWarning, useStoredAccounts } from '@ui/settings'
-import { Banner } from '@ui/shell'
+import { lazyComponent } from '@ui/shell'
 import { useState } from 'react'
-import { AccountSection } from './account-section'
-import styles from './project-settings.module.css'
-import { ACCOUNT_PROVIDERS, scopedCredentialKey } from './providers'
-import { RuntimeSettingsSection } from './runtime/runtime-settings-section'
-import { TrackerSection } from './tracker-section'
+
+const Sections = lazyComponent(() => import('./project-settings-sections'))
 
 const close = () => useSessionDialogs.setState({ projectSettingsOpen: false })
 
@@ -24,42 +19,7 @@ export function ProjectSettingsModal({ repositoryName }: { repositoryName: strin
       title={`${repositoryName} Settings`}
       size={560}
     >
-      <Sections onConfirming={setConfirming} />
+      <Sections onClose={close} onConfirming={setConfirming} />
     </Modal>
-  )
-}
-
-/** Mounted while the dialog is open, so closing it drops all typed text and ends the sign-ins. */
-function Sections({ onConfirming }: { onConfirming(isConfirming: boolean): void }) {
-  const projectId = useTabs((tabs) => tabs.projectId)
-  const accounts = useStoredAccounts()
-  if (!accounts.isLoaded) {
-    if (accounts.loadError) return <Banner tone="danger">{accounts.loadError}</Banner>
-    return (
-      <Center py="xl">
-        <Loader size="sm" aria-label="Loading the settings" />
-      </Center>
-    )
-  }
-
-  const connected = ACCOUNT_PROVIDERS.filter(
-    (provider) =>
-      accounts.providers[provider]?.token ||
-      accounts.providers[scopedCredentialKey(provider, 'project', projectId)]?.token,
-  )
-  return (
-    <div className={styles.sections}>
-      {!accounts.encryptionAvailable && <EncryptionWarning />}
-      <TrackerSection connected={connected} onLaunch={close} onConfirming={onConfirming} />
-      <section aria-label="Accounts">
-        <h3>Accounts</h3>
-        <div className={styles.accounts}>
-          {ACCOUNT_PROVIDERS.map((provider) => (
-            <AccountSection key={provider} provider={provider} projectId={projectId} accounts={accounts} />
-          ))}
-        </div>
-      </section>
-      <RuntimeSettingsSection />
-    </div>
   )
 }

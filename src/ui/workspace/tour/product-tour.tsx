@@ -1,19 +1,16 @@
 import { useBoardStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
-import { ErrorBoundary, tellFailure } from '@ui/shell'
-import { lazy, Suspense } from 'react'
+import { ErrorBoundary, lazyComponent, tellFailure } from '@ui/shell'
 import { useIsTourRunning, useTourStore } from './tour-store'
 
-const ProductTourOverlay = lazy(async () => ({ default: (await import('./tour-overlay')).ProductTourOverlay }))
+const ProductTourOverlay = lazyComponent(async () => ({ default: (await import('./tour-overlay')).ProductTourOverlay }))
 
 /** Loads the overlay only when a tour runs. */
 export function ProductTour() {
   if (!useIsTourRunning()) return null
   return (
     <ErrorBoundary name="ProductTour" fallback="inline">
-      <Suspense>
-        <ProductTourOverlay />
-      </Suspense>
+      <ProductTourOverlay />
     </ErrorBoundary>
   )
 }

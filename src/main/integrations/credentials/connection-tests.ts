@@ -1,7 +1,9 @@
+import { errorMessageOf } from '@shared/error-message'
 import { AuthMethod, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { azureHeaders, azureStatusOf } from '../azure-devops/authorization'
 import { githubRestRoot } from '../github/rest-root'
-import { describeNetworkError } from '../http/network-error'
+import { ApiClient } from '../http/api-client'
+import type { ApiAnswer } from '../http/api-error'
 import { publicHosts } from '../public-hosts'
 import { withScheme } from './base-url'
 import type { ProviderFamily } from './provider-family'
@@ -22,20 +24,23 @@ export async function testProviderConnection(
   const question = QUESTIONS[family](credential)
   if (typeof question === 'string') return failure(question)
   const { service, url, authorization, headers, query, statusOf, read } = question
+  const api = new ApiClient({
+    name: `${service} API`,
+    root: url,
+    headers: { Accept: 'application/json', Authorization: authorization, ...headers },
+    secrets: [credential.token],
+    statusOf,
+    fetchFn,
+  })
   try {
-    const response = await fetchFn(url, {
-      headers: { Accept: 'application/json', Authorization: authorization, ...headers },
-      ...(query && { method: 'POST', body: JSON.stringify({ query }) }),
-    })
-    const status = statusOf?.(response) ?? response.status
-    if (status >= 300) return failure(`${service} API returned ${status}`)
-    const account = read((await response.json()) as Answer)
+    const answer = await api.send(url, query ? { method: 'POST', json: { query } } : {})
+    if (answer.status >= 300) return failure(`${service} API returned ${answer.status}`)
+    const account = read(api.parse<Answer>(answer))
     if (!account) return failure(`${service} API returned no viewer data`)
     const { name, username, accountId } = account
     return { success: true, message: `Authenticated as ${name}`, username: username || '', accountId: accountId || '' }
   } catch (error) {
-    // fetch quotes a malformed header, such as a token that was pasted with a line break.
-    return failure(`Connection failed: ${describeNetworkError(error).replaceAll(authorization.trim(), '[redacted]')}`)
+    return failure(`Connection failed: ${errorMessageOf(error)}`)
   }
 }
 
@@ -47,7 +52,7 @@ interface Question {
   /** A GraphQL query; without one the address is read. */
   query?: string
   /** For a service that refuses a token with a status of its own. */
-  statusOf?(response: Response): number
+  statusOf?(answer: ApiAnswer): number
   read(answer: Answer): { name: string; username?: string; accountId?: string } | undefined
 }
 
@@ -122,7 +127,6 @@ const QUESTIONS: Record<ProviderFamily, (credential: ProviderCredential) => Ques
     service: 'Linear',
     url: `${publicHosts().linearApi}/graphql`,
     authorization: authMethod === AuthMethod.OAUTH ? `Bearer ${token}` : token,
-    headers: { 'Content-Type': 'application/json' },
     query: '{ viewer { id name email displayName } }',
     read({ data }) {
       const viewer = data?.viewer

@@ -109,7 +109,7 @@ export class ApiClient {
 
   async #sendOnce(path: string, { method = 'GET', query, json, body, ...request }: ApiRequest): Promise<ApiAnswer> {
     const { name, root, fetchFn = serviceFetch, statusOf } = this.#options
-    const url = withQuery(path.startsWith('http') ? path : `${root}${path}`, query)
+    const url = withQuery(/^https?:/i.test(path) ? path : `${root}${path}`, query)
     try {
       // Addresses also come from answers, such as the link to the next page.
       if (new URL(url).origin !== new URL(root).origin)

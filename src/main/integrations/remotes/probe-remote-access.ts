@@ -1,5 +1,9 @@
+import { errorMessageOf } from '@shared/error-message'
+import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { azureHeaders, azureStatusOf } from '../azure-devops/authorization'
 import { githubRestRoot } from '../github/rest-root'
-import { describeNetworkError } from '../http/network-error'
+import { ApiClient } from '../http/api-client'
+import { localhostTolerantFetch } from '../http/service-fetch'
 import { publicHosts } from '../public-hosts'
 import type { SourceControlHost } from './parse-remote'
 
@@ -7,31 +11,32 @@ interface RemoteRepository {
   provider: SourceControlHost
   owner: string
   repo: string
-  token: string
-  /** The server of the account that the token belongs to. */
-  baseUrl: string
+  account: ProviderCredential
 }
 
 /** Tries to read a repository through its provider's API. */
-export async function probeRemoteAccess(
-  fetchFn: typeof fetch,
-  remote: RemoteRepository,
-): Promise<{ ok: boolean; error: string }> {
-  const { provider, token } = remote
+export async function probeRemoteAccess(remote: RemoteRepository): Promise<{ ok: boolean; error: string }> {
+  const { provider, account } = remote
+  const headers = {
+    Authorization: `Bearer ${account.token}`,
+    ...(provider === 'github' && { Accept: 'application/vnd.github+json' }),
+  }
+  const url = repositoryUrl(remote)
+  const api = new ApiClient({
+    name: `${provider} API`,
+    root: url,
+    fetchFn: localhostTolerantFetch,
+    ...(provider === 'azure-devops' ? { headers: azureHeaders(account), statusOf: azureStatusOf } : { headers }),
+  })
   try {
-    const response = await fetchFn(repositoryUrl(remote), {
-      headers: {
-        Authorization: `Bearer ${token}`,
-        ...(provider === 'github' && { Accept: 'application/vnd.github+json' }),
-      },
-    })
-    return response.ok ? { ok: true, error: '' } : { ok: false, error: `${provider} API returned ${response.status}` }
+    const { status } = await api.send(url)
+    return status < 300 ? { ok: true, error: '' } : { ok: false, error: `${provider} API returned ${status}` }
   } catch (error) {
-    return { ok: false, error: describeNetworkError(error) || 'Access check failed' }
+    return { ok: false, error: errorMessageOf(error) }
   }
 }
 
-function repositoryUrl({ provider, owner, repo, baseUrl }: RemoteRepository): string {
+function repositoryUrl({ provider, owner, repo, account: { baseUrl } }: RemoteRepository): string {
   const hosts = publicHosts()
   switch (provider) {
     case 'github':

@@ -16,7 +16,6 @@ type Providers = Record<string, ProviderCredential>
 export async function detectRemote(
   directory: string,
   readAccounts: () => Promise<Providers>,
-  fetchFn: typeof fetch,
 ): Promise<DetectRemoteResponse> {
   const answer = (fields: MessageInitShape<typeof DetectRemoteResponseSchema>) =>
     create(DetectRemoteResponseSchema, fields)
@@ -31,9 +30,8 @@ export async function detectRemote(
     const found = { found: true, provider, owner, repo }
     if (!account?.token) return answer({ ...found, error: `No ${provider} credential available` })
 
-    const { token, baseUrl } = account
     const [access, branch] = await Promise.all([
-      probeRemoteAccess(fetchFn, { provider, owner, repo, token, baseUrl }),
+      probeRemoteAccess({ provider, owner, repo, account }),
       git(directory, ['branch', '--show-current']).then(
         ({ stdout }) => stdout.trim(),
         () => '',

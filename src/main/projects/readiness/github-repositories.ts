@@ -1,6 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { git } from '@main/core/git/git'
-import { githubRestRoot, gitLoginOf, withGitAuth } from '@main/integrations'
+import { githubRestRoot, gitLoginOf, localhostTolerantFetch, withGitAuth } from '@main/integrations'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import {
   type CloneRepositoryResponse,
@@ -18,14 +18,14 @@ interface ApiRepository {
 }
 
 /** The hundred repositories of the account that changed last. */
-export async function listGitHubRepos(
-  account: ProviderCredential | undefined,
-  fetchFn: typeof fetch,
-): Promise<GitHubRepo[]> {
+export async function listGitHubRepos(account: ProviderCredential | undefined): Promise<GitHubRepo[]> {
   if (!account?.token) return []
-  const response = await fetchFn(`${githubRestRoot(account.baseUrl)}/user/repos?sort=updated&per_page=100`, {
-    headers: { Authorization: `Bearer ${account.token}`, Accept: 'application/vnd.github+json' },
-  })
+  const response = await localhostTolerantFetch(
+    `${githubRestRoot(account.baseUrl)}/user/repos?sort=updated&per_page=100`,
+    {
+      headers: { Authorization: `Bearer ${account.token}`, Accept: 'application/vnd.github+json' },
+    },
+  )
   if (!response.ok) return []
   const repositories = (await response.json()) as ApiRepository[]
   return repositories.map(({ name, full_name, description, clone_url, private: isPrivate }) =>

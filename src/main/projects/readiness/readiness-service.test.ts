@@ -142,6 +142,7 @@ describe('the remote of a project', () => {
       accounts: { 'bitbucket-cloud': { token: 't' } },
       answer: { found: true, accessible: false, error: denied, branch: 'main' },
       asked: 'GET /2.0/repositories/a/b',
+      status: 403,
     },
     {
       name: 'Azure DevOps',
@@ -149,9 +150,19 @@ describe('the remote of a project', () => {
       accounts: { 'azure-devops': { token: 't' } },
       answer: { found: true, accessible: true, owner: 'org/project', repo: 'b' },
       asked: 'GET /org/project/_apis/git/repositories/b?api-version=7.1',
+      authorization: `Basic ${btoa(':t')}`,
     },
-  ])('is recognised: $name', async ({ remote, accounts = {}, answer, asked }) => {
-    const server = await startService({ [asked ?? '']: asked?.startsWith('GET /2.0') ? 403 : {} })
+    {
+      name: 'Azure DevOps, which answers an expired token with its sign-in page',
+      remote: 'git@ssh.dev.azure.com:v3/org/project/b',
+      accounts: { 'azure-devops': { token: 't' } },
+      answer: { found: true, accessible: false, error: 'azure-devops API returned 401' },
+      asked: 'GET /org/project/_apis/git/repositories/b?api-version=7.1',
+      authorization: `Basic ${btoa(':t')}`,
+      status: 203,
+    },
+  ])('is recognised: $name', async ({ remote, accounts = {}, answer, asked, authorization = 'Bearer t', status }) => {
+    const server = await startService({ [asked ?? '']: status ?? {} })
     replacePublicHosts({ githubApi: server.url, bitbucketApi: server.url, azureDevOps: server.url })
     const here = (text: string) => text.replace('SERVER', server.url)
     const repository = await createRepository()
@@ -159,7 +170,6 @@ describe('the remote of a project', () => {
     for (const account of Object.values(accounts)) if (account.baseUrl) account.baseUrl = here(account.baseUrl)
 
     expect(await startReadiness(accounts).detect(repository.path)).toMatchObject(answer)
-    const authorization = 'Bearer t'
     expect(server.requests).toMatchObject(asked ? [{ route: asked, headers: { authorization } }] : [])
   })
 })

@@ -1,6 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
-import { localhostTolerantFetch, readStoredAccounts } from '@main/integrations'
+import { readStoredAccounts } from '@main/integrations'
 import {
   CheckReadinessResponseSchema,
   ListGitHubReposResponseSchema,
@@ -23,11 +23,9 @@ export function registerReadinessService(registry: ServiceRegistry, { programs }
   registerService(registry, ReadinessService, {
     checkReadiness: async () =>
       create(CheckReadinessResponseSchema, { result: await checkReadiness(programs, readAccounts()) }),
-    detectRemote: ({ directoryPath }) => detectRemote(directoryPath, readAccounts, localhostTolerantFetch),
+    detectRemote: ({ directoryPath }) => detectRemote(directoryPath, readAccounts),
     listGitHubRepos: async () =>
-      create(ListGitHubReposResponseSchema, {
-        repos: await listGitHubRepos(await readGitHubAccount(), localhostTolerantFetch),
-      }),
+      create(ListGitHubReposResponseSchema, { repos: await listGitHubRepos(await readGitHubAccount()) }),
     cloneRepository: async ({ cloneUrl, destinationPath }) =>
       cloneRepository(await readGitHubAccount(), cloneUrl, destinationPath),
   })

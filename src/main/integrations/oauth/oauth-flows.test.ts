@@ -161,6 +161,15 @@ it.each(PROVIDERS)('reports failures of %s without a secret, and keeps the store
   expect(elsewhere.requests).toEqual([])
 })
 
+it('asks for a new sign-in when the refresh token is refused, but not during an outage', async () => {
+  const { server, calls, signIn } = await setUp()
+  await signIn('gitlab')
+  server.intercept(() => new Reply(400, { error: 'invalid_grant' }))
+  expect((await calls.refreshOAuthToken({ provider: 'gitlab' })).message).toContain('Sign in to GitLab again')
+  server.intercept(() => new Reply(503))
+  expect((await calls.refreshOAuthToken({ provider: 'gitlab' })).message).not.toContain('Sign in')
+})
+
 const settled = (call: Promise<{ success: boolean; message: string }>) =>
   call.catch((error) => ({ success: false, message: errorMessageOf(error) }))
 

@@ -13,9 +13,11 @@ export async function exchangeRefreshToken(
       refresh_token: refreshToken,
       ...(refreshScope && { scope: refreshScope }),
     })
-    if (!ok && quotesFailures) return `Token refresh failed (${status}): ${failureText}`
-    if (!ok) throw new Error(`${name} token refresh failed: ${status}`)
-    if (fields.error) return fields.error_description || fields.error
+    // A refresh token that has expired or was revoked is refused with 400, 401 or 403; by GitHub with 200 and an error.
+    const advice = ok || [400, 401, 403].includes(status) ? ` — Sign in to ${name} again under Settings, Accounts.` : ''
+    if (!ok && quotesFailures) return `Token refresh failed (${status}): ${failureText}${advice}`
+    if (!ok) throw new Error(`${name} token refresh failed: ${status}${advice}`)
+    if (fields.error) return `${fields.error_description || fields.error}${advice}`
     const tokens = tokensOf(fields)
     // Providers that do not rotate refresh tokens leave it out of the answer.
     return tokens

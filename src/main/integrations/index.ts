@@ -1,12 +1,13 @@
 export {
   completeEpicIfReady,
   finalizeEpic,
+  findEpicOf,
   resolveEpicBaseBranch,
   startEpic,
 } from './composites/epics'
 export { completeSubtaskReview, submitWork } from './composites/finish-work'
 export { claimIssues, moveIssues } from './composites/move-issues'
-export { PartlyDoneError } from './composites/partly-done-error'
+export { IncompleteIssueError, PartlyDoneError } from './composites/partly-done-error'
 export { quickCreateIssue } from './composites/quick-create-issue'
 export { planForActiveSprint, type SprintBoard, sprintBoardOf } from './composites/sprints'
 export {

@@ -482,7 +482,7 @@ const rows: ToolRow[] = [
     name: 'get_active_sprint',
     hints: reads,
     description: 'Reads the active sprint of a board, or null. Only Jira and Linear have sprints.',
-    required: { board_id: number('Id of the board, from discover_boards.') },
+    required: { board_id: number('Id of the Jira board, from discover_boards. Linear ignores it: send 0.') },
   },
   {
     name: 'assign_to_sprint',

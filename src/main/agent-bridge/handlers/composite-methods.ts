@@ -43,11 +43,8 @@ export function createCompositeMethods(connection: DatabaseConnection, tab: Call
     },
 
     async checkBlockers(tracker, { issue_number }: { issue_number: number }) {
-      const blockers: { number: number; state: string }[] = []
-      for (const number of await tracker.getBlockerNumbers(issue_number)) {
-        const { state } = await tracker.getIssue(number)
-        if (state !== 'CLOSED') blockers.push({ number, state })
-      }
+      // Reading each blocker by its number would miss those that are not on the board or belong to another project.
+      const blockers = (await tracker.getOpenBlockers(issue_number)).map(({ number }) => ({ number, state: 'OPEN' }))
       return { blocked: blockers.length > 0, blockers }
     },
   }

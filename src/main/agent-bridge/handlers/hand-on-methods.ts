@@ -1,7 +1,13 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { logger } from '@main/core/logging/logger'
-import { type IssueTrackerProvider, moveIssues, resolveEpicBaseBranch, submitWork } from '@main/integrations'
+import {
+  findEpicOf,
+  type IssueTrackerProvider,
+  moveIssues,
+  resolveEpicBaseBranch,
+  submitWork,
+} from '@main/integrations'
 import { createLoginLookup, findEpicBranch, findTab, resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import type { Caller, CallingTab } from './calling-tab'
@@ -66,12 +72,15 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
   async function findPrBase(tracker: IssueTrackerProvider, submission: Submission) {
     const { issue_number, cwd } = submission
     const base = await needs.resolveWorkBase(cwd)
-    const { parent_number: epic } = await tracker.getIssue(issue_number)
+    const issue = await tracker.getIssue(issue_number)
+    const epic = issue.parent_number
     if (epic) {
-      const tracking = await tab.withSourceControl(submission, (scm) =>
-        resolveEpicBaseBranch(tracker, scm, epic, base.branch),
-      )
-      if (tracking.prNumber !== undefined) return tracking.branch
+      if (await findEpicOf(tracker, issue)) {
+        const tracking = await tab.withSourceControl(submission, (scm) =>
+          resolveEpicBaseBranch(tracker, scm, epic, base.branch),
+        )
+        if (tracking.prNumber !== undefined) return tracking.branch
+      }
       if ((await findEpicBranch(epic, cwd, base, createLoginLookup(needs))).branch) {
         return refusal(
           `Epic subtask has no appropriate epic branch: cannot create PR. Issue #${issue_number} is a subtask of epic #${epic}, but no open tracking PR with an epic/* branch was found.`,

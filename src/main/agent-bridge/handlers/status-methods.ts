@@ -1,6 +1,12 @@
 import type { Agents } from '@main/agents'
 import { logger } from '@main/core/logging/logger'
-import { claimIssues, completeEpicIfReady, completeSubtaskReview, type IssueTrackerProvider } from '@main/integrations'
+import {
+  claimIssues,
+  completeEpicIfReady,
+  completeSubtaskReview,
+  findEpicOf,
+  type IssueTrackerProvider,
+} from '@main/integrations'
 import type { Caller, CallingTab } from './calling-tab'
 import type { TrackerMethod } from './issue-methods'
 
@@ -29,7 +35,7 @@ export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>
     try {
       const status = tab.statusName(caller, 'human_review')
       if (!status) return
-      const { parent_number: epic } = await tracker.getIssue(issueNumber)
+      const epic = (await findEpicOf(tracker, await tracker.getIssue(issueNumber)))?.number
       if (!epic) return
       const { completed } = await tab.withSourceControl(caller, (scm) =>
         completeEpicIfReady(tracker, scm, epic, status),
@@ -44,8 +50,9 @@ export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>
   async function startEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
     try {
       const status = tab.statusName(caller, 'in_progress')
-      const { parent_number: epic } = await tracker.getIssue(issueNumber)
-      if (!epic || !status || (await tracker.getIssue(epic)).status !== tab.statusName(caller, 'ready')) return
+      const parent = await findEpicOf(tracker, await tracker.getIssue(issueNumber))
+      if (!parent || !status || parent.status !== tab.statusName(caller, 'ready')) return
+      const epic = parent.number
       const { [epic]: result } = await tracker.setIssueStatus([{ issueNumber: epic, status }])
       if (!result?.success) throw new Error(result?.error)
       tab.announceMoves(caller, [{ issueNumber: epic, newStatus: status }])

@@ -6,13 +6,11 @@ import { createTrackingIssue, type TrackingIssue } from './tracking-issue'
 
 const BODY = '_In progress — description will be updated shortly._'
 
-/** What a tab's create flow has done so far. A repeated flow skips these steps. */
+/** What a tab's create flow has done so far. A retry reuses these results. */
 export interface PrFlowCheckpoint {
   issue?: TrackingIssue
   sandboxSynced?: boolean
   branchName?: string
-  committed?: boolean
-  pushed?: boolean
 }
 
 interface NewPullRequest {
@@ -43,19 +41,15 @@ export async function runCreateFlow(
   else checkpoint.sandboxSynced = await syncSandbox(flow, { branchName, commitMessage })
 
   const { branch } = await runStep(flow, 'createBranch', async () => {
-    checkpoint.branchName ??= await checkoutOrCreateBranch(flow, branchName)
+    checkpoint.branchName = await checkoutOrCreateBranch(flow, checkpoint.branchName ?? branchName)
     return { branch: checkpoint.branchName }
   })
+  // A retry commits and pushes again, so that a fix made after the failure reaches the pull request.
   await stageAll(flow)
-  await runStep(flow, 'commit', async () => {
-    if (!checkpoint.committed) await commitStaged(flow, commitMessage)
-    checkpoint.committed = true
-    return undefined
-  })
+  await runStep(flow, 'commit', async () => void (await commitStaged(flow, commitMessage)))
   await runStep(flow, 'push', async () => {
     if (!hasRemotes) return SKIPPED
-    if (!checkpoint.pushed) await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
-    checkpoint.pushed = true
+    await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   })
   flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
 

@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { CreatedPullRequest, PrStepProgress } from '@shared/pull-requests'
 import { expect, it } from 'vitest'
+import { connectGitHubTracker } from '../../../../test/builders/github-tracker'
 import { addOrigin } from '../../../../test/builders/repository'
+import { Reply } from '../../../../test/builders/stand-in'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { slugifyBranchPart } from './git-steps'
 import { registerPrFlowHandlers } from './pull-request-flow'
@@ -80,6 +82,27 @@ it('resumes after a failed push, and opens no pull request on a host without an 
   write('more.txt')
   expect(await update()).toEqual({ pushed: true })
   expect(git('rev-list', '--count', `main..origin/${BRANCH}`)).toBe('2')
+})
+
+it('pushes the fix that was made after a failed push', async () => {
+  const { repository, create, write, git } = await setUp()
+  const hook = join(addOrigin(repository), 'hooks', 'pre-receive')
+  writeFileSync(hook, '#!/bin/sh\nread old new ref\ngit cat-file -e "$new:fix.txt"\n', { mode: 0o755 })
+  await expect(create()).rejects.toThrow('pre-receive hook declined')
+
+  write('fix.txt')
+  await create()
+  expect(git('diff', '--name-only', `main..origin/${BRANCH}`)).toBe('fix.txt\nlogin.txt')
+})
+
+it('creates no second issue when the first could not be put on the board', async () => {
+  const { create, ...project } = await setUp()
+  const github = await connectGitHubTracker(project)
+  github.intercept(({ path }) => path.endsWith('/graphql') && new Reply(403))
+
+  await expect(create()).rejects.toThrow('Issue 1 was created, but')
+  expect(await create()).toMatchObject({ issueNumber: 1, prNumber: 1 })
+  expect(github.issues).toHaveLength(1)
 })
 
 it('starts afresh once the checkpoint is cleared', async () => {

@@ -1,9 +1,15 @@
 import { logger } from '@main/core/logging/logger'
-import { buildIvraUri, planForActiveSprint, registryKeyOf, sprintBoardOf } from '@main/integrations'
+import {
+  buildIvraUri,
+  IncompleteIssueError,
+  planForActiveSprint,
+  registryKeyOf,
+  sprintBoardOf,
+} from '@main/integrations'
 import { resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects'
 import { upsertIvraIssueAndLinkSession } from '@main/usage'
 import { errorMessageOf } from '@shared/error-message'
-import type { TrackerParams } from '@shared/issues'
+import type { CreatedItem, TrackerParams } from '@shared/issues'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import type { Flow } from './flow-step'
 
@@ -25,12 +31,22 @@ export async function createTrackingIssue(
   const workflow = resolveWorkflowConfig(connection, tabId)
   const params = await trackerParamsOf(flow)
   const [status] = resolveRoleStatusDisplayNames(workflow, 'in_progress')
-  const { number, url } = await providers.withTracker(params, (tracker) => tracker.createIssue(title, BODY, { status }))
 
-  const issue = { issueKey: `${params.project_key || 'ISSUE'}-${number}`, issueNumber: number, issueUrl: url ?? '' }
-  onCreated(issue)
-  register(flow, params, number, title)
-  flow.broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, params.repository_window_id)
+  function record({ number, url }: CreatedItem): TrackingIssue {
+    const issue = { issueKey: `${params.project_key || 'ISSUE'}-${number}`, issueNumber: number, issueUrl: url }
+    onCreated(issue)
+    register(flow, params, number, title)
+    flow.broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, params.repository_window_id)
+    return issue
+  }
+
+  const issue = await providers
+    .withTracker(params, (tracker) => tracker.createIssue(title, BODY, { status }))
+    .then(record, (error) => {
+      // For example on GitHub, with a token that may write issues but not the project board.
+      if (error instanceof IncompleteIssueError) record(error.issue)
+      throw error
+    })
 
   const sprints = sprintBoardOf(workflow)
   if (sprints) await providers.withTracker(params, (tracker) => planForActiveSprint(tracker, sprints, [issue.issueKey]))

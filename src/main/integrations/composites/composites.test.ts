@@ -6,7 +6,7 @@ import type { IssueTrackerProvider, StatusChange } from '../contracts/issue-trac
 import { LocalSourceControl } from '../local/local-source-control'
 import { LocalTracker } from '../local/local-tracker'
 import { seedLocalStatuses } from '../local/seed-statuses'
-import { completeEpicIfReady, finalizeEpic, resolveEpicBaseBranch } from './epics'
+import { completeEpicIfReady, finalizeEpic, findEpicOf, resolveEpicBaseBranch } from './epics'
 import { completeSubtaskReview, submitWork } from './finish-work'
 import { quickCreateIssue } from './quick-create-issue'
 
@@ -147,4 +147,11 @@ it('takes no for an answer when an issue is to be moved, unless closing has move
   await expect(completeSubtaskReview(tracker, { ...review, targetStatus: 'Approved' })).rejects.toThrow(
     /The comment on issue 1 was posted.*status_not_configured/,
   )
+})
+
+it("does not take an unrelated issue for the epic when it has the number of another project's parent", async () => {
+  const { node_id: parentId } = await tracker.createIssue('Ours', '')
+  const child = await tracker.getIssue((await tracker.createIssue('Child', '', { parentId })).number)
+  expect(await findEpicOf(tracker, child)).toMatchObject({ title: 'Ours' })
+  expect(await findEpicOf(tracker, { ...child, parent_id: 'foreign' })).toBeUndefined()
 })

@@ -1,6 +1,6 @@
 import { logger } from '@main/core/logging/logger'
-import type { ChildIssueState } from '@shared/issues'
-import type { IssueTrackerProvider } from '../contracts/issue-tracker'
+import type { ChildIssueState, Issue } from '@shared/issues'
+import { IssueNotFoundError, type IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
 import { moveIssue } from './move-issue'
 import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
@@ -36,6 +36,21 @@ export async function finalizeEpic(
   const keys = [epic, ...subIssues].map(({ key }) => key)
   const sprint = sprints && (await planForActiveSprint(tracker, sprints, keys))
   return { linked: blockerLinks.length, started: Boolean(dispatchLabel), sprint }
+}
+
+/**
+ * The issue's parent, if this tracker has it. A parent in another repository, Jira project or Linear team has a number
+ * too, but here that number names an unrelated issue, or none.
+ */
+export async function findEpicOf(tracker: IssueTrackerProvider, issue: Issue): Promise<Issue | undefined> {
+  if (!issue.parent_number) return undefined
+  try {
+    const epic = await tracker.getIssue(issue.parent_number)
+    return epic.id === issue.parent_id ? epic : undefined
+  } catch (error) {
+    if (error instanceof IssueNotFoundError) return undefined
+    throw error
+  }
 }
 
 /** Gives the issues of an epic to agents. */

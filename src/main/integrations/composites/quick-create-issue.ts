@@ -1,6 +1,6 @@
 import type { CreatedItem } from '@shared/issues'
 import type { IssueTrackerProvider, NewIssueOptions } from '../contracts/issue-tracker'
-import { afterwards } from './partly-done-error'
+import { afterCreating } from './partly-done-error'
 import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
 
 interface NewIssue extends Pick<NewIssueOptions, 'assignees' | 'issuetype' | 'status' | 'parentId'> {
@@ -16,7 +16,7 @@ export async function quickCreateIssue(
 ): Promise<CreatedItem & { sprint?: PlannedSprint }> {
   const issue = await tracker.createIssue(title, body, options)
   if (!sprints) return issue
-  const sprint = await afterwards(`Issue ${issue.number} was created`, () =>
+  const sprint = await afterCreating(issue, () =>
     planForActiveSprint(tracker, sprints, [`${sprints.projectKey}-${issue.number}`]),
   )
   return { ...issue, sprint }

@@ -1,7 +1,7 @@
 import { logger } from '@main/core/logging/logger'
 import type { ChildIssueState, Issue, StatusOption, TrackerParams } from '@shared/issues'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
-import { afterwards } from '../composites/partly-done-error'
+import { afterCreating } from '../composites/partly-done-error'
 import {
   IssueNotFoundError,
   type IssueTrackerProvider,
@@ -77,11 +77,12 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
       method: 'POST',
       json: { title, body, assignees: logins, ...(labels.length > 0 && { labels }) },
     })
-    await afterwards(`Issue ${number} was created`, async () => {
+    const issue = { number, node_id, url: html_url }
+    await afterCreating(issue, async () => {
       if (addToProject || status) await this.#placeOnBoard(number, status)
       if (parentId) await this.addSubIssue(parentId, node_id)
     })
-    return { number, node_id, url: html_url }
+    return issue
   }
 
   async editIssue(number: number, { title, body }: { title?: string; body?: string }) {

@@ -1,6 +1,6 @@
 import type { ConditionalStatusChangeResult, Issue, IssueComment, TrackerParams } from '@shared/issues'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
-import { afterwards } from '../composites/partly-done-error'
+import { afterCreating } from '../composites/partly-done-error'
 import {
   IssueNotFoundError,
   type IssueTrackerProvider,
@@ -103,11 +103,10 @@ export class JiraTracker implements IssueTrackerProvider {
       ...(parentId && { parent: { id: parentId } }),
     }
     const { id, key } = await this.#api.rest<JiraIssue>('/issue', { method: 'POST', json: { fields } })
-    const number = issueNumberFromKey(key)
+    const issue = { number: issueNumberFromKey(key), node_id: id, url: browseUrl(this.#api.siteUrl, key) }
     // The result is ignored: most workflows have no transition to the status that a new issue has already.
-    if (status)
-      await afterwards(`Issue ${number} was created`, () => this.setIssueStatus([{ issueNumber: number, status }]))
-    return { number, node_id: id, url: browseUrl(this.#api.siteUrl, key) }
+    if (status) await afterCreating(issue, () => this.setIssueStatus([{ issueNumber: issue.number, status }]))
+    return issue
   }
 
   async editIssue(number: number, { title, body }: { title?: string; body?: string }) {

@@ -260,6 +260,7 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async getOpenBlockers(number: number): Promise<OpenBlocker[]> {
+    this.#assertExists(number)
     return this.#connection.queryAll(
       `SELECT issue.number, status.name AS status
        FROM ${SOURCE} JOIN local_issue_links AS link

@@ -9,6 +9,7 @@ import { registerLifecycleHandlers } from '@main/core/lifecycle/quit'
 import { Teardown } from '@main/core/lifecycle/teardown'
 import { logger } from '@main/core/logging/logger'
 import { BootstrapLogger } from '@main/core/logging/startup-log'
+import { OAUTH_CALLBACK_PORT, OAuthCallbackServer } from '@main/core/oauth/callback-server'
 import { setupOAuthCallbacks } from '@main/core/oauth/setup-oauth-callbacks'
 import { loadPersistedColorScheme } from '@main/core/settings/persisted-color-scheme'
 import { createShortcuts } from '@main/core/shortcuts/shortcuts'
@@ -91,6 +92,7 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     // A trial run must not take the links away from the user's own Ivra.
     wantsUrlScheme: build.isPackaged && launch.usesDefaultDataDir,
     showStartupWindow: windows.showStartupWindow,
+    oauthCallbackServer: new OAuthCallbackServer(OAUTH_CALLBACK_PORT),
   })
 
   const teardown = new Teardown((step, error) => log(`LIFECYCLE: ${step} did not stop in order: ${error}`))

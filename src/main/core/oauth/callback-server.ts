@@ -3,7 +3,7 @@ import { logger } from '@main/core/logging/logger'
 import { type OAuthCallback, readCallback } from './protocol-handler'
 
 const OAUTH_CALLBACK_HOST = '127.0.0.1'
-const OAUTH_CALLBACK_PORT = 19615
+export const OAUTH_CALLBACK_PORT = 19615
 
 /** Stands in for the URL scheme, which only an installed application can claim. */
 export class OAuthCallbackServer {
@@ -11,7 +11,7 @@ export class OAuthCallbackServer {
   readonly #listeners = new Set<(callback: OAuthCallback) => void>()
   #server: Server | undefined
 
-  constructor(port = OAUTH_CALLBACK_PORT) {
+  constructor(port: number) {
     this.#port = port
   }
 

@@ -26,13 +26,11 @@ it('accepts a link once, and for ten minutes', () => {
   const state = handler.generateState()
   const late = handler.generateState()
   expect(state).toMatch(/^[0-9a-f]{64}$/)
-  expect(handler.pendingStateCount).toBe(2)
   clock = 10 * MINUTE
   expect(open(state)).toEqual([{ provider: 'linear', code: 'c/1', state }])
   expect(open(state)).toEqual([unknownState])
   clock += 1
   expect(open(late)).toEqual([unknownState])
-  expect(handler.hasPendingState(late)).toBe(false)
 })
 
 it.each([
@@ -44,7 +42,7 @@ it.each([
   ['ivra://auth/jira/callback/?state=s', 'missing_params', 'Missing required parameters: code'],
   ['ivra://auth/jira/callback?code=', 'missing_params', 'Missing required parameters: code, state'],
 ])('refuses %s', (url, type, message) => {
-  expect(new OAuthProtocolHandler().parseCallbackUrl(url)).toEqual({ type, message })
+  expect(new OAuthProtocolHandler(Date.now).parseCallbackUrl(url)).toEqual({ type, message })
 })
 
 let log: LogBuffer

@@ -18,7 +18,7 @@ export interface OAuthCallbackError {
 export const OAUTH_URL_SCHEME = 'ivra'
 const OAUTH_STATE_TTL_MS = 10 * 60_000
 
-/** Accepts the links with which sign-ins return, each only for a sign-in that was begun here and not long ago. */
+/** Accepts an OAuth callback link only once, and only with a state that this process issued in the last ten minutes. */
 export class OAuthProtocolHandler {
   readonly #now: () => number
   /** State to the time it was made. */
@@ -26,7 +26,7 @@ export class OAuthProtocolHandler {
   readonly #callbackListeners = new Set<(callback: OAuthCallback) => void>()
   readonly #errorListeners = new Set<(error: OAuthCallbackError) => void>()
 
-  constructor(now = Date.now) {
+  constructor(now: () => number) {
     this.#now = now
   }
 
@@ -47,15 +47,15 @@ export class OAuthProtocolHandler {
   }
 
   handleUrl(url: string): void {
-    this.pruneExpiredStates()
+    this.#pruneExpiredStates()
     const callback = this.parseCallbackUrl(url)
     if ('type' in callback) {
-      this.emitError(callback)
+      this.#emitError(callback)
       return
     }
     // The same link may arrive twice; a state is good for one sign-in.
     if (!this.#pendingStates.delete(callback.state)) {
-      this.emitError({ type: 'invalid_state', message: 'State parameter does not match any pending auth flow' })
+      this.#emitError({ type: 'invalid_state', message: 'State parameter does not match any pending auth flow' })
       return
     }
     for (const listener of this.#callbackListeners) listener(callback)
@@ -63,16 +63,6 @@ export class OAuthProtocolHandler {
 
   extractUrlFromArgv(argv: string[]): string | undefined {
     return argv.find((argument) => argument.startsWith(`${OAUTH_URL_SCHEME}://`))
-  }
-
-  hasPendingState(state: string): boolean {
-    this.pruneExpiredStates()
-    return this.#pendingStates.has(state)
-  }
-
-  get pendingStateCount(): number {
-    this.pruneExpiredStates()
-    return this.#pendingStates.size
   }
 
   parseCallbackUrl(text: string): OAuthCallback | OAuthCallbackError {
@@ -91,14 +81,14 @@ export class OAuthProtocolHandler {
     return { type: 'missing_params', message: `Missing required parameters: ${missing.join(', ')}` }
   }
 
-  pruneExpiredStates(): void {
+  #pruneExpiredStates(): void {
     const now = this.#now()
     for (const [state, madeAt] of this.#pendingStates) {
       if (now - madeAt > OAUTH_STATE_TTL_MS) this.#pendingStates.delete(state)
     }
   }
 
-  emitError(error: OAuthCallbackError): void {
+  #emitError(error: OAuthCallbackError): void {
     for (const listener of this.#errorListeners) listener(error)
   }
 }

@@ -1,7 +1,7 @@
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell } from '@main/desktop/shell'
-import { OAuthCallbackServer } from './callback-server'
+import type { OAuthCallbackServer } from './callback-server'
 import { OAUTH_URL_SCHEME, OAuthProtocolHandler } from './protocol-handler'
 
 interface OAuthCallbacksNeeds {
@@ -10,7 +10,7 @@ interface OAuthCallbacksNeeds {
   /** Where the scheme is not wanted, or cannot be registered, the loopback server takes the callbacks. */
   wantsUrlScheme: boolean
   showStartupWindow(): void
-  oauthCallbackServer?: OAuthCallbackServer
+  oauthCallbackServer: OAuthCallbackServer
 }
 
 export interface OAuthCallbacks {
@@ -22,9 +22,11 @@ export interface OAuthCallbacks {
 
 /** Brings sign-ins that return from the user's browser to the windows, where the settings complete them. */
 export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds): OAuthCallbacks {
-  const { shell, endpoint, oauthCallbackServer = new OAuthCallbackServer() } = needs
-  const protocolHandler = new OAuthProtocolHandler()
+  const { shell, endpoint, oauthCallbackServer } = needs
+  const protocolHandler = new OAuthProtocolHandler(Date.now)
   protocolHandler.onCallback((callback) => endpoint.broadcast('onOAuthCallback', callback))
+  // Only the type is logged: the message may quote the link, which holds the authorization code.
+  protocolHandler.onError(({ type }) => logger.warn('oauth', 'callback', `A sign-in link was rejected: ${type}`))
 
   shell.on('open-url', (url) => protocolHandler.handleUrl(url))
   shell.on('second-start', (argv) => {

@@ -6,7 +6,7 @@ interface PendingCall {
   reject(error: Error): void
 }
 
-/** The way to the running application. When it has ended, the next `open` looks for it again. */
+/** The socket connection to the running application. After it closes, the next `open` reconnects. */
 export class IvraConnection {
   readonly #socketPath: string
   readonly #pending = new Map<unknown, PendingCall>()

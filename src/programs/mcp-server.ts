@@ -1,4 +1,4 @@
-// The MCP server of agents on this machine: the agent is at the standard streams, Ivra at a socket.
+// The MCP server for agents on the host. It talks to the agent over stdio and forwards tool calls to Ivra's socket.
 import { answerMcpMessage, isJsonRpcRequest } from '@shared/agent-tools/mcp-messages'
 import { NdjsonDecoder } from '@shared/ndjson-decoder'
 import { IvraConnection } from './ivra-connection'

@@ -1,6 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
 import { GitHubProjectsTracker } from '@main/integrations/github/github-projects-tracker'
 import type { Transport } from '@main/integrations/http/api-client'
+import { serviceFetch } from '@main/integrations/http/service-fetch'
 import { JiraTracker } from '@main/integrations/jira/jira-tracker'
 import { LinearTracker } from '@main/integrations/linear/linear-tracker'
 import type { TrackerParams } from '@shared/issues'
@@ -27,14 +29,14 @@ export const remoteTrackers = {
 /** Adds `open`, which connects a client of this class to the stand-in. */
 export function withClient<Service extends { credential: Credential; params: TrackerParams }, Client>(
   service: Service,
-  Class: new (credential: ProviderCredential, params: TrackerParams, transport?: Transport) => Client,
+  Class: new (credential: ProviderCredential, params: TrackerParams, transport: Transport) => Client,
 ) {
   function open(
     params?: TrackerParams,
-    { credential, transport }: { credential?: Credential; transport?: Transport } = {},
+    { credential, transport }: { credential?: Credential; transport?: Partial<Transport> } = {},
   ) {
     const account = create(ProviderCredentialSchema, { ...service.credential, ...credential })
-    return new Class(account, { ...service.params, ...params }, transport)
+    return new Class(account, { ...service.params, ...params }, { fetchFn: serviceFetch, wait: sleep, ...transport })
   }
   return { ...service, open }
 }

@@ -4,9 +4,15 @@ import type { McpBridgeServer } from '@main/agent-bridge'
 import { createMcpRequestHandler } from '@main/agent-bridge/handlers'
 import { createIsolation } from '@main/agents'
 import type { SecretCipher } from '@main/desktop/shell'
-import { type bootstrapProviders, registerCredentialService, seedLocalStatuses } from '@main/integrations'
+import {
+  type bootstrapProviders,
+  localhostTolerantFetch,
+  registerCredentialService,
+  seedLocalStatuses,
+} from '@main/integrations'
 import { registerIvraDirectoryService, resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects/workflow'
 import { countMergedPr } from '@main/usage'
+import type { TrackerParams } from '@shared/issues'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { onTestFinished } from 'vitest'
@@ -39,6 +45,9 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     safeStorage: { isEncryptionAvailable: () => false } as SecretCipher,
     isPackaged: true,
     oauth: withoutOAuth,
+    fetchFn: localhostTolerantFetch,
+    onCredentialChange() {},
+    testOtlp: () => Promise.reject(new Error('There is no metrics endpoint')),
   })
   await plainCallsOf(registry, IvraDirectoryService).syncIvraDirectory({ directoryPath: repository.path })
 
@@ -91,6 +100,8 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     providers,
     resolveWorkBase,
     openTemplateHost,
+    openTracker: (params: TrackerParams) => providers.withTracker(params, async (tracker) => tracker),
+    openSourceControl: (params: TrackerParams) => providers.withSourceControl(params, async (opened) => opened),
     events,
     countMergedPr: (tabId: string) => countMergedPr(connection, tabId),
     broadcastIvraEvent,

@@ -157,7 +157,7 @@ describe('the MCP server of a tab', () => {
   })
 })
 
-it('shows signs of life while the user thinks, and survives an agent that does not wait', async () => {
+it('keeps the response alive while the user thinks, and survives an agent that disconnects', async () => {
   const user = new EventEmitter()
   const send = await startBridge({ signOfLifeMs: 5, onRequest: async () => (await once(user, 'answer'))[0] })
   const [patient, leaving] = await Promise.all([
@@ -214,7 +214,7 @@ describe('starting and stopping', () => {
     expect(await Promise.all([healthAt(first), healthAt(second), healthAt(second, 'b')])).toEqual(['closed', 401, 200])
 
     await bridge.stopHttp()
-    expect([bridge.httpListening, await healthAt(second, 'b')]).toEqual([false, 'closed'])
+    expect(await healthAt(second, 'b')).toBe('closed')
   })
 
   it('says why it cannot start, and can be started again', async () => {
@@ -224,7 +224,6 @@ describe('starting and stopping', () => {
     await once(other, 'listening')
 
     await expect(bridge.startHttp({ port: first, token: 'a' })).rejects.toThrow('EADDRINUSE')
-    expect(bridge.httpListening).toBe(false)
     await bridge.startHttp({ port: second, token: 'a' })
     expect(await healthAt(second)).toBe(200)
   })

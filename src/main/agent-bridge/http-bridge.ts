@@ -14,19 +14,22 @@ import { errorMessageOf } from '@shared/error-message'
 export type BridgeRequestHandler = ToolCallContext['callBridge']
 
 interface HttpBridgeNeeds {
-  /** Without one nobody is let in. */
+  /** With an empty token every call is refused. */
   token: string
   onRequest: BridgeRequestHandler
-  /** Clients give up after five minutes without a byte, but a question to the user may stay open for ten. */
-  signOfLifeMs?: number
+  /**
+   * How often a pending response gets a keep-alive byte. Clients give up after five minutes of silence, but a question to
+   * the user may stay open for ten.
+   */
+  signOfLifeMs: number
 }
 
 type Route = { kind: 'health' | 'unknown' } | { kind: 'tab' | 'mcp'; tabId: string }
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024
 
-/** The way to Ivra for agents in sandboxes and containers, which cannot reach its socket. */
-export function createHttpBridge({ token, onRequest, signOfLifeMs = 30_000 }: HttpBridgeNeeds): Server {
+/** The bridge's HTTP server, for agents in sandboxes and containers, which cannot reach its socket. */
+export function createHttpBridge({ token, onRequest, signOfLifeMs }: HttpBridgeNeeds): Server {
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, url, headers } = request
     const route = routeOf(url)
@@ -73,7 +76,7 @@ export function createHttpBridge({ token, onRequest, signOfLifeMs = 30_000 }: Ht
   async function sendWhenReady(response: ServerResponse, work: Promise<JsonRpcResponse | undefined>): Promise<void> {
     const signs = setInterval(() => {
       if (!response.headersSent) response.writeHead(200, { 'Content-Type': 'application/json' })
-      response.write(' ') // JSON allows blanks in front.
+      response.write(' ') // JSON allows leading white space.
     }, signOfLifeMs)
     try {
       const answer = await work
@@ -111,7 +114,7 @@ async function readJson(request: IncomingMessage): Promise<unknown> {
   let size = 0
   for await (const piece of request) {
     size += piece.length
-    // Cut off, it is no longer JSON.
+    // An oversized body is truncated, and so fails to parse.
     if (size <= MAX_BODY_BYTES) pieces.push(piece)
   }
   try {

@@ -48,7 +48,7 @@ it.each(['socket', 'HTTP'])(
   },
 )
 
-it('is not shaken by 100,000 records of nonsense, and answers nobody but the sender', async () => {
+it('survives 100,000 malformed records, and answers only the sender', async () => {
   const { socketPath, setRequestHandler, setLogHandler } = await startBridge()
   setRequestHandler(async (method, params) => {
     if (method === 'fail') throw new Error('No')

@@ -29,7 +29,7 @@ interface BridgeOptions {
   onLog: BridgeLogHandler
 }
 
-/** The main process's end of every agent's tool calls. */
+/** Receives agents' tool calls, on a local socket and optionally over HTTP. */
 export class McpBridgeServer {
   readonly #options: BridgeOptions
   readonly #connections = new Set<Socket>()
@@ -71,13 +71,9 @@ export class McpBridgeServer {
     await closed
   }
 
-  get httpListening(): boolean {
-    return this.#http !== undefined
-  }
-
   /**
-   * Lets agents in sandboxes and containers in. With the port and token that it listens with already, nothing changes:
-   * a new start would cut off the calls of those that are at work.
+   * Starts the HTTP server for agents in sandboxes and containers. Does nothing when it already runs with this port and
+   * token, because a restart would abort running calls.
    */
   startHttp(configuration: HttpBridgeConfiguration): Promise<void> {
     return this.#changeHttp(async () => {
@@ -87,7 +83,7 @@ export class McpBridgeServer {
       await this.#closeHttp()
 
       logger.debug('mcp-bridge', 'startHttp', 'Starting HTTP bridge', { port, hasToken: token !== '' })
-      const server = createHttpBridge({ token, onRequest: this.#options.onRequest })
+      const server = createHttpBridge({ token, onRequest: this.#options.onRequest, signOfLifeMs: 30_000 })
       try {
         await once(server.listen(port, '127.0.0.1'), 'listening')
       } catch (error) {
@@ -104,7 +100,7 @@ export class McpBridgeServer {
     return this.#changeHttp(() => this.#closeHttp())
   }
 
-  /** Two agents may start at the same moment, and each must find the result of the other's change. */
+  /** Serialises starts and stops, because two agents may launch at the same moment. */
   #changeHttp(change: () => Promise<void>): Promise<void> {
     const done = this.#lastHttpChange.then(change)
     this.#lastHttpChange = done.catch(() => {})

@@ -5,8 +5,10 @@ import type { OAuthCallbacks } from '@main/core/oauth/setup-oauth-callbacks'
 import {
   bootstrapProviders,
   loadOAuthConfig,
+  localhostTolerantFetch,
   registerCredentialService,
   registerTrackerRequests,
+  remoteProviders,
 } from '@main/integrations'
 import { projectLookups } from '@main/projects'
 import { countMergedPr } from '@main/usage'
@@ -30,6 +32,7 @@ export function wireIntegrations(core: Core, usage: Usage, oauthCallbacks: OAuth
       redirectUriFor: oauthCallbacks.redirectUriFor,
       openExternal: (url) => core.shell.openExternal(url),
     },
+    fetchFn: localhostTolerantFetch,
     onCredentialChange() {
       core.notifyCapabilityRefresh()
       void usage.reloadAuthHeader()
@@ -37,7 +40,12 @@ export function wireIntegrations(core: Core, usage: Usage, oauthCallbacks: OAuth
     testOtlp: usage.testOtlp,
     testSlack: slack?.test,
   })
-  const providers = bootstrapProviders({ registry, connection, lookups: projectLookups(connection) })
+  const providers = bootstrapProviders({
+    registry,
+    connection,
+    lookups: projectLookups(connection),
+    remote: remoteProviders,
+  })
 
   return {
     providers,

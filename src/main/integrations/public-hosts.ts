@@ -32,7 +32,7 @@ export function publicHosts(): PublicHosts {
   return replaced ? { ...PUBLIC_HOSTS, ...JSON.parse(replaced) } : PUBLIC_HOSTS
 }
 
-/** What stands between the scheme and the path of an address. */
+/** A server's address without its scheme and trailing slashes. */
 export function hostOf(address: string): string {
   return address.replace(/^[a-z]+:\/\//i, '').replace(/\/+$/, '')
 }

@@ -5,9 +5,9 @@ import { AutoDispatcher } from './auto-dispatcher'
 
 /** A dispatcher over the real local tracker, which has the issues 1 to 4 in "To Do". */
 async function setUp(labelled = [1, 2, 3]) {
-  const { id, providers } = await createTrackedProject()
+  const { id, providers, openTracker } = await createTrackedProject()
   const trackerParams = { provider: 'local', repository_window_id: id } as const
-  const tracker = await providers.createProvider(trackerParams)
+  const tracker = await openTracker(trackerParams)
   const ids = ['']
   for (const number of [1, 2, 3, 4]) {
     const labels = labelled.includes(number) ? ['ivra'] : []

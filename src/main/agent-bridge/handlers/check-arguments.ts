@@ -7,14 +7,14 @@ const schemas = new Map(
   ),
 )
 
-/** Some models send every argument, and mean by null or an empty text that they do not give it. */
+/** Drops null and empty optional arguments, which some models send in place of leaving them out. */
 export function withoutBlanks(method: string, params: Record<string, unknown>): Record<string, unknown> {
   const required = schemas.get(method)?.required ?? []
   const isGiven = ([key, value]: [string, unknown]) => value !== null && (value !== '' || required.includes(key))
   return Object.fromEntries(Object.entries(params).filter(isGiven))
 }
 
-/** Of these arguments each is optional, but without any of them the call would do nothing, and report success. */
+/** At least one of these optional arguments is needed, or the call would do nothing and report success. */
 const ONE_OF = new Map([
   ['editIssue', ['title', 'body']],
   ['editPr', ['title', 'body']],
@@ -22,8 +22,8 @@ const ONE_OF = new Map([
 ])
 
 /**
- * Fails with a message from which an agent can mend its call. Now and then one sends a text for a list, of which every
- * letter would become a label.
+ * Validates the arguments against the tool's schema, with a message that lets the agent correct its call. Unchecked, a
+ * string sent in place of a list would add one label per letter.
  */
 export function checkArguments(method: string, params: Record<string, unknown>): void {
   const schema = schemas.get(method)

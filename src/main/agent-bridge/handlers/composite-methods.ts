@@ -26,7 +26,7 @@ interface FinishedEpic extends Caller {
   start_immediately?: boolean
 }
 
-/** What takes several calls of the tracker. */
+/** The methods that combine tracker calls or reshape their results. */
 export function createCompositeMethods(connection: DatabaseConnection, tab: CallingTab): Record<string, TrackerMethod> {
   return {
     async quickCreateIssue(tracker, { title, body, assignees, issuetype, status, parent_id, ...caller }: NewIssue) {
@@ -50,7 +50,7 @@ export function createCompositeMethods(connection: DatabaseConnection, tab: Call
   }
 }
 
-/** The worker tabs beside the calling one that could take an issue at once. */
+/** Counts the idle worker tabs of the caller's project. */
 function countIdleWorkers(connection: DatabaseConnection, { tab_id = '' }: Caller): number {
   const tabs = listTabsOfProject(connection, findTab(connection, tab_id)?.repository_window_id ?? '')
   return tabs.filter((tab) => tab.role === 'worker' && !tab.session_id && !tab.dispatched_issue_number).length

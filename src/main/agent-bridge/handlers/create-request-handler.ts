@@ -24,10 +24,10 @@ interface RequestHandlerNeeds extends CallingTabNeeds, InternalNeeds {
   resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined>
 }
 
-/** The methods whose texts others read as the user's own. */
+/** The methods whose text is published under the user's name, and so follows the attribution setting. */
 const SIGNED_METHODS = new Set(['postIssueComment', 'createIssue', 'editIssue', 'createPr'])
 
-/** What changes which cards a board has or what they say. New statuses and labels are announced one by one. */
+/** The methods after which windows reload the board. Status and label changes have events of their own. */
 const BOARD_METHODS = new Set([
   'createIssue',
   'quickCreateIssue',
@@ -61,7 +61,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     }),
   )
 
-  /** Of the first directory that has a workflow. */
+  /** The tracker settings of the first directory that has a workflow. */
   async function readTracker(directories: string[]): Promise<Record<string, string>> {
     for (const directory of directories) {
       const tracker = directory && (await resolveTrackerDefaults(directory))
@@ -132,7 +132,7 @@ function readParams(connection: DatabaseConnection, method: string, sent: Record
   return params
 }
 
-/** The agent of a tab works for its own project, whatever else it names. */
+/** A call from a tab always goes to that tab's project, whatever its arguments say. */
 function placeOfCall({ connection, providers }: RequestHandlerNeeds, params: Params): Place {
   const { tab_id, provider } = params
   const place = providers.placeOf(tab_id ? { tab_id } : params)

@@ -24,7 +24,7 @@ interface Attachment extends OneIssue {
   mime_type: string
 }
 
-/** What is one call of the tracker. */
+/** The methods that map to a single tracker call. */
 export const issueMethods: Record<string, TrackerMethod> = {
   listIssuesByStatus: (tracker, { status }: { status: string }) => tracker.listIssuesByStatus(status),
   getIssue: (tracker, { issue_number }: OneIssue) => tracker.getIssue(issue_number),

@@ -28,7 +28,7 @@ interface Review extends Caller {
   status_message?: string
 }
 
-/** What changes an issue's place on the board, and so concerns the windows and the issue's epic. */
+/** The methods that move or label an issue. They notify the windows and keep the issue's epic up to date. */
 export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>): Record<string, TrackerMethod> {
   /** Hands an epic to the user when its last sub-issue was closed. The issue itself is closed whatever happens here. */
   async function completeEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {

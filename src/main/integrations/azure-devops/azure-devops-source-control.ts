@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrDetails, PrListItem, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
@@ -25,9 +24,9 @@ export class AzureDevOpsSCM implements SourceControlProvider {
   readonly #wait: (ms: number) => Promise<unknown>
   #reviewerId?: string
 
-  constructor(account: ProviderCredential, params: TrackerParams, transport: Transport = {}) {
+  constructor(account: ProviderCredential, params: TrackerParams, transport: Transport) {
     this.#api = new AzureDevOpsApiClient(account, params, transport)
-    this.#wait = transport.wait ?? sleep
+    this.#wait = transport.wait
   }
 
   async getCredentialUsername() {

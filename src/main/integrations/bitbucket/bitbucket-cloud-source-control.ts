@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, MergeResult, PrDetails, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
@@ -20,12 +19,12 @@ export class BitbucketCloudSCM implements SourceControlProvider {
   readonly #repository: string
   readonly #pullRequests: string
 
-  constructor({ token }: ProviderCredential, params: TrackerParams, transport: Transport = {}) {
+  constructor({ token }: ProviderCredential, params: TrackerParams, transport: Transport) {
     const { scm_workspace = '', scm_repo_slug = '' } = params
     const headers = { Authorization: `Bearer ${token}` }
     const root = `${publicHosts().bitbucketApi}/2.0`
     this.#api = new ApiClient({ name: 'Bitbucket Cloud API', root, headers, ...transport })
-    this.#wait = transport.wait ?? sleep
+    this.#wait = transport.wait
     this.#repository = `/repositories/${encodeURIComponent(scm_workspace)}/${encodeURIComponent(scm_repo_slug)}`
     this.#pullRequests = `${this.#repository}/pullrequests`
   }

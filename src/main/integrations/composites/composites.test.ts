@@ -15,7 +15,7 @@ const sprints = { boardId: '7', projectKey: 'PROJ' }
 let connection: DatabaseConnection
 let repository: TestRepository
 let tracker: IssueTrackerProvider
-/** Why the tracker does nothing more, which those on the web say in their answer. */
+/** When set, status changes are refused with this error in the result, as remote trackers do. */
 let refusal: string
 let plannedIssues: string[]
 let hasSprint: boolean
@@ -31,7 +31,12 @@ beforeEach(async () => {
     'p',
     names.map((name) => ({ name, state: name === 'Done' ? 'CLOSED' : 'OPEN' })),
   )
-  const local = new LocalTracker({ connection, repositoryWindowId: 'p' })
+  const local = new LocalTracker({
+    connection,
+    repositoryWindowId: 'p',
+    workingDirectory: '',
+    readyStatus: () => undefined,
+  })
   const setIssueStatus = local.setIssueStatus.bind(local)
   tracker = Object.assign(local as IssueTrackerProvider, {
     async setIssueStatus(changes: StatusChange[]) {
@@ -76,7 +81,7 @@ async function createEpic() {
   return { epic, subIssues: [await create('First'), await create('Second')] as const }
 }
 
-it('connects an epic with its sub-issues, and starts it when there is a label to start it by', async () => {
+it('links the sub-issues of an epic, and starts it when a dispatch label is given', async () => {
   const { epic, subIssues } = await createEpic()
   const referTo = ({ number, node_id }: typeof epic) => ({ number, node_id, key: `PROJ-${number}` })
   const [first, second] = subIssues
@@ -138,7 +143,7 @@ it('hands in work, and names the pull request when the rest fails', async () => 
   await expect(refused).rejects.toThrow(/Pull request #2 was opened.*status_not_configured/)
 })
 
-it('takes no for an answer when an issue is to be moved, unless closing has moved it already', async () => {
+it('fails when a status change is refused, unless closing the issue has moved it already', async () => {
   await tracker.createIssue('Login', '')
   refusal = 'status_not_configured'
   const review = { issueNumber: 1, commentBody: 'Fine' }

@@ -16,7 +16,7 @@ export interface EpicPlan {
   subIssues: IssueReference[]
   /** Each outward issue blocks the inward one. */
   blockerLinks?: { outward_node_id: string; inward_node_id: string }[]
-  /** Starts the epic at once: it gives its issues to agents. */
+  /** When set, the epic is started at once with this label. */
   dispatchLabel?: string
   /** The name that the project gives to the status of started epics. */
   startedStatus?: string
@@ -53,7 +53,7 @@ export async function findEpicOf(tracker: IssueTrackerProvider, issue: Issue): P
   }
 }
 
-/** Gives the issues of an epic to agents. */
+/** Adds the dispatch label to an epic and its sub-issues, and moves the epic to `status`. */
 export async function startEpic(
   tracker: Pick<IssueTrackerProvider, 'addLabel' | 'setIssueStatus'>,
   epic: number,

@@ -15,7 +15,7 @@ interface FinishedWork {
   targetStatus: string
 }
 
-/** Opens the pull request for an issue, tells the next one in a comment, and moves the issue on. */
+/** Opens the pull request for an issue, posts the hand-off comment and changes the issue's status. */
 export async function submitWork(
   tracker: IssueTrackerProvider,
   sourceControl: SourceControlProvider,
@@ -36,7 +36,7 @@ export async function submitWork(
   return { prNumber: pr.number, prUrl: pr.url }
 }
 
-/** Ends the review of an epic's sub-issue: the comment stands there before the issue is closed and moved. */
+/** Ends the review of an epic's sub-issue. The comment is posted first, then the issue is closed and moved. */
 export async function completeSubtaskReview(
   tracker: IssueTrackerProvider,
   review: { issueNumber: number; commentBody: string; targetStatus: string },

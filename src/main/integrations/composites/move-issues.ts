@@ -6,7 +6,7 @@ interface Claim {
   new_status: string
 }
 
-/** Moves issues, and tells beside the tracker's answer which of them have really moved. */
+/** Returns the tracker's results, and the list of the issues that did move. */
 export async function moveIssues(tracker: IssueTrackerProvider, changes: StatusChange[]) {
   const results = await tracker.setIssueStatus(changes)
   const moved = changes
@@ -15,7 +15,7 @@ export async function moveIssues(tracker: IssueTrackerProvider, changes: StatusC
   return { results, moved }
 }
 
-/** The same for issues that nobody else may have moved in the meantime. */
+/** Like `moveIssues`, but moves an issue only while it still has the expected status. */
 export async function claimIssues(tracker: IssueTrackerProvider, claims: Claim[]) {
   const changes = claims.map(({ issue_number, expected_status, new_status }) => ({
     issueNumber: issue_number,

@@ -13,7 +13,7 @@ async function openTracker(kind: 'local' | (typeof REMOTE_KINDS)[number]) {
   const service = kind === 'local' ? undefined : await remoteTrackers[kind]()
   if (service) await project.credentials.setCredential({ provider: kind, credential: service.credential })
   const params = { provider: kind, ...service?.params, label: 'ivra', repository_window_id: project.id }
-  const tracker = await project.providers.createProvider(params)
+  const tracker = await project.openTracker(params)
   const create = (title: string, options?: NewIssueOptions) =>
     tracker.createIssue(title, `About ${title}`, { status: 'To Do', labels: ['ivra'], ...options })
   return { tracker, create, projectId: project.id }

@@ -46,7 +46,7 @@ export interface NewIssueOptions {
  * tracker's own ids. Answers about several issues are keyed by number.
  */
 export interface IssueTrackerProvider {
-  /** Of the issues with the tracker's label, in board order. */
+  /** Only issues with the tracker's label, in board order. */
   listIssuesByStatus(status: string): Promise<Issue[]>
   /** Fails with an `IssueNotFoundError` when there is no such issue. */
   getIssue(number: number): Promise<Issue>

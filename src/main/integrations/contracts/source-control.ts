@@ -69,7 +69,7 @@ export interface SourceControlProvider {
   ): Promise<{ sha: string; branchCreated: boolean }>
   deleteBranch(branch: string): Promise<void>
   markPrReady(prNumber: number): Promise<void>
-  /** Only where the repository is on this machine, like `getPrFileDiff`. */
+  /** Only the local source control has this and `getPrFileDiff`. */
   getPrChangedFiles?(prNumber: number): Promise<ChangedFile[]>
   getPrFileDiff?(prNumber: number, path: string): Promise<string>
 }

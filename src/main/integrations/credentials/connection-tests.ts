@@ -49,19 +49,19 @@ interface Question {
   url: string
   authorization: string
   headers?: Record<string, string>
-  /** A GraphQL query; without one the address is read. */
+  /** A GraphQL query; without one the request is a GET. */
   query?: string
   /** For a service that refuses a token with a status of its own. */
   statusOf?(answer: ApiAnswer): number
   read(answer: Answer): { name: string; username?: string; accountId?: string } | undefined
 }
 
-/** The texts that the services' answers hold, as far as they are used here. */
+/** The fields of the services' answers that are used here. */
 type Answer = Record<string, string | undefined> & {
   data?: { viewer?: { id?: string; displayName?: string } }
 }
 
-/** A text instead of a question says what the credential lacks. */
+/** Each provider's request, or an error message when the credential is incomplete. */
 const QUESTIONS: Record<ProviderFamily, (credential: ProviderCredential) => Question | string> = {
   github: ({ baseUrl, token }) => ({
     service: 'GitHub',

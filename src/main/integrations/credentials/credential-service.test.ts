@@ -15,6 +15,7 @@ import { startService } from '../../../../test/builders/http-server'
 import { withoutOAuth } from '../../../../test/builders/oauth-stand-in'
 import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { serviceFetch } from '../http/service-fetch'
 import { registerCredentialService } from './credential-service'
 
 type Credential = MessageInitShape<typeof ProviderCredentialSchema>
@@ -27,7 +28,9 @@ function startCredentialService(needs: Partial<Parameters<typeof registerCredent
     safeStorage: { isEncryptionAvailable: () => false, encryptString: vi.fn(), decryptString: vi.fn() },
     isPackaged: true,
     oauth: withoutOAuth,
+    fetchFn: serviceFetch,
     onCredentialChange,
+    testOtlp: async (header) => ({ success: false, message: `Refused "${header}"` }),
     ...needs,
   })
   const calls = callsOf(registry, CredentialService)
@@ -192,7 +195,7 @@ describe('the connection test', () => {
     expect(await messageFor('jira', { authMethod: oauth })).toBe('Jira cloud ID is missing')
     expect(await messageFor('codex-api-key', {})).toBe('Unsupported provider: codex-api-key')
     expect(await messageFor('slack', {})).toBe('Unsupported provider: slack')
-    expect(await messageFor('otlp')).toBe('Unsupported provider: otlp')
+    expect(await messageFor('otlp', {})).toBe('Refused "t"')
     expect(await messageFor('bitbucket-cloud')).toBe('No credential found for provider: bitbucket-cloud')
   })
 

@@ -13,7 +13,6 @@ import {
   StartOAuthFlowResponseSchema,
   TestConnectionResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
-import { localhostTolerantFetch } from '../http/service-fetch'
 import { createOAuthFlows, type OAuthNeeds } from '../oauth/oauth-flows'
 import { normalizeGitLabHost, withScheme } from './base-url'
 import { type ConnectionTest, testProviderConnection } from './connection-tests'
@@ -25,12 +24,12 @@ interface CredentialServiceNeeds {
   safeStorage: SecretCipher
   isPackaged: boolean
   oauth: OAuthNeeds
-  fetchFn?: typeof fetch
-  onCredentialChange?: () => void
+  fetchFn: typeof fetch
+  onCredentialChange(): void
   /** Missing in builds without Slack notifications. */
   testSlack?: (token: string) => Promise<TestResult>
   /** Tries the metrics endpoint of the settings with an authorization header. */
-  testOtlp?: (authHeader: string) => Promise<TestResult>
+  testOtlp(authHeader: string): Promise<TestResult>
 }
 
 type TestResult = Pick<ConnectionTest, 'success' | 'message'> & Partial<ConnectionTest>
@@ -44,7 +43,7 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
   const load = () => loadCredentials(credentialPath, cipher)
   const save = (credentials: Credentials) => {
     saveCredentials(credentials, credentialPath, cipher, isPackaged)
-    onCredentialChange?.()
+    onCredentialChange()
   }
   const oauth = createOAuthFlows(
     needs.oauth,
@@ -56,7 +55,7 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
         save(credentials)
       },
     },
-    needs.fetchFn ?? localhostTolerantFetch,
+    needs.fetchFn,
   )
 
   registerService(registry, CredentialService, {
@@ -118,14 +117,14 @@ async function testConnection(
   provider: string,
   credential: ProviderCredential | undefined,
   otlpAuthHeader: string,
-  { fetchFn = localhostTolerantFetch, testSlack, testOtlp }: CredentialServiceNeeds,
+  { fetchFn, testSlack, testOtlp }: CredentialServiceNeeds,
 ): Promise<TestResult> {
-  if (provider === 'otlp' && testOtlp) return testOtlp(otlpAuthHeader)
-  if (!credential && provider !== 'otlp') {
+  if (provider === 'otlp') return testOtlp(otlpAuthHeader)
+  if (!credential) {
     return { success: false, message: `No credential found for provider: ${provider}` }
   }
   const family = familyOf(provider)
-  if (credential && family) return testProviderConnection(family, credential, fetchFn)
-  if (credential && provider === 'slack' && testSlack) return testSlack(credential.token)
+  if (family) return testProviderConnection(family, credential, fetchFn)
+  if (provider === 'slack' && testSlack) return testSlack(credential.token)
   return { success: false, message: `Unsupported provider: ${provider}` }
 }

@@ -109,7 +109,7 @@ describe('stored accounts', () => {
     expect(readdirSync(folder).filter((file) => file.includes('unreadable'))).toHaveLength(2)
   })
 
-  it('leave the old encryption, whose key anyone could derive, at the next save', () => {
+  it('are re-encrypted with a random key at the next save when they used the derived key', () => {
     const folder = temporaryFolder()
     const path = join(folder, 'credentials.bin')
     const key = createHash('sha256').update(`${hostname()}${userInfo().username}ivra-credential-fallback-salt`).digest()
@@ -128,7 +128,7 @@ describe('stored accounts', () => {
   })
 })
 
-it('makes the secret and the challenge of an authorization', () => {
+it('makes a PKCE verifier and its challenge', () => {
   // The example of RFC 7636.
   const challenge = computeCodeChallenge('dBjftJeZ4CVP-mB92K27uhbUJU1p1r_wW1gFWFOEjXk')
   expect(challenge).toBe('E9Melhoa2OwvFrEMTJguCHaoeK1t8URWbuGJSstw-cM')

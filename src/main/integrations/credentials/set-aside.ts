@@ -1,7 +1,7 @@
 import { renameSync } from 'node:fs'
 import { logger } from '@main/core/logging/logger'
 
-/** Makes room for a new file. What the old one holds may be readable again one day, so it is never deleted. */
+/** Renames an unreadable file before it is replaced. It may become readable again, so it is never deleted. */
 export function setAside(path: string): void {
   const kept = `${path}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`
   renameSync(path, kept)

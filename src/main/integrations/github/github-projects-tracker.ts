@@ -39,7 +39,7 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
   constructor(
     { token, baseUrl, accountId, username }: ProviderCredential,
     params: TrackerParams,
-    transport?: Transport,
+    transport: Transport,
   ) {
     const { project_owner: projectOwner = '', repo = '' } = params
     this.#api = new GitHubApiClient({ token, baseUrl, projectOwner, repo, ...transport })

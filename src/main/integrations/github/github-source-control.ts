@@ -32,7 +32,7 @@ export class GitHubSCM implements SourceControlProvider {
   readonly #pulls: string
   #login?: string
 
-  constructor({ token, baseUrl }: ProviderCredential, params: TrackerParams, transport: Transport = {}) {
+  constructor({ token, baseUrl }: ProviderCredential, params: TrackerParams, transport: Transport) {
     const { project_owner: projectOwner = '', repo = '' } = params
     this.#api = new GitHubApiClient({ token, baseUrl, projectOwner, repo, ...transport })
     this.#pulls = `${this.#api.repoPath}/pulls`

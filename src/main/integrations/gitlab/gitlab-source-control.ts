@@ -30,7 +30,7 @@ export class GitLabSCM implements SourceControlProvider {
   readonly #mergeRequests: string
   #user?: { id: number; username: string }
 
-  constructor(account: ProviderCredential, { scm_project_path = '' }: TrackerParams, transport: Transport = {}) {
+  constructor(account: ProviderCredential, { scm_project_path = '' }: TrackerParams, transport: Transport) {
     this.#api = new GitLabApiClient(account, scm_project_path, transport)
     this.#mergeRequests = `${this.#api.projectPrefix}/merge_requests`
   }

@@ -6,15 +6,15 @@ import { serviceFetch } from './service-fetch'
 /** A longer wait would look like a hang, so the rate limit is reported instead. */
 const MAX_RETRY_WAIT_MS = 60_000
 
-/** What tests replace. */
+/** How a client sends its requests and pauses between them. */
 export interface Transport {
-  /** `serviceFetch` by default. */
-  fetchFn?: typeof fetch
-  /** Waits before a retry. */
-  wait?(ms: number): Promise<unknown>
+  fetchFn: typeof fetch
+  /** Waits before a retry, or between the polls of a running merge. */
+  wait(ms: number): Promise<unknown>
 }
 
-interface ApiClientOptions extends Transport {
+/** The transport defaults to `serviceFetch` and real pauses. */
+interface ApiClientOptions extends Partial<Transport> {
   /** Begins every error message, for example "GitHub API". */
   name: string
   /** Paths are appended to it. An absolute address must have the same origin. */

@@ -8,11 +8,15 @@ const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 /** `fetch` for outside services; see `guardFetch`. */
-export const serviceFetch = guardFetch((url, init) => fetch(url, init))
+export const serviceFetch = guardFetch((url, init) => fetch(url, init), TIME_LIMIT_MS)
 
 /** Like `serviceFetch`, but a server on this machine, such as a trial GitLab, may have a self-signed certificate. */
-export const localhostTolerantFetch = guardFetch((url, init) =>
-  url.protocol === 'https:' && LOOPBACK_HOSTS.includes(url.hostname) ? fetchFromLoopback(url, init) : fetch(url, init),
+export const localhostTolerantFetch = guardFetch(
+  (url, init) =>
+    url.protocol === 'https:' && LOOPBACK_HOSTS.includes(url.hostname)
+      ? fetchFromLoopback(url, init)
+      : fetch(url, init),
+  TIME_LIMIT_MS,
 )
 
 /**
@@ -21,7 +25,7 @@ export const localhostTolerantFetch = guardFetch((url, init) =>
  */
 export function guardFetch(
   send: (url: URL, init: RequestInit) => Promise<Response>,
-  timeLimitMs = TIME_LIMIT_MS,
+  timeLimitMs: number,
 ): typeof fetch {
   return async (address, init = {}) => {
     let url = new URL(String(address))

@@ -8,7 +8,7 @@ function card(key: string, title: string, parent_key?: string) {
   return { number: 0, key, ivraUri, title, parent_key, status: 'To Do', created_at: '', labels: [] }
 }
 
-it('knows the issues of a board by their first ids and latest titles, below their parents', async () => {
+it('registers the issues of a board with their parents, keeping ids and updating titles', async () => {
   const connection = await openTestDatabase()
   const list = () =>
     connection.queryAll<{ key: string; title: string; parent: string; id: string }>(

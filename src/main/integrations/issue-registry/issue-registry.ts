@@ -19,7 +19,7 @@ interface IvraIssueRow {
   parent_issue_id: string
 }
 
-/** Makes an issue known to the usage reports. */
+/** Inserts or updates an issue in the registry that the usage reports read. */
 export function upsertIvraIssue(connection: DatabaseConnection, issue: SeenIssue): IvraIssueRow {
   const { issueKey, title, uri, parentIssueId } = issue
   const id = findIssues(connection, [uri]).get(uri)?.id ?? uuidv7()
@@ -32,7 +32,7 @@ export function upsertIvraIssue(connection: DatabaseConnection, issue: SeenIssue
   ) as IvraIssueRow
 }
 
-/** Makes the issues of a board known, below their parents where those are known. */
+/** Registers a board's issues, each linked to its parent if that is registered. */
 export function upsertIvraIssues(
   connection: DatabaseConnection,
   items: BoardItem[],
@@ -54,7 +54,7 @@ export function upsertIvraIssues(
     for (const { parentUri = '', ...issue } of [...roots, ...children]) {
       const row = known.get(issue.uri)
       const parentIssueId = known.get(parentUri)?.id
-      // Boards are read again and again, and seldom bring anything new.
+      // Skip unchanged rows: boards are polled and rarely change.
       const isStored = row?.issue_key === issue.issueKey && row.title === issue.title
       if (isStored && row.parent_issue_id === (parentIssueId ?? row.id)) continue
       known.set(issue.uri, upsertIvraIssue(connection, { ...issue, parentIssueId }))

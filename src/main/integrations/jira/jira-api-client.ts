@@ -10,9 +10,9 @@ export class JiraApiClient {
   /** The site's web address. */
   readonly siteUrl: string
   readonly #credential: ProviderCredential
-  readonly #transport: Transport | undefined
+  readonly #transport: Transport
 
-  constructor(credential: ProviderCredential, site: string | undefined, transport?: Transport) {
+  constructor(credential: ProviderCredential, site: string | undefined, transport: Transport) {
     const host = hostOf(site || credential.baseUrl)
     const isOwnSite = host === hostOf(credential.baseUrl)
     this.siteUrl = host && isOwnSite ? withScheme(credential.baseUrl).replace(/\/+$/, '') : `https://${host}`

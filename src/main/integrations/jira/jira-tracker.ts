@@ -57,7 +57,7 @@ export class JiraTracker implements IssueTrackerProvider {
   readonly #accountId: string
   readonly #blockingLinkType: string
 
-  constructor(credential: ProviderCredential, params: TrackerParams, transport?: Transport) {
+  constructor(credential: ProviderCredential, params: TrackerParams, transport: Transport) {
     this.#api = new JiraApiClient(credential, params.site, transport)
     this.#params = params
     this.#projectKey = params.project_key || params.project_identifier || ''

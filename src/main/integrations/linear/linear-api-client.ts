@@ -24,9 +24,9 @@ interface Connection<T> {
 
 export class LinearApiClient {
   readonly #api: ApiClient
-  readonly #transport: Transport | undefined
+  readonly #transport: Transport
 
-  constructor({ token, authMethod }: ProviderCredential, transport?: Transport) {
+  constructor({ token, authMethod }: ProviderCredential, transport: Transport) {
     const headers = { Authorization: authMethod === AuthMethod.OAUTH ? `Bearer ${token}` : token }
     const root = publicHosts().linearApi
     this.#api = new ApiClient({ name: 'Linear API', root, headers, maxRetries: 3, statusOf, ...transport })

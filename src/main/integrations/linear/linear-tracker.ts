@@ -55,7 +55,7 @@ export class LinearTracker implements IssueTrackerProvider {
   readonly #params: TrackerParams
   readonly #accountId: string
 
-  constructor(credential: ProviderCredential, params: TrackerParams, transport?: Transport) {
+  constructor(credential: ProviderCredential, params: TrackerParams, transport: Transport) {
     this.#api = new LinearApiClient(credential, transport)
     this.#teamId = params.team_id ?? ''
     this.#teamKey = params.team_key ?? ''

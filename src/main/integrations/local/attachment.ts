@@ -4,7 +4,7 @@ import { resolveProjectPath, writeProjectFile } from '@main/core/files/project-f
 
 const FOLDER = '.ivra/research/diagrams'
 
-/** Keeps a file for an issue in a working directory, and gives its path in there. */
+/** Writes an issue's attachment below a working directory and returns its relative path. */
 export async function writeAttachment(directory: string, fileName: string, data: Uint8Array): Promise<string> {
   const name = basename(fileName.replaceAll('\\', '/'))
   if (['', '.', '..'].includes(name)) throw new Error(`Not a file name: "${fileName}"`)

@@ -124,7 +124,7 @@ it('says when there was nothing to merge, or no branch', async () => {
   expect(await scm.mergePr(3)).toEqual({ merged: false, message: 'There is no branch "gone" to merge into.' })
 })
 
-it('still shows a pull request when its worktree was deleted, and blames no branch for it', async () => {
+it('still shows a pull request when its worktree was deleted, and does not report a missing branch', async () => {
   const { worktree, scm } = await createTab({ 'a.txt': 'feature' })
   await scm.createPr('New text', 'feature', 'main', '')
   rmSync(worktree, { recursive: true })

@@ -22,7 +22,7 @@ beforeEach(async () => {
 })
 
 const trackerOf = (repositoryWindowId: string, options = {}) =>
-  new LocalTracker({ connection, repositoryWindowId, assignee: 'jane', ...options })
+  new LocalTracker({ connection, repositoryWindowId, workingDirectory: '', readyStatus: () => undefined, ...options })
 
 function seed(projectId: string, names: string[]) {
   const statuses = names.map((name) => ({ name, state: name === 'Done' ? ('CLOSED' as const) : ('OPEN' as const) }))
@@ -41,7 +41,7 @@ it('keeps an issue with its parent, sub-issues and labels', async () => {
 
   expect(await tracker.getIssue(2)).toEqual({
     ...{ id: task.node_id, number: 2, key: 'ISSUE-2', title: 'Login form', body: 'A form', issuetype: 'Task' },
-    ...{ state: 'CLOSED', status: 'Done', assignee: 'jane', labels: ['ui'], url: '', provider: 'local' },
+    ...{ state: 'CLOSED', status: 'Done', assignee: '', labels: ['ui'], url: '', provider: 'local' },
     ...{ parent_id: epic.node_id, parent_number: 1, child_ids: [] },
     ...{ created_at: expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/), updated_at: expect.any(String) },
   })
@@ -103,7 +103,7 @@ it('moves issues one by one, and says which are missing', async () => {
     9: { success: false, error: 'Issue 9 not found' },
   })
   const [comment, ...others] = await tracker.listIssueComments(1)
-  expect(comment).toMatchObject({ body: 'Finished', author: 'jane' })
+  expect(comment).toMatchObject({ body: 'Finished' })
   expect(await tracker.getComment(`${comment?.id}`)).toEqual(comment)
   expect(others).toEqual([])
 })
@@ -137,7 +137,7 @@ it('knows which issues block another one until they are closed', async () => {
   await expect(tracker.linkIssues(three, three)).rejects.toThrow('Cannot link an issue to itself')
 })
 
-it('lets no issue wait for itself or be its own parent, by way of others either', async () => {
+it('refuses cycles of blockers and of parents', async () => {
   const ids = []
   for (const title of ['one', 'two', 'three']) ids.push((await tracker.createIssue(title, '')).node_id)
   const [one = '', two = '', three = ''] = ids

@@ -17,6 +17,7 @@ import {
   type NewIssueOptions,
   type StatusChange,
 } from '../contracts/issue-tracker'
+import { alreadyOnBoard } from '../contracts/remote-tracker-rules'
 import { buildIvraUri } from '../issue-registry/issue-uri'
 import { writeAttachment } from './attachment'
 
@@ -24,12 +25,10 @@ interface LocalTrackerOptions {
   connection: DatabaseConnection
   repositoryWindowId: string
   /** Where attachments are written. */
-  workingDirectory?: string
-  /** Who comments, and whom new issues are assigned to. */
-  assignee?: string
+  workingDirectory: string
   label?: string
   /** The name of the status for issues that are created without one. */
-  readyStatus?(): string | undefined
+  readyStatus(): string | undefined
 }
 
 const STATUS_COLORS: Record<string, string> = {
@@ -65,29 +64,20 @@ const BOARD_ORDER = 'ORDER BY coalesce(issue.rank, issue.number * 1024.0), issue
 export class LocalTracker implements IssueTrackerProvider {
   readonly #connection: DatabaseConnection
   readonly #projectId: string
-  readonly #workingDirectory: string | undefined
-  readonly #assignee: string
+  readonly #workingDirectory: string
   readonly #label: string | undefined
   readonly #readyStatus: LocalTrackerOptions['readyStatus']
 
-  constructor({
-    connection,
-    repositoryWindowId,
-    workingDirectory,
-    assignee = '',
-    label,
-    readyStatus,
-  }: LocalTrackerOptions) {
+  constructor({ connection, repositoryWindowId, workingDirectory, label, readyStatus }: LocalTrackerOptions) {
     this.#connection = connection
     this.#projectId = repositoryWindowId
     this.#workingDirectory = workingDirectory
-    this.#assignee = assignee
     this.#label = label
     this.#readyStatus = readyStatus
   }
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
-    this.#statusId(status) // An agent would take the empty list for an empty column.
+    this.#statusId(status) // Throws for an unknown status, which would otherwise look like an empty column.
     const labelled = this.#labelled()
     const sql = `${ISSUES} AND status.name = ? ${labelled.sql} ${BOARD_ORDER}`
     return this.#connection.queryAll<IssueRow>(sql, this.#projectId, status, ...labelled.values).map(toIssue)
@@ -119,7 +109,7 @@ export class LocalTracker implements IssueTrackerProvider {
   async createIssue(title: string, body: string, options: NewIssueOptions = {}) {
     const { assignees = [], labels = [], issuetype = 'Task', status, parentId } = options
     const id = uuidv7()
-    const statusId = this.#statusId(status || this.#readyStatus?.() || 'To Do')
+    const statusId = this.#statusId(status || this.#readyStatus() || 'To Do')
     if (parentId) this.#numberOf(parentId)
     const { number } = this.#connection.queryOne(
       `INSERT INTO local_issues
@@ -132,7 +122,7 @@ export class LocalTracker implements IssueTrackerProvider {
        ) AS next
        RETURNING number`,
       ...[id, this.#projectId, title, body, statusId, issuetype, parentId || null],
-      ...[assignees[0] ?? this.#assignee, JSON.stringify(labels), statusId, this.#projectId],
+      ...[assignees[0] ?? '', JSON.stringify(labels), statusId, this.#projectId],
     ) as { number: number }
     return { number, node_id: id, url: '' }
   }
@@ -278,8 +268,9 @@ export class LocalTracker implements IssueTrackerProvider {
     )
   }
 
+  /** The user works alone here, so there is nobody else to assign, and comments name no author. */
   async listCollaborators() {
-    return this.#assignee ? [{ id: this.#assignee, displayName: this.#assignee }] : []
+    return []
   }
 
   async uploadIssueAttachment(_number: number, data: string, fileName: string) {
@@ -288,7 +279,7 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async addToProject(numbers: number[]) {
-    return Object.fromEntries(numbers.map((number) => [number, { itemId: `${number}` }]))
+    return alreadyOnBoard(numbers)
   }
 
   async discoverProjects() {
@@ -345,7 +336,7 @@ export class LocalTracker implements IssueTrackerProvider {
     const id = uuidv7()
     this.#connection.run(
       'INSERT INTO local_comments (id, issue_number, repository_window_id, body, author) VALUES (?, ?, ?, ?, ?)',
-      ...[id, number, this.#projectId, body, this.#assignee],
+      ...[id, number, this.#projectId, body, ''],
     )
     return id
   }

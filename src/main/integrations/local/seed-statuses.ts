@@ -6,7 +6,7 @@ interface SeededStatus {
   state: 'OPEN' | 'CLOSED'
 }
 
-/** Gives a project's local tracker the statuses, in the order of the board, that it lacks. */
+/** Adds the statuses that a project's local tracker lacks. `statuses` are in board order. */
 export function seedLocalStatuses(connection: DatabaseConnection, projectId: string, statuses: SeededStatus[]): void {
   inTransaction(connection, () => {
     for (const state of ['OPEN', 'CLOSED']) {

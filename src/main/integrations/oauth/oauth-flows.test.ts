@@ -32,6 +32,8 @@ async function setUp(file = OAUTH_ENV) {
     credentialPath: join(temporaryFolder(), 'credentials.bin'),
     safeStorage: { isEncryptionAvailable: () => false } as SecretCipher,
     isPackaged: true,
+    onCredentialChange() {},
+    testOtlp: () => Promise.reject(new Error('There is no metrics endpoint')),
     fetchFn: (url, init) => serviceFetch(String(url).replace(/^https:\/\/git\.example(\/api\/v3)?/, server.url), init),
     oauth: {
       config: configOf(file),

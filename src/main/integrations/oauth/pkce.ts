@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 
-/** The secret that proves, when a code is exchanged, that the same application asked for it. */
+/** The PKCE secret, which proves at the code exchange that this application started the sign-in. */
 export function generateCodeVerifier(): string {
   return randomBytes(32).toString('base64url')
 }

@@ -13,14 +13,14 @@ import type { RemoteMatch } from '../remotes/resolve-remote-credential'
 import { type Account, createAccounts, MissingAccountError } from './accounts'
 import { findPlace, type Place, type ProjectLookups } from './place'
 import { remoteToScmParams, selectRemote } from './remote-params'
-import { type RemoteProviders, remoteProviders } from './remote-providers'
+import type { RemoteProviders } from './remote-providers'
 import { canRetryWithNewLogin } from './unauthorized-error'
 
 interface ProvidersNeeds {
   registry: ServiceRegistry
   connection: DatabaseConnection
   lookups: ProjectLookups
-  remote?: RemoteProviders
+  remote: RemoteProviders
 }
 
 export interface Worktree {
@@ -45,7 +45,7 @@ interface Opened<Provider> {
 export type Providers = ReturnType<typeof bootstrapProviders>
 
 /** Opens issue trackers and source control. Nothing is cached: every call uses the current accounts. */
-export function bootstrapProviders({ registry, connection, lookups, remote = remoteProviders }: ProvidersNeeds) {
+export function bootstrapProviders({ registry, connection, lookups, remote }: ProvidersNeeds) {
   const accounts = createAccounts(registry)
   const placeOf = (params: TrackerParams) => findPlace(lookups, params)
 
@@ -137,20 +137,15 @@ export function bootstrapProviders({ registry, connection, lookups, remote = rem
 
   return {
     placeOf,
-    createProvider: async (params: TrackerParams) => (await openTracker(params)).provider,
-    /** Without a provider in `params`, it is that of the worktree. */
-    createScmProvider: async (params: TrackerParams) => (await openSourceControl(params)).provider,
-
     withTracker: <T>(params: TrackerParams, work: (tracker: IssueTrackerProvider) => Promise<T>) =>
       use(() => openTracker(params), work),
+    /** Without a provider in `params`, the remotes of the worktree decide. */
     withSourceControl: <T>(params: TrackerParams, work: (sourceControl: SourceControlProvider) => Promise<T>) =>
       use(() => openSourceControl(params), work),
 
     withWorktreeScm: <T>(worktree: Worktree, work: (sourceControl: SourceControlProvider) => Promise<T>) =>
       use(() => openForWorktree(placeOfWorktree(worktree), false), work),
 
-    resolveWorktreeScm: async (worktree: Worktree) =>
-      (await openForWorktree(placeOfWorktree(worktree), false)).provider,
     findPullRequestHost: (worktree: Worktree) => findPullRequestHost(placeOfWorktree(worktree)),
     /** Also answers where there is no account, for example for a push over SSH. */
     matchWorktreeRemotes: (worktree: Worktree) => matchRemotes(placeOfWorktree(worktree)),

@@ -3,7 +3,7 @@ import { AuthMethod } from '@shared/schema/havrindel/v1/credential_pb'
 
 const MARGIN_MS = 5 * 60_000
 
-/** Keeps the tokens of sign-ins fresh. Requests that need the same one at the same time share its renewal. */
+/** Refreshes OAuth tokens before they expire. Concurrent requests for one account share a single refresh. */
 export class LoginRenewal {
   readonly #running = new Map<string, Promise<ProviderCredential>>()
   readonly #renew: (credentialKey: string) => Promise<ProviderCredential>
@@ -24,7 +24,7 @@ export class LoginRenewal {
   }
 }
 
-/** An unreadable time counts as none. */
+/** A missing or invalid expiry time never counts as expiring. */
 function isExpiring({ authMethod, refreshToken, tokenExpiry }: ProviderCredential): boolean {
   return authMethod === AuthMethod.OAUTH && refreshToken !== '' && Date.parse(tokenExpiry) <= Date.now() + MARGIN_MS
 }

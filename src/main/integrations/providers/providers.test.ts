@@ -49,9 +49,9 @@ async function addAccounts(accounts: Record<string, { token: string; baseUrl?: s
 }
 
 it('gives every request a local tracker for its own label and directory', async () => {
-  const { id, providers, repository } = project
+  const { id, repository } = project
   const tab = await project.createTab('Agent', 'worker')
-  const open = (params: TrackerParams) => providers.createProvider({ provider: 'local', ...params })
+  const open = (params: TrackerParams) => project.openTracker({ provider: 'local', ...params })
   const [unlabelled, labelled] = [
     await open({ tab_id: tab.id }),
     await open({ repository_window_id: id, label: 'bots' }),
@@ -72,8 +72,8 @@ it('gives every request a local tracker for its own label and directory', async 
 
 describe('the account for a request', () => {
   const tokenFor = async (params: TrackerParams) => {
-    const { id, providers } = project
-    const sourceControl = await providers.createScmProvider({ repository_window_id: id, ...params })
+    const { id } = project
+    const sourceControl = await project.openSourceControl({ repository_window_id: id, ...params })
     return sourceControl.getCredentialUsername()
   }
 
@@ -102,7 +102,7 @@ describe('the account for a request', () => {
     await expect(tokenFor({ provider: 'linear' })).rejects.toThrow('No credentials configured for provider: github')
   })
 
-  it('is renewed shortly before it runs out, once for all who need it', async () => {
+  it('is refreshed shortly before it expires, once for concurrent requests', async () => {
     let renewals = 0
     registerService(project.registry, CredentialService, {
       async refreshOAuthToken({ provider }) {
@@ -148,11 +148,14 @@ const signIn = (token: string, minutes: number) => ({
 describe('the source control of a worktree', () => {
   const open = async () => {
     const { id, providers, repository } = project
-    const opened = await providers.resolveWorktreeScm({ worktreePath: repository.path, repoWindowId: id })
+    const opened = await providers.withWorktreeScm(
+      { worktreePath: repository.path, repoWindowId: id },
+      async (provider) => provider,
+    )
     return opened as ReturnType<typeof openSourceControl>
   }
 
-  it('is Ivra itself until there is a remote, and where agents had to open pull requests without an account', async () => {
+  it('is local without a remote, and with a remote that has no account once local pull requests exist', async () => {
     expect((await open()).providerName).toBe('local')
 
     const { id, providers, repository } = project
@@ -164,7 +167,7 @@ describe('the source control of a worktree', () => {
       remoteUrls: ['git@github.com:acme/shop.git'],
     })
 
-    const forAgent = await providers.createScmProvider({ repository_window_id: id })
+    const forAgent = await project.openSourceControl({ repository_window_id: id })
     await forAgent.createPr('Login', 'login', 'main', '')
     expect(await (await open()).listPrs()).toHaveLength(1)
 

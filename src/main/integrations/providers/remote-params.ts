@@ -2,7 +2,7 @@ import type { TrackerParams } from '@shared/issues'
 import { type ParsedRemote, parseRemote } from '../remotes/parse-remote'
 import type { RemoteMatch } from '../remotes/resolve-remote-credential'
 
-/** What selects the source control that a remote belongs to. */
+/** The parameters that select a remote's source control. */
 export function remoteToScmParams({ provider, host, owner, repo }: ParsedRemote): TrackerParams {
   const selected = { provider, scm_provider: provider }
   switch (provider) {

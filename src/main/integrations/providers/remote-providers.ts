@@ -1,8 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { TrackerParams } from '@shared/issues'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
-import { localhostTolerantFetch } from '../http/service-fetch'
+import { localhostTolerantFetch, serviceFetch } from '../http/service-fetch'
 import type { SourceControlHost } from '../remotes/parse-remote'
 
 /** Asynchronous, so that a client is loaded only when a project uses it. */
@@ -13,24 +14,31 @@ export interface RemoteProviders {
   sourceControl: Record<SourceControlHost, Open<SourceControlProvider>>
 }
 
-const transport = { fetchFn: localhostTolerantFetch }
+const trackerTransport = { fetchFn: serviceFetch, wait: sleep }
+const hostTransport = { fetchFn: localhostTolerantFetch, wait: sleep }
 
 /** How the trackers and source control outside this machine are reached. */
 export const remoteProviders: RemoteProviders = {
   trackers: {
     github: async (account, params) =>
-      new (await import('../github/github-projects-tracker')).GitHubProjectsTracker(account, params),
-    jira: async (account, params) => new (await import('../jira/jira-tracker')).JiraTracker(account, params),
-    linear: async (account, params) => new (await import('../linear/linear-tracker')).LinearTracker(account, params),
+      new (await import('../github/github-projects-tracker')).GitHubProjectsTracker(account, params, trackerTransport),
+    jira: async (account, params) =>
+      new (await import('../jira/jira-tracker')).JiraTracker(account, params, trackerTransport),
+    linear: async (account, params) =>
+      new (await import('../linear/linear-tracker')).LinearTracker(account, params, trackerTransport),
   },
   sourceControl: {
     github: async (account, params) =>
-      new (await import('../github/github-source-control')).GitHubSCM(account, params, transport),
+      new (await import('../github/github-source-control')).GitHubSCM(account, params, hostTransport),
     gitlab: async (account, params) =>
-      new (await import('../gitlab/gitlab-source-control')).GitLabSCM(account, params, transport),
+      new (await import('../gitlab/gitlab-source-control')).GitLabSCM(account, params, hostTransport),
     'bitbucket-cloud': async (account, params) =>
-      new (await import('../bitbucket/bitbucket-cloud-source-control')).BitbucketCloudSCM(account, params, transport),
+      new (await import('../bitbucket/bitbucket-cloud-source-control')).BitbucketCloudSCM(
+        account,
+        params,
+        hostTransport,
+      ),
     'azure-devops': async (account, params) =>
-      new (await import('../azure-devops/azure-devops-source-control')).AzureDevOpsSCM(account, params, transport),
+      new (await import('../azure-devops/azure-devops-source-control')).AzureDevOpsSCM(account, params, hostTransport),
   },
 }

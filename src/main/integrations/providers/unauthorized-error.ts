@@ -2,7 +2,7 @@ import { AuthMethod, type ProviderCredential } from '@shared/schema/havrindel/v1
 import { PartlyDoneError } from '../composites/partly-done-error'
 import { ApiError } from '../http/api-error'
 
-/** Whether a call failed because its sign-in has run out, and nothing was done that would then be done twice. */
+/** Whether a call failed on an expired OAuth token, and can be retried without repeating a write. */
 export function canRetryWithNewLogin(error: unknown, { authMethod }: ProviderCredential): boolean {
   return authMethod === AuthMethod.OAUTH && !(error instanceof PartlyDoneError) && isUnauthorizedError(error)
 }
@@ -10,7 +10,7 @@ export function canRetryWithNewLogin(error: unknown, { authMethod }: ProviderCre
 function isUnauthorizedError(error: unknown): boolean {
   if (error instanceof ApiError) return error.status === 401
   if (!(error instanceof Error)) return false
-  // "Issue 401 not found" is none, nor is a time-out of an address that holds the number.
+  // Ignore a 401 that is an issue number or part of a URL.
   const message = error.message
     .replace(/https?:\/\/\S+/gi, '')
     .replace(/\bissue\s+\d+/gi, '')

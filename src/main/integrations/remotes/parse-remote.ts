@@ -13,7 +13,7 @@ export interface ParsedRemote {
 }
 
 /** The base URLs of the user's own servers. */
-export interface ConfiguredHosts {
+interface ConfiguredHosts {
   github?: string
   gitlab?: string
 }

@@ -29,7 +29,7 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
     if (items.length > 0) broadcastIvraEvent('', 'ivra.v1.issueStatusChanged', { items }, projectId)
   }
 
-  /** The usage reports know issues from the boards. */
+  /** Registers the board's issues for the usage reports. */
   const remember = (items: BoardItem[], { repository_window_id, provider }: TrackerParams) => {
     if (!repository_window_id || !provider) return
     try {
@@ -65,7 +65,7 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
         return await tracker.getIssue(issueNumber)
       } catch (error) {
         if (!(error instanceof IssueNotFoundError)) throw error
-        // Of an error, pages get the text alone.
+        // Only an error's message reaches the window, so the kind and number are encoded in it.
         throw new Error(`__ISSUE_NOT_FOUND__:${error.issueNumber}:${error.message}`)
       }
     }),

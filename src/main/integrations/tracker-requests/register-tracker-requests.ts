@@ -12,7 +12,7 @@ type Answer = (params: Params) => Promise<unknown>
 /** Answers what windows ask of a project's tracker and source control. */
 export function registerTrackerRequests(needs: TrackerRequestNeeds): void {
   const answers: WindowBridge['tracker'] = { ...answerIssueRequests(needs), ...answerPullRequestRequests(needs) }
-  // One loop cannot have the types of every member; the table above has.
+  // The loop cannot be typed per member; `answers` above is fully type-checked.
   const endpoint = needs.endpoint as {
     handle(member: string, answer: (window: unknown, params: Params) => unknown): void
   }

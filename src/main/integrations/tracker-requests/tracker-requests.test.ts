@@ -32,7 +32,7 @@ async function openWindow() {
 
 it("shows a project's board, and tells its other windows what has moved", async () => {
   const { project, tracker, board } = await openWindow()
-  const issues = await project.providers.createProvider(board)
+  const issues = await project.openTracker(board)
   for (const title of ['A', 'B', 'C']) await issues.createIssue(title, '')
 
   expect(await tracker.listBoardItems({ ...board, board_statuses: ['To Do'] })).toHaveLength(3)
@@ -75,7 +75,7 @@ it('merges a pull request, which counts for the session of its tab', async () =>
   writeFiles(worktree_path, { 'a.txt': 'a' })
   git('add', 'a.txt')
   git('commit', '--quiet', '--message', 'Work')
-  const sourceControl = await project.providers.createScmProvider({ tab_id })
+  const sourceControl = await project.openSourceControl({ tab_id })
   await sourceControl.createPr('Login', git('branch', '--show-current'), 'main', 'Closes #1')
 
   const place = { worktree_path, tab_id, pr_number: 1 }

@@ -95,7 +95,15 @@ describe.skipIf(process.platform === 'win32')('the readiness check', () => {
 describe('the remote of a project', () => {
   const denied = 'bitbucket-cloud API returned 403'
 
-  it.each<{ name: string; remote?: string; accounts: Accounts; answer: object; asked?: string }>([
+  it.each<{
+    name: string
+    remote?: string
+    accounts: Accounts
+    answer: object
+    asked?: string
+    authorization?: string
+    status?: number
+  }>([
     { name: 'none', accounts: {}, answer: { found: false, error: 'No git remotes found' } },
     {
       name: 'an unknown one',

@@ -69,7 +69,7 @@ it.each<{ name: string; links: string[]; target: Target }>([
 
     const calls = plainCallsOf(project.registry, IvraDirectoryService)
     const synced = await calls.syncIvraDirectory({ directoryPath, mergeRecommendedPermissions: true })
-    const tracker = await project.providers.createProvider({ provider: 'local', repository_window_id: project.id })
+    const tracker = await project.openTracker({ provider: 'local', repository_window_id: project.id })
     const answers = [
       synced,
       await calls.commitSetupChanges({ directoryPath }),

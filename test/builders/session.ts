@@ -118,7 +118,7 @@ function answerTabCalls(tabs: TabFields[]): Map<string, RepositoryWindowTab> {
     stored.delete(tabId)
     return {}
   })
-  for (const call of [method.listTabRoles, method.setActiveTab, method.reorderTabs, method.updateTabStatus]) {
+  for (const call of [method.setActiveTab, method.reorderTabs, method.updateTabStatus]) {
     mainProcess.answerCall(call, () => ({}))
   }
   return stored

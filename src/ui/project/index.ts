@@ -24,7 +24,12 @@ export { useBoardColumns } from './board/use-board-columns'
 export { useCustomWorkflowStore } from './custom-workflow-store'
 export { type DiffLine, newFileDiffLines, parseUnifiedDiff } from './git/diff-lines'
 export { useFileWritersStore } from './git/file-writers-store'
-export { selectChangedFileCount, selectHasUncommittedChanges, useGitStatusStore } from './git/git-status-store'
+export {
+  followGitStatus,
+  selectChangedFileCount,
+  selectHasUncommittedChanges,
+  useGitStatusStore,
+} from './git/git-status-store'
 export { computeInlineSegments, type DiffSegment } from './git/inline-segments'
 export { type EditExtraction, extractPatchEdit } from './git/patch-edit'
 export { pollPrDetailsUntilMergeable } from './git/poll-pr-details'

@@ -6,6 +6,7 @@ import { act, renderHook } from '@testing-library/react'
 import { expect, it } from 'vitest'
 import { createAgentTab, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
+import { useGitStatusStore } from '../git/git-status-store'
 import { useBoardStore } from './board-store'
 import { useBoardColumns } from './use-board-columns'
 
@@ -23,7 +24,7 @@ it('shows a collaboration as work in progress once it has written something, als
 
   const files = [{ path: 'a.txt', status: ' M', staged: false }]
   const push = (status: Partial<WorktreeStatus>) =>
-    act(() => mainProcess.push('git.onWorktreeStatus', { worktreePath: '/draft', state: status as WorktreeStatus }))
+    act(() => useGitStatusStore.getState().upsert('/draft', status as WorktreeStatus))
   push({ files })
   push({ files: [] })
   expect(result.current).toMatchObject({

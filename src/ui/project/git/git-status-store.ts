@@ -11,8 +11,6 @@ interface GitStatusState {
   /** By file path as git's status gives it. Dropped when the worktree's status changes. */
   diffs: ReadonlyMap<string, ReadonlyMap<string, DiffLine[]>>
   diffStats: ReadonlyMap<string, DiffStats>
-  /** The file that the changes view is asked to show. */
-  activeChangesFile: ReadonlyMap<string, string>
   upsert(worktreePath: string, status: WorktreeStatus): void
   hydrate(worktrees: { worktreePath: string; state: WorktreeStatus }[]): void
   setMergeInProgress(worktreePath: string, active: boolean): void
@@ -20,8 +18,6 @@ interface GitStatusState {
   fetchDiffStats(worktreePath: string): Promise<void>
   /** Does nothing unless the file's diff is cached. */
   refetchCachedDiff(worktreePath: string, absoluteFilePath: string): Promise<void>
-  selectChangedFile(worktreePath: string, filePath: string): void
-  clearActiveChangesFile(worktreePath: string): void
   /** The answer arrives as a status push. */
   requestRefresh(worktreePath: string): Promise<void>
   /** Frees what is cached for a worktree whose tab was removed. */
@@ -33,7 +29,6 @@ export const useGitStatusStore = createStore<GitStatusState>((set, get) => ({
   mergeInProgress: new Set(),
   diffs: new Map(),
   diffStats: new Map(),
-  activeChangesFile: new Map(),
 
   upsert(worktreePath, status) {
     const before = get().statuses.get(worktreePath)
@@ -75,20 +70,11 @@ export const useGitStatusStore = createStore<GitStatusState>((set, get) => ({
     await fetchFileDiff(worktreePath, cachedPath, status === '??' || status.startsWith('A'))
   },
 
-  selectChangedFile(worktreePath, filePath) {
-    set({ activeChangesFile: withEntry(get().activeChangesFile, worktreePath, filePath) })
-  },
-
-  clearActiveChangesFile(worktreePath) {
-    set({ activeChangesFile: withoutEntry(get().activeChangesFile, worktreePath) })
-  },
-
   requestRefresh: (worktreePath) => WindowBridge.git.requestRefresh(worktreePath),
 
   forgetWorktree(worktreePath) {
     set({
       statuses: withoutEntry(get().statuses, worktreePath),
-      activeChangesFile: withoutEntry(get().activeChangesFile, worktreePath),
       ...withoutDiffs(get(), worktreePath),
     })
   },
@@ -100,10 +86,24 @@ function withoutDiffs({ diffs, diffStats }: CachedDiffs, worktreePath: string): 
   return { diffs: withoutEntry(diffs, worktreePath), diffStats: withoutEntry(diffStats, worktreePath) }
 }
 
-const { upsert, hydrate, setMergeInProgress } = useGitStatusStore.getState()
-WindowBridge.git.onWorktreeStatus(({ worktreePath, state }) => upsert(worktreePath, state))
-WindowBridge.git.onMergeInProgress(({ worktreePath, active }) => setMergeInProgress(worktreePath, active))
-void WindowBridge.git.getAllWorktreeStatus().then(hydrate)
+/** Keeps the store up to date. The main process pushes only changes, so a page that has reconnected asks again. */
+export function followGitStatus(): () => void {
+  const { upsert, hydrate, setMergeInProgress } = useGitStatusStore.getState()
+  const load = () => WindowBridge.git.getAllWorktreeStatus().then(hydrate, () => {})
+  const stops = [
+    WindowBridge.git.onWorktreeStatus(({ worktreePath, state }) => upsert(worktreePath, state)),
+    WindowBridge.git.onMergeInProgress(({ worktreePath, active }) => setMergeInProgress(worktreePath, active)),
+    WindowBridge.onConnectionChange((isOpen) => {
+      if (!isOpen) return
+      useGitStatusStore.setState({ mergeInProgress: new Set() })
+      void load()
+    }),
+  ]
+  void load()
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
 
 /** Zero during a merge. */
 export const selectChangedFileCount = (worktreePath: string) => (state: GitStatusState) =>

@@ -1,23 +1,24 @@
 import type { PrDetails } from '@shared/pull-requests'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { pollPrDetailsUntilMergeable } from './poll-pr-details'
 
 it.each([
-  { answers: [null, false], delays: [2000], last: { mergeable: false } },
+  { answers: [null, false], askedAt: [0, 2000], last: { mergeable: false } },
   {
     answers: [null, null, null, null],
-    delays: [2000, 3000, 5000],
+    askedAt: [0, 2000, 5000, 10_000],
     last: { mergeable: false, mergeableState: 'unknown' },
   },
-])('asks again while mergeability is unknown: $answers', async ({ answers, delays, last }) => {
-  const waited: number[] = []
+])('asks again while mergeability is unknown: $answers', async ({ answers, askedAt, last }) => {
+  vi.useFakeTimers({ now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
+  const times: number[] = []
   const onDetails = vi.fn()
-  pollPrDetailsUntilMergeable(async () => ({ mergeable: answers[waited.length] }) as PrDetails, onDetails, {
-    schedule(run, delay) {
-      waited.push(delay)
-      run()
-    },
-  })
-  await vi.waitFor(() => expect(onDetails).toHaveBeenLastCalledWith(last))
-  expect(waited).toEqual(delays)
+  pollPrDetailsUntilMergeable(
+    async () => ({ mergeable: answers[times.push(Date.now()) - 1] }) as PrDetails,
+    onDetails,
+    vi.fn(),
+  )
+  await vi.runAllTimersAsync()
+  expect([times, onDetails.mock.lastCall]).toEqual([askedAt, [last]])
 })

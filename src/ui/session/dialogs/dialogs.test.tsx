@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { DispatchBoardState } from '@shared/dispatch'
 import { act, fireEvent, screen } from '@testing-library/react'
 import { useBoardStore } from '@ui/project'
 import { expect, it } from 'vitest'
@@ -10,7 +11,7 @@ import { launchSession } from '../launch'
 import { findTab, patchTab } from '../tabs'
 import { DirtyWorktreeModal } from './dirty-worktree-modal'
 import { SaveTemplateChangesModal } from './save-template-changes-modal'
-import { handleStopSession } from './stop-session'
+import { handleResetOrphan, handleStopSession, handleStopSessionConfirm } from './stop-session'
 import { StopSessionModal } from './stop-session-modal'
 
 const click = (name: string) =>
@@ -41,6 +42,17 @@ it.each([
   expect(sentTo('tracker.removeLabel')).toMatchObject([[{ issue_number: 5, labels: ['ivra'] }]])
   expect([sentTo('sdk.kill'), findTab('ada')?.dispatchedIssueNumber]).toEqual([[['ada']], ''])
   expect(screen.queryByRole('dialog')?.textContent).toEqual(shows)
+})
+
+it('never reports an issue that is reset as queued', async () => {
+  await openSession([{ id: 'ada', role: 'worker' }])
+  const orphan = createBoardItem(5, 'In Progress', { labels: ['ivra'] })
+  useBoardStore.setState({ items: [orphan] })
+  mainProcess.answer('tracker.checkAndSetStatus', () => ({ 5: { updated: true } }))
+  handleResetOrphan(orphan, 'worker')
+  await handleStopSessionConfirm('To Do')
+  const reported = sentTo('dispatch.reportBoardState').flatMap(([board]) => (board as DispatchBoardState).items)
+  expect(reported.find(({ status }) => status === 'To Do')).toMatchObject({ labels: [] })
 })
 
 it('does not stop the issue that the tab took while the dialog was open', async () => {

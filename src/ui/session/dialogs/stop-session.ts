@@ -44,10 +44,11 @@ export function handleResetOrphan(issue: { number: number; title: string }, role
 export async function handleStopSessionConfirm(status: string): Promise<void> {
   const config = useSessionDialogs.getState().stopSession
   if (!config) return
+  // Before the move: back in its queue with the label, an issue that no tab holds would be dispatched at once.
+  const label = useBoardStore.getState().trackerParams?.label
+  if (label) removeIssueLabels(config.issueNumber, [label]).catch(tellFailure('The issue could not be unqueued'))
   const outcome = await moveBack(config, status).catch(tellFailure(`The issue could not be moved to ${status}`))
 
-  const label = useBoardStore.getState().trackerParams?.label
-  if (label) removeIssueLabels(config.issueNumber, [label]).catch(() => {})
   // While the dialog was open, its tab may have finished the issue and taken another.
   const holder = useTabs
     .getState()

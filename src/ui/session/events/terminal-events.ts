@@ -1,5 +1,6 @@
 import {
   clearActiveTab,
+  clearDispatchAndSession,
   findSubtab,
   findTab,
   handleSubtabExit,
@@ -37,8 +38,8 @@ export function handleTerminalExit(id: string): void {
   if (!tab?.session?.pty) return
   if (tab.role === 'admin') patchTab(id, { isCompleted: true })
   else {
-    patchTab(id, { session: undefined })
-    void updateTab(id, { dispatchedIssueNumber: '', dispatchedIssueTitle: '' })
+    // With a stored session id, a reviewer would never count as idle for a hand-over.
+    void clearDispatchAndSession(id)
     if (useTabs.getState().activeTabId === id) clearActiveTab()
   }
 }

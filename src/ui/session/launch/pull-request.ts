@@ -29,7 +29,7 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
       isFirst = false
       resolve()
     }
-    pollPrDetailsUntilMergeable(() => WindowBridge.tracker.getPrDetails(request), onDetails, { onError })
+    pollPrDetailsUntilMergeable(() => WindowBridge.tracker.getPrDetails(request), onDetails, onError)
   })
 }
 

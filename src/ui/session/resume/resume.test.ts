@@ -51,6 +51,14 @@ it.each([
   expect([sentTo('sdk.spawn').length, stored.get('ada')?.dispatchedIssueNumber]).toEqual(resumes ? [1, '5'] : [0, ''])
 })
 
+it('frees a reviewer whose terminal has ended of its session too', async () => {
+  const running = { terminals: [{ id: 'ada', output: '' }] }
+  const stored = await openSession([{ ...ada, role: 'reviewer' }], { running })
+  mainProcess.push('terminal.onExit', 'ada', 0)
+  await settle()
+  expect(stored.get('ada')).toMatchObject({ sessionId: undefined, dispatchedIssueNumber: '' })
+})
+
 it('opens the gate when the tracker does not answer, and starts nothing afterwards', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

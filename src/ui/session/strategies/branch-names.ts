@@ -1,7 +1,9 @@
 import { slugify } from '@shared/slugify'
 
-export function slugifyBranchPart(text: string, limit = 40): string {
-  return slugify(text).slice(0, limit).replace(/-$/, '')
+const MAX_SLUG_LENGTH = 40
+
+export function slugifyBranchPart(text: string): string {
+  return slugify(text).slice(0, MAX_SLUG_LENGTH).replace(/-$/, '')
 }
 
 export function randomHexSuffix(): string {

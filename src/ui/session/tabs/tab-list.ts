@@ -13,12 +13,12 @@ let lastApplied = 0
 /** The first load of a project's tabs. It selects the tab that was active when the window closed. */
 export async function loadTabs(initialActiveTabId = ''): Promise<void> {
   const { projectId } = useTabs.getState()
-  const [{ roles }] = await Promise.all([tabCalls.listTabRoles({}), refreshTabs()])
+  await refreshTabs()
   if (useTabs.getState().projectId !== projectId) return
   for (const tab of useTabs.getState().tabs) if (tab.role === 'admin') void recordWriterIfDirty(tab)
   const active = findTab(initialActiveTabId)
   if (active && (!isPersistentTab(active) || active.sessionId)) setActiveView(active.id)
-  useTabs.setState({ roles, loading: false })
+  useTabs.setState({ loading: false })
 }
 
 /** Reads the list again. What only the window knows, and what changed during the request, is kept. */

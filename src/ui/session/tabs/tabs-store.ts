@@ -1,4 +1,3 @@
-import type { TabRole } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AgentTab } from '@ui/project'
 import { createStore } from '@ui/shell'
 
@@ -10,7 +9,6 @@ export interface TabsState {
   vcsUsername: string
 
   tabs: AgentTab[]
-  roles: TabRole[]
   /** True until the first load has finished. */
   loading: boolean
   /** Empty when no tab is selected. Change it through the functions of `view-store.ts`. */
@@ -31,7 +29,6 @@ export const useTabs = createStore<TabsState>(() => ({
   directoryPath: '',
   vcsUsername: '',
   tabs: [],
-  roles: [],
   loading: true,
   activeTabId: '',
   activeSubtabId: null,

@@ -45,7 +45,6 @@ mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHa
 mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
 mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => tabList)
-mainProcess.answerCall(RepositoryWindowService.method.listTabRoles, () => ({ roles: [] }))
 mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
 mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
 mainProcess.answer('sdk.attach', () => ({

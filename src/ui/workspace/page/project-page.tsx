@@ -1,5 +1,5 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { fetchBoardItems, followBoardEvents, useBoardStore, useRepositoryReadiness } from '@ui/project'
+import { fetchBoardItems, followBoardEvents, followGitStatus, useBoardStore, useRepositoryReadiness } from '@ui/project'
 import { useSessionManager } from '@ui/session'
 import { clearAllInflightDispatches, findTab, refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
 import { type AddProjectScreen, beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
@@ -23,6 +23,7 @@ const LAUNCH_FADE_MS = 150
 const followers: (() => () => void)[] = [
   () => followBoardEvents((tabId) => findTab(tabId)?.name),
   followConnection,
+  followGitStatus,
   followCloseShortcut,
   followAutoHumanReviews,
   followProductTour,

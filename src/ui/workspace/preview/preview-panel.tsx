@@ -81,12 +81,5 @@ function usePreviewView(tab: AgentTab): PreviewView | null {
     if ((view === 'pr' || view === 'changes') && !prViewShown) setPrViewShown(id)
   }, [id, view, prViewShown])
 
-  const activeChangesFile = useGitStatusStore((git) => git.activeChangesFile.get(worktreePath))
-  useLayoutEffect(() => {
-    if (!activeChangesFile) return
-    useTabViewStore.getState().setSelectedChangesFile(id, activeChangesFile)
-    useGitStatusStore.getState().clearActiveChangesFile(worktreePath)
-  }, [id, worktreePath, activeChangesFile])
-
   return view
 }

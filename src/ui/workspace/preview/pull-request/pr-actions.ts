@@ -39,7 +39,7 @@ export function refreshPullRequest(tabId: string): Promise<void> {
   const request = requestOf(tab, tab.pullRequest.number)
   return new Promise((resolve, onError) => {
     const onDetails = (details: PrDetails) => resolve(showDetails(tabId, details))
-    pollPrDetailsUntilMergeable(() => WindowBridge.tracker.getPrDetails(request), onDetails, { onError })
+    pollPrDetailsUntilMergeable(() => WindowBridge.tracker.getPrDetails(request), onDetails, onError)
   })
 }
 

@@ -10,7 +10,7 @@ export {
   handleStartSubtabRename,
   setRenameValue,
 } from './rename'
-export { handleDragEnd, handleMoveDown, handleMoveUp, handleReorderSubtabs } from './reorder'
+export { type MoveStep, moveSubtab, moveTab } from './reorder'
 export { spawnPtySession, statusText } from './spawn-pty-session'
 export {
   endSubtabSession,
@@ -25,7 +25,7 @@ export {
   startSubtabSession,
 } from './subtabs'
 export { useTabDialogs } from './tab-dialogs-store'
-export { applyTabRenames, deleteTab, dropTab, loadTabs, recordWriterIfDirty, refreshTabs } from './tab-list'
+export { deleteTab, dropTab, loadTabs, recordWriterIfDirty, refreshTabs } from './tab-list'
 export {
   clearAllInflightDispatches,
   clearDispatchAndSession,

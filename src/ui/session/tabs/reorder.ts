@@ -1,49 +1,52 @@
+import { tellFailure } from '@ui/shell'
 import { tabCalls } from './tab-records'
-import { findTab, patchTab, useTabs } from './tabs-store'
+import { findSubtab, findTab, patchTab, useTabs } from './tabs-store'
 
-interface Identified {
-  id: string
-}
+/** One place up or down. */
+export type MoveStep = -1 | 1
 
-/** Moves a tab to the place of the tab it was dropped on. Tabs only move within their role. */
-export async function handleDragEnd({ active, over }: { active: Identified; over?: Identified | null }): Promise<void> {
-  const ids = idsOfRole(active.id)
-  await moveTab(active.id, ids, ids.indexOf(over?.id ?? ''))
-}
-
-export async function handleMoveUp({ id }: Identified): Promise<void> {
-  const ids = idsOfRole(id)
-  await moveTab(id, ids, ids.indexOf(id) - 1)
-}
-
-export async function handleMoveDown({ id }: Identified): Promise<void> {
-  const ids = idsOfRole(id)
-  await moveTab(id, ids, ids.indexOf(id) + 1)
-}
-
-export async function handleReorderSubtabs(parentTabId: string, subtabs: Identified[]): Promise<void> {
-  const apply = (ids: string[]) => patchTab(parentTabId, { subtabs: inOrder(findTab(parentTabId)?.subtabs ?? [], ids) })
-  const before = findTab(parentTabId)?.subtabs.map(({ id }) => id) ?? []
-  const subtabIds = subtabs.map(({ id }) => id)
-  apply(subtabIds)
-  await tabCalls.reorderSubtabs({ repositoryWindowTabId: parentTabId, subtabIds }).catch(() => apply(before))
-}
-
-function idsOfRole(tabId: string): string[] {
+/** Moves a tab among the tabs of its role. */
+export async function moveTab(tabId: string, step: MoveStep): Promise<void> {
+  const { projectId, tabs } = useTabs.getState()
   const role = findTab(tabId)?.role
-  return useTabs.getState().tabs.flatMap((tab) => (tab.role === role ? tab.id : []))
+  const siblings = tabs.filter((tab) => tab.role === role).sort((a, b) => a.sortOrder - b.sortOrder)
+  await move(siblings, tabId, step, {
+    show: (ids) => useTabs.setState((state) => ({ tabs: inOrder(state.tabs, ids) })),
+    store: (tabIds) => tabCalls.reorderTabs({ repositoryWindowId: projectId, tabIds }),
+  })
 }
 
-async function moveTab(tabId: string, before: string[], place: number): Promise<void> {
-  if (place < 0 || place >= before.length || before[place] === tabId) return
-  const apply = (ids: string[]) => useTabs.setState(({ tabs }) => ({ tabs: inOrder(tabs, ids) }))
-  const tabIds = before.filter((id) => id !== tabId).toSpliced(place, 0, tabId)
-  apply(tabIds)
-  await tabCalls.reorderTabs({ repositoryWindowId: useTabs.getState().projectId, tabIds }).catch(() => apply(before))
+/** Moves a sub-tab among those of its tab. */
+export async function moveSubtab(subtabId: string, step: MoveStep): Promise<void> {
+  const { id = '', subtabs = [] } = findSubtab(subtabId)?.parentTab ?? {}
+  await move(subtabs, subtabId, step, {
+    show: (ids) => patchTab(id, { subtabs: inOrder(findTab(id)?.subtabs ?? [], ids) }),
+    store: (subtabIds) => tabCalls.reorderSubtabs({ repositoryWindowTabId: id, subtabIds }),
+  })
 }
 
-/** Sorts the named items among the places they hold; all others stay where they are. */
-function inOrder<T extends Identified>(items: T[], ids: string[]): T[] {
-  const sorted = ids.flatMap((id) => items.find((item) => item.id === id) ?? [])
+interface Order {
+  show(ids: string[]): void
+  store(ids: string[]): Promise<unknown>
+}
+
+async function move(siblings: { id: string }[], id: string, step: MoveStep, { show, store }: Order): Promise<void> {
+  const before = siblings.map((sibling) => sibling.id)
+  const place = before.indexOf(id) + step
+  if (!before.includes(id) || !before[place]) return
+  const moved = before.filter((other) => other !== id).toSpliced(place, 0, id)
+  show(moved)
+  await store(moved).catch((error) => {
+    show(before)
+    tellFailure('The order could not be saved')(error)
+  })
+}
+
+/** Sorts the named items among the places they hold, and numbers them as the main process does. */
+function inOrder<T extends { id: string; sortOrder: number }>(items: T[], ids: string[]): T[] {
+  const sorted = ids.flatMap((id, sortOrder) => {
+    const item = items.find((one) => one.id === id)
+    return item ? { ...item, sortOrder } : []
+  })
   return items.map((item) => (ids.includes(item.id) ? (sorted.shift() ?? item) : item))
 }

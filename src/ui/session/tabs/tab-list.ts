@@ -2,7 +2,7 @@ import type { RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository
 import { type AgentTab, normalizeTab, useFileWritersStore } from '@ui/project'
 import { launchParamsOf } from './launch-params'
 import { tabCalls } from './tab-records'
-import { findTab, isPersistentTab, patchTab, useTabs } from './tabs-store'
+import { findTab, isPersistentTab, useTabs } from './tabs-store'
 import { clearActiveTab, setActiveView } from './view-store'
 
 /** Tabs whose deletion is under way. Removing a worktree takes time, and until then the main process lists them. */
@@ -48,10 +48,6 @@ export async function deleteTab(tabId: string): Promise<void> {
   } finally {
     deleting.delete(tabId)
   }
-}
-
-export function applyTabRenames(renames: { id: string; name: string }[]): void {
-  for (const { id, name } of renames) patchTab(id, { name })
 }
 
 /** A command tab with uncommitted changes counts as having written files, whatever its chat shows. */

@@ -6,7 +6,7 @@ import { mainProcess } from '../../../../test/builders/page-main-process'
 import { liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
 import { handleTabClick } from './navigation'
 import { handleSaveRename, handleStartRename, setRenameValue } from './rename'
-import { handleDragEnd, handleMoveDown } from './reorder'
+import { moveTab } from './reorder'
 import { handleConfirmDeleteSubtab, handleCreateSubtab, handleRequestDeleteSubtab } from './subtabs'
 import { useTabDialogs } from './tab-dialogs-store'
 import { deleteTab, dropTab, refreshTabs } from './tab-list'
@@ -90,8 +90,8 @@ it('stays in the editor with unsaved changes until they are discarded', async ()
 
 it('reorders within a role, and undoes only the order when that fails', async () => {
   await openSession(team.slice(0, 3), { running })
-  await handleDragEnd({ active: { id: 'rex' }, over: { id: 'ada' } })
-  await handleDragEnd({ active: { id: 'bob' }, over: { id: 'ada' } })
+  await moveTab('rex', -1)
+  await moveTab('bob', -1)
   expect(tabIds()).toEqual(['bob', 'rex', 'ada'])
   expect(sentTo('git.pushWorktreePaths')).toEqual([
     ['shop', ['/shop']],
@@ -102,7 +102,7 @@ it('reorders within a role, and undoes only the order when that fails', async ()
     patchTab('bob', { dispatchedIssueNumber: '5' })
     throw new Error('locked')
   })
-  await handleMoveDown({ id: 'bob' })
+  await moveTab('bob', 1)
   expect([tabIds(), findTab('bob')?.dispatchedIssueNumber]).toEqual([['bob', 'rex', 'ada'], '5'])
 })
 

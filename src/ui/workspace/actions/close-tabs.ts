@@ -1,5 +1,5 @@
 import type { AgentTab } from '@ui/project'
-import { dismissCompletedTab } from '@ui/session/launch'
+import { dismissCompletedTab, handleRequestDelete } from '@ui/session/launch'
 import { createStore } from '@ui/shell'
 import { hasLiveSession } from '../tasks/card-texts'
 
@@ -16,4 +16,14 @@ export const useCloseQuestions = createStore<CloseQuestions>(() => ({ endingTabI
 export function closeTab(tab: AgentTab): void {
   if (hasLiveSession(tab)) useCloseQuestions.setState({ endingTabId: tab.id })
   else dismissCompletedTab(tab.id)
+}
+
+/** A worktree with uncommitted changes stays on disk, so for such an agent the question says that, and how to clean up. */
+export async function askToRemoveAgent(tab: AgentTab): Promise<void> {
+  useCloseQuestions.setState({ removingTabId: tab.id })
+  // The check may fetch from the remote, so the first question does not wait for it.
+  const worktree = await WindowBridge.git.checkWorktree(tab.worktreePath).catch(() => undefined)
+  if (!worktree?.isDirty || useCloseQuestions.getState().removingTabId !== tab.id) return
+  useCloseQuestions.setState({ removingTabId: null })
+  handleRequestDelete(tab)
 }

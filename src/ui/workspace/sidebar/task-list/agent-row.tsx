@@ -1,10 +1,10 @@
 import { type BoardCard, getCardActions, type QueueGroupKey } from '@ui/project'
 import { useConversation } from '@ui/session/conversation'
 import { handleStopSession } from '@ui/session/dialogs'
-import { handleStartRename, handleTabClick, isPersistentTab, useTabs } from '@ui/session/tabs'
+import { handleStartRename, handleTabClick, isPersistentTab, moveTab, useTabs } from '@ui/session/tabs'
 import { type AgentState, AgentStateDot } from '@ui/shell'
 import { memo, useState } from 'react'
-import { closeTab, useCloseQuestions } from '../../actions/close-tabs'
+import { askToRemoveAgent, closeTab } from '../../actions/close-tabs'
 import { cardAgentIcon } from '../../tasks/agent-icon'
 import { agentStatusLine, hasLiveSession, idleStatusText, isAwaitingUser } from '../../tasks/card-texts'
 import { COLUMN_PROGRESS, ProgressCircleIcon } from '../../tasks/progress-circle-icon'
@@ -39,7 +39,7 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
   const actions = withHandlers(getCardActions(card, { groupKey: groupKey ?? 'in_progress', isAtMinimum }), {
     'stop-session': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
     'reset-agent': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
-    'dismiss-tab': () => (isPersistentTab(tab) ? useCloseQuestions.setState({ removingTabId: tab.id }) : closeTab(tab)),
+    'dismiss-tab': () => (isPersistentTab(tab) ? askToRemoveAgent(tab) : closeTab(tab)),
   })
 
   return (
@@ -58,6 +58,7 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
         onOpen={() => handleTabClick(tab)}
         onRenameByMouse={canRename ? () => setIsRenaming(true) : undefined}
         onRenameByKey={canRename ? () => handleStartRename(tab) : undefined}
+        onMove={isPersistentTab(tab) ? (step) => moveTab(tab.id, step) : undefined}
       >
         {item && !reviewed && (
           <div className={styles.subject}>

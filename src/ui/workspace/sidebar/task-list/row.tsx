@@ -1,5 +1,6 @@
 import type { BoardItem } from '@shared/issues'
 import type { CardAction } from '@ui/project'
+import type { MoveStep } from '@ui/session/tabs'
 import { IconButton } from '@ui/shell'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useContext, useEffect, useRef } from 'react'
 import { openIssue } from '../../actions/issues'
@@ -28,7 +29,11 @@ interface Props extends Omit<ComponentProps<'div'>, 'title'> {
   onOpen(): void
   onRenameByMouse?(): void
   onRenameByKey?(): void
+  /** Alt with an arrow key was pressed on the row. */
+  onMove?(step: MoveStep): void
 }
+
+const STEP_OF_KEY: Record<string, MoveStep | undefined> = { ArrowUp: -1, ArrowDown: 1 }
 
 /** A row of the task list. Its children are the lines under the title. */
 export function Row(props: Props) {
@@ -43,6 +48,7 @@ export function Row(props: Props) {
     onOpen,
     onRenameByMouse,
     onRenameByKey,
+    onMove,
     children,
     ...row
   } = props
@@ -63,8 +69,12 @@ export function Row(props: Props) {
   }, [isEditing])
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    const step = event.altKey && STEP_OF_KEY[event.key]
     if (event.key === 'F2') onRenameByKey?.()
-    else if (drag) cardDrag?.key(event, drag)
+    else if (step && onMove) {
+      event.preventDefault()
+      onMove(step)
+    } else if (drag) cardDrag?.key(event, drag)
   }
 
   return (

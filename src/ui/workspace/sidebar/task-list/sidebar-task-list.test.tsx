@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { useBoardStore } from '@ui/project'
 import { findTab, useTabs, useViewStore } from '@ui/session/tabs'
@@ -62,6 +63,34 @@ it('gives agents that are added at once different names, and removes one after a
   screen.getByText('Remove idle worker "Code Agent 4"?')
   fireEvent.click(button('Remove'))
   expect(rowsOf('Work in Progress')).toEqual(['Code Agent 3', 'Code Agent 5'])
+})
+
+it('says how to clean up when the worktree of a removed agent has changes', async () => {
+  await show(['Ada', 'Bob'].map((id) => ({ id, role: 'worker' })))
+  mainProcess.answer('git.checkWorktree', () => ({ isDirty: true }))
+  fireEvent.click(button('Remove Bob'))
+  await screen.findByDisplayValue('git worktree remove /trees/Bob')
+  fireEvent.click(button('Delete'))
+  expect(rowsOf('Work in Progress')).toEqual(['Ada'])
+})
+
+it('moves an agent with Alt and an arrow key', async () => {
+  await show(['Ada', 'Bob'].map((id, sortOrder) => ({ id, role: 'worker', sortOrder })))
+  fireEvent.keyDown(button('Bob'), { key: 'ArrowUp', altKey: true })
+  expect(rowsOf('Work in Progress')).toEqual(['Bob', 'Ada'])
+})
+
+it('numbers all agents of a role without taking a name that one of them has', async () => {
+  await show([
+    { id: 'w1', name: 'Ada', role: 'worker' },
+    { id: 'w2', name: 'Code Agent 1', role: 'worker' },
+    { id: 'r1', name: 'Rex', role: 'reviewer' },
+  ])
+  mainProcess.answerCall(SettingsService.method.updateSettings, () => ({}))
+  fireEvent.click(button('Name workers'))
+  fireEvent.click(await screen.findByText('Numbered'))
+  await act(settle)
+  expect(useTabs.getState().tabs.map(({ name }) => name)).toEqual(['Code Agent 2', 'Code Agent 1', 'Rex'])
 })
 
 it('closes a draft with a live session only after asking', async () => {

@@ -17,6 +17,7 @@ import { COLUMN_PROGRESS, ProgressCircleIcon } from '../../tasks/progress-circle
 import { WindowedList } from '../../tasks/windowed-list'
 import { SidebarAgentRow } from './agent-row'
 import { SidebarEpicRow, SidebarIssueRow } from './issue-rows'
+import { NamingMenu } from './naming-menu'
 import { RowArea } from './row-area'
 import { buildSidebarSections, gatherLongRuns, type SidebarSection } from './sidebar-sections'
 import styles from './sidebar-task-list.module.css'
@@ -117,7 +118,10 @@ function Section({ section, color, children }: { section: SidebarSection; color:
           leading={<ProgressCircleIcon size={14} fill={COLUMN_PROGRESS[group.key]} color={color} />}
           actions={
             role && (
-              <IconButton icon={Plus} label={`Add ${role}`} size="xs" onClick={() => void createOnDemandTab(role)} />
+              <>
+                <NamingMenu role={role} />
+                <IconButton icon={Plus} label={`Add ${role}`} size="xs" onClick={() => void createOnDemandTab(role)} />
+              </>
             )
           }
         >

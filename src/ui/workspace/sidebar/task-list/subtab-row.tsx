@@ -1,5 +1,11 @@
 import type { AgentTab } from '@ui/project'
-import { handleRequestDeleteSubtab, handleStartSubtabRename, handleSubtabClick, useTabs } from '@ui/session/tabs'
+import {
+  handleRequestDeleteSubtab,
+  handleStartSubtabRename,
+  handleSubtabClick,
+  moveSubtab,
+  useTabs,
+} from '@ui/session/tabs'
 import { Play, SquareTerminal } from 'lucide-react'
 import { Row } from './row'
 
@@ -28,6 +34,7 @@ export function SubtabRow({ subtab, parentTab, iconColor = 'var(--ivra-success)'
       onOpen={() => void handleSubtabClick(subtab, parentTab)}
       onRenameByMouse={rename}
       onRenameByKey={rename}
+      onMove={(step) => moveSubtab(id, step)}
     />
   )
 }

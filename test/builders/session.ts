@@ -111,6 +111,7 @@ function answerTabCalls(tabs: TabFields[]): Map<string, RepositoryWindowTab> {
   mainProcess.answerCall(method.updateTab, ({ $typeName, tabId, ...fields }) => change(tabId, fields))
   mainProcess.answerCall(method.renameTab, ({ tabId, name }) => change(tabId, { name }))
   mainProcess.answerCall(method.updateTabSessionId, ({ tabId, sessionId }) => change(tabId, { sessionId }))
+  mainProcess.answerCall(method.updateTabPrNumber, ({ tabId, prNumber }) => change(tabId, { prNumber }))
   mainProcess.answerCall(method.clearDispatchAndSession, ({ tabId }) =>
     change(tabId, { sessionId: undefined, dispatchedIssueNumber: '', dispatchedIssueTitle: '' }),
   )

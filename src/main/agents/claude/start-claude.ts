@@ -68,9 +68,7 @@ export const startClaude: StartRuntime = async (start) => {
       )
     },
   })
-  const firstText = resumeSessionId
-    ? pickResumeKickoffMessage(role)
-    : request.initialMessage || (role ? 'Begin' : undefined)
+  const firstText = request.initialMessage || (resumeSessionId ? pickResumeKickoffMessage(role) : role && 'Begin')
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
   return session

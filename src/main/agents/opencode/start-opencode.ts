@@ -36,9 +36,8 @@ export async function spawnOpenCodeSession(
   events.broadcastSdkEvent('sdk.onMessage', { tabId, message: init })
   if (resumeSessionId) await session.replay()
 
-  const firstText = request.initialMessage || (role && 'Begin')
-  const firstContent = request.initialContent?.length ? request.initialContent : firstText
-  const firstMessage = resumeSessionId ? pickResumeKickoffMessage(role) : firstContent
+  const firstText = request.initialMessage || (resumeSessionId ? pickResumeKickoffMessage(role) : role && 'Begin')
+  const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
   return session
 }

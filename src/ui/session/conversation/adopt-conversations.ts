@@ -1,5 +1,5 @@
 import type { AttachedProject, LiveSession, OpenCodeEvent, TurnFailure } from '@shared/agent-sessions'
-import { updateTabSessionId } from '../tabs'
+import { patchTab, statusText, updateTabSessionId } from '../tabs'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, updateMessages } from './conversations-store'
@@ -33,15 +33,19 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
     const isShown = 'questions' in question && JSON.stringify(shown) === JSON.stringify(question.questions)
     if (!isShown) receiveQuestion(question)
   }
+  // These status lines are not stored, and a card that is only marked would not say what it waits for.
+  const explain = (tabId: string, message: string) => patchTab(tabId, { lastStatusUpdate: statusText({ message }) })
+  for (const { tabId } of questions) explain(tabId, 'Agent has a question')
+  for (const { tabId, toolName } of approvals) explain(tabId, `Awaiting approval for ${toolName}`)
 }
 
 function adoptSession({ tabId, runtime, sessionId, isTurnRunning, replay, failures }: LiveSession): void {
   // The streaming message has missed deltas. The replay or a later push brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
+  // The page may have missed the announcement of the id, without which the next start cannot resume the session.
+  if (sessionId) updateTabSessionId(tabId, sessionId).catch(() => {})
   if (runtime === 'opencode') {
-    // OpenCode announces its id only once, which this page may have missed.
-    if (sessionId) updateTabSessionId(tabId, sessionId).catch(() => {})
     adoptOpenCodeSession(
       tabId,
       replay.messages.map(({ message }) => message as OpenCodeEvent),

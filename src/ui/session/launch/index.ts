@@ -14,6 +14,7 @@ export { handleCancelFlexPicker, handleSelectFlexCommand, launchSession, NO_SESS
 export { type DirtyWorktreeQuestion, resolveDirtyWorktree, useDirtyWorktreeQueue } from './prepare-worktree'
 export {
   adoptPullRequest,
+  finishIssue,
   hydratePrAssociation,
   setPrViewShown,
   updatePrDetails,

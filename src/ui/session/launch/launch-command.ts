@@ -126,6 +126,8 @@ async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSig
     launchCommand: (other) => void launchEphemeralCommand(other),
   })
   if (!plan) return
+  // Before the start, which outlives this page when it is reloaded meanwhile.
+  if (plan.pullRequest) adoptPullRequest(tabId, plan.pullRequest)
   const initialMessage = plan.initialMessage || launch.initialMessage
   if (commandPath) appendMessage(tabId, createLearningPlaceholder(tabId, command))
   else if (initialMessage || initialAttachments?.length) {
@@ -153,6 +155,5 @@ async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSig
     }
     if (!(await startSdkAgent(request, signal))) return
   }
-  if (plan.pullRequest) adoptPullRequest(tabId, plan.pullRequest)
   if (getStartupStrategy(command)) void recordWriterIfDirty(tab)
 }

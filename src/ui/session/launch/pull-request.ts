@@ -1,7 +1,7 @@
 import type { PrDetails } from '@shared/pull-requests'
-import { pollPrDetailsUntilMergeable } from '@ui/project'
+import { pollPrDetailsUntilMergeable, setIssueStatusOptimistic, useBoardStore } from '@ui/project'
 import { useTabViewStore } from '../conversation'
-import { findTab, patchTab, updateTab, workingDirectoryOf } from '../tabs'
+import { findTab, patchTab, tabCalls, updateTab, workingDirectoryOf } from '../tabs'
 
 /**
  * Gives the tab its pull request and fetches the details. Resolves with the first answer, which also turns the preview
@@ -33,8 +33,10 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
   })
 }
 
-/** Takes over the pull request that a start-up strategy found. */
+/** Takes over the pull request that a start-up strategy found. Its stored number brings it back after a reload. */
 export function adoptPullRequest(tabId: string, { number, url }: { number: number; url: string }): void {
+  patchTab(tabId, { prNumber: number })
+  tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
   void updateTab(tabId, { prUrl: url })
   hydratePrAssociation(tabId, number, url).catch(() => {})
 }
@@ -42,6 +44,15 @@ export function adoptPullRequest(tabId: string, { number, url }: { number: numbe
 export function updatePrDetails(tabId: string, details: PrDetails): void {
   const pullRequest = findTab(tabId)?.pullRequest
   if (pullRequest) patchTab(tabId, { pullRequest: { ...pullRequest, details } })
+}
+
+/** Moves the issue of a merged pull request to Done, and says so in a comment. */
+export async function finishIssue(issueNumber: number, prNumber: number): Promise<void> {
+  const { trackerParams, boardStatuses } = useBoardStore.getState()
+  if (!trackerParams) return
+  await setIssueStatusOptimistic(String(issueNumber), boardStatuses.find(({ id }) => id === 'done')?.name ?? 'Done')
+  const body = `PR #${prNumber} merged successfully. Issue moved to Done.`
+  await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number: issueNumber, body })
 }
 
 export function setPrViewShown(tabId: string): void {

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
 import type { AgentTab } from '@ui/project'
-import { NO_SESSION_RESULTS } from '../launch'
+import { dismissUnlessDirty, NO_SESSION_RESULTS } from '../launch'
 import { clearDispatchAndSession, findTab, isLaunching, isPersistentTab, log, patchTab, useTabs } from '../tabs'
 import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
 
@@ -22,6 +22,8 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
     }),
   )
 
+  for (const tab of tabs.filter(wasLaunchCutOff)) void (isPersistentTab(tab) ? freeTab : dismissUnlessDirty)(tab.id)
+
   const deadline = new AbortController()
   const timer = setTimeout(() => deadline.abort(), RESUME_SETTLE_TIMEOUT_MS)
   await Promise.race([
@@ -29,6 +31,11 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
     new Promise((resolve) => deadline.signal.addEventListener('abort', resolve)),
   ])
   clearTimeout(timer)
+}
+
+/** The tab was given an issue, and the page was reloaded or closed before its agent had started. */
+function wasLaunchCutOff({ id, dispatchedIssueNumber, session, sessionId }: AgentTab): boolean {
+  return Boolean(dispatchedIssueNumber) && !session && !sessionId && !isLaunching(id)
 }
 
 async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, deadline: AbortSignal): Promise<void> {

@@ -1,7 +1,7 @@
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
-import { runLaunch, startSdkAgent, startTerminalAgent } from '../launch'
+import { adoptPullRequest, runLaunch, runStrategy, startSdkAgent, startTerminalAgent } from '../launch'
 import { findTab, launchParamsOf, workingDirectoryOf } from '../tabs'
 
 export type ResumeRoute = 'sdk' | 'terminal' | 'headless'
@@ -23,14 +23,29 @@ export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<
   const { id: tabId, sessionId: resumeSessionId } = tab
   if (findTab(tabId)?.sessionId !== resumeSessionId) return false
   const cwd = workingDirectoryOf(tab)
-  await runLaunch(tabId, (signal) => {
+  await runLaunch(tabId, async (signal) => {
     if (route !== 'sdk')
       return startTerminalAgent({ tabId, cwd, resumeSessionId, headless: route === 'headless' }, signal)
     const params = launchParamsOf(tab)
     // A plain chat was started without a role. After a hand-over the stored role is still "worker".
     const role = tab.role === 'admin' && !params.role && !params.commandPath ? undefined : tab.role
     const runtime = tab.runtime as AgentRuntime
-    return startSdkAgent({ ...params, tabId, worktreePath: cwd, role, runtime, resumeSessionId }, signal)
+    const wasHandedOver = role === 'reviewer' && params.role === 'worker'
+    const initialMessage = wasHandedOver ? await repeatReviewTask(tab, cwd, signal) : undefined
+    const request = { ...params, tabId, worktreePath: cwd, role, runtime, resumeSessionId }
+    return startSdkAgent({ ...request, ...(initialMessage && { initialMessage }) }, signal)
   })
   return !!findTab(tabId)?.session
+}
+
+/**
+ * After a hand-over the review's task waits behind the worker's last turn. Nobody can tell whether it reached the agent
+ * before the program ended, so it is sent again.
+ */
+async function repeatReviewTask(tab: AgentTab, cwd: string, signal: AbortSignal): Promise<string | undefined> {
+  const issueId = Number(tab.dispatchedIssueNumber)
+  const run = { tabId: tab.id, cwd, issueId, path: 'forward', forwarded: true, isSilent: true, signal } as const
+  const plan = await runStrategy('review', run)
+  if (plan?.pullRequest) adoptPullRequest(tab.id, plan.pullRequest)
+  return plan?.initialMessage
 }

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import type { DispatchCapacity } from '@shared/dispatch'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -127,6 +128,64 @@ it('catches up after a broken connection, with the gate closed until then', asyn
     ['cy', expect.stringContaining('Prompt of review')],
     ['cy', expect.stringContaining('[route:')],
   ])
+})
+
+it('stores the id of a session that began during a reload, and says what its agent waits for', async () => {
+  const sessions = [{ ...liveSession('ada'), sessionId: 's2' }]
+  const approvals = [{ tabId: 'ada', toolName: 'Bash', toolUseID: 'use-1', input: {} }]
+  const stored = await openSession([{ ...ada, sessionId: undefined }], { running: { sessions, approvals } })
+  expect(stored.get('ada')).toMatchObject({ sessionId: 's2', dispatchedIssueNumber: '5' })
+  expect(findTab('ada')?.lastStatusUpdate).toContain('Awaiting approval for Bash')
+})
+
+it('frees a worker and closes a review whose launches were cut off', async () => {
+  const review = { id: 'review', role: 'admin', command: 'human-review', dispatchedIssueNumber: '6' }
+  const stored = await openSession([{ ...ada, sessionId: undefined }, review])
+  await settle()
+  expect([...stored.values()]).toMatchObject([{ id: 'ada', dispatchedIssueNumber: '' }])
+})
+
+function answerPullRequest(state: string, status: string): void {
+  mainProcess.answer('tracker.getIssue', () => ({ key: 'ISSUE-5', status }))
+  mainProcess.answer('tracker.findPrForIssue', () => ({ prNumber: 8, headRefName: 'basket', url: '' }))
+  mainProcess.answer('tracker.getPrDetails', () => ({ number: 8, state, baseRefName: 'main', mergeable: true }))
+  mainProcess.answer('tracker.getPrDiff', () => '')
+}
+
+it.each([
+  { startedAs: 'worker', message: expect.stringContaining('[route:review-forwarded] 5'), prNumber: 8 },
+  { startedAs: 'reviewer', message: undefined, prNumber: undefined },
+])('repeats the task of a resumed reviewer only after a hand-over: $startedAs', async (row) => {
+  const reviewer = { ...ada, role: 'reviewer', launchParams: JSON.stringify({ role: row.startedAs }) }
+  const stored = await openSession([reviewer], {
+    prepare() {
+      answerPullRequest('open', 'To Do')
+      mainProcess.answer('startup.exec', (_cwd, _program, args) => {
+        return { stdout: args.includes('--show-current') ? 'review-pr-8-ada' : '', stderr: '', exitCode: 0 }
+      })
+    },
+  })
+  const [[request] = []] = sentTo('sdk.spawn') as SdkSpawnRequest[][]
+  expect([request?.resumeSessionId, request?.initialMessage]).toEqual(['s1', row.message])
+  expect(stored.get('ada')?.prNumber).toBe(row.prNumber)
+})
+
+it.each([
+  { state: 'merged', status: 'In Review', moves: 1 },
+  { state: 'open', status: 'In Review', moves: 0 },
+  { state: 'merged', status: 'To Do', moves: 0 },
+])('finishes an interrupted merge of a review: $state, $status', async ({ state, status, moves }) => {
+  const review = { ...ada, role: 'admin', command: 'human-review', launchParams: '', prNumber: 8 }
+  await openSession([review], {
+    activeTabId: 'ada',
+    prepare() {
+      answerPullRequest(state, status)
+      mainProcess.answer('tracker.setIssueStatus', () => ({ 5: { success: true } }))
+      mainProcess.answer('tracker.postIssueComment', () => {})
+    },
+  })
+  await settle()
+  expect(sentTo('tracker.postIssueComment')).toHaveLength(moves)
 })
 
 it('keeps the gate closed until asking what runs has succeeded', async () => {

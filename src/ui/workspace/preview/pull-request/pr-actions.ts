@@ -9,7 +9,7 @@ import {
   useGitStatusStore,
 } from '@ui/project'
 import { emitIvraMessage } from '@ui/session/conversation'
-import { dismissCompletedTab, updatePrDetails } from '@ui/session/launch'
+import { dismissCompletedTab, finishIssue, updatePrDetails } from '@ui/session/launch'
 import { findTab, workingDirectoryOf } from '@ui/session/tabs'
 import { computeMergeState } from './merge-state'
 
@@ -108,14 +108,6 @@ export async function mergePullRequest(tab: AgentTab, prNumber: number, issueNum
     )
   }
   return true
-}
-
-async function finishIssue(issueNumber: number, prNumber: number): Promise<void> {
-  const { trackerParams } = useBoardStore.getState()
-  if (!trackerParams) return
-  await setIssueStatusOptimistic(String(issueNumber), statusName('done') ?? 'Done')
-  const body = `PR #${prNumber} merged successfully. Issue moved to Done.`
-  await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number: issueNumber, body })
 }
 
 const statusName = (id: string) => useBoardStore.getState().boardStatuses.find((status) => status.id === id)?.name

@@ -1,5 +1,5 @@
 // Measures what users feel, with real sizes:
-//   npm run bench                    everything, in a few minutes
+//   npm run bench                    everything, in about a quarter of an hour
 //   npm run bench -- board start     only these parts
 import { fork, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -21,6 +21,7 @@ const parts = {
   terminal: 'terminal.mjs',
   chat: 'chat.mjs',
   sessions: 'sessions.mjs',
+  day: 'day.mjs',
 }
 /** A part that takes longer than this hangs. */
 const PART_LIMIT_MINUTES = 20

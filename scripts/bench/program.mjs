@@ -99,6 +99,15 @@ export async function connect(profile) {
   return browser.contexts()[0]
 }
 
+/** Waits for the window whose route begins so. */
+export async function windowOf(windows, route) {
+  for (;;) {
+    const page = windows.pages().find((each) => new URL(each.url()).hash.startsWith(`#${route}`))
+    if (page) return page
+    await sleep(10)
+  }
+}
+
 /**
  * Does something with a program that is ready for projects: `call` makes a structured call, and `openProject` gives the
  * page of a project's new window as soon as it shows the board. `prepare` may install programs in the home folder, and
@@ -112,14 +121,7 @@ export async function withProgram(home, use, prepare) {
   const program = startProgram(home, await prepare?.())
   try {
     const windows = await connect(program.profile)
-    const windowOf = async (route) => {
-      for (;;) {
-        const page = windows.pages().find((each) => new URL(each.url()).hash.startsWith(`#${route}`))
-        if (page) return page
-        await sleep(10)
-      }
-    }
-    const start = await windowOf('/startup')
+    const start = await windowOf(windows, '/startup')
     await start.getByText("I've read and agree to the").click()
     await start.getByRole('button', { name: 'Accept & Continue' }).click()
     await start.evaluate(() => WindowBridge.startup.getConfig()) // Answers when all else does.
@@ -133,7 +135,7 @@ export async function withProgram(home, use, prepare) {
       call: (method, request) => call(start, method, request),
       async openProject(id) {
         await start.evaluate((projectId) => WindowBridge.openRepositoryWindow(projectId), id)
-        const page = await windowOf(`/repository/${id}`)
+        const page = await windowOf(windows, `/repository/${id}`)
         await page.getByRole('button', { name: 'Board', exact: true }).click()
         await page.getByRole('region', { name: 'To Do' }).waitFor()
         return page
@@ -151,7 +153,7 @@ export async function methodsOf(file, service) {
 
 /** Imports one of the project's TypeScript files. */
 export async function importSource(path) {
-  const alias = { '@shared': at('src/shared'), '@main': at('src/main') }
+  const alias = { '@shared': at('src/shared'), '@main': at('src/main'), vitest: at('scripts/bench/test-hooks.mjs') }
   return (await runnerImport(at(path), { resolve: { alias } })).module
 }
 

@@ -7,7 +7,11 @@ import { createTurns } from '@main/core/turns'
 import { findProject, findTab, findTabBySession } from '@main/projects'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { ClaudeCostService } from '@shared/schema/havrindel/v1/claude_cost_pb'
+import {
+  ClaudeCostService,
+  CostRequestSchema,
+  UsageIssueModelRowSchema,
+} from '@shared/schema/havrindel/v1/claude_cost_pb'
 import { mapTokenKinds, type TokenCounts } from '@shared/token-counts'
 import { findSessionFile } from '../claude/find-transcripts'
 import { getRequestContent } from '../claude/request-content'
@@ -33,10 +37,10 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
 
   registerService(registry, ClaudeCostService, {
     loadSessionCost: ({ tabId, sessionId }) =>
-      respond(method.loadSessionCost.output, () => {
+      respond(method.loadSessionCost.output, async () => {
         try {
           const session = sessionId ? resolveSession(sessionId) : resolveTabSession(tabId)
-          return session ? costOf(session.runtime, session.sessionId) : {}
+          return session ? await costOf(session.runtime, session.sessionId) : {}
         } catch (error) {
           const context = `Tab "${tabId}", session "${sessionId}": ${errorMessageOf(error)}`
           logger.error('cost-router', 'loadSessionCost', 'Failed to query session cost', context)
@@ -61,11 +65,7 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
 
     queryUsageSummary: (query) =>
       respondInTurn(method.queryUsageSummary.output, async () => {
-        const rows = []
-        for (const batch of queryUsageSummary(connection, query)) {
-          rows.push(...create(method.queryUsageSummary.output, { rows: batch.map(withInt64Tokens) }).rows)
-          await setImmediate()
-        }
+        const rows = await createInSteps(UsageIssueModelRowSchema, queryUsageSummary(connection, query))
         rows.sort((a, b) => Number(a.endedAt < b.endedAt) - Number(a.endedAt > b.endedAt))
         return { rows, totalMergedPrs: queryTotalMergedPrs(connection, query) }
       }),
@@ -92,12 +92,12 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
   })
   logger.info('cost-router', 'register', 'Unified SessionCostRouter registered')
 
-  function costOf(runtime: AgentRuntime, sessionId: string) {
-    const cost = buildCostResponse(connection, RUNTIME_TABLES[runtime], sessionId)
+  async function costOf(runtime: AgentRuntime, sessionId: string) {
+    const { requestBatches, ...cost } = buildCostResponse(connection, RUNTIME_TABLES[runtime], sessionId)
     return {
       ...cost,
       sessionSummaries: cost.sessionSummaries.map(withInt64Tokens),
-      requests: cost.requests.map(withInt64Tokens),
+      requests: await createInSteps(CostRequestSchema, requestBatches),
     }
   }
 
@@ -139,6 +139,16 @@ async function respond<Response extends DescMessage>(
   } catch (error) {
     return Object.assign(create(schema), { error: errorMessageOf(error) })
   }
+}
+
+/** Turns batches of database rows into messages, and lets other work run after each batch. */
+async function createInSteps<Schema extends DescMessage>(schema: Schema, batches: Iterable<TokenCounts[]>) {
+  const messages: MessageShape<Schema>[] = []
+  for (const batch of batches) {
+    for (const row of batch) messages.push(create(schema, withInt64Tokens(row) as object as MessageInitShape<Schema>))
+    await setImmediate()
+  }
+  return messages
 }
 
 /** Changes the row in place, since copying thousands of wide rows is slow. */

@@ -9,6 +9,8 @@ interface SessionSummary extends TokenCounts {
   lastRequestAt: string
 }
 
+const REQUESTS_PER_BATCH = 500
+
 /** The stored figures of a session and its sub-agents. The last summary holds the totals. */
 export function buildCostResponse(connection: DatabaseConnection, tables: RuntimeTables, sessionId: string) {
   const { sessions, requests, id, key } = tables
@@ -28,16 +30,25 @@ export function buildCostResponse(connection: DatabaseConnection, tables: Runtim
      ${fromRequests} GROUP BY ${id}`,
     sessionId,
   )
+  const requestIds = connection
+    .queryAll<{ id: number }>(`SELECT request.id ${fromRequests} ORDER BY timestamp, "index"`, sessionId)
+    .map((request) => request.id)
   return {
     parentSessionId: sessionId,
     ...times,
     sessionSummaries: [...summaries, totalOf(summaries)],
-    requests: connection.queryAll<TokenCounts>(
-      `SELECT ${id} AS sessionId, "index", message_id AS messageId, timestamp, request.model,
-         ${selectTokens(tables)}
-       ${fromRequests} ORDER BY timestamp, "index"`,
-      sessionId,
-    ),
+    requestBatches: readRequests(connection, tables, requestIds),
+  }
+}
+
+/** A long session has too many requests to read without letting other work run between the batches. */
+function* readRequests(connection: DatabaseConnection, tables: RuntimeTables, requestIds: number[]) {
+  const selectRequests = connection.prepare<TokenCounts>(
+    `SELECT ${tables.id} AS sessionId, "index", message_id AS messageId, timestamp, model, ${selectTokens(tables)}
+     FROM json_each(?) AS wanted CROSS JOIN ${tables.requests} AS request ON request.id = wanted.value ORDER BY wanted.key`,
+  )
+  for (let start = 0; start < requestIds.length; start += REQUESTS_PER_BATCH) {
+    yield selectRequests.all(JSON.stringify(requestIds.slice(start, start + REQUESTS_PER_BATCH)))
   }
 }
 

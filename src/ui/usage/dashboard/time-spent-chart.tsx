@@ -62,7 +62,7 @@ function Bands({ days, categories }: { days: StackedDay[]; categories: Categorie
           fillOpacity={0.7}
           stroke={color}
           // On narrower days the outlines would cover the bands.
-          strokeWidth={Math.min(1, dayWidth / 4)}
+          strokeWidth={dayWidth < 4 ? 0 : 1}
           strokeLinejoin="round"
         >
           <title>{label}</title>

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
+import { getDefaultSessionsRoot } from '@main/core/environment/codex-paths'
 import { CodexCostIngestionService } from '@main/usage'
 import type { CodexEvent } from '@shared/agent-sessions'
 import { serializeModelPreference } from '@shared/models'
@@ -76,7 +77,7 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
   expect(JSON.stringify(model.requests.at(-1)?.input).match(/<system>/g)).toHaveLength(1)
   expect(told('sdk.onComplete')).toEqual([])
 
-  await new CodexCostIngestionService(project.connection, () => {}).reingest(threadId)
+  await new CodexCostIngestionService(project.connection, () => {}, getDefaultSessionsRoot()).reingest(threadId)
   const ours = project.connection.queryOne(
     'SELECT input_tokens, cached_input_tokens, output_tokens, reasoning_output_tokens FROM codex_session',
   )

@@ -1,9 +1,11 @@
 import { callsOf } from '@main/core/calls/service-registry'
+import { getDefaultSessionsRoot } from '@main/core/environment/codex-paths'
 import { logger } from '@main/core/logging/logger'
 import { applySettings } from '@main/core/settings/apply-settings'
 import {
   CodexCostIngestionService,
   createTabUsage,
+  defaultOpenCodeDir,
   type Ingestions,
   type OnIngested,
   OpenCodeCostIngestionService,
@@ -27,9 +29,9 @@ export function wireUsage(core: Core) {
     core.broadcastIvraEvent('', 'ivra.v1.sessionIngested', { maxLastRequestEndAt })
   const claude = new SessionIngestionService(connection, onIngested)
   teardown.set('claude-ingestion', () => claude.disposeAll())
-  const codex = new CodexCostIngestionService(connection, onIngested)
+  const codex = new CodexCostIngestionService(connection, onIngested, getDefaultSessionsRoot())
   teardown.set('codex-ingestion', () => codex.stop())
-  const opencode = new OpenCodeCostIngestionService(connection, onIngested)
+  const opencode = new OpenCodeCostIngestionService(connection, onIngested, defaultOpenCodeDir())
   teardown.set('opencode-ingestion', () => opencode.stop())
   const ingestions: Ingestions = { claude, codex, opencode }
 

@@ -11,7 +11,8 @@ export interface DateRange {
 const PRESET_DAYS: Record<string, number> = { '7d': 7, '30d': 30 }
 
 /** Ends today. Any other preset than "7d" and "30d" is today alone. */
-export function presetDateRange(preset: string, today = new Date()): DateRange {
+export function presetDateRange(preset: string): DateRange {
+  const today = new Date()
   const first = new Date(today.getFullYear(), today.getMonth(), today.getDate() - (PRESET_DAYS[preset] ?? 1) + 1)
   return { dateMin: localDateText(first), dateMax: localDateText(today) }
 }

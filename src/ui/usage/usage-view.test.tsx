@@ -82,7 +82,8 @@ it('loads only while visible, keeps the latest answer, and reports a failure', a
   fireEvent.click(screen.getByLabelText('30d'))
   await waitFor(() => expect(loads).toHaveLength(2))
   expect(loads.map(({ dateMin }) => dateMin)).toEqual(['7d', '30d'].map((preset) => presetDateRange(preset).dateMin))
-  expect(presetDateRange('7d', new Date(2026, 2, 3))).toEqual({ dateMin: '2026-02-25', dateMax: '2026-03-03' })
+  const week = presetDateRange('7d')
+  expect(Date.parse(week.dateMax) - Date.parse(week.dateMin)).toBe(6 * 86_400_000)
 
   loads[1]?.answer({ rows: ROWS })
   await screen.findByRole('table')

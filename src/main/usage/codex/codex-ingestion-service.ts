@@ -2,7 +2,7 @@ import { type FSWatcher, watch } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { getDefaultSessionsRoot, listRollouts } from '@main/core/environment/codex-paths'
+import { listRollouts } from '@main/core/environment/codex-paths'
 import { createTurns } from '@main/core/turns'
 import { listProjects, listTabsOfProject } from '@main/projects'
 import { fuzzInterval, type Ingestion, type OnIngested } from '../ingestion'
@@ -27,7 +27,7 @@ export class CodexCostIngestionService implements Ingestion {
   #timer: NodeJS.Timeout | undefined
   #isStopped = false
 
-  constructor(connection: DatabaseConnection, onIngested: OnIngested, root = getDefaultSessionsRoot()) {
+  constructor(connection: DatabaseConnection, onIngested: OnIngested, root: string) {
     this.#connection = connection
     this.#onIngested = onIngested
     this.#root = root

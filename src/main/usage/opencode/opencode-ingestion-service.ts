@@ -6,13 +6,7 @@ import type Database from 'better-sqlite3'
 import { fuzzInterval, type Ingestion, type OnIngested } from '../ingestion'
 import { RUNTIME_TABLES } from '../runtime-tables'
 import { storeUsage } from '../store-usage'
-import {
-  analyzeOpenCodeSession,
-  defaultOpenCodeDir,
-  lastChangeOf,
-  readDatabase,
-  readDatabaseCopy,
-} from './opencode-database'
+import { analyzeOpenCodeSession, lastChangeOf, readDatabase, readDatabaseCopy } from './opencode-database'
 
 interface Source {
   /** Noted at the registration, since the tab has given the session up by its last ingest. */
@@ -34,7 +28,7 @@ export class OpenCodeCostIngestionService implements Ingestion {
   readonly #turns = createTurns()
   #timer: NodeJS.Timeout | undefined
 
-  constructor(connection: DatabaseConnection, onIngested: OnIngested, directory = defaultOpenCodeDir()) {
+  constructor(connection: DatabaseConnection, onIngested: OnIngested, directory: string) {
     this.#connection = connection
     this.#onIngested = onIngested
     this.#directory = directory

@@ -40,15 +40,17 @@ it('hands out the documents as they ship, with the digest of both', async () => 
 })
 
 it('counts an acceptance of these very documents only', async () => {
-  const { check, accept, connection } = await startService()
+  const { check, accept, documents, connection } = await startService()
   const { agreementCurrent, currentHash } = await check()
   expect(agreementCurrent).toBe(false)
+  expect((await documents()).acceptedBefore).toBe(false)
 
   expect((await accept(currentHash)).success).toBe(true)
   expect((await check()).agreementCurrent).toBe(true)
 
   expect((await accept('an older one')).success).toBe(true)
   expect((await check()).agreementCurrent).toBe(false)
+  expect((await documents()).acceptedBefore).toBe(true)
   expect(connection.queryAll('SELECT legal_agreement_hash FROM settings')).toEqual([
     { legal_agreement_hash: 'an older one' },
   ])

@@ -37,6 +37,7 @@ export function registerLegalService(
         termsOfService: TERMS_OF_SERVICE_TEXT,
         privacyPolicy: PRIVACY_POLICY_TEXT,
         currentHash: CURRENT_LEGAL_HASH,
+        acceptedBefore: Boolean(readAcceptedLegalHash(connection)),
       })
     },
   })

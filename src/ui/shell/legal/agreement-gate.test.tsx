@@ -11,12 +11,13 @@ const accept = () => screen.findByRole<HTMLButtonElement>('button', { name: 'Acc
 
 it('accepts the current documents once the user has agreed, and can try again', async () => {
   const accepted: string[] = []
-  mainProcess.answerCall(getLegalDocuments, () => ({ currentHash: 'abc' }))
+  mainProcess.answerCall(getLegalDocuments, () => ({ currentHash: 'abc', acceptedBefore: true }))
   mainProcess.answerCall(acceptLegalAgreement, ({ hash }) => ({ success: accepted.push(hash) > 1 }))
   const onComplete = vi.fn()
   renderPage(<AgreementGate onComplete={onComplete} />)
 
   expect((await accept()).disabled).toBe(true)
+  screen.getByText('Please accept the updated terms to continue.')
   fireEvent.click(screen.getByText(/I've read and agree/))
   fireEvent.click(await accept())
   await screen.findByText('Failed to save agreement')
@@ -34,5 +35,5 @@ it('says when the documents cannot be loaded, and loads them again', async () =>
 
   mainProcess.answerCall(getLegalDocuments, () => ({ currentHash: 'abc' }))
   fireEvent.click(again)
-  await accept()
+  await screen.findByText('Welcome to Ivra')
 })

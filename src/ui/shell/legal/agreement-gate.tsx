@@ -1,6 +1,6 @@
 import { Anchor, Button, Checkbox, Text, Title } from '@mantine/core'
 import { errorMessageOf } from '@shared/error-message'
-import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
+import { type GetLegalDocumentsResponse, LegalService } from '@shared/schema/havrindel/v1/legal_pb'
 import { useCallback, useEffect, useId, useState } from 'react'
 import { AppIcon } from '../app-icon'
 import { SetupCard, StartupCardShell } from '../startup/setup-card'
@@ -12,7 +12,7 @@ const calls = callsOf(LegalService)
 /** Asks the user to accept the legal documents; without `onComplete` it stands in a window of its own. */
 export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
   const checkbox = useId()
-  const [hash, setHash] = useState<string>()
+  const [documents, setDocuments] = useState<GetLegalDocumentsResponse>()
   const [agreed, setAgreed] = useState(false)
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
@@ -20,7 +20,7 @@ export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
   const load = useCallback(async () => {
     setError('')
     try {
-      setHash((await calls.getLegalDocuments({})).currentHash)
+      setDocuments(await calls.getLegalDocuments({}))
     } catch {
       setError('The legal documents could not be loaded.')
     }
@@ -31,7 +31,7 @@ export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
     setSaving(true)
     setError('')
     try {
-      const { success } = await calls.acceptLegalAgreement({ hash })
+      const { success } = await calls.acceptLegalAgreement({ hash: documents?.currentHash })
       if (success) return complete()
       setError('Failed to save agreement')
     } catch (reason) {
@@ -47,8 +47,8 @@ export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
     WindowBridge.windowControls.close()
   }
 
-  if (!hash && !error) return <StartupCardShell />
-  if (!hash) {
+  if (!documents && !error) return <StartupCardShell />
+  if (!documents) {
     return (
       <SetupCard text={error}>
         <Button onClick={load}>Try again</Button>
@@ -59,10 +59,10 @@ export function AgreementGate({ onComplete }: { onComplete?: () => void }) {
     <SetupCard>
       <AppIcon size={96} />
       <Title order={1} mt="sm">
-        Welcome Back
+        {documents.acceptedBefore ? 'Welcome Back' : 'Welcome to Ivra'}
       </Title>
       <Text c="dimmed" size="md">
-        Please accept the updated terms to continue.
+        Please accept the {documents.acceptedBefore ? 'updated terms' : 'terms'} to continue.
       </Text>
       <label htmlFor={checkbox} className={styles.agreement} data-saving={saving || undefined}>
         <Checkbox

@@ -41,7 +41,7 @@ beforeEach(() => {
   useBoardStore.setState(useBoardStore.getInitialState())
 })
 mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => ({ level }))
-mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHash: 'a' }))
+mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHash: 'a', acceptedBefore: true }))
 mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
 mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => tabList)

@@ -13,7 +13,7 @@ function start({ platform = 'darwin', updateBaseUrl = 'https://feed.invalid', is
       isPackaged,
       updater,
       async showMessage({ title, message }) {
-        seen.dialogs.push(title === 'Update Ready' ? message : title)
+        seen.dialogs.push(['Update Ready', 'Updates Not Available'].includes(title) ? message : title)
         return button
       },
     },
@@ -27,11 +27,14 @@ function start({ platform = 'darwin', updateBaseUrl = 'https://feed.invalid', is
   return { updates, updater, notices, seen }
 }
 
-it.each([{ isPackaged: false }, { updateBaseUrl: '' }])('checks nothing with %j', async (build) => {
+it.each([
+  { build: { isPackaged: false }, says: 'not available in development builds' },
+  { build: { updateBaseUrl: '' }, says: 'does not update itself' },
+])('checks nothing with $build', async ({ build, says }) => {
   const { updates, updater, seen } = start(build)
   await updates.checkForUpdates()
   expect([seen.dialogs, updater.setFeed.mock.calls, updater.check.mock.calls]).toEqual([
-    ['Updates Not Available'],
+    [expect.stringContaining(says)],
     [],
     [],
   ])

@@ -97,6 +97,13 @@ export function createAutoUpdater(needs: AutoUpdaterNeeds) {
   }
 
   async function checkForUpdates(): Promise<void> {
+    if (!updater && shell.isPackaged) {
+      logger.info('updater', 'checkForUpdates', 'Auto-updates not available without an update URL')
+      return tell(
+        'Updates Not Available',
+        'This copy of Ivra does not update itself. To update it, run "git pull" in its folder, then "npm start".',
+      )
+    }
     if (!updater) {
       logger.info('updater', 'checkForUpdates', 'Auto-updates not available in development builds')
       return tell('Updates Not Available', 'Auto-updates are not available in development builds.')

@@ -27,7 +27,7 @@ it('answers in two help windows at once, and ends each assistant with its window
   await project.getByRole('button', { name: 'Help' }).click()
   await project.getByRole('menuitem', { name: 'Ask Ivra' }).click()
   const plain = await window('/help')
-  await plain.getByPlaceholder('Ask a question about Ivra...').fill('What is this?')
+  await plain.getByPlaceholder('Ask a question about Ivra...').and(plain.locator(':focus')).fill('What is this?')
   await pastePicture(plain)
   await plain.getByAltText('shot.png').waitFor()
   await plain.keyboard.press('Enter')

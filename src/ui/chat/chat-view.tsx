@@ -85,7 +85,7 @@ export function ChatView(props: ChatViewProps) {
   return area(
     null,
     <Centered>{props.welcome}</Centered>,
-    <ChatComposer {...composer} placeholder={props.placeholder} />,
+    <ChatComposer {...composer} wantsFocus={isActive} placeholder={props.placeholder} />,
   )
 }
 

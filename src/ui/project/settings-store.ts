@@ -12,6 +12,7 @@ export type RepoSettings = Pick<
   | 'continuousWork'
   | 'activitySidebarVisible'
   | 'hasEverCreatedIssue'
+  | 'scmCredentialDeclined'
   | 'sidebarWidth'
   | 'runtimeTarget'
   | 'dockerContext'
@@ -38,6 +39,7 @@ interface SettingsState extends GlobalSettingsState {
   setSidebarVisibility(visible: boolean): Promise<void>
   setSidebarWidth(width: number): Promise<void>
   markHasIssues(): Promise<void>
+  declineScmCredential(): Promise<void>
 }
 
 const calls = callsOf(RepositoryWindowService)
@@ -55,6 +57,7 @@ export const useSettingsStore = createStore<SettingsState>((set, get) => ({
         continuousWork: repository.continuousWork,
         activitySidebarVisible: repository.activitySidebarVisible,
         hasEverCreatedIssue: repository.hasEverCreatedIssue,
+        scmCredentialDeclined: repository.scmCredentialDeclined,
         sidebarWidth: repository.sidebarWidth,
         runtimeTarget: repository.runtimeTarget,
         dockerContext: repository.dockerContext,
@@ -90,5 +93,10 @@ export const useSettingsStore = createStore<SettingsState>((set, get) => ({
   async markHasIssues() {
     const { repo, repoId, updateRepoSettings } = get()
     if (repoId && !repo?.hasEverCreatedIssue) await updateRepoSettings(repoId, { hasEverCreatedIssue: true })
+  },
+
+  async declineScmCredential() {
+    const { repoId, updateRepoSettings } = get()
+    if (repoId) await updateRepoSettings(repoId, { scmCredentialDeclined: true })
   },
 }))

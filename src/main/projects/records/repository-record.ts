@@ -24,6 +24,7 @@ export interface RepositoryRow {
   reviewer_queue_expanded: number
   activity_sidebar_visible: number
   has_ever_created_issue: number
+  scm_credential_declined: number
   sidebar_width: number
   active_tab_id: string | null
   runtime_target: number
@@ -79,6 +80,7 @@ export async function repositoryRowToMessage(row: RepositoryRow): Promise<Reposi
     workerQueueExpanded: row.worker_queue_expanded === 1,
     reviewerQueueExpanded: row.reviewer_queue_expanded === 1,
     activitySidebarVisible: row.activity_sidebar_visible === 1,
+    scmCredentialDeclined: row.scm_credential_declined === 1,
     hasEverCreatedIssue: row.has_ever_created_issue === 1,
     sidebarWidth: row.sidebar_width,
     activeTabId: row.active_tab_id ?? undefined,

@@ -23,6 +23,7 @@ export function updateRepository(
     worker_queue_expanded: flag(request.workerQueueExpanded),
     reviewer_queue_expanded: flag(request.reviewerQueueExpanded),
     activity_sidebar_visible: flag(request.activitySidebarVisible),
+    scm_credential_declined: flag(request.scmCredentialDeclined),
     has_ever_created_issue: flag(request.hasEverCreatedIssue),
     sidebar_width: request.sidebarWidth && request.sidebarWidth > 0 ? request.sidebarWidth : undefined,
     runtime_target: request.runtimeTarget,

@@ -1,6 +1,7 @@
 import { Anchor, Button, Center, Group, Loader, Modal, Stack, Text, TextInput } from '@mantine/core'
-import type { ProjectOfWindow } from '@ui/project'
+import { type ProjectOfWindow, useSettingsStore } from '@ui/project'
 import { handleCredentialCancel, handleOpenScmSettings, handleOpenTrackerSettings } from '@ui/session/dialogs'
+import { tellFailure } from '@ui/shell'
 import { ExternalLink } from 'lucide-react'
 import type { FormEvent, ReactNode } from 'react'
 
@@ -41,6 +42,8 @@ const TRACKER_GUIDES = new Map([
 export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow, 'readiness' | 'vcsUsername'>) {
   const { needsVcsUsername, needsTrackerCredential, needsScmCredential, trackerProvider, scmProvider } = readiness
   const guide = TRACKER_GUIDES.get(trackerProvider ?? '')
+  const isScmDeclined = useSettingsStore(({ repo }) => repo?.scmCredentialDeclined)
+  const declineScmCredential = useSettingsStore((state) => state.declineScmCredential)
   return (
     <>
       <BlockingModal opened={needsVcsUsername} title="VCS username">
@@ -66,7 +69,7 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
       </BlockingModal>
 
       <BlockingModal
-        opened={needsScmCredential && !needsTrackerCredential && !needsVcsUsername}
+        opened={needsScmCredential && !isScmDeclined && !needsTrackerCredential && !needsVcsUsername}
         title="Source control credential required"
       >
         <Text>
@@ -74,12 +77,23 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
           credential to create and manage pull requests.
         </Text>
         <Text>Open Settings to connect your account.</Text>
+        <Text>
+          Without an account, pull requests are kept in Ivra and merged into your local branch, which you push yourself.
+          You can connect one later.
+        </Text>
         {scmProvider === 'github' && (
           <LearnAbout>
             <Link url={GITHUB_LOGIN_URL}>GitHub login</Link>
           </LearnAbout>
         )}
-        <CredentialButtons onOpenSettings={handleOpenScmSettings} />
+        <CredentialButtons onOpenSettings={handleOpenScmSettings}>
+          <Button
+            variant="default"
+            onClick={() => declineScmCredential().catch(tellFailure('Your choice could not be saved'))}
+          >
+            Continue Without Account
+          </Button>
+        </CredentialButtons>
       </BlockingModal>
     </>
   )
@@ -140,12 +154,13 @@ function Link({ url, children }: { url: string; children: ReactNode }) {
   )
 }
 
-function CredentialButtons({ onOpenSettings }: { onOpenSettings(): void }) {
+function CredentialButtons({ onOpenSettings, children }: { onOpenSettings(): void; children?: ReactNode }) {
   return (
     <Group justify="flex-end" gap="sm" mt="xs">
       <Button variant="default" onClick={() => handleCredentialCancel()}>
         Cancel
       </Button>
+      {children}
       <Button data-autofocus onClick={() => onOpenSettings()}>
         Open Settings
       </Button>

@@ -3,7 +3,6 @@ import { IdePicker } from '../ide/ide-picker'
 import { SessionModals } from '../modals/session-modals'
 import { TabModals } from '../modals/tab-modals'
 import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
-import { SaveTemplatesModal } from '../workflow-editor/save-templates'
 
 /** Dialogs and overlays of a project's window. Each is always mounted, and opens on its own condition. */
 export const Overlays = memo(function Overlays() {
@@ -12,7 +11,6 @@ export const Overlays = memo(function Overlays() {
       <TabModals />
       <SessionModals />
       <UnsavedChangesModal />
-      <SaveTemplatesModal />
       <IdePicker />
     </>
   )

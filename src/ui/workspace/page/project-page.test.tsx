@@ -2,13 +2,14 @@
 import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
+import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { useBoardStore } from '@ui/project/board/board-store'
 import { MemoryRouter, Route, Routes } from 'react-router'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
@@ -160,6 +161,18 @@ it('asks for the missing user name first, then for the missing credential', asyn
   fireEvent.keyDown(dialog, { key: 'Escape' })
   fireEvent.click(screen.getByRole('button', { name: 'Open Settings' }))
   expect(mainProcess.sent).toContainEqual(['openSettings', 'issue-tracker', 'shop'])
+})
+
+it('lets a local-tracker project with a GitHub remote go on without an account', async () => {
+  mainProcess.answerCall(ReadinessService.method.detectRemote, () => ({ found: true, provider: 'github' }))
+  onTestFinished(() => mainProcess.answerCall(ReadinessService.method.detectRemote, () => ({})))
+  mainProcess.answerCall(RepositoryWindowService.method.updateRepository, ({ scmCredentialDeclined }) => ({
+    repository: { ...shop, scmCredentialDeclined },
+  }))
+  openWindow()
+  fireEvent.click(await screen.findByRole('button', { name: 'Continue Without Account' }))
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), 10_000)
+  expect(mainProcess.sent).not.toContainEqual(['confirmCloseWindow'])
 })
 
 it('starts connecting the tracker that the address names', async () => {

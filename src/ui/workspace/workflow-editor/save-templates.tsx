@@ -1,7 +1,7 @@
 import { Button } from '@mantine/core'
-import { useReadinessStore } from '@ui/project'
 import { SaveTemplateChangesModal } from '@ui/session/dialogs'
 import { setActiveView, useViewStore } from '@ui/session/tabs'
+import { useHosting } from '../preview/pull-request/hosting'
 import { closeSaveDialog, openSaveDialog, saveTemplateChanges, useWorkflowEditor } from './editor-store'
 
 /** The editor's control in the title bar. */
@@ -17,12 +17,12 @@ export function SaveTemplatesButton() {
 export function SaveTemplatesModal() {
   const opened = useWorkflowEditor((state) => state.isSaveDialogOpen)
   const files = useWorkflowEditor((state) => state.filesToSave)
-  const scmProvider = useReadinessStore((state) => state.scmProvider)
+  const { provider } = useHosting(opened)
   return (
     <SaveTemplateChangesModal
       opened={opened}
       files={files}
-      scmProvider={scmProvider}
+      scmProvider={provider}
       onSave={saveTemplateChanges}
       onClose={closeSaveDialog}
       onSuccessClose={() => {

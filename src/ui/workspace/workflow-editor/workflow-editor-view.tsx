@@ -3,6 +3,7 @@ import { useTabs } from '@ui/session/tabs'
 import { useEffect } from 'react'
 import { CommandDocument } from './command-document'
 import { resetWorkflowEditor, selectCommand, useWorkflowEditor } from './editor-store'
+import { SaveTemplatesModal } from './save-templates'
 import { findFirstCommandFile, findNodeWithFile, WORKFLOW_TEMPLATE_MANIFEST } from './template-manifest'
 import styles from './workflow-editor.module.css'
 import { WorkflowTemplateTree } from './workflow-template-tree'
@@ -37,6 +38,7 @@ export default function WorkflowEditorView() {
           <WorkflowTemplateTree node={workflow} commandFile={commandFile} />
         </div>
       </nav>
+      <SaveTemplatesModal />
     </div>
   )
 }

@@ -6,7 +6,7 @@ import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { sentTo, settle } from '../../../../test/builders/session'
 import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
-import { SaveTemplatesButton, SaveTemplatesModal } from './save-templates'
+import { SaveTemplatesButton } from './save-templates'
 import WorkflowEditorView from './workflow-editor-view'
 
 const template = (name: string, file: string, content: string) => {
@@ -38,7 +38,6 @@ async function openEditor() {
     <>
       <SaveTemplatesButton />
       <WorkflowEditorView />
-      <SaveTemplatesModal />
       <UnsavedChangesModal />
     </>,
   )

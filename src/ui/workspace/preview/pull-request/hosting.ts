@@ -11,10 +11,11 @@ export interface Hosting {
   baseBranch: string
 }
 
-export function useHosting(): Hosting {
+/** Asks again when `revision` changes, since an account can be connected at any time. */
+export function useHosting(revision?: unknown): Hosting {
   const directory = useTabs((state) => state.directoryPath)
   const remote = useReadinessStore((state) => state.scmProvider) ?? 'local'
-  const { value: base, error } = useAnswer(() => WindowBridge.git.getWorkBase(directory), directory)
+  const { value: base, error } = useAnswer(() => WindowBridge.git.getWorkBase(directory), `${directory} ${revision}`)
   return {
     provider: base?.isRemote === false ? 'local' : remote,
     hasRemotes: remote !== 'local',

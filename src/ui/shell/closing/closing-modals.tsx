@@ -1,6 +1,7 @@
-import { Button, Group, Modal, Text } from '@mantine/core'
+import { Button, Group, Modal, Stack, Text } from '@mantine/core'
 import { useEffect, useState } from 'react'
 import { finishBeforeClosing } from './before-closing'
+import { UnsavedWorkWarning, useUnsavedWork } from './unsaved-work'
 
 interface Question {
   title: string
@@ -45,6 +46,7 @@ export function ClosingModals() {
 
 function ClosingModal({ question }: { question: Question }) {
   const [opened, setOpened] = useState(false)
+  const losesWork = useUnsavedWork(({ warning }) => warning !== undefined)
   useEffect(() => question.onAsked(() => setOpened(true)), [question])
 
   function cancel() {
@@ -68,12 +70,15 @@ function ClosingModal({ question }: { question: Question }) {
       zIndex={question.zIndex}
       withCloseButton={false}
     >
-      <Text>{question.text}</Text>
+      <Stack gap="md">
+        <Text>{question.text}</Text>
+        <UnsavedWorkWarning ofAllWindows={question === quit} />
+      </Stack>
       <Group justify="flex-end" gap="sm" mt="lg">
-        <Button variant="default" onClick={cancel}>
+        <Button variant="default" onClick={cancel} data-autofocus={losesWork || undefined}>
           Cancel
         </Button>
-        <Button color="red" onClick={confirm} data-autofocus>
+        <Button color="red" onClick={confirm} data-autofocus={!losesWork || undefined}>
           {question.action}
         </Button>
       </Group>

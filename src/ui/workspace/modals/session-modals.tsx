@@ -9,6 +9,7 @@ import {
 } from '@ui/session/dialogs'
 import { dismissCompletedTab } from '@ui/session/launch'
 import { selectTab, useTabs } from '@ui/session/tabs'
+import { UnsavedWorkWarning } from '@ui/shell'
 import { useCloseQuestions } from '../actions/close-tabs'
 import { ConfirmModal } from './confirm-modal'
 
@@ -88,6 +89,7 @@ function CloseWindowModal() {
           <List.Item key={index}>{name}</List.Item>
         ))}
       </List>
+      <UnsavedWorkWarning />
     </ConfirmModal>
   )
 }

@@ -1,5 +1,6 @@
 import { SegmentedControl } from '@mantine/core'
-import { useTabs } from '@ui/session/tabs'
+import { useTabs, useViewStore } from '@ui/session/tabs'
+import { warnBeforeClosing } from '@ui/shell'
 import { useEffect } from 'react'
 import { CommandDocument } from './command-document'
 import { resetWorkflowEditor, selectCommand, useWorkflowEditor } from './editor-store'
@@ -18,6 +19,11 @@ export default function WorkflowEditorView() {
     selectCommand(findFirstCommandFile(WORKFLOW_TEMPLATE_MANIFEST))
     return resetWorkflowEditor
   }, [projectId])
+
+  const isDirty = useViewStore((state) => state.workflowDirty)
+  useEffect(() => {
+    if (isDirty) return warnBeforeClosing('You have unsaved template customizations, which will be lost.')
+  }, [isDirty])
 
   const commandFile = useWorkflowEditor((state) => state.commandFile)
   const workflow = WORKFLOWS.find((node) => findNodeWithFile(node, commandFile))

@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { setActiveView, useTabs, useViewStore } from '@ui/session/tabs'
+import { ClosingModals } from '@ui/shell/closing/closing-modals'
 import { expect, it } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { sentTo, settle } from '../../../../test/builders/session'
 import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
+import { discardTemplateChanges } from './editor-store'
 import { SaveTemplatesButton } from './save-templates'
 import WorkflowEditorView from './workflow-editor-view'
 
@@ -39,6 +41,7 @@ async function openEditor() {
       <SaveTemplatesButton />
       <WorkflowEditorView />
       <UnsavedChangesModal />
+      <ClosingModals />
     </>,
   )
   await screen.findByText('Prompt of collaborate')
@@ -90,6 +93,17 @@ it('forgets an edit that is typed back or discarded', async () => {
   await click('Discard')
   await screen.findByText('as')
   expect([changedRows(), useViewStore.getState().activeView]).toEqual([0, 'tasks'])
+})
+
+it.each(['onCloseWindowConfirm', 'onQuitConfirm'] as const)('warns of unsaved edits at %s', async (question) => {
+  await openEditor()
+  choose('Commit Message Format')
+  await type('ask')
+  act(() => mainProcess.push(question))
+  await screen.findByText('You have unsaved template customizations, which will be lost.')
+
+  act(discardTemplateChanges)
+  expect(screen.queryByText(/will be lost/)).toBeNull()
 })
 
 it('drops the late answer for a command that is no longer chosen, and offers to retry a failed one', async () => {

@@ -11,6 +11,8 @@ export type CommandSegment =
       description: string
       /** "custom" when the project has a copy of its own. */
       source: 'custom' | 'stock'
+      /** Set while the text waits in a pull request. */
+      prUrl?: string
     }
 
 /** A node of `resources/ivra/templates/manifest.json`, the tree of commands, their steps and their templates. */

@@ -4,6 +4,9 @@ import { resolveProjectPath } from '@main/core/files/project-file'
 import type { CommandSegment, ManifestNode } from '@shared/command-templates'
 import { fileInside, readFileInside } from './file-inside'
 
+/** Custom templates, by file, that replace those in the project's folder. No `text` means that the file was deleted. */
+export type NewerTemplates = Map<string, { text: string | undefined; prUrl?: string }>
+
 /** The prompt file of a command, named without its ending ("human-review"). The project's own comes first. */
 export function resolveCommand(ivraDirectory: string, resourcesPath: string, commandName: string): string | undefined {
   const file = `${commandName}.md`
@@ -25,13 +28,19 @@ export function expandReferences(prompt: string, resourcesPath: string): string 
 }
 
 /** Cuts a prompt at the templates that it names. Joined, the pieces are the prompt with every template in its place. */
-export function splitAtTemplates(prompt: string, ivraDirectory: string, resourcesPath: string): CommandSegment[] {
+export function splitAtTemplates(
+  prompt: string,
+  ivraDirectory: string,
+  resourcesPath: string,
+  newer?: NewerTemplates,
+): CommandSegment[] {
   const manifest = readManifest(resourcesPath)
   const pieces = prompt.split(/`@templates\/([^`]+)`/)
   return pieces.flatMap((piece, index): CommandSegment[] => {
     if (index % 2 === 0) return piece ? [{ type: 'chrome', content: piece }] : []
     const ownFile = projectFile(ivraDirectory, 'custom/templates', piece)
-    const own = ownFile && readFileSync(ownFile, 'utf8')
+    const saved = newer?.get(piece)
+    const own = saved ? saved.text : ownFile && readFileSync(ownFile, 'utf8')
     const text = own ?? readFileInside(join(resourcesPath, 'ivra', 'templates'), piece) ?? ''
     const entry = findTemplate(manifest, piece)
     return [
@@ -44,6 +53,7 @@ export function splitAtTemplates(prompt: string, ivraDirectory: string, resource
         category: entry?.category ?? 'opinion',
         description: entry?.description ?? '',
         source: own === undefined ? 'stock' : 'custom',
+        prUrl: saved?.prUrl,
       },
     ]
   })

@@ -6,7 +6,7 @@ import { git } from '@main/core/git/git'
 import type { SaveTemplateChangesResult, TemplateChange } from '@shared/command-templates'
 import type { ResolveWorkBase } from '../worktrees/work-base'
 
-const FOLDER = '.ivra/custom/templates'
+export const CUSTOM_TEMPLATE_FOLDER = '.ivra/custom/templates'
 const MESSAGE = 'chore(templates): customize workflow templates'
 
 interface File {
@@ -39,7 +39,10 @@ export async function saveTemplateChanges(
 ): Promise<SaveTemplateChangesResult> {
   const { directoryPath } = project
   const branch = `ivra/template-customizations-${randomBytes(4).toString('hex')}`
-  const files: File[] = templates.map(({ file, content }) => ({ path: `${FOLDER}/${basename(file)}`, content }))
+  const files: File[] = templates.map(({ file, content }) => ({
+    path: `${CUSTOM_TEMPLATE_FOLDER}/${basename(file)}`,
+    content,
+  }))
   try {
     const { branch: defaultBranch, isRemote } = await resolveWorkBase(directoryPath)
     if (!isRemote) {

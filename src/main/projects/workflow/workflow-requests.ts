@@ -5,6 +5,7 @@ import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import { resolveCommand, splitAtTemplates } from './command-file'
 import { resolveWorkflowConfig } from './load-workflow'
+import { createSavedTemplates } from './saved-templates'
 import { saveTemplateChanges, type TemplateNeeds } from './template-changes'
 
 interface WorkflowRequestNeeds extends TemplateNeeds {
@@ -15,17 +16,24 @@ interface WorkflowRequestNeeds extends TemplateNeeds {
 /** Answers what pages ask about a project's workflow and its command prompts. */
 export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: WorkflowRequestNeeds): void {
   const { resourcesPath, connection } = needs
+  const saved = createSavedTemplates(needs.resolveWorkBase)
   endpoint.handle('workflows.getRoleStatuses', (_window, tabId, role) =>
     tabId && role ? resolveRoleStatusDisplayNames(resolveWorkflowConfig(connection, tabId), role) : [],
   )
-  endpoint.handle('ivraDirectory.getAssembledCommandSegments', (_window, commandName, directoryPath) => {
+  endpoint.handle('ivraDirectory.getAssembledCommandSegments', async (_window, commandName, directoryPath) => {
     const ivra = join(directoryPath, '.ivra')
     const command = resolveCommand(ivra, resourcesPath, commandName)
     if (!command) return { commandName, segments: [] }
     const prompt = readFileSync(command, 'utf8')
-    return { commandName, segments: splitAtTemplates(prompt, ivra, resourcesPath) }
+    const newer = await saved.findNewer(directoryPath)
+    return { commandName, segments: splitAtTemplates(prompt, ivra, resourcesPath, newer) }
   })
-  endpoint.handle('ivraDirectory.saveTemplateChanges', (_window, directoryPath, templates, repositoryWindowId) =>
-    saveTemplateChanges({ directoryPath, repositoryWindowId }, templates, needs),
+  endpoint.handle(
+    'ivraDirectory.saveTemplateChanges',
+    async (_window, directoryPath, templates, repositoryWindowId) => {
+      const result = await saveTemplateChanges({ directoryPath, repositoryWindowId }, templates, needs)
+      if (result.prUrl) await saved.noteProposed(directoryPath, templates, result.prUrl)
+      return result
+    },
   )
 }

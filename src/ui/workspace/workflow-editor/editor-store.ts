@@ -43,6 +43,12 @@ export function selectTemplate(commandFile: string, selectedFile: string): void 
   useWorkflowEditor.setState({ selectedFile })
 }
 
+/** Reads the shown command again, and keeps the selection and the edits. */
+export function refreshDocument(): void {
+  const { commandFile, document } = useWorkflowEditor.getState()
+  if (document.kind !== 'loading') void loadDocument(commandFile)
+}
+
 export function editTemplate({ file, content }: TemplateSegment, text: string): void {
   const { changes } = useWorkflowEditor.getState()
   setChanges(text === content ? withoutEntry(changes, file) : withEntry(changes, file, text))

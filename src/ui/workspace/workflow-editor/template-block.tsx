@@ -8,7 +8,7 @@ import styles from './template-block.module.css'
 
 /** One template within a prompt: its text, or a text area while it is selected. */
 export function TemplateBlock({ segment, commandFile }: { segment: TemplateSegment; commandFile: string }) {
-  const { file, category, description } = segment
+  const { file, category, description, prUrl } = segment
   const name = segment.name || file
   const changedText = useWorkflowEditor(({ changes }) => changes.get(file))
   const isSelected = useWorkflowEditor(({ selectedFile }) => selectedFile === file)
@@ -28,6 +28,7 @@ export function TemplateBlock({ segment, commandFile }: { segment: TemplateSegme
     <>
       {name}
       {isChanged && <span className={styles.changed} role="img" aria-label="changed" />}
+      {prUrl && <span className={styles.proposed}>Applies once its pull request is merged</span>}
     </>
   )
   if (isSelected) {

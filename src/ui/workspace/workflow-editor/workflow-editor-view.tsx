@@ -3,7 +3,7 @@ import { useTabs, useViewStore } from '@ui/session/tabs'
 import { warnBeforeClosing } from '@ui/shell'
 import { useEffect } from 'react'
 import { CommandDocument } from './command-document'
-import { resetWorkflowEditor, selectCommand, useWorkflowEditor } from './editor-store'
+import { refreshDocument, resetWorkflowEditor, selectCommand, useWorkflowEditor } from './editor-store'
 import { SaveTemplatesModal } from './save-templates'
 import { findFirstCommandFile, findNodeWithFile, WORKFLOW_TEMPLATE_MANIFEST } from './template-manifest'
 import styles from './workflow-editor.module.css'
@@ -19,6 +19,12 @@ export default function WorkflowEditorView() {
     selectCommand(findFirstCommandFile(WORKFLOW_TEMPLATE_MANIFEST))
     return resetWorkflowEditor
   }, [projectId])
+
+  // The editor stays mounted, and a template may have been merged or pulled since it was last shown.
+  const isShown = useViewStore((state) => state.activeView === 'workflow-editor')
+  useEffect(() => {
+    if (isShown) refreshDocument()
+  }, [isShown])
 
   const isDirty = useViewStore((state) => state.workflowDirty)
   useEffect(() => {

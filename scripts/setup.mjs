@@ -204,9 +204,10 @@ async function findBrowser() {
 async function installBrowser() {
   const chosen = process.env.IVRA_BROWSER
   if (chosen) fail(`IVRA_BROWSER names "${chosen}", which is no program that can be run.`)
-  if (process.getuid?.() !== 0 || spawnSync('apt-get', ['--version']).error) {
+  const hasApt = !spawnSync('apt-get', ['--version']).error
+  if (process.getuid?.() !== 0 || !hasApt) {
     fail(
-      'Ivra shows its windows with Chromium, Chrome, Edge or Brave. Install one, or name its program in IVRA_BROWSER.',
+      `Ivra shows its windows with Chromium, Chrome, Edge or Brave. Install one, or name its program in IVRA_BROWSER.${hasApt ? '\nOn Debian: sudo apt-get install chromium' : ''}`,
     )
   }
   await report('Installing Chromium', async () => {

@@ -74,7 +74,7 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
       >
         <Text>
           This repository has a <b>{scmProvider}</b> remote, but no credential is configured. Agents need this
-          credential to create and manage pull requests.
+          credential to create and manage pull requests there.
         </Text>
         <Text>Open Settings to connect your account.</Text>
         <Text>

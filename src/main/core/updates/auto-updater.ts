@@ -17,8 +17,6 @@ const FIRST_CHECK_DELAY_MS = 5000
 const UPDATE_CHECK_INTERVAL_MS = 600_000
 const FEED_TIMEOUT_MS = 30_000
 
-export type AutoUpdater = ReturnType<typeof createAutoUpdater>
-
 /** Checks the release feed through the shell's updater, and offers a restart once an update is downloaded. */
 export function createAutoUpdater(needs: AutoUpdaterNeeds) {
   const { shell, build, updateBaseUrl } = needs

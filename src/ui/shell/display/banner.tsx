@@ -1,4 +1,4 @@
-import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert, X } from 'lucide-react'
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import classes from './banner.module.css'
 import { IconButton } from './icon-button'
@@ -7,8 +7,6 @@ const ICONS = { neutral: Info, info: Info, success: CircleCheck, warning: Triang
 
 interface BannerProps extends Omit<ComponentProps<'div'>, 'title'> {
   tone?: keyof typeof ICONS
-  /** Replaces the tone's icon. */
-  icon?: LucideIcon
   title?: ReactNode
   /** Buttons at the right; `size="compact-sm"` fits. */
   actions?: ReactNode
@@ -19,8 +17,8 @@ interface BannerProps extends Omit<ComponentProps<'div'>, 'title'> {
 
 /** A message that stays in place: an error, a warning or a hint. Use it instead of Mantine's `Alert`. */
 export function Banner(props: BannerProps) {
-  const { tone = 'info', icon, title, actions, onDismiss, flush, children, className = '', ...box } = props
-  const Icon = icon ?? ICONS[tone]
+  const { tone = 'info', title, actions, onDismiss, flush, children, className = '', ...box } = props
+  const Icon = ICONS[tone]
   return (
     <div
       role={tone === 'danger' || tone === 'warning' ? 'alert' : 'status'}

@@ -34,7 +34,8 @@ export function measureElement(element: Element | null): Rect | undefined {
   return width > 0 && height > 0 ? { top, left, width, height } : undefined
 }
 
-export function padRect({ top, left, width, height }: Rect, padding = TOUR_CUTOUT_PADDING): Rect {
+export function padRect({ top, left, width, height }: Rect): Rect {
+  const padding = TOUR_CUTOUT_PADDING
   return { top: top - padding, left: left - padding, width: width + 2 * padding, height: height + 2 * padding }
 }
 

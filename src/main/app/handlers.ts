@@ -53,7 +53,6 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     endpoint,
     windowManager,
     platform,
-    showStartupWindow,
     showsProject: (window) => webContentsToWindowId.has(window.id),
   })
 

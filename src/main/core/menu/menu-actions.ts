@@ -9,7 +9,7 @@ type MenuActionNeeds = Pick<
   ApplicationMenuNeeds,
   'shell' | 'endpoint' | 'windowManager' | 'progress' | 'showStartupWindow' | 'openProjectWindow' | 'checkForUpdates'
 > &
-  Pick<MenuActions, 'toggleDevMenuBarOverride' | 'toggleDebugPanel'>
+  Pick<MenuActions, 'toggleDevMenuBarOverride'>
 
 /** What the menu's items do. Whatever concerns "the window" does nothing while none has the focus. */
 export function createMenuActions(needs: MenuActionNeeds): MenuActions {
@@ -44,13 +44,16 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
     toggleDevTools() {
       if (!shell.isPackaged) shell.focusedWindow()?.toggleDevTools()
     },
-    dismissTour() {
-      const window = shell.focusedWindow()
-      if (window) endpoint.push(window, 'onDismissTour')
-    },
+    startProductTour: () => tellFocusedWindow('onStartProductTour'),
+    dismissTour: () => tellFocusedWindow('onDismissTour'),
+    toggleDemoSidebar: () => tellFocusedWindow('onToggleDemoSidebar'),
     checkForUpdates: needs.checkForUpdates,
     toggleDevMenuBarOverride: needs.toggleDevMenuBarOverride,
-    toggleDebugPanel: needs.toggleDebugPanel,
+  }
+
+  function tellFocusedWindow(member: 'onStartProductTour' | 'onDismissTour' | 'onToggleDemoSidebar'): void {
+    const window = shell.focusedWindow()
+    if (window) endpoint.push(window, member)
   }
 
   function switchTab(direction: 'next' | 'prev'): void {

@@ -22,10 +22,11 @@ export interface MenuActions {
   nextTab(): void
   prevTab(): void
   toggleDevTools(): void
+  startProductTour(): void
   dismissTour(): void
+  toggleDemoSidebar(): void
   checkForUpdates(): void
   toggleDevMenuBarOverride(): void
-  toggleDebugPanel(): void
 }
 
 export interface RecentProject {
@@ -42,7 +43,6 @@ export interface MenuOptions {
   isDev: boolean
   openRepositories: { id: string; name: string }[]
   devMenuBarOverride: boolean
-  devPanelVisible: boolean
 }
 
 /** The system's menu bar of macOS has an order and roles of its own. */
@@ -157,14 +157,15 @@ function recentItems(actions: MenuActions, isMac: boolean, projects: RecentProje
 function developmentItems(actions: MenuActions, options: MenuOptions): TemplateItem[] {
   return [
     { label: 'Product Demo', click: actions.openProductDemo },
+    { label: 'Start Product Tour', click: actions.startProductTour },
     { label: 'Dismiss Product Tour', click: actions.dismissTour },
+    { label: 'Toggle Activity Feed', click: actions.toggleDemoSidebar },
     separator,
     {
       label: 'Show Windows Menu Bar',
       checked: options.devMenuBarOverride,
       click: actions.toggleDevMenuBarOverride,
     },
-    { label: 'Show Debug Panel', checked: options.devPanelVisible, click: actions.toggleDebugPanel },
   ]
 }
 

@@ -30,7 +30,6 @@ const running: MenuOptions = {
   isDev: false,
   openRepositories: [],
   devMenuBarOverride: false,
-  devPanelVisible: false,
 }
 const project = (id: string, name: string) => ({ id, name, directoryPath: `/${id}`, lastOpenedAt: '' })
 
@@ -62,9 +61,10 @@ describe('the template', () => {
       'Toggle Developer Tools',
       'Development Build',
       'Product Demo',
+      'Start Product Tour',
       'Dismiss Product Tour',
+      'Toggle Activity Feed',
       'Show Windows Menu Bar',
-      'Show Debug Panel',
     ])
   })
 })

@@ -145,7 +145,7 @@ it('follows what happens to the project outside the window', async () => {
   mainProcess.answer('fileExists', () => false)
   act(() => void window.dispatchEvent(new Event('focus')))
   await vi.waitFor(() => expect(result.current.readiness.deletedDirectoryPath).toBe('/code/shop'))
-  act(() => result.current.recheck('shop'))
+  act(() => result.current.recheck())
   await vi.waitFor(() => expect(result.current.loading).toBe(false))
   expect(result.current.readiness.deletedDirectoryPath).toBeNull()
 })

@@ -3,10 +3,8 @@ import { CredentialService, type GetCredentialsResponse } from '@shared/schema/h
 import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { type Repository, RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService, type SyncIvraDirectoryResponse } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { trackerPreferenceQuery } from '@shared/startup'
 import { callsOf, type LaunchPhases, useIvraCapabilitiesStore } from '@ui/shell'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
-import { useNavigate } from 'react-router'
 import { useBoardStore } from '../board/board-store'
 import { useCustomWorkflowStore } from '../custom-workflow-store'
 import { useSettingsStore } from '../settings-store'
@@ -26,8 +24,8 @@ export interface ProjectOfWindow {
   notFound: boolean
   readiness: RepositoryReadiness
   phases: Pick<LaunchPhases, 'repositoryLoaded' | 'configurationSynced'>
-  /** Loads this project again, or leads the window to another. */
-  recheck(repositoryId?: string, trackerPreference?: string): void
+  /** Loads the project again. */
+  recheck(): void
   vcsUsername: VcsUsername
 }
 
@@ -42,7 +40,6 @@ const add = (findings: Partial<Findings>) => useReadinessStore.setState(findings
 
 /** Loads the project of a window, hands its workflow to the stores and finds out what is missing. */
 export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): ProjectOfWindow {
-  const navigate = useNavigate()
   const [repo, setRepo] = useState<Repository | null>(null)
   const [loading, setLoading] = useState(true)
   const [notFound, setNotFound] = useState(false)
@@ -155,11 +152,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
     notFound,
     readiness: { ...findings, trackerProvider, needsVcsUsername: repo?.vcsUsername === '' },
     phases: { repositoryLoaded: repo !== null || notFound, configurationSynced: !loading },
-    recheck(repositoryId = id, trackerPreference) {
-      const query = trackerPreferenceQuery(trackerPreference)
-      if (repositoryId === id) setReloads((count) => count + 1)
-      else void navigate(`/repository/${repositoryId}${query}`)
-    },
+    recheck: () => setReloads((count) => count + 1),
     vcsUsername,
   }
 }

@@ -22,7 +22,8 @@ async function resume(tab: AgentTab): Promise<void> {
   }
 
   const route = resumeRouteOf(tab) === 'terminal' ? 'terminal' : 'sdk'
-  if ((await WindowBridge[route].isActive(id)) || !isActive(id) || isTakenOver(tab)) return
+  const isRunning = route === 'sdk' ? WindowBridge.sdk.isActive(id) : WindowBridge.terminal.isActive(id)
+  if ((await isRunning) || !isActive(id) || isTakenOver(tab)) return
   setResumeTried(id, true)
   log(
     'info',

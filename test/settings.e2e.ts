@@ -99,6 +99,8 @@ it('applies settings to open windows and new sessions, and keeps them after a re
   await project.getByRole('textbox', { name: 'Task' }).fill('Add a checkout')
   await project.keyboard.press('Enter')
   await expect.poll(() => [...models], { timeout: 30_000 }).toContainEqual(expect.stringMatching(/^claude-haiku-4-5/))
+  // Without attribution, Claude Code's own instruction to sign pull requests is gone too.
+  expect(JSON.stringify(model.requests)).not.toContain('Generated with')
   await button(project, 'Open in VS Code').waitFor()
   await project.keyboard.press('Control+o')
   await project.getByRole('menuitem', { name: 'VS Code' }).and(project.locator(':focus')).waitFor()

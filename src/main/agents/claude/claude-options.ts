@@ -24,14 +24,19 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const isOnHost = isolation.kind === 'host'
   const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
   const allowed = [...(role ? ROLE_TOOLS : []), ...localRules]
+  const settings = {
+    // An isolated agent cannot reach the host's memory directory.
+    ...(isOnHost && { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) }),
+    // Claude Code would otherwise tell the model to sign commits and pull requests, against Ivra's prompt.
+    ...(!start.isAttributed && { attribution: { commit: '', pr: '' } }),
+  }
   return {
     ...common,
     ...modelOptions(start.model, effort),
     cwd: worktreePath,
     systemPrompt: role || prompt ? appendToClaudeCode(prompt) : undefined,
     settingSources: ['user', 'project', 'local'],
-    // An isolated agent cannot reach the host's memory directory.
-    settings: isOnHost ? { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) } : undefined,
+    settings: Object.keys(settings).length > 0 ? settings : undefined,
     // The other way of delivery needs a recent Claude Code.
     settingsDelivery: 'argv',
     ...(allowed.length > 0 && allowWithoutAsking(allowed)),

@@ -11,6 +11,8 @@ export interface SessionStart extends SessionScope {
   isolation: Isolation
   /** The request's model choice, else the one of the settings. */
   model: string | undefined
+  /** The setting "Agent attribution". */
+  isAttributed: boolean
   dataDir: string
   resourcesPath: string
   events: SessionEvents

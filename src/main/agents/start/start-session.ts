@@ -115,8 +115,9 @@ async function prepareStart(
   const agent = { tabId, runtime, worktreePath, isResume: Boolean(request.resumeSessionId), onEnd: scope.onEnd }
   const isolation = await needs.isolation.resolveIsolation(project, agent)
   const model = request.preferredModel || modelOfSettings(connection, request)
+  const isAttributed = readSettings(connection).agentAttribution
   const shared = { dataDir, resourcesPath, events, prompts }
-  return { ...scope, ...shared, request, isolation, model, loadCommandPrompt, prepareWorktree }
+  return { ...scope, ...shared, request, isolation, model, isAttributed, loadCommandPrompt, prepareWorktree }
 }
 
 function modelOfSettings(connection: DatabaseConnection, { role, commandPath }: SdkSpawnRequest): string | undefined {

@@ -101,6 +101,8 @@ export class WorktreeStatusWatcher {
   }
 
   updateFetchInterval(seconds: number): void {
+    // Every save of any setting calls this, and must not postpone the next fetch.
+    if (seconds === this.#fetchInterval) return
     this.#fetchInterval = seconds
     this.#scheduleFetch()
   }

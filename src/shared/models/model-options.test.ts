@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { normalizeModelChoice, serializeModelPreference } from './model-choice'
-import { groupedModelOptions } from './model-options'
+import { buildModelOptions, groupedModelOptions } from './model-options'
 
 const provider = (id: string, name: string, models: string[]) => ({
   id,
@@ -33,4 +33,11 @@ it('groups and sorts the catalogue and the connected providers, with the favorit
   const favorite = groups[0]?.items[1]?.value
   expect(favorite).not.toBe(favorites[0])
   expect(normalizeModelChoice(favorite)).toBe(favorites[0])
+})
+
+it('still offers a model under Anthropic after an override that gives only its prices', () => {
+  const options = buildModelOptions([], [], '[{"id":"claude-opus-5","pricing":{"inputPerMillion":4}}]')
+  expect(options.map(({ value, group }) => [value, group])).toEqual(
+    buildModelOptions().map(({ value }) => [value, 'Anthropic']),
+  )
 })

@@ -86,14 +86,18 @@ export function sortModels<Item extends { label: string }>(items: Item[]): Item[
 }
 
 function modelEntriesToOptions(entries: ModelRegistryEntry[]): ModelOption[] {
-  return entries.map(({ id, label, provider, description, supportsAdaptiveThinking, supportsEffort }) => ({
-    value: serializeModelPreference(provider, id),
-    label,
-    group: provider === 'anthropic' ? 'Anthropic' : provider,
-    description,
-    supportsAdaptiveThinking,
-    supportsEffort,
-  }))
+  return entries.map(({ id, label, description, supportsAdaptiveThinking, supportsEffort, ...entry }) => {
+    // A user's entry may name no provider, and agents ignore a model choice without one.
+    const provider = entry.provider || 'anthropic'
+    return {
+      value: serializeModelPreference(provider, id),
+      label,
+      group: provider === 'anthropic' ? 'Anthropic' : provider,
+      description,
+      supportsAdaptiveThinking,
+      supportsEffort,
+    }
+  })
 }
 
 /** "Claude Opus 4.8" is version 4.8 of the subfamily "opus". */

@@ -10,6 +10,9 @@ it.each([
   ['[{"id":"a"},null]', 'Entry 1 is not an object'],
   ['[{"id":""}]', 'Entry 0 must have a non-empty "id" string'],
   ['[{"label":"a"}]', 'Entry 0 must have a non-empty "id" string'],
+  ['[{"id":"a","pricing":{"inputPerMillion":0,"note":"free"}}]', undefined],
+  ['[{"id":"a","pricing":{"inputPerMillion":"7"}}]', 'Entry 0 must have a number of 0 or more as "inputPerMillion"'],
+  ['[{"id":"a","pricing":{"outputPerMillion":-5}}]', 'Entry 0 must have a number of 0 or more as "outputPerMillion"'],
 ])('finds what is wrong with %s', (text, fault) => {
   expect(validateModelRegistryJson(text)).toBe(fault)
 })

@@ -26,9 +26,14 @@ export function validateModelRegistryJson(text: string): string | undefined {
   for (const [index, entry] of entries.entries()) {
     if (typeof entry !== 'object' || entry === null) return `Entry ${index} is not an object`
     if (typeof entry.id !== 'string' || entry.id === '') return `Entry ${index} must have a non-empty "id" string`
+    const [badPrice] = Object.entries(entry.pricing ?? {}).find(isBadPrice) ?? []
+    if (badPrice) return `Entry ${index} must have a number of 0 or more as "${badPrice}"`
   }
   return undefined
 }
+
+const isBadPrice = ([key, value]: [string, unknown]) =>
+  key.endsWith('PerMillion') && (typeof value !== 'number' || value < 0)
 
 /** Empty for a text that is no JSON array. */
 export function parseJsonList(text: string | undefined): unknown[] {
@@ -40,7 +45,7 @@ export function parseJsonList(text: string | undefined): unknown[] {
   }
 }
 
-/** Only the id of a user's entry is validated, so every other field may be missing or of another type. */
+/** Apart from the id, every field of a stored entry may be missing or of another type. */
 function withDefaults(id: string, entry: Partial<ModelRegistryEntry>): ModelRegistryEntry {
   const text = (value: unknown) => (typeof value === 'string' ? value : '')
   const price = (value: unknown) => (typeof value === 'number' ? value : 0)

@@ -95,7 +95,7 @@ function useHostPanel(provider: HostProvider, { providers, reload, disconnect }:
 function useJiraPanel({ providers: { jira }, reload, disconnect }: StoredAccounts): ReactNode {
   const account = useJiraAccount({ credentialKey: 'jira', prefill: jira, onConnected: reload })
   if (!jira?.token) {
-    return <JiraCredentialForm account={account} onFieldBlur={account.keep} onSave={account.testConnection} />
+    return <JiraCredentialForm account={account} onFieldBlur={account.keep} />
   }
   const via = authMethodOf(jira) === 'oauth' ? 'Jira OAuth' : 'API Token'
   return <ConnectedAccount {...jira} via={via} onDisconnect={() => disconnect('jira')} />

@@ -9,18 +9,16 @@ import type { JiraAccount, JiraFields } from './use-jira-account'
 interface Props {
   account: JiraAccount
   onFieldBlur?(): void
-  /** Enter was pressed in a field. */
-  onSave(): void
 }
 
-export function JiraCredentialForm({ account, onFieldBlur, onSave }: Props) {
+export function JiraCredentialForm({ account, onFieldBlur }: Props) {
   const { fields, testResult } = account
   const field = (name: keyof JiraFields) => ({
     value: fields[name],
     spellCheck: false,
     onChange: (event: ChangeEvent<HTMLInputElement>) => account.change({ [name]: event.currentTarget.value }),
     onBlur: onFieldBlur,
-    onKeyDown: ({ key }: KeyboardEvent) => key === 'Enter' && onSave(),
+    onKeyDown: ({ key }: KeyboardEvent) => key === 'Enter' && account.testConnection(),
   })
   return (
     <div className={styles.form}>

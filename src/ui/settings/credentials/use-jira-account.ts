@@ -15,14 +15,13 @@ export type JiraAccount = ReturnType<typeof useJiraAccount>
 
 /** The fields and operations of a Jira form. */
 export function useJiraAccount(target: AccountTarget) {
-  const { credentialKey, prefill, onConnected } = target
+  const { credentialKey, prefill } = target
   const [typed, setTyped] = useState<Partial<JiraFields>>({})
-  const [isSaving, setSaving] = useState(false)
   const { test, reset, ...testState } = useTokenTest(target)
   const fields = { siteUrl: prefill?.baseUrl ?? '', email: prefill?.username ?? '', token: '', ...typed }
   const credential = { baseUrl: fields.siteUrl.trim(), username: fields.email.trim(), token: fields.token.trim() }
   const isComplete = Object.values(credential).every(Boolean)
-  const canSubmit = isComplete && !isSaving && !testState.isTesting
+  const canSubmit = isComplete && !testState.isTesting
   const tellNotStored = tellFailure('The account could not be stored')
 
   async function testConnection() {
@@ -38,14 +37,6 @@ export function useJiraAccount(target: AccountTarget) {
       setTyped((before) => ({ ...before, ...changes }))
     },
     testConnection,
-
-    /** Stores the account without a test. */
-    async save() {
-      if (!canSubmit) return
-      setSaving(true)
-      await calls.setCredential({ provider: credentialKey, credential }).then(onConnected, tellNotStored)
-      setSaving(false)
-    },
 
     /** Keeps what has been typed so far. The token counts as a connection, so it is stored only through a test. */
     async keep() {

@@ -28,8 +28,7 @@ function GitLabEditor(target: AccountTarget) {
 }
 
 function JiraEditor(target: AccountTarget) {
-  const account = useJiraAccount(target)
-  return <JiraCredentialForm account={account} onSave={account.save} />
+  return <JiraCredentialForm account={useJiraAccount(target)} />
 }
 
 function LinearEditor({ credentialKey, onConnected }: AccountTarget) {

@@ -17,6 +17,7 @@ export function ProjectSettingsModal({ repositoryName }: { repositoryName: strin
       onClose={close}
       closeOnEscape={!isConfirming}
       title={`${repositoryName} Settings`}
+      closeButtonProps={{ 'aria-label': 'Close' }}
       size={560}
     >
       <Sections onClose={close} onConfirming={setConfirming} />

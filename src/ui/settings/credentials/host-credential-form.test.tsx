@@ -2,7 +2,7 @@
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { act, fireEvent, screen } from '@testing-library/react'
 import { type ComponentProps, useState } from 'react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { GitHubCredentialForm } from './host-credential-form'
@@ -14,34 +14,41 @@ const { setCredential, testConnection, completeOAuthFlow } = CredentialService.m
 it.each([
   {
     test: async () => ({ success: true, username: 'ada' }),
-    signal: undefined,
     stored: [{ token: 'new', username: 'ada' }],
   },
   { test: async () => ({ success: true }), signal: AbortSignal.abort(), stored: [] },
-  { test: async () => ({ success: false }), signal: undefined, stored: [] },
-  { test: () => Promise.reject(new Error('closed')), signal: undefined, stored: [] },
-])('stores a token only after its test has succeeded (%#)', async ({ test, signal, stored }) => {
-  const written: unknown[] = []
-  mainProcess.answerCall(setCredential, ({ credential }) => {
-    written.push(credential)
-    return {}
-  })
-  mainProcess.answerCall(testConnection, test)
+  { test: async () => ({ success: false }), stored: [] },
+  { test: () => Promise.reject(new Error('closed')), stored: [] },
+])(
+  'stores a token only after its test has succeeded (%#)',
+  async ({ test, signal = new AbortController().signal, stored }) => {
+    const written: unknown[] = []
+    mainProcess.answerCall(setCredential, ({ credential }) => {
+      written.push(credential)
+      return {}
+    })
+    mainProcess.answerCall(testConnection, test)
 
-  await storeTestedCredential('github', { token: 'new' }, signal).catch(() => {})
-  expect(written).toMatchObject(stored)
-})
+    await storeTestedCredential('github', { token: 'new' }, signal).catch(() => {})
+    expect(written).toMatchObject(stored)
+  },
+)
 
 it('polls a sign-in at the pace that the service asks for', async () => {
   const answers = ['authorization_pending', 'slow_down', 'Authorization_Pending', 'expired_token']
-  mainProcess.answerCall(completeOAuthFlow, () => ({ success: false, message: answers.shift() }))
-  const waits: number[] = []
-  const wait = async (milliseconds: number) => void waits.push(milliseconds)
+  vi.useFakeTimers({ now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
+  const askedAt: number[] = []
+  mainProcess.answerCall(completeOAuthFlow, () => {
+    askedAt.push(Date.now())
+    return { success: false, message: answers.shift() }
+  })
   const { signal } = new AbortController()
 
-  const result = await pollDeviceFlow({ provider: 'github', code: 'device' }, { intervalSeconds: 1, signal, wait })
-  expect(result).toMatchObject({ success: false, message: 'expired_token' })
-  expect(waits).toEqual([5000, 5000, 5000, 5000, 5000])
+  const result = pollDeviceFlow({ provider: 'github', code: 'device' }, { intervalSeconds: 1, signal })
+  await vi.runAllTimersAsync()
+  expect(await result).toMatchObject({ success: false, message: 'expired_token' })
+  expect(askedAt).toEqual([5000, 10_000, 20_000, 25_000])
 })
 
 function Form(props: Partial<ComponentProps<typeof GitHubCredentialForm>>) {

@@ -12,13 +12,12 @@ interface Poll {
   /** What the service asks for between two polls; it is never asked more often than every five seconds. */
   intervalSeconds: number
   signal: AbortSignal
-  wait?: (milliseconds: number) => Promise<void>
 }
 
 /** Asks until the user has confirmed the code on the service's page, or the service has refused it. */
 export async function pollDeviceFlow(
   request: MessageInitShape<typeof CompleteOAuthFlowRequestSchema>,
-  { intervalSeconds, signal, wait = pause }: Poll,
+  { intervalSeconds, signal }: Poll,
 ): Promise<Pick<CompleteOAuthFlowResponse, 'success' | 'message' | 'credential'>> {
   const interval = Math.max(intervalSeconds, 5) * 1000
   while (!signal.aborted) {
@@ -33,4 +32,4 @@ export async function pollDeviceFlow(
   return { success: false, message: 'OAuth flow cancelled' }
 }
 
-const pause = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
+const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))

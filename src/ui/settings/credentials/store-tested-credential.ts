@@ -18,10 +18,10 @@ export interface TestResult {
 export async function storeTestedCredential(
   provider: string,
   candidate: CredentialFields,
-  signal?: AbortSignal,
+  signal: AbortSignal,
 ): Promise<TestResult> {
   const { success, message, username, accountId } = await calls.testConnection({ provider, candidate })
-  if (success && !signal?.aborted) {
+  if (success && !signal.aborted) {
     const credential = { ...candidate, username: username || candidate.username, accountId }
     await calls.setCredential({ provider, credential })
   }

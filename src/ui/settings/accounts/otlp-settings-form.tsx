@@ -23,7 +23,7 @@ export function OtlpSettingsForm({ accounts }: { accounts: StoredAccounts }) {
   const saveEndpoint = (text: string) => saveSettings({ otlpEndpoint: text.trim() })
   const saveHeader = (token: string) =>
     calls.setCredential({ provider: 'otlp', credential: { token: token.trim() } }).then(accounts.reload)
-  const endpoint = useTextDraft(settings?.otlpEndpoint ?? '', saveEndpoint).inputProps
+  const endpoint = useTextDraft(settings?.otlpEndpoint ?? '', saveEndpoint, validateEndpoint).inputProps
   const header = useTextDraft(accounts.otlpAuthHeader, saveHeader).inputProps
   const username = useTextDraft(settings?.otlpUsername ?? '', (otlpUsername) =>
     saveSettings({ otlpUsername }),
@@ -51,6 +51,8 @@ export function OtlpSettingsForm({ accounts }: { accounts: StoredAccounts }) {
       <TextInput label="Username" placeholder="ada" spellCheck={false} {...username} />
       <Select
         label="Push Interval"
+        description="A running push keeps its interval until Ivra restarts."
+        inputWrapperOrder={['label', 'input', 'description']}
         data={OTLP_PUSH_INTERVAL_OPTIONS}
         value={String(settings?.otlpPushIntervalSeconds || 15)}
         allowDeselect={false}
@@ -58,10 +60,17 @@ export function OtlpSettingsForm({ accounts }: { accounts: StoredAccounts }) {
       />
       <TestButton
         isTesting={isTesting}
-        disabled={endpoint.value.trim() === ''}
+        disabled={endpoint.value.trim() === '' || validateEndpoint(endpoint.value) !== undefined}
         onClick={() => test(() => Promise.all([saveEndpoint(endpoint.value), saveHeader(header.value)]))}
       />
       <TestResultBanner result={result} />
     </div>
   )
+}
+
+/** An empty endpoint turns the push off. */
+function validateEndpoint(text: string): string | undefined {
+  const address = text.trim()
+  const isValid = address === '' || (/^https?:\/\//i.test(address) && URL.canParse(address))
+  return isValid ? undefined : 'Enter a URL that starts with http:// or https://'
 }

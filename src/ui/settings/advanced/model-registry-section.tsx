@@ -29,7 +29,7 @@ const MODEL_REGISTRY_TEMPLATE = JSON.stringify([EXAMPLE_MODEL], null, 2)
 /** The user's overrides of the model catalogue, edited as JSON. */
 export function ModelRegistrySection({ stored }: { stored: string }) {
   const { copied, copy } = useClipboard({ timeout: COPIED_FOR_MS })
-  const { inputProps, error, discard } = useTextDraft(
+  const { inputProps, discard } = useTextDraft(
     stored,
     (text) => saveSettings({ modelRegistry: hasNoOverrides(text) ? '' : text.trim() }),
     (text) => (hasNoOverrides(text) ? undefined : validateModelRegistryJson(text)),
@@ -45,7 +45,7 @@ export function ModelRegistrySection({ stored }: { stored: string }) {
       description="Override or extend the built-in model definitions. Entries with a matching ID replace the default; new IDs are appended. Clear overrides to use built-in defaults only."
     >
       <SettingsCard>
-        <SettingsRow label="User Overrides" error={error} stacked>
+        <SettingsRow label="User Overrides" stacked>
           {(id) => (
             <Textarea
               id={id}

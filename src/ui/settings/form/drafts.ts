@@ -1,3 +1,5 @@
+import { errorMessageOf } from '@shared/error-message'
+import { tellFailure } from '@ui/shell'
 import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 
 // The answer to a save replaces the stored settings. A control that showed only those would lose keystrokes.
@@ -6,18 +8,25 @@ export type Save<Value> = (value: Value) => Promise<void>
 
 /**
  * Text that is saved when its field is left, when the window closes, or on Enter in a one-line field. A text for which
- * `validate` gives a message stays in the field and is not saved.
+ * `validate` gives a message, or which the main process refuses, stays in the field with that message below it.
  */
 export function useTextDraft(stored: string, save: Save<string>, validate?: (text: string) => string | undefined) {
   const [draft, setDraft] = useState<string>()
-  const error = draft === undefined ? undefined : validate?.(draft)
+  const [refusal, setRefusal] = useState<{ text: string; message: string }>()
+  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null)
+  const invalid = draft === undefined ? undefined : validate?.(draft)
+  const error = invalid ?? (refusal?.text === draft ? refusal?.message : undefined)
 
   async function commit() {
-    if (draft === undefined || error) return
+    if (draft === undefined || invalid) return
     try {
       await save(draft)
-    } finally {
+      setRefusal(undefined)
       setDraft((latest) => (latest === draft ? undefined : latest))
+    } catch (failure) {
+      // The click that left the field may also have opened another page.
+      if (field.current) setRefusal({ text: draft, message: errorMessageOf(failure) })
+      else tellFailure('The setting was not saved')(failure)
     }
   }
 
@@ -28,11 +37,12 @@ export function useTextDraft(stored: string, save: Save<string>, validate?: (tex
   })
 
   return {
-    error,
     discard: () => setDraft(undefined),
     inputProps: {
+      ref: field,
       value: draft ?? stored,
-      error: error !== undefined,
+      error,
+      errorProps: { role: 'alert' },
       onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setDraft(event.currentTarget.value),
       onBlur: () => void commit(),
       onKeyDown(event: KeyboardEvent) {

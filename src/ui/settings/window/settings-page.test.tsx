@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { create, isFieldSet, type MessageInitShape } from '@bufbuild/protobuf'
 import { serializeModelPreference } from '@shared/models'
+import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { SettingsSchema, SettingsService, UpdateSettingsRequestSchema } from '@shared/schema/havrindel/v1/settings_pb'
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
@@ -120,6 +121,30 @@ it('saves the worktree directory when its field is left, and warns of spaces', a
   expect(screen.getByRole('alert').textContent).toMatch(/^This path contains spaces/)
   await leave('Worktree Directory')
   expect(saves).toEqual([{ worktreeDirectory: '~/my trees' }])
+})
+
+it("shows the main process's refusal of a worktree directory below its field", async () => {
+  await openSettings('advanced')
+  mainProcess.answerCall(SettingsService.method.updateSettings, () => Promise.reject(new Error('Not a directory')))
+  await type('Worktree Directory', '/etc/passwd')
+  await leave('Worktree Directory')
+  expect([shownIn('Worktree Directory'), screen.getByRole('alert').textContent]).toEqual([
+    '/etc/passwd',
+    'Not a directory',
+  ])
+  await type('Worktree Directory', '/etc')
+  expect(screen.queryByRole('alert')).toBeNull()
+})
+
+it('saves a metrics endpoint only when it is a URL or empty', async () => {
+  mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ encryptionAvailable: true }))
+  const saves = await openSettings('integrations&section=otlp')
+  for (const text of [' http://localhost:4318 ', '', 'http://', 'localhost:4318']) {
+    await type('Endpoint URL', text)
+    await leave('Endpoint URL')
+  }
+  expect(saves).toEqual([{ otlpEndpoint: 'http://localhost:4318' }, { otlpEndpoint: '' }])
+  expect(screen.getByRole('alert').textContent).toMatch(/^Enter a URL/)
 })
 
 it('saves text that is still being typed when the window closes', async () => {

@@ -30,7 +30,10 @@ export function BridgeHttpSection({ port, token }: { port: number; token: string
     </Group>
   )
   return (
-    <SettingsSection title="Bridge HTTP (Docker Sandboxes)">
+    <SettingsSection
+      title="Bridge HTTP (Docker Sandboxes)"
+      description="After changing the port or the token, restart the agents that are running in a sandbox."
+    >
       <SettingsCard>
         <NumberRow
           label="Port"

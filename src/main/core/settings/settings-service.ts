@@ -15,8 +15,8 @@ import { checkWorktreeDirectory } from './worktree-directory'
 interface SettingsOptions {
   connection: DatabaseConnection
   platform: NodeJS.Platform
-  /** Told after every update, even one that changed nothing. */
-  onUpdate?(settings: Settings): void
+  /** Called after every update, even one that changed nothing. */
+  onUpdate(settings: Settings): void
 }
 
 export function registerSettingsService(
@@ -42,7 +42,7 @@ export function registerSettingsService(
         )
       }
       const settings = settingsRowToMessage(readRow(connection, id))
-      onUpdate?.(settings)
+      onUpdate(settings)
       return create(UpdateSettingsResponseSchema, { settings })
     },
   })

@@ -32,8 +32,6 @@ export class MissingAccountError extends Error {
   }
 }
 
-export type Accounts = ReturnType<typeof createAccounts>
-
 /** Decides which stored account serves a request, and hands it out with a fresh token. */
 export function createAccounts(registry: ServiceRegistry) {
   const service = callsOf(registry, CredentialService)

@@ -71,6 +71,14 @@ it('gives a new project its workflow and its agents their files, once', async ()
   expect(readFiles(path)).toEqual(before)
 })
 
+it('keeps scratch files out of commits', async () => {
+  const { path, git } = await createRepository()
+  await sync(path)
+  writeFiles(path, { '.ivra/scratch/tab/screenshot.png': 'private' })
+
+  expect(git('add', '--all', '--dry-run')).not.toContain('scratch')
+})
+
 it("adds to the user's own agent files and keeps what is in them", async () => {
   const { path } = await createRepository()
   const otherHook = { matcher: 'Bash', hooks: [{ type: 'command', command: './notify' }] }

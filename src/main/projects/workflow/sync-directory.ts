@@ -63,6 +63,7 @@ export async function syncIvraDirectory(options: {
   const missingDirectories = FOLDERS.filter((folder) =>
     unlessUnsafe(() => mkdirSync(resolveProjectPath(directoryPath, `.ivra/${folder}`, 'folder'), { recursive: true })),
   )
+  unlessUnsafe(() => ignoreScratchFolder(directoryPath))
   const workflow = unlessUnsafe(() => syncWorkflow(directoryPath, initial, workflowErrors))
   const customWorkflows = unlessUnsafe(() => readCustomWorkflows(directoryPath, workflowErrors))
   reportUnsafePromptFiles(directoryPath, unlessUnsafe)
@@ -84,6 +85,12 @@ export async function syncIvraDirectory(options: {
     workflow,
     customWorkflows,
   }
+}
+
+/** It holds agents' temporary files and pasted pictures, which "Create PR" would otherwise commit and push. */
+function ignoreScratchFolder(directory: string): void {
+  const path = '.ivra/scratch/.gitignore'
+  if (!existsSync(resolveProjectPath(directory, path))) writeProjectFile(directory, path, '*\n')
 }
 
 /** Prompts skip such files silently, so this is where the user learns of them. */

@@ -121,7 +121,8 @@ it('keeps work that git hides, and says how to bring it back', async () => {
   expect(kept).toEqual([
     expect.objectContaining({ kind: 'changes', ref: inTab('for-each-ref', '--format=%(refname)', 'refs/ivra') }),
   ])
-  expect(readFiles(path)).toEqual({ ...readFiles(repository.path), '.git': expect.any(String) })
+  const { '.ivra/scratch/.gitignore': _, ...committed } = readFiles(repository.path)
+  expect(readFiles(path)).toEqual({ ...committed, '.git': expect.any(String) })
 
   inTab('checkout', '--quiet', 'task')
   restore(kept[0])

@@ -77,6 +77,7 @@ describe('streaming', () => {
     push(delta({ text: 'lo' }))
     await nextFrame()
     push(said('Hello'), stream({ type: 'content_block_stop', index: 0 }), stream({ type: 'message_stop' }))
+    push({ type: 'result', subtype: 'success', result: 'Hello' })
     await nextFrame()
     expect(chatLines(tabId)).toEqual(['assistant: Hello', 'user: Wait'])
   })

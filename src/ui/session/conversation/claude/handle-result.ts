@@ -17,7 +17,7 @@ export function handleResult(tabId: string, record: SdkMessage): void {
     return
   }
 
-  const wasAnswered = hasAnswer(tabId)
+  const wasAnswered = hasAnswer(tabId, result)
   endTurn(tabId, 'completed')
   const say = (text: string) => appendMessage(tabId, createSystemMessage('result', text))
   if (subtype === 'error_during_execution' || (subtype === 'success' && is_error)) {
@@ -61,8 +61,11 @@ function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
   markFailedTurn(tabId)
 }
 
-function hasAnswer(tabId: string): boolean {
+function hasAnswer(tabId: string, result = ''): boolean {
   const { messages } = getConversation(tabId)
+  // The user may have sent the next message while this answer was streaming.
+  const answer = messages.findLast(({ role, parentToolUseId }) => role === 'assistant' && !parentToolUseId)
+  if (result.trim() && answer?.content.trim() === result.trim()) return true
   const last = messages.findLast(({ role, isLearning }) => role === 'user' || role === 'assistant' || isLearning)
   return last !== undefined && last.role !== 'user'
 }

@@ -25,7 +25,7 @@ interface PermissionPromptState {
   clearPrompt(tabId: string, toolUseID?: string): void
   decidePrompt(tabId: string, toolUseID: string, decision: ToolDecision): void
   approvePrompt(tabId: string, toolUseID: string, options?: { alwaysAllow?: boolean }): void
-  denyPrompt(tabId: string, toolUseID: string, options?: { message?: string }): void
+  denyPrompt(tabId: string, toolUseID: string): void
 }
 
 /** The id of an approval that came as a question, and is answered as one. A tab shows one question at a time. */
@@ -68,8 +68,8 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
       get().decidePrompt(tabId, toolUseID, { behavior: 'allow', updatedInput, alwaysAllow })
     },
 
-    denyPrompt(tabId, toolUseID, { message = 'User denied' } = {}) {
-      get().decidePrompt(tabId, toolUseID, { behavior: 'deny', message })
+    denyPrompt(tabId, toolUseID) {
+      get().decidePrompt(tabId, toolUseID, { behavior: 'deny', message: 'User denied' })
     },
   }
 })

@@ -1,7 +1,9 @@
 export const GIT_LOCK_ATTEMPTS = 5
 
 // Of two fetches at once, the slower one finds the branches moved already: "is at … but expected …".
-const LOCKED = /index\.lock|Another git process seems to be running|\.lock': File exists| but expected [0-9a-f]{40}/
+// Two checkouts that each record an upstream compete for the repository's config file.
+const LOCKED =
+  /index\.lock|could not lock config file|Another git process seems to be running|\.lock': File exists| but expected [0-9a-f]{40}/
 
 /** Whether git failed because another process holds the repository. Its messages must be in English. */
 export function isGitLocked(stderr: string): boolean {

@@ -4,7 +4,13 @@ import { followActivity, useAgentTabsStore } from './activity'
 import { followConversations } from './conversation'
 import { useSessionDialogs } from './dialogs'
 import { followDispatcher } from './dispatch'
-import { followIssues, followNewCommits, followTabEvents, followTerminalEvents } from './events'
+import {
+  followInterruptedMerges,
+  followIssues,
+  followNewCommits,
+  followTabEvents,
+  followTerminalEvents,
+} from './events'
 import { followSessions } from './resume'
 import { followNavigation, followWatchedWorktrees, useTabDialogs, useTabs, useViewStore } from './tabs'
 import { followTerminals } from './terminals'
@@ -20,6 +26,7 @@ const followers: ((project: Project) => () => void)[] = [
   followTerminals,
   followTerminalEvents,
   followIssues,
+  followInterruptedMerges,
   followNewCommits,
   followSessions,
 ]

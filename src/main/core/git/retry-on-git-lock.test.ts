@@ -7,6 +7,12 @@ const LOCKED = "fatal: Unable to create '/project/.git/index.lock': File exists.
 it.each([
   { name: 'is locked twice', failures: [LOCKED, LOCKED], delays: [200, 400], succeeds: true },
   { name: 'stays locked', failures: Array(9).fill(LOCKED), delays: [200, 400, 800, 1600], succeeds: false },
+  {
+    name: 'cannot write the config',
+    failures: ['error: could not lock config file .git/config: File exists'],
+    delays: [200],
+    succeeds: true,
+  },
   { name: 'fails for another reason', failures: ['fatal: bad revision'], delays: [], succeeds: false },
 ])('a command that $name', async ({ failures, delays, succeeds }) => {
   const notices: RetryNotice[] = []

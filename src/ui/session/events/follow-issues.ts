@@ -1,5 +1,7 @@
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
-import { dismissCompletedTab, dismissUnlessDirty, launchEphemeralCommand } from '../launch'
+import { tellFailure } from '@ui/shell'
+import { getConversation } from '../conversation'
+import { dismissCompletedTab, dismissUnlessDirty, finishIssue, launchEphemeralCommand } from '../launch'
 import { activateTab, updateTab, useTabs } from '../tabs'
 import { decideFollowing, type FollowingStep } from './issue-following-rules'
 
@@ -27,6 +29,33 @@ export function followIssues(): () => void {
   const stops = [useTabs.subscribe(schedule), useBoardStore.subscribe(schedule)]
   return () => {
     isStopped = true
+    for (const stop of stops) stop()
+  }
+}
+
+/**
+ * The window merges a pull request and then moves its issue, and may have been reloaded or closed in between. This
+ * catches up for the reviews that were open when the page loaded.
+ */
+export function followInterruptedMerges(): () => void {
+  let restored: Set<string> | undefined
+
+  function check() {
+    const { tabs, loading } = useTabs.getState()
+    if (loading) return
+    restored ??= new Set(tabs.filter(({ command }) => command === 'human-review').map(({ id }) => id))
+    for (const { id, pullRequest, dispatchedIssueNumber } of tabs) {
+      const issueNumber = Number(dispatchedIssueNumber)
+      if (!restored.has(id) || pullRequest?.details?.state !== 'merged' || !awaitsHumanReview(issueNumber)) continue
+      // An agent that merges moves the issue itself.
+      if (getConversation(id).isTurnRunning) continue
+      restored.delete(id)
+      finishIssue(issueNumber, pullRequest.number).catch(tellFailure(`Issue ${issueNumber} could not be moved to Done`))
+    }
+  }
+
+  const stops = [useTabs.subscribe(check), useBoardStore.subscribe(check)]
+  return () => {
     for (const stop of stops) stop()
   }
 }

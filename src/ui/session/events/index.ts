@@ -1,5 +1,5 @@
 export { changeCommand } from './change-command'
-export { followIssues } from './follow-issues'
+export { followInterruptedMerges, followIssues } from './follow-issues'
 export { followNewCommits } from './follow-new-commits'
 export { followTabEvents } from './tab-events'
 export { followTerminalEvents, handleTerminalExit } from './terminal-events'

@@ -44,6 +44,7 @@ it('starts the agent with the error when the strategy throws', async () => {
   mainProcess.answer('startup.exec', fail('git is missing'))
   await launchSession('ada', 5)
   expect(sentTo('sdk.spawn')).toMatchObject([[{ initialMessage: '[route:startup-error] work\ngit is missing' }]])
+  expect(sentTo('updateTabStatus')).toEqual([['ada', 'Could not start: git is missing']])
 })
 
 it.each([

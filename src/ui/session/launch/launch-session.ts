@@ -10,6 +10,7 @@ import {
   patchTab,
   statusText,
   storeTab,
+  tabCalls,
   updateTabSessionId,
   useTabDialogs,
   workingDirectoryOf,
@@ -118,6 +119,8 @@ function recordCommand(tabId: string, command: string): void {
 async function startSdkSession(tab: AgentTab, run: StrategyRun, model: string | undefined): Promise<void> {
   const { tabId, cwd, issueId, signal } = run
   patchTab(tabId, { lastStatusUpdate: '' })
+  // After a reload the stored status of the previous session would show beside the new issue.
+  tabCalls.updateTabStatus({ tabId, statusJson: statusText({ message: 'Started' }) }).catch(() => {})
   clearSessionOutput(tabId)
   const command = ROLE_COMMAND_NAMES[tab.role]?.toLowerCase()
   if (command) {

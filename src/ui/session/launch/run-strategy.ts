@@ -33,7 +33,7 @@ export async function runStrategy(command: string, run: StrategyRun): Promise<St
       return result
     }
     log('error', topic, `strategy operational failure ${subject} (path=${path}): ${result.errors.join('; ')}`)
-    return { initialMessage: formatStrategyError(command, result.errors) }
+    return planFailure(command, run, result.errors)
   } catch (error) {
     if (signal.aborted) setState(undefined)
     signal.throwIfAborted()
@@ -41,6 +41,12 @@ export async function runStrategy(command: string, run: StrategyRun): Promise<St
     log('error', topic, `strategy threw ${subject} (path=${path}): ${message}`, { stack: (error as Error).stack })
     if (!isSilent) appendMessage(tabId, createIvraMessage(`Strategy failed: ${message}`, 'error'))
     setState(path === 'forward' ? 'failed' : 'complete')
-    return { initialMessage: formatStrategyError(command, [message]) }
+    return planFailure(command, run, [message])
   }
+}
+
+/** The agent will explain the errors and stop. Nobody watches a worker's or reviewer's chat, so its card says it too. */
+function planFailure(command: string, { tabId, path }: StrategyRun, errors: string[]): StartupPlan {
+  if (path !== 'cold') WindowBridge.updateTabStatus(tabId, `Could not start: ${errors[0]?.split('\n')[0]}`)
+  return { initialMessage: formatStrategyError(command, errors) }
 }

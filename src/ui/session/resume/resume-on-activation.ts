@@ -1,6 +1,6 @@
 import { isPrNotFoundError } from '@shared/error-message'
-import { type AgentTab, useBoardStore } from '@ui/project'
-import { dismissUnlessDirty, finishIssue, hydratePrAssociation } from '../launch'
+import type { AgentTab } from '@ui/project'
+import { dismissUnlessDirty, hydratePrAssociation } from '../launch'
 import { findTab, isLaunching, isPersistentTab, log, patchTab, setResumeTried, tabCalls, useTabs } from '../tabs'
 import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
 
@@ -49,18 +49,4 @@ async function restorePullRequest({ id, prNumber, pullRequest }: AgentTab): Prom
     patchTab(id, { prNumber: undefined, pullRequest: undefined })
     await tabCalls.updateTabPrNumber({ tabId: id })
   }
-  await finishInterruptedMerge(id)
-}
-
-/** The window merges first and then moves the issue; it may have been reloaded or closed in between. */
-async function finishInterruptedMerge(tabId: string): Promise<void> {
-  const { command, dispatchedIssueNumber, pullRequest } = findTab(tabId) ?? {}
-  const { trackerParams, queueGroups } = useBoardStore.getState()
-  const issueNumber = Number(dispatchedIssueNumber)
-  if (command !== 'human-review' || pullRequest?.details?.state !== 'merged' || !issueNumber || !trackerParams) return
-  const { status } = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber })
-  const awaitsReview = queueGroups.some(
-    ({ key, statusNames }) => key === 'human-review' && statusNames.includes(status),
-  )
-  if (awaitsReview) await finishIssue(issueNumber, pullRequest.number)
 }

@@ -2,7 +2,9 @@
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import type { DispatchCapacity } from '@shared/dispatch'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useBoardStore } from '@ui/project'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import {
   answerAttach,
@@ -184,6 +186,9 @@ it.each([
       mainProcess.answer('tracker.postIssueComment', () => {})
     },
   })
+  await settle()
+  // The board may arrive after the pull request.
+  useBoardStore.setState({ items: [createBoardItem(5, status)] })
   await settle()
   expect(sentTo('tracker.postIssueComment')).toHaveLength(moves)
 })

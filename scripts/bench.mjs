@@ -42,9 +42,9 @@ for (const name of chosen) {
   console.log(`\nMeasuring: ${name} (load ${loadavg()[0].toFixed(1)} on ${cpus().length} processors)`)
   const place = join(folder, name)
   mkdirSync(place)
-  const rows = await measurePart(parts[name], place)
+  const { rows, code } = await measurePart(parts[name], place)
   if (rows) printTable([['', 'measured', 'aim'], ...rows])
-  else failed.push(name)
+  if (!rows || code) failed.push(name)
   // What cannot be removed now is removed at the end.
   await rm(place, { recursive: true, maxRetries: 10 }).catch(() => {})
 }
@@ -53,7 +53,7 @@ if (failed.length > 0) {
   process.exitCode = 1
 }
 
-/** Runs in a process of its own, so that a crash or a hang costs only this part's figures. Undefined when it fails. */
+/** Runs in a process of its own, so that a crash or a hang costs only this part's figures. It has no rows then. */
 async function measurePart(file, place) {
   const part = fork(at('scripts/bench/run-part.mjs'), [file, place])
   const timer = setTimeout(() => {
@@ -62,9 +62,9 @@ async function measurePart(file, place) {
   }, PART_LIMIT_MINUTES * 60_000)
   let rows
   part.on('message', (message) => (rows = message))
-  await once(part, 'close')
+  const [code] = await once(part, 'close')
   clearTimeout(timer)
-  return rows
+  return { rows, code }
 }
 
 function printTable(rows) {

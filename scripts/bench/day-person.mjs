@@ -77,7 +77,10 @@ export async function reviewAndMerge(page, { number }, tell) {
   const [merge, resolve] = ['Merge', 'Resolve Conflicts'].map((name) =>
     button(panel, name).and(page.locator(':enabled')),
   )
-  await merge.or(resolve).waitFor()
+  // An interruption may have come just after the merge.
+  const merged = panel.getByText('Merged', { exact: true })
+  await merge.or(resolve).or(merged).waitFor()
+  if (await merged.isVisible()) return
   if (await resolve.isVisible()) {
     const answers = page.getByRole('main').getByText('Resolved', { exact: true }).filter({ visible: true })
     const before = await answers.count()
@@ -88,6 +91,21 @@ export async function reviewAndMerge(page, { number }, tell) {
   await button(page.getByRole('dialog'), 'Merge').click()
   tell('merge')
   await button(page.getByRole('dialog'), 'End Session').click()
+}
+
+/** An interruption takes away the dialog that offers to end a review's session. */
+export async function closeReviews(page, issues) {
+  for (const { title } of issues) {
+    const row = page.locator('[data-nav-key^="tab:"]').filter({ has: page.getByText(title, { exact: true }) })
+    if (!(await row.isVisible())) continue
+    await row.hover()
+    await button(row, `Close ${title}`).click()
+    // Ivra asks first when the session still runs.
+    const quit = button(page.getByRole('dialog'), 'Quit')
+    await sleep(1000)
+    if (await quit.isVisible()) await quit.click()
+    await row.waitFor({ state: 'detached' })
+  }
 }
 
 async function showBoard(page) {

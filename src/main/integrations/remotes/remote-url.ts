@@ -1,16 +1,14 @@
-import { git } from '@main/core/git/git'
+import { listRemotes } from '@main/core/git/remotes'
 
 /**
  * A repository's distinct fetch URLs, without those of sandboxes; none when it cannot be read. Origin comes first: branches
  * are pushed there, so their pull requests must not go to a remote whose name merely sorts before it.
  */
 export async function readRemoteUrls(directory: string): Promise<string[]> {
-  const remotes = await git(directory, ['remote', '-v']).catch(() => undefined)
-  const urls = (remotes?.stdout ?? '')
-    .split('\n')
-    .filter((line) => line.includes('(fetch)') && !line.startsWith('sandbox-'))
-    .sort((a, b) => Number(b.startsWith('origin\t')) - Number(a.startsWith('origin\t')))
-    .flatMap((line) => line.split(/\s+/)[1] || [])
+  const urls = (await listRemotes(directory))
+    .filter(({ name }) => !name.startsWith('sandbox-'))
+    .sort((a, b) => Number(b.name === 'origin') - Number(a.name === 'origin'))
+    .map(({ url }) => url)
   return [...new Set(urls.map(withoutLogin))]
 }
 

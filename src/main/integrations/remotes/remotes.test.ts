@@ -14,6 +14,8 @@ it('reads the remotes of a repository without the logins in them', async () => {
   repository.git('remote', 'add', 'upstream', 'git@github.com:up/b.git')
 
   expect(await readRemoteUrls(repository.path)).toEqual(['https://github.com/a/b.git', 'git@github.com:up/b.git'])
+  repository.git('remote', 'set-url', 'upstream', 'git@github.com:up/c.git')
+  expect(await readRemoteUrls(repository.path)).toContain('git@github.com:up/c.git')
   expect(await readRemoteUrls(temporaryFolder())).toEqual([])
 })
 

@@ -51,9 +51,12 @@ export async function stashChanges(worktree: string, message: string): Promise<K
  */
 export async function startSnapshot(worktree: string) {
   const read = async (args: string[], options = {}) => (await git(worktree, args, options)).stdout.trim()
-  const [head = '', headTree = ''] = (await read(['rev-parse', 'HEAD', 'HEAD^{tree}'])).split('\n')
-  // In the middle of a merge the index cannot be written as a tree.
-  const stagedTree = await read(['write-tree'], { allow: [0, 128] })
+  const [headIds, stagedTree] = await Promise.all([
+    read(['rev-parse', 'HEAD', 'HEAD^{tree}']),
+    // In the middle of a merge the index cannot be written as a tree.
+    read(['write-tree'], { allow: [0, 128] }),
+  ])
+  const [head = '', headTree = ''] = headIds.split('\n')
   let tree = headTree
   let saved: KeptWork | undefined
 

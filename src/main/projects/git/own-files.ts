@@ -28,10 +28,10 @@ function isOwn({ path, isTracked }: ChangedFile): boolean {
 }
 
 async function hasUserChanges(worktree: string, { path, isTracked }: ChangedFile): Promise<boolean> {
-  const committed = await git(worktree, ['show', `HEAD:${path}`], { allow: [0, 128] })
+  const committed = isTracked ? (await git(worktree, ['show', `HEAD:${path}`], { allow: [0, 128] })).stdout : ''
   const userPartOf = (text = '') => withoutIvraSettings(JSON.parse(text || '{}'))
   try {
-    return !isDeepStrictEqual(userPartOf(committed.stdout), userPartOf(readProjectFile(worktree, path)))
+    return !isDeepStrictEqual(userPartOf(committed), userPartOf(readProjectFile(worktree, path)))
   } catch {
     return isTracked // Ivra never edits a file that it cannot parse.
   }

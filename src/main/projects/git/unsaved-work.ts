@@ -10,15 +10,13 @@ export async function holdsWork(worktree: string): Promise<boolean> {
 
 /** The files with uncommitted changes, including edits that `git status` hides. */
 export async function listUncommittedWork(worktree: string): Promise<string[]> {
-  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignore-submodules=none']
-  const [status, hidden] = await Promise.all([
-    git(worktree, ['--no-optional-locks', 'status', ...options]),
-    listHiddenEdits(worktree),
-  ])
-  return withoutOwnChanges(worktree, [
-    ...entriesOf(status.stdout).map((entry) => ({ path: entry.slice(3), isTracked: !entry.startsWith('??') })),
-    ...hidden.map((path) => ({ path, isTracked: true })),
-  ])
+  const [changed, hidden] = await Promise.all([listChangedFiles(worktree), listHiddenEdits(worktree)])
+  return withoutOwnChanges(worktree, [...changed, ...hidden.map((path) => ({ path, isTracked: true }))])
+}
+
+/** The same as `listUncommittedWork` once `revealHiddenEdits` has run, without listing the whole index again. */
+export async function listRevealedWork(worktree: string): Promise<string[]> {
+  return withoutOwnChanges(worktree, await listChangedFiles(worktree))
 }
 
 /** Clears `--assume-unchanged` and `--skip-worktree` on edited files, so that a stash or a reset sees the edits. */
@@ -54,6 +52,12 @@ async function filesAt(worktree: string, path: string): Promise<string[]> {
     if (!found.isDirectory()) return [current]
   }
   return entriesOf((await git(worktree, ['ls-files', '--others', '-z', '--', `:(literal)${path}`])).stdout)
+}
+
+async function listChangedFiles(worktree: string): Promise<ChangedFile[]> {
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignore-submodules=none']
+  const { stdout } = await git(worktree, ['--no-optional-locks', 'status', ...options])
+  return entriesOf(stdout).map((entry) => ({ path: entry.slice(3), isTracked: !entry.startsWith('??') }))
 }
 
 async function listHiddenEdits(worktree: string): Promise<string[]> {

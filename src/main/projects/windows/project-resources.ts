@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { runProgram } from '@main/core/environment/run-program'
+import { listRemotes } from '@main/core/git/remotes'
 import { logger } from '@main/core/logging/logger'
 import type { ShellWindow } from '@main/desktop/shell'
 import type { ProjectSandboxes } from '../project-sandboxes'
@@ -50,7 +50,7 @@ async function watchWorktrees(window: ShellWindow, projectId: string, directory:
   worktrees.setWindowRepoPath(projectId, directory)
   window.on('closed', () => worktrees.deleteWindowRepoPath(projectId))
 
-  const remotes = await hasRemotes(directory)
+  const remotes = (await listRemotes(directory)).length > 0
   if (window.destroyed) {
     logger.debug('git', 'watcher-init', `Window ${projectId}: window destroyed before watcher creation`)
     return
@@ -58,10 +58,4 @@ async function watchWorktrees(window: ShellWindow, projectId: string, directory:
   logger.debug('git', 'watcher-init', `Window ${projectId}: creating watcher with hasRemotes=${remotes}`)
   worktrees.getOrCreateWatcher(directory, [directory], remotes)
   window.on('closed', () => worktrees.releaseWatcher(directory))
-}
-
-/** A folder that git cannot read counts as one without. */
-async function hasRemotes(directory: string): Promise<boolean> {
-  const { stdout } = await runProgram({ program: 'git', args: ['remote', '-v'], options: { cwd: directory } })
-  return stdout.includes('(fetch)')
 }

@@ -5,7 +5,7 @@ import { assertWithinRoot, IpcValidationError } from '@main/core/validation/call
 import type { KeptWork, ResetResult } from '@shared/kept-work'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { keepBranchTip, keepDetachedHead, quitRebase, startSnapshot, stashChanges } from '../git/keep-work'
-import { listFilesInTheWay, listUncommittedWork, revealHiddenEdits } from '../git/unsaved-work'
+import { listFilesInTheWay, listRevealedWork, revealHiddenEdits } from '../git/unsaved-work'
 import { listWorktrees } from '../git/worktrees'
 
 /** Refuses everything but worktrees in the agents' folder. That folder may hold the user's own repositories as well. */
@@ -26,11 +26,15 @@ export interface ResetPlan {
 export async function resetWorktree(worktree: string, plan: ResetPlan): Promise<ResetResult> {
   const target = await findTarget(worktree, plan.base)
   await revealHiddenEdits(worktree)
-  const snapshot = await startSnapshot(worktree)
-  await snapshot.add((await Promise.all([listUncommittedWork(worktree), listFilesInTheWay(worktree, target)])).flat())
+  const [snapshot, work, inTheWay] = await Promise.all([
+    startSnapshot(worktree),
+    listRevealedWork(worktree),
+    listFilesInTheWay(worktree, target),
+  ])
+  await snapshot.add([...work, ...inTheWay])
   const commits = await moveToTarget(worktree, target, plan.ownBranch)
   // Files that only the previous branch's .gitignore ignored are untracked now.
-  await snapshot.add(await listUncommittedWork(worktree))
+  await snapshot.add(await listRevealedWork(worktree))
   await gitWithRetry(worktree, ['clean', '-fd'])
   return { kept: [...commits, ...snapshot.kept()] }
 }
@@ -52,8 +56,12 @@ async function findTarget(worktree: string, base: WorkBase): Promise<string> {
 }
 
 async function moveToTarget(worktree: string, target: string, ownBranch?: string): Promise<KeptWork[]> {
-  const branch = ownBranch && !(await isCheckedOutElsewhere(worktree, ownBranch)) ? ownBranch : undefined
-  const kept = [...(await keepDetachedHead(worktree)), ...(branch ? await keepBranchTip(worktree, branch, target) : [])]
+  const [isElsewhere, detached] = await Promise.all([
+    ownBranch && isCheckedOutElsewhere(worktree, ownBranch),
+    keepDetachedHead(worktree),
+  ])
+  const branch = isElsewhere ? undefined : ownBranch
+  const kept = [...detached, ...(branch ? await keepBranchTip(worktree, branch, target) : [])]
   // An agent may have been stopped in the middle of a rebase, and the next one would work inside it.
   await quitRebase(worktree)
   // Uncommitted work in submodules is not saved, so they are never reset. A failing hook would fail the reset.

@@ -1,5 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
+import { listRemotes } from '@main/core/git/remotes'
 import type { Providers } from '@main/integrations'
 import type { WorkBase } from '@shared/work-base'
 import { listWorktrees } from '../git/worktrees'
@@ -19,12 +20,12 @@ interface WorkBaseNeeds {
 export function createWorkBaseResolver({ connection, providers }: WorkBaseNeeds): ResolveWorkBase {
   return async (directory) => {
     const project = await projectOf(connection, directory)
-    const [host, origin, refs] = await Promise.all([
+    const [host, remotes, refs] = await Promise.all([
       providers.findPullRequestHost({ worktreePath: project.directory_path, repoWindowId: project.id }),
-      git(project.directory_path, ['remote', 'get-url', 'origin'], { allow: [0, 2, 128] }),
+      listRemotes(project.directory_path),
       git(project.directory_path, ['for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes/origin']),
     ])
-    const isRemote = host !== 'local' && origin.code === 0
+    const isRemote = host !== 'local' && remotes.some(({ name }) => name === 'origin')
     // The project's own workflow counts, not the copy on whichever branch a worktree has checked out.
     const named = readDefaultBranch(project.directory_path)
     const known = new Set(refs.stdout.split('\n'))

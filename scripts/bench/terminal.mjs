@@ -13,6 +13,7 @@ import { methodsOf, withProgram } from './program.mjs'
 
 const MEGABYTES = 50
 const KEYS = 40
+const SWITCHES = 10
 const LINE = '\x1b[32mcompiled\x1b[0m src/components/checkout/basket-summary.tsx in 12 ms, 4.21 kB, no warnings\n'
 
 /** A flood of output and the echo of keys in a sub-tab's shell, beside a bare pseudo-terminal and widget. */
@@ -21,10 +22,11 @@ export async function measure(folder) {
   writeFileSync(file, LINE.repeat((MEGABYTES * 1e6) / LINE.length))
   const flood = `cat '${file}'; echo flood$?\r`
   const ours = await withProgram(folder, (program) =>
-    withAgent(program, folder, (agent) => inIvra(program, agent, flood)),
+    withAgent(program, folder, (agent) => inIvra(program, agent, flood, `while cat '${file}'; do :; done\r`)),
   )
   const bare = await inBareWidget(flood, ours.size)
   const seconds = (time) => `${(time / 1000).toFixed(1)} s`
+  const medianAndWorst = (times) => `${median(times).toFixed(0)} ms, at worst ${Math.max(...times).toFixed(0)} ms`
   return [
     [
       `${MEGABYTES} MB through a terminal`,
@@ -35,25 +37,23 @@ export async function measure(folder) {
     ['Longest block of the main process meanwhile', `${ours.longestBlock.toFixed(0)} ms`],
     ["Growth of the page's memory, at its peak and after", `${ours.peakGrowth} MB, ${ours.growth} MB`, 'bounded'],
     ['Key to its echo on the screen', `${ours.echo.toFixed(1)} ms`, '32 ms'],
+    ['During a flood: click on another terminal to its paint', medianAndWorst(ours.switchesAway), 'usable'],
+    ['… and back to the flooded one', medianAndWorst(ours.switchesBack), 'usable'],
+    ['… key to its echo in the other terminal', medianAndWorst(ours.otherEchoes), 'usable'],
   ]
 }
 
-async function inIvra(program, { projectId, tabId }, flood) {
+async function inIvra(program, { projectId, tabId }, flood, endlessFlood) {
   const { createSubtab } = await methodsOf('v1/repository_window', 'RepositoryWindowService')
   const { subtab } = await program.call(createSubtab, { repositoryWindowTabId: tabId })
+  const { subtab: other } = await program.call(createSubtab, { repositoryWindowTabId: tabId })
   const page = await program.openProject(projectId)
   await page.locator(`[data-nav-key="subtab:${subtab.id}"]`).click()
   await page.locator('.xterm textarea:focus').waitFor({ state: 'attached' })
   await page.keyboard.type('echo size $(stty size)\n')
   const [, rows, cols] = /size (\d+) (\d+)/.exec(await page.getByText(/size \d+ \d+/).textContent()).map(Number)
 
-  await page.evaluate(recordEchoes)
-  for (let key = 0; key < KEYS; key++) {
-    await page.keyboard.press('x')
-    await sleep(70)
-  }
-  const echo = median(await page.evaluate(() => globalThis.echoes))
-  await page.keyboard.press('Control+u')
+  const echo = median(await timeEchoes(page))
 
   const devtools = await page.context().newCDPSession(page)
   const heap = async () => Math.round((await devtools.send('Runtime.getHeapUsage')).usedSize / 1e6)
@@ -67,7 +67,42 @@ async function inIvra(program, { projectId, tabId }, flood) {
   const timing = await finished.finally(() => clearInterval(sampler))
   const longestBlock = await program.longestBlock()
   const memory = { peakGrowth: peak - before, growth: (await keptHeap()) - before }
-  return { ...timing, ...memory, longestBlock, echo, size: { rows, cols } }
+  const beside = await besideFlood(page, subtab.id, other.id, endlessFlood)
+  return { ...timing, ...memory, ...beside, longestBlock, echo, size: { rows, cols } }
+}
+
+/** In a flood of its own: a hidden terminal is not drawn, so switching away would shorten the timed one. */
+async function besideFlood(page, floodedId, otherId, endlessFlood) {
+  await timeSwitch(page, otherId) // Starts its shell and its widget.
+  await timeSwitch(page, floodedId)
+  await page.evaluate(([id, line]) => WindowBridge.terminal.write(id, line), [floodedId, endlessFlood])
+  const [switchesAway, switchesBack] = [[], []]
+  for (let round = 0; round < SWITCHES; round++) {
+    await sleep(300)
+    switchesAway.push(await timeSwitch(page, otherId))
+    await sleep(300)
+    switchesBack.push(await timeSwitch(page, floodedId))
+  }
+  await timeSwitch(page, otherId)
+  const otherEchoes = await timeEchoes(page)
+  await page.evaluate((id) => WindowBridge.terminal.write(id, '\x03'), floodedId)
+  return { switchesAway, switchesBack, otherEchoes }
+}
+
+async function timeSwitch(page, subtabId) {
+  await page.evaluate(recordSwitch)
+  await page.locator(`[data-nav-key="subtab:${subtabId}"]`).click()
+  return page.evaluate(() => globalThis.switched)
+}
+
+async function timeEchoes(page) {
+  await page.evaluate(recordEchoes)
+  for (let key = 0; key < KEYS; key++) {
+    await page.keyboard.press('x')
+    await sleep(70)
+  }
+  await page.keyboard.press('Control+u')
+  return page.evaluate(() => globalThis.echoes)
 }
 
 async function inBareWidget(flood, size) {
@@ -102,17 +137,32 @@ function openBareWidget({ size, port }) {
 
 /** The widget changes its rows in the frame that shows them. */
 function recordEchoes() {
-  globalThis.echoes = []
-  const rows = document.querySelector('.xterm-rows')
+  const echoes = []
+  globalThis.echoes = echoes
+  const rows = document.activeElement.closest('.xterm').querySelector('.xterm-rows')
   const count = () => rows.textContent.split('x').length
   let pressed
-  addEventListener('keydown', ({ timeStamp }) => (pressed = { timeStamp, count: count() }), true)
+  addEventListener('keydown', ({ key, timeStamp }) => (pressed = key === 'x' && { timeStamp, count: count() }), true)
   const observer = new MutationObserver(() => {
     if (!pressed || count() === pressed.count) return
-    globalThis.echoes.push(performance.now() - pressed.timeStamp)
+    echoes.push(performance.now() - pressed.timeStamp)
     pressed = undefined
   })
   observer.observe(rows, { childList: true, subtree: true })
+}
+
+/** From the release of the mouse button to the painted frame in which another terminal has the focus. */
+function recordSwitch() {
+  const focused = () => document.activeElement.closest('.xterm')
+  const before = focused()
+  globalThis.switched = new Promise((resolve) =>
+    addEventListener('click', resolve, { capture: true, once: true }),
+  ).then(async ({ timeStamp }) => {
+    do await new Promise(requestAnimationFrame)
+    while (!focused() || focused() === before)
+    await new Promise((resolve) => setTimeout(resolve))
+    return performance.now() - timeStamp
+  })
 }
 
 async function waitForFlood() {

@@ -92,7 +92,8 @@ export async function end(child) {
 /** The windows of the browser that runs with this profile. */
 export async function connect(profile) {
   const portFile = join(profile, 'DevToolsActivePort')
-  while (!existsSync(portFile)) await sleep(100)
+  // The file is empty for a moment after it was created.
+  while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) await sleep(100)
   const [port] = readFileSync(portFile, 'utf8').split('\n')
   rmSync(portFile) // The next browser with this profile writes its own.
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)

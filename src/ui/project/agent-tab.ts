@@ -12,7 +12,7 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   pullRequest?: { number: number; url: string; details?: PrDetails }
   firstCreatedIssue?: CreatedIssue
   lastCreatedIssue?: CreatedIssue
-  /** Progress of what starts up after the tab's command was changed. */
+  /** Progress of the tab's start-up strategy. */
   strategyState?: 'running' | 'complete' | 'failed'
   /** Why the tab wants the user: "permission_prompt", "structured_choice", "turn_failed", "idle_prompt". */
   notificationState?: string

@@ -8,7 +8,7 @@ import { useSettingsStore as store } from './settings-store'
 
 const settings = store.getState()
 
-it('follows changes made in other windows, and keeps what the main process made of its own', async () => {
+it('follows changes made in other windows, and stores the answer to its own updates', async () => {
   mainProcess.push('onSettingsUpdated', toBinary(SettingsSchema, create(SettingsSchema, { colorScheme: 'dark' })))
   expect(store.getState().global).toMatchObject({ colorScheme: 'dark', tasksViewMode: 'board' })
 

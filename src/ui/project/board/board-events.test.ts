@@ -88,7 +88,7 @@ it("takes over a new workflow of its own project, and no other project's", () =>
   })
 })
 
-it('takes issues back on closing from tabs that have not started on them, but not from those that took them over', async () => {
+it('clears in-flight dispatches on closing, except those of a hand-over', async () => {
   const cleared: string[] = []
   mainProcess.answerCall(RepositoryWindowService.method.clearDispatchAndSession, ({ tabId }) => {
     cleared.push(tabId)

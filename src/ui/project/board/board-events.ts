@@ -7,14 +7,14 @@ import { useBoardStore } from './board-store'
 import { findIssue } from './move-issue'
 import { refreshBoard } from './refresh-board'
 
-/** Keeps the board up with agents and other windows until the returned function is called. */
+/** Applies the board changes that agents and other windows announce. Returns its stop. */
 export function followBoardEvents(nameOfTab: (tabId: string) => string | undefined): () => void {
   return WindowBridge.onIvraEvent(({ type, body }) => handlers[type as IvraEventType]?.(body, nameOfTab))
 }
 
 type Handler = (body: Record<string, unknown>, nameOfTab: (tabId: string) => string | undefined) => void
 
-/** Agents can send events of their own, so nothing in a body is certain. */
+/** Agents can send events of their own, so a body's fields may have any type. */
 const handlers: Partial<Record<IvraEventType, Handler>> = {
   'ivra.v1.boardChanged': () => void refetch(),
 

@@ -20,7 +20,7 @@ export interface BoardState extends BoardLists {
   /** Null when the project has no usable tracker. */
   trackerParams: TrackerParams | null
 
-  /** Whether `doneItems` can be continued. Only the local tracker has any. */
+  /** Whether `doneItems` has another page. Only the local tracker lists done issues. */
   doneHasMore: boolean
   workerInflight: ReadonlyMap<string, InflightEntry>
   /** Issues with a pending queue or unqueue request. */
@@ -66,7 +66,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   setWorkflow(workflow, repositoryWindowId) {
     const { workflow: workflowBefore, trackerParams: before } = get()
     const projectId = repositoryWindowId || before?.repository_window_id
-    // Windows read the file again and again, and the board is fetched whenever the parameters are replaced.
+    // The workflow is set repeatedly, and each new parameters object causes a board fetch.
     if (projectId === before?.repository_window_id && isSameWorkflow(workflow, workflowBefore)) return
     const params = buildTrackerParams(workflow)
     set({

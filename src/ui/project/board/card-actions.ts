@@ -23,7 +23,7 @@ export interface CardActionContext {
   /** Of the card's status, else of the column. */
   actionInfo?: ActionInfo
   dispatchLabel?: string
-  /** Without this tab its role would have none. */
+  /** The tab is the only one of its role. */
   isAtMinimum?: boolean
 }
 
@@ -91,7 +91,7 @@ function epicActions(card: BoardCard & { kind: 'epic' }, { dispatchLabel }: Card
   return [{ kind: 'start', label: subIssues.length <= 3 ? `Start ${keys}` : `Start ${subIssues.length} sub-issues` }]
 }
 
-/** What becomes of an issue that is waiting for an agent. */
+/** The queue text of an issue that is waiting for an agent. */
 export function queueStatusLabel(
   card: BoardCard,
   groupKey: QueueGroupKey,
@@ -107,7 +107,7 @@ export function queueStatusLabel(
   return dispatchLabel && card.item.labels.includes(dispatchLabel) ? 'Queued' : undefined
 }
 
-/** Leaves issues and epics out of Work in Progress that are there but not for agents. */
+/** Hides the issues and epics in Work in Progress that lack the dispatch label. */
 export function filterInProgressByDispatchLabel(
   grouped: GroupedCards,
   dispatchLabel: string | undefined,

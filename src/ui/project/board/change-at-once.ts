@@ -28,7 +28,7 @@ export async function changeAtOnce(
     }
     throw error
   }
-  // A board that was asked for before the tracker made the change may have undone it here.
+  // A fetch that started before the tracker made the change may have overwritten it in the store.
   repeatAfterFetches(change)
   useBoardStore.setState(change)
 }

@@ -48,7 +48,7 @@ async function requestStatus(issueNumber: number, status: string, comment?: stri
     ...useBoardStore.getState().trackerParams,
     items: [{ issue_number: issueNumber, status, ...(comment && { comment }) }],
   })
-  // Trackers refuse without failing.
+  // A refusal comes in the result; the request itself succeeds.
   const result = results[issueNumber]
   if (result && !result.success) throw new Error(reasonOf(result))
 }

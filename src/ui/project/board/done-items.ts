@@ -8,7 +8,7 @@ export const loadDoneItems = () => inTurn(() => loadPage(0, DONE_PAGE_SIZE))
 
 export const loadMoreDoneItems = () => inTurn((shown) => loadPage(shown, DONE_PAGE_SIZE))
 
-/** Loads again what is shown. */
+/** Reloads the done issues that are shown. */
 export const refreshDoneItems = () => inTurn((shown) => loadPage(0, Math.max(shown, DONE_PAGE_SIZE)))
 
 let lastTurn = Promise.resolve()
@@ -23,11 +23,11 @@ function inTurn(load: (shown: number) => Promise<void>): Promise<void> {
 async function loadPage(offset: number, size: number): Promise<void> {
   const { trackerParams, doneItems: before } = useBoardStore.getState()
   if (!trackerParams) return
-  // One more than is shown tells whether there are more.
+  // The extra item tells whether there is another page.
   const page: BoardItem[] = await WindowBridge.tracker.getDoneItems({ ...trackerParams, limit: size + 1, offset })
 
   const { doneItems: known, items, epics } = useBoardStore.getState()
-  // What was finished or taken up again meanwhile is not in the answer yet.
+  // The answer misses issues that were closed or reopened during the request.
   const finished = offset === 0 ? known.filter((item) => !before.includes(item)) : known
   const elsewhere = new Set([...finished, ...items, ...epics].map(({ number }) => number))
   const loaded = page.slice(0, size).filter(({ number }) => !elsewhere.has(number))

@@ -11,7 +11,7 @@ import { reuseEqual } from './reuse-equal'
 let asked = 0
 let answered = 0
 
-/** Never rejects: a failure stands in the store's `error`, and the board stays as it was. */
+/** Never rejects: a failure is kept in the store's `error`, and the board stays as it was. */
 export async function fetchBoardItems(source = 'manual'): Promise<void> {
   const { trackerParams } = useBoardStore.getState()
   if (!trackerParams) return

@@ -51,7 +51,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   const columnOf = (status = '') => columns.get(groups.get(status))
   const workerHome = columnOf(roleHomeStatuses.worker)
   const homes = new Set([workerHome, columnOf(roleHomeStatuses.reviewer)])
-  /** Issues that an agent is to take next wait beside the agents. */
+  /** Queued issues are shown in the workers' column. */
   const isQueued = ({ status, labels }: BoardItem) =>
     groups.get(status) === 'worker' && !!dispatchLabel && labels.includes(dispatchLabel)
 
@@ -121,7 +121,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   return { grouped, ephemeral }
 }
 
-/** The one status in which sub-issues stand behind their epic. */
+/** Only in this status are sub-issues folded into their epic's card. */
 const TO_DO = 'To Do'
 
 function gatherSubIssues({ items, epics, dispatchLabel }: CardSources) {
@@ -166,7 +166,7 @@ function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
   return { poolTabs, tabOfIssue, wip, ephemeral }
 }
 
-/** The last record of each tab, where its first one stood. */
+/** Keeps the last record of each tab, at the position of its first. */
 function dedupeById(tabs: AgentTab[]): AgentTab[] {
   return [...new Map(tabs.map((tab) => [tab.id, tab])).values()]
 }

@@ -8,11 +8,11 @@ export interface InflightEntry {
   /** The issue's status at that time; empty when it was not on the board. */
   status: string
   tabId?: string
-  /** The tab's session goes on with the issue, so closing the window must not take it away. */
+  /** Set by a hand-over: the session is already running, so closing the window must not clear its dispatch. */
   handOver?: true
 }
 
-/** The marks that still hold for a board as just fetched. */
+/** The in-flight entries that are still valid after a board fetch. */
 export function keepInflight(
   marks: ReadonlyMap<string, InflightEntry>,
   items: BoardItem[],

@@ -1,6 +1,6 @@
 import type { BoardLists } from './move-issue'
 
-/** The board with the labels on that card after those it has; the same board when it has them all. */
+/** Appends the labels to the issue. Returns the same board when it has them all. */
 export function labelIssue(board: BoardLists, issueNumber: string, labels: string[]): BoardLists {
   return relabel(board, issueNumber, (before) => [...new Set([...before, ...labels])])
 }

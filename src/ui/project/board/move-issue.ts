@@ -3,9 +3,9 @@ import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import type { BoardStatus } from './board-statuses'
 import { rankOf } from './rank'
 
-/** Where issues can be; each is in one of them at most. */
+/** An issue is in at most one of these lists. */
 export interface BoardLists {
-  /** The cards, epics that wait for a human review among them. */
+  /** Open issues, and epics that wait for a human review. */
   items: BoardItem[]
   epics: BoardItem[]
   doneItems: BoardItem[]
@@ -16,7 +16,7 @@ export interface StatusContext {
   boardStatuses: BoardStatus[]
 }
 
-/** The lists with the issue where its new status puts it; the same ones when there is nothing to change. */
+/** Moves the issue to the list of its new status. Returns the same lists when nothing changes. */
 export function moveIssue(board: BoardLists & StatusContext, issueNumber: string, status: string): BoardLists {
   const found = findIssue(board, issueNumber)
   if (!found) return board
@@ -34,14 +34,14 @@ export function moveIssue(board: BoardLists & StatusContext, issueNumber: string
   const place = board[target].findIndex(({ number }) => number === moved.number)
   if (isDone) lists.doneItems = lists.doneItems.toSpliced(Math.max(place, 0), 0, moved)
   else if (board.boardStatuses.some(({ name }) => name === status)) {
-    // Only the local tracker has done issues here, and it gives them back their old places.
+    // Only the local tracker lists done issues, and a reopened one returns to the position of its rank.
     const next = found.list === 'doneItems' ? lists[target].findIndex((item) => rankOf(item) > rankOf(moved)) : place
     lists[target] = lists[target].toSpliced(next === -1 ? lists[target].length : next, 0, moved)
   }
   return lists
 }
 
-/** Which list a card belongs to that is not done. */
+/** The list for an issue that is not done. */
 export function listOf(item: BoardItem, workflow: WorkflowSchema | null): 'items' | 'epics' {
   const isEpic = item.issuetype?.toLowerCase() === 'epic'
   return isEpic && item.status !== nameOfStatus(workflow, 'human_review') ? 'epics' : 'items'

@@ -3,7 +3,7 @@ import { fetchBoardItems } from './fetch-board'
 
 /** Asks the tracker again for everything that the board shows. */
 export async function refreshBoard(): Promise<void> {
-  // In this order, as an issue that has just been finished still counts as open until then.
+  // Open issues first: done items that the store still lists as open would be left out.
   await fetchBoardItems()
   // The next refresh tries again.
   refreshDoneItems().catch(() => {})

@@ -2,7 +2,7 @@ import { useBoardStore } from './board-store'
 import { changeAtOnce } from './change-at-once'
 import { unlabelIssue } from './label-issue'
 
-/** Shows the card without them at once; when the tracker refuses, puts them back and rejects with the reason. */
+/** Removes the labels from the card at once; when the tracker refuses, puts them back and rejects with the reason. */
 export async function removeIssueLabels(issueNumber: string, labels: string[]): Promise<void> {
   const { trackerParams } = useBoardStore.getState()
   if (!trackerParams || labels.length === 0) return

@@ -15,7 +15,7 @@ export async function reorderIssueOptimistic(issueNumber: number, index: number)
   const item = items[from]
   if (!trackerParams || !item || from === index) return
 
-  // All columns stand mixed in `items`, but only cards of the same column are neighbours.
+  // `items` holds the cards of all columns, but only cards of the same column are neighbours.
   const columns = groupsByStatus(queueGroups)
   const isNeighbour = ({ status }: BoardItem) => columns.get(status) === columns.get(item.status)
   const others = items.toSpliced(from, 1)

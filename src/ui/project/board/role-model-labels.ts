@@ -3,7 +3,7 @@ import type { QueueGroupKey } from './queue-groups'
 
 export type RoleModelLabels = Partial<Record<QueueGroupKey, string | null>>
 
-/** Names the model of a column's agents where it is not the one that all others use. */
+/** The model label of each column whose role has a model other than the preferred one. */
 export function buildRoleModelLabels(settings: ModelSettings | null): RoleModelLabels {
   const preferred = normalizeModelChoice(settings?.preferredModel)
   const label = (choice: string | undefined) =>

@@ -1,7 +1,7 @@
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 
-/** What can be done with an issue that rests in a status. */
+/** The action that a card offers in a status. */
 export interface ActionInfo {
   role: string
   label: string

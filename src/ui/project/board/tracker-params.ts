@@ -4,7 +4,7 @@ import { buildBoardStatuses } from './board-statuses'
 
 const NO_REPOSITORY = { project_owner: '', project_identifier: '', repo: '' }
 
-/** What every request to the project's tracker carries; null as long as the workflow does not say enough. */
+/** What every request to the project's tracker carries; null while the workflow's tracker settings are incomplete. */
 export function buildTrackerParams(workflow: WorkflowSchema): TrackerParams | null {
   const { tracker } = workflow
   if (!tracker) return null

@@ -15,7 +15,7 @@ import { type ActionInfo, buildActionableStatuses } from './status-actions'
 export interface BoardColumns extends BoardCards {
   /** Whether a collaboration has produced something that is not merged yet. */
   hasWipSessions: boolean
-  /** What can be done with issues that rest in a status, by the status's name. */
+  /** The action that cards offer, by status name. */
   actionableStatuses: Map<string, ActionInfo>
   queueGroupCounts: Partial<Record<QueueGroupKey, number>>
   roleModelLabels: RoleModelLabels
@@ -69,7 +69,7 @@ function useWipSessions(tabs: AgentTab[]): ReadonlySet<string> {
   }, [tabs, writers])
 }
 
-/** Watches the worktrees of running collaborations; returns what ends it. */
+/** Watches the worktrees of running collaborations; returns its stop. */
 function recordWritesOf(tabs: AgentTab[]): () => void {
   const watched = tabs.filter(
     (tab) => isFreeCollaboration(tab) && tab.session && !tab.isCompleted && !tab.pullRequest && tab.worktreePath,

@@ -150,7 +150,7 @@ it('follows what happens to the project outside the window', async () => {
   expect(result.current.readiness.deletedDirectoryPath).toBeNull()
 })
 
-it('records the name that the machine knows for the user, and asks for one only when it knows none', async () => {
+it('stores the detected user name, and asks for one only when none is found', async () => {
   const { method } = RepositoryWindowService
   projects = [project('shop', { vcsUsername: '' })]
   mainProcess.answerCall(method.updateRepository, ({ vcsUsername }) => ({

@@ -49,7 +49,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
 
   const keep = useCallback((project: Repository) => {
     setRepo(project)
-    // Later changes of the settings send the project's name and user along.
+    // Every later settings update must include the project's name and user name.
     useSettingsStore.getState().loadRepoSettings(project)
   }, [])
 

@@ -14,7 +14,7 @@ export interface VcsUsername {
 
 const projects = callsOf(RepositoryWindowService)
 
-/** Records the name that the machine knows, and leaves it to the user to type one only when it knows none. */
+/** Stores the detected user name, and asks the user only when none is found. */
 export function useVcsUsername(repo: Repository | null, onSaved: (repo: Repository) => void): VcsUsername {
   const [input, setInput] = useState('')
   const [resolving, setResolving] = useState(false)

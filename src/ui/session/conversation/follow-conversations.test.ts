@@ -298,6 +298,15 @@ describe('attaching', () => {
     expect(findTab(tabId)).toMatchObject({ notificationState: undefined, lastStatusUpdate: '' })
   })
 
+  it('shows a failure of the API in the transcript as a failure, and once', () => {
+    const replay = replayOf({ ...said('No credit'), isApiErrorMessage: true })
+    const record: SdkMessage = { type: 'result', subtype: 'success', is_error: true, result: 'No credit' }
+    for (const failures of [[], [{ kind: 'result' as const, record }]]) {
+      attach(false, [], { sessions: [{ tabId, runtime: 'claude', isTurnRunning: false, replay, failures }] })
+      expect(getConversation(tabId).messages).toMatchObject([{ content: 'Error: No credit', isFailure: true }])
+    }
+  })
+
   it('shows exactly the prompts that are still open', () => {
     mainProcess.push('sdk.onToolApproval', approval('settled'))
     mainProcess.push('sdk.onToolApproval', approval('open'))

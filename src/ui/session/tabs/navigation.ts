@@ -24,7 +24,9 @@ export function handleTabClick({ id }: { id: string }): void {
     requestNewAgent()
     return
   }
-  patchTab(id, { notificationState: undefined, ...(tab.role === 'admin' && { lastStatusUpdate: '' }) })
+  // The last status of a completed tab is its result, which its banner shows.
+  const isStatusRead = tab.role === 'admin' && !tab.isCompleted
+  patchTab(id, { notificationState: undefined, ...(isStatusRead && { lastStatusUpdate: '' }) })
   clearActiveSubtab()
   activateTab(id)
 }

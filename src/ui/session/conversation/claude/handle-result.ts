@@ -56,7 +56,8 @@ function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
   updateMessages(tabId, (messages) => {
     // Claude Code first sends an API failure as if the model had said it. The line takes that message's place and id.
     const last = messages.at(-1)
-    return putMessage(messages, last?.role === 'assistant' && last.content === text ? { ...line, id: last.id } : line)
+    const isSame = last && last.role !== 'user' && [text, `Error: ${text}`].includes(last.content)
+    return putMessage(messages, isSame ? { ...line, id: last.id } : line)
   })
   markFailedTurn(tabId)
 }

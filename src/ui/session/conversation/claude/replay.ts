@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../chat-message'
+import { type ChatMessage, createFailureMessage } from '../chat-message'
 import { appendAssistantMessage, applyToolResults, isPending, type MessageList, putMessage } from '../message-list'
 import { convertAssistantMessage, replayPromptToChatMessage, toolResultsOf } from './convert-message'
 import type { SdkMessage } from './sdk-message'
@@ -7,6 +7,10 @@ import type { SdkMessage } from './sdk-message'
 export function convertReplayBatch(records: SdkMessage[]): MessageList {
   return records.reduce<MessageList>((messages, record) => {
     if (!record.message?.content) return messages
+    if (record.isApiErrorMessage) {
+      const { id, content } = convertAssistantMessage(record)
+      return putMessage(messages, { ...createFailureMessage('result', `Error: ${content}`), id })
+    }
     if (record.type === 'assistant') return appendAssistantMessage(messages, convertAssistantMessage(record))
     if (record.type !== 'user') return messages
     const prompt = replayPromptToChatMessage(record)

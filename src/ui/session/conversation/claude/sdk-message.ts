@@ -10,6 +10,8 @@ export interface SdkMessage {
   message?: { id?: string; content?: string | SdkBlock[] }
   /** The turn was stopped in the middle of this block. */
   aborted?: boolean
+  /** Only in a transcript: the text is a failure of the API, not the model's answer. */
+  isApiErrorMessage?: boolean
 
   // "stream_event"
   event?: StreamEvent

@@ -31,6 +31,7 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
       { timeout: 50_000 },
     )
 
+  expect(await request('opencode.serverStatus')).toEqual({ running: false, serverCount: 0, installed: true })
   // Without the provider's API key, which the server's answer holds.
   expect(await request('opencode.listProviders')).toEqual({
     all: [{ id: 'scripted', name: 'Scripted', models: { Quill: { id: 'Quill', name: 'Quill' } } }],

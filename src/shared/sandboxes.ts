@@ -8,6 +8,12 @@ export interface SandboxStatusEvent {
   restPort?: number
 }
 
+export interface ContainerStatusEvent {
+  workspaceFolder: string
+  status: 'starting' | 'running' | 'stopping' | 'stopped'
+  containerId?: string
+}
+
 export interface CheckOutcome {
   passed: boolean
   message: string

@@ -53,6 +53,7 @@ export function bootstrapHandlers(needs: HandlersNeeds) {
     endpoint,
     windowManager,
     platform,
+    showStartupWindow,
     showsProject: (window) => webContentsToWindowId.has(window.id),
   })
 

@@ -150,9 +150,9 @@ it('a registered subscription reaches the pages that listen, each of their liste
   expect(calls).toEqual(['a1', 'b1', 'c1', 'b2'])
 
   const visible = vi.fn()
-  deaf.bridge.menu.onDevMenuBarOverrideChanged(visible)
-  endpoint.broadcast('menu.onDevMenuBarOverrideChanged', true)
-  endpoint.push(first.window, 'menu.onDevMenuBarOverrideChanged', false)
+  deaf.bridge.onToggleDebugPanel(visible)
+  endpoint.broadcast('onToggleDebugPanel', true)
+  endpoint.push(first.window, 'onToggleDebugPanel', false)
   expect(visible.mock.calls).toEqual([[true]])
 })
 

@@ -33,7 +33,7 @@ export function createIsolation(needs: IsolationNeeds): IsolatedPlaces {
     return { port, token }
   }
   const sandboxes = createSandboxes(needs, openBridge)
-  const containers = createContainers(openBridge)
+  const containers = createContainers(needs.endpoint, openBridge)
 
   async function resolveIsolation(project: RepositoryRow | undefined, agent: AgentPlacement): Promise<Isolation> {
     switch (project?.runtime_target) {

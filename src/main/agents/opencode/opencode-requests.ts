@@ -8,10 +8,17 @@ const NO_PROVIDERS: OpenCodeProviders = { all: [], connected: [] }
 
 /** Answers what the settings ask about OpenCode. */
 export function registerOpenCodeRequests(endpoint: WindowEndpoint, server: OpenCodeServerManager): void {
+  const isInstalled = async () => (await findOnPath('opencode', process)) !== undefined
+
+  endpoint.handle('opencode.serverStatus', async () => {
+    const running = server.getClient() !== undefined
+    return { running, serverCount: running ? 1 : 0, installed: await isInstalled() }
+  })
+
   endpoint.handle('opencode.listProviders', async () => {
     if (!server.getClient()) {
       // Every model menu asks, and having no OpenCode is no error.
-      if (!(await findOnPath('opencode', process))) return NO_PROVIDERS
+      if (!(await isInstalled())) return NO_PROVIDERS
       logger.debug('opencode', 'providers', 'Starting server for provider listing')
     }
     // An empty answer would make the settings window reset a default model that is only unreachable for now.

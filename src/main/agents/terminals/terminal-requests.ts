@@ -1,4 +1,5 @@
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { resolveBinary } from '../programs/find-program'
 import type { PtyManager } from './pty-manager'
 
 /** Answers what windows ask of their terminals. */
@@ -9,5 +10,6 @@ export function registerTerminalHandlers(endpoint: WindowEndpoint, terminals: Pt
   endpoint.on('terminal.resize', (_, tabId, cols, rows) => terminals.resize(tabId, { cols, rows }))
   endpoint.on('terminal.kill', (_, tabId) => void terminals.end(tabId, 'kill'))
   endpoint.handle('terminal.isActive', (_, tabId) => terminals.has(tabId))
+  endpoint.handle('terminal.resolveBinary', (_, name) => resolveBinary(name, process))
   endpoint.handle('terminal.writeMessage', (_, tabId, message) => terminals.writeMessage(tabId, message))
 }

@@ -40,6 +40,7 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
   const layout = platform === 'darwin' && shell.hasNativeMenu ? 'mac-menu-bar' : 'in-window'
   let current: SerializedMenu = { template: [], actionMap: new Map() }
   let devMenuBarOverride = false
+  let devPanelVisible = false
   let lastRebuild = 0
   let appliedRebuild = 0
 
@@ -48,6 +49,11 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
     toggleDevMenuBarOverride() {
       devMenuBarOverride = !devMenuBarOverride
       endpoint.broadcast('menu.onDevMenuBarOverrideChanged', devMenuBarOverride)
+      rebuildSoon()
+    },
+    toggleDebugPanel() {
+      devPanelVisible = !devPanelVisible
+      endpoint.broadcast('onToggleDebugPanel', devPanelVisible)
       rebuildSoon()
     },
   })
@@ -59,6 +65,7 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
       isDev: !shell.isPackaged,
       openRepositories,
       devMenuBarOverride,
+      devPanelVisible,
     }
     const template = buildApplicationMenuTemplate(actions, layout, recent, options)
     const native = template.filter(({ kind }) => !kind)
@@ -95,6 +102,10 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
   endpoint.handle('menu.getTemplate', () => current.template)
   endpoint.handle('menu.getDevMenuBarOverride', () => devMenuBarOverride)
   endpoint.on('menu.execute', (_window, actionId) => current.actionMap.get(actionId)?.())
+  endpoint.on('dev.setDebugPanelVisible', (_window, visible) => {
+    devPanelVisible = visible
+    rebuildSoon()
+  })
   install([], [])
   return { rebuildMenu }
 }

@@ -9,7 +9,7 @@ type MenuActionNeeds = Pick<
   ApplicationMenuNeeds,
   'shell' | 'endpoint' | 'windowManager' | 'progress' | 'showStartupWindow' | 'openProjectWindow' | 'checkForUpdates'
 > &
-  Pick<MenuActions, 'toggleDevMenuBarOverride'>
+  Pick<MenuActions, 'toggleDevMenuBarOverride' | 'toggleDebugPanel'>
 
 /** What the menu's items do. Whatever concerns "the window" does nothing while none has the focus. */
 export function createMenuActions(needs: MenuActionNeeds): MenuActions {
@@ -49,6 +49,7 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
     toggleDemoSidebar: () => tellFocusedWindow('onToggleDemoSidebar'),
     checkForUpdates: needs.checkForUpdates,
     toggleDevMenuBarOverride: needs.toggleDevMenuBarOverride,
+    toggleDebugPanel: needs.toggleDebugPanel,
   }
 
   function tellFocusedWindow(member: 'onStartProductTour' | 'onDismissTour' | 'onToggleDemoSidebar'): void {

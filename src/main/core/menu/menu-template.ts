@@ -27,6 +27,7 @@ export interface MenuActions {
   toggleDemoSidebar(): void
   checkForUpdates(): void
   toggleDevMenuBarOverride(): void
+  toggleDebugPanel(): void
 }
 
 export interface RecentProject {
@@ -43,6 +44,7 @@ export interface MenuOptions {
   isDev: boolean
   openRepositories: { id: string; name: string }[]
   devMenuBarOverride: boolean
+  devPanelVisible: boolean
 }
 
 /** The system's menu bar of macOS has an order and roles of its own. */
@@ -166,6 +168,7 @@ function developmentItems(actions: MenuActions, options: MenuOptions): TemplateI
       checked: options.devMenuBarOverride,
       click: actions.toggleDevMenuBarOverride,
     },
+    { label: 'Show Debug Panel', checked: options.devPanelVisible, click: actions.toggleDebugPanel },
   ]
 }
 

@@ -30,6 +30,7 @@ const running: MenuOptions = {
   isDev: false,
   openRepositories: [],
   devMenuBarOverride: false,
+  devPanelVisible: false,
 }
 const project = (id: string, name: string) => ({ id, name, directoryPath: `/${id}`, lastOpenedAt: '' })
 
@@ -65,6 +66,7 @@ describe('the template', () => {
       'Dismiss Product Tour',
       'Toggle Activity Feed',
       'Show Windows Menu Bar',
+      'Show Debug Panel',
     ])
   })
 })

@@ -3,10 +3,13 @@ import type { PageMessages, ShellWindow } from '@main/desktop/shell'
 import { errorMessageOf } from '@shared/error-message'
 import { type BridgeMember, bridgeMembers } from '@shared/window-bridge/members'
 import { type BridgeMessage, decode, encode } from '@shared/window-bridge/wire'
-import type { WindowEndpoint } from './window-endpoint'
+import type { CommandMember, WindowEndpoint } from './window-endpoint'
 
 type Call = Extract<BridgeMessage, { member: string; args: unknown[] }>
 type Answer = (window: ShellWindow, ...args: unknown[]) => unknown
+
+/** Pages may report these; nothing here needs them. */
+const IGNORED_COMMANDS: CommandMember[] = ['board.pushSummary', 'board.pushTabState']
 
 export interface WindowEndpointNeeds {
   messages: PageMessages
@@ -15,7 +18,7 @@ export interface WindowEndpointNeeds {
 
 export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds): WindowEndpoint {
   /** The handlers of requests, commands and synchronous requests, by member name. */
-  const answers = new Map<string, Answer>()
+  const answers = new Map<string, Answer>(IGNORED_COMMANDS.map((member) => [member, () => {}]))
   const subscribers = new Map<string, Set<ShellWindow>>()
   const watchedWindows = new WeakSet<ShellWindow>()
   const subscriptionListeners = new Map<string, ((window: ShellWindow) => void)[]>()

@@ -9,6 +9,7 @@ interface WindowRequestNeeds {
   endpoint: WindowEndpoint
   windowManager: WindowManager
   platform: string
+  showStartupWindow(): void
   /** Whether the window shows a project; such a window is always asked before it closes. */
   showsProject(window: ShellWindow): boolean
 }
@@ -21,6 +22,7 @@ export function registerWindowRequests(needs: WindowRequestNeeds): void {
     return (await shell.chooseDirectory(withDirectoryPickerDefaults({}))) ?? null
   })
   endpoint.handle('getWindowBounds', (window) => window.bounds)
+  endpoint.handle('showStartupWindow', () => needs.showStartupWindow())
   endpoint.handle('openExternal', async (_window, url) => {
     if (!/^https?:\/\//.test(url)) throw new Error('Only HTTP and HTTPS URLs are allowed')
     await shell.openExternal(url)

@@ -70,6 +70,7 @@ export function answerIssueRequests(needs: IssueRequestNeeds): Omit<WindowBridge
       }
     }),
 
+    getOpenBlockers: ask((tracker, { issueNumber }) => tracker.getOpenBlockers(issueNumber)),
     getBlockerNumbers: ask((tracker, { issueNumber }) => tracker.getBlockerNumbers(issueNumber)),
     reorderIssue: ask((tracker, { issueNumber, rankBefore, rankAfter }) =>
       tracker.reorderIssue(issueNumber, rankBefore, rankAfter),

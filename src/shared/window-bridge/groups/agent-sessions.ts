@@ -46,6 +46,7 @@ export const agentSessionMembers = {
   'sdk.onError': subscription<[failure: SessionFailure]>(),
 
   'opencode.listProviders': request<[], OpenCodeProviders>(),
+  'opencode.serverStatus': request<[], { running: boolean; serverCount: number; installed: boolean }>(),
 
   onIvraEvent: subscription<[event: IvraEvent]>(),
   updateTabStatus: command<[tabId: string, message: string, options?: { hideFromActivity?: boolean }]>(),

@@ -14,4 +14,7 @@ export const dispatchMembers = {
   'dispatch.clearPendingDirective': command<[issueId: string, wasDeclined?: boolean]>(),
   /** Fetch the board again now. */
   'dispatch.onTriggerFetch': subscription(),
+
+  'board.pushSummary': command<[summary: Record<string, unknown>]>(),
+  'board.pushTabState': command<[state: Record<string, unknown>]>(),
 }

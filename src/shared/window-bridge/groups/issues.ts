@@ -4,6 +4,7 @@ import type {
   DoneItem,
   Issue,
   IssueComment,
+  OpenBlocker,
   PostedComment,
   StatusChangeResult,
   TrackerParams,
@@ -28,6 +29,7 @@ export const issueMembers = {
   'tracker.getDoneItems': request<[params: TrackerParams & { limit: number; offset: number }], DoneItem[]>(),
   /** A missing issue fails with "__ISSUE_NOT_FOUND__:<number>:<message>". */
   'tracker.getIssue': request<[params: OneIssue], Issue>(),
+  'tracker.getOpenBlockers': request<[params: OneIssue], OpenBlocker[]>(),
   'tracker.getBlockerNumbers': request<[params: OneIssue], number[]>(),
   'tracker.reorderIssue': request<[params: OneIssue & { rankBefore: number | null; rankAfter: number | null }]>(),
   'tracker.listIssueComments': request<[params: OneIssue], IssueComment[]>(),

@@ -11,9 +11,11 @@ export const menuMembers = {
   'menu.onDevMenuBarOverrideChanged': subscription<[override: boolean]>(),
 
   onToggleDemoSidebar: subscription(),
+  onToggleDebugPanel: subscription<[visible: boolean]>(),
   onDismissTour: subscription(),
   onStartProductTour: subscription(),
 
+  'dev.setDebugPanelVisible': command<[visible: boolean]>(),
   /** `level` is a capability level's name; does nothing in packaged builds. */
   'dev.resetCapability': request<[level: string, repoPath: string]>(),
 }

@@ -17,6 +17,8 @@ export const terminalMembers = {
   'terminal.resize': command<[tabId: string, cols: number, rows: number]>(),
   'terminal.kill': command<[tabId: string]>(),
   'terminal.isActive': request<[tabId: string], boolean>(),
+  /** Fails for a program that cannot be found. */
+  'terminal.resolveBinary': request<[name: string], string>(),
 
   'terminal.onData': subscription<[tabId: string, data: string]>(),
   'terminal.onExit': subscription<[tabId: string, exitCode: number]>(),

@@ -9,6 +9,7 @@ interface Bounds {
 
 export const windowMembers = {
   openRepositoryWindow: request<[repositoryId: string, bounds?: Partial<Bounds>, trackerPreference?: string]>(),
+  showStartupWindow: request(),
   openSettings: request<[tab?: string, repositoryId?: string, section?: string]>(),
   openConsole: request(),
   openHelp: request<[query?: string]>(),

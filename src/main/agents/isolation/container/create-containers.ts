@@ -1,3 +1,5 @@
+import { logger } from '@main/core/logging/logger'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { RepositoryRow } from '@main/projects'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentPlacement, bridgeUrlOf, type ContainerContext, type OpenBridge, subfolderOf } from '../isolation'
@@ -6,9 +8,15 @@ import { succeeds } from '../run-isolation-program'
 import { validateContainerBeforeSpawn } from './container-checks'
 import { DevContainerManager } from './dev-containers'
 
-/** The dev containers of projects. */
-export function createContainers(openBridge: OpenBridge) {
-  const manager = new DevContainerManager()
+/** The dev containers of projects, and the windows' requests about them. */
+export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridge) {
+  const manager = new DevContainerManager((event) => {
+    logger.debug('devcontainer', 'event', `Container status → ${event.status}`, event)
+    endpoint.broadcast('container.onStatusChanged', event)
+  })
+  // The manager logs its failures.
+  endpoint.on('container.stop', (_, folder) => void succeeds(manager.stop(folder)))
+  endpoint.on('container.restart', (_, folder) => void succeeds(manager.restart(folder)))
 
   async function resolveContainerContext(project: RepositoryRow, agent: AgentPlacement): Promise<ContainerContext> {
     const repoRoot = project.directory_path

@@ -1,11 +1,12 @@
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
+import type { ContainerStatusEvent } from '@shared/sandboxes'
 import { type ProgramOutput, runIsolationProgram } from '../run-isolation-program'
 
 const TIMEOUT_MS = 120_000
 
 interface DevContainerState {
-  status: 'starting' | 'running' | 'stopping' | 'stopped'
+  status: ContainerStatusEvent['status']
   containerId?: string
   dockerContext?: string
 }
@@ -15,6 +16,11 @@ export class DevContainerManager {
   readonly #containers = new Map<string, DevContainerState>()
   readonly #pendingStarts = new Map<string, Promise<void>>()
   readonly #inTurn = createTurns()
+  readonly #onStatus: (event: ContainerStatusEvent) => void
+
+  constructor(onStatus: (event: ContainerStatusEvent) => void) {
+    this.#onStatus = onStatus
+  }
 
   isRunning(folder: string): boolean {
     return this.#containers.get(folder)?.status === 'running'
@@ -48,6 +54,12 @@ export class DevContainerManager {
   /** Waits for a start that is under way, whose container would otherwise be left running. */
   stop(folder: string): Promise<void> {
     return this.#inTurn(folder, () => this.#stop(folder))
+  }
+
+  async restart(folder: string): Promise<void> {
+    const dockerContext = this.#containers.get(folder)?.dockerContext
+    await this.stop(folder)
+    await this.up(folder, dockerContext)
   }
 
   /** Never fails. */
@@ -96,7 +108,7 @@ export class DevContainerManager {
   #setState(workspaceFolder: string, state: DevContainerState): void {
     if (state.status === 'stopped') this.#containers.delete(workspaceFolder)
     else this.#containers.set(workspaceFolder, state)
-    logger.debug('devcontainer', 'event', `Container status → ${state.status}`, { workspaceFolder, ...state })
+    this.#onStatus({ workspaceFolder, status: state.status, containerId: state.containerId })
   }
 }
 

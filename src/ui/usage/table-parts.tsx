@@ -16,13 +16,14 @@ export const TOKEN_COLUMNS = [
 ] as const
 
 const ROWS_PER_PAGE = 30
+const exactNumber = new Intl.NumberFormat()
 
 export function TokenCells({ tokens }: { tokens: TokenCounts }) {
   return TOKEN_COLUMNS.map(({ key }) => <TokenCell key={key} count={tokens[key]} />)
 }
 
 export function TokenCell({ count }: { count: number }) {
-  return <td title={count.toLocaleString()}>{formatTokenCount(count)}</td>
+  return <td title={exactNumber.format(count)}>{formatTokenCount(count)}</td>
 }
 
 /** Makes a row that opens on a click reachable by keyboard. Its click bubbles up to the row. */

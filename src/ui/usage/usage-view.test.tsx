@@ -9,6 +9,7 @@ import { mainProcess } from '../../../test/builders/page-main-process'
 import { renderPage } from '../../../test/builders/render-page'
 import { presetDateRange } from './date-range'
 import { SessionCostView } from './session/session-cost-view'
+import './usage-content' // Compiled ahead, so that no test waits for it.
 import { UsageHeader } from './usage-header'
 import { useUsageStore } from './usage-store'
 import { UsageView } from './usage-view'

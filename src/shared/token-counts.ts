@@ -21,7 +21,9 @@ export function mapTokenKinds<Count>(count: (kind: TokenKind) => Count): TokenCo
 }
 
 export function sumTokens(rows: readonly TokenCounts<number | bigint>[]): TokenCounts {
-  return mapTokenKinds((kind) => rows.reduce((sum, row) => sum + Number(row[kind]), 0))
+  const sums = mapTokenKinds(() => 0)
+  for (const row of rows) for (const kind of TOKEN_KINDS) sums[kind] += Number(row[kind])
+  return sums
 }
 
 type InputCounts = Pick<TokenCounts, 'inputTokens' | 'cacheWriteTokens' | 'cacheReadTokens'>

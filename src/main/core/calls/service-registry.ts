@@ -8,6 +8,10 @@ import {
   type MessageShape,
   toBinary,
 } from '@bufbuild/protobuf'
+import { configureTextEncoding, getTextEncoding } from '@bufbuild/protobuf/wire'
+
+// TextEncoder allocates a buffer of its own for each text, which slows the encoding of long lists.
+configureTextEncoding({ ...getTextEncoding(), encodeUtf8: (text) => Buffer.from(text) })
 
 type Handler = (request: never) => Promise<unknown>
 

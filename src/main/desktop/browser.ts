@@ -153,11 +153,14 @@ function switches({ appName, profile, headless, remoteDebuggingPort }: BrowserOp
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
     '--disable-extensions',
+    '--disable-component-extensions-with-background-pages',
     '--disable-pinch',
     '--disable-sync',
     '--disable-component-update',
     '--disable-background-networking',
     `--disable-features=${UNUSED_FEATURES.join()}`,
+    // By default each of the browser's processes wakes up every four seconds to return freed memory.
+    '--enable-features=PartitionAllocMemoryReclaimer:interval/60s',
     // V8 shrinks the heap of a page that has become idle with several full collections; the first frees nearly all.
     '--js-flags=--memory-reducer-gc-count=1',
     // The profile holds no secrets, so it needs no key from the user's key store, which might ask for a password.

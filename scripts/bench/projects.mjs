@@ -1,19 +1,22 @@
-import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { execFile, execFileSync } from 'node:child_process'
+import { linkSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { median } from './median.mjs'
 import { methodsOf, withProgram } from './program.mjs'
 
 const FILES = 50_000
 const WORKTREES = 20
 const ROUNDS = 3
+const READING_LIMIT_MS = 120_000
 
 /** Adding and opening a large repository, and what its agents' worktrees cost. Other programs only add to the times. */
 export async function measure(folder) {
   const repository = join(folder, 'repository')
   createRepository(repository)
   // Each round adds six.
-  for (let n = 1; n <= WORKTREES - 6; n++) addWorktree(repository, join(folder, 'worktrees', `${n}`), `agent-${n}`)
+  await addLinkedWorktrees(repository, join(folder, 'worktrees'), WORKTREES - 6)
 
   const rounds = []
   for (let round = 0; round < ROUNDS; round++) {
@@ -62,11 +65,13 @@ async function measureProject({ call, longestBlock, openProject }, { repository,
   // Someone works in a worktree that is not watched yet, so all are looked for.
   writeFileSync(join(place, '1', 'new.ts'), '')
   git(join(place, '1'), 'add', 'new.ts')
-  await page.waitForFunction(
-    async (count) => (await WindowBridge.git.getAllWorktreeStatus()).length === count,
-    WORKTREES + 1,
-    { polling: 100, timeout: 120_000 },
-  )
+  // Not `waitForFunction`, which takes the promise of an asynchronous check for success.
+  const countStates = () => page.evaluate(async () => (await WindowBridge.git.getAllWorktreeStatus()).length)
+  const giveUpAt = Date.now() + READING_LIMIT_MS
+  while ((await countStates()) < WORKTREES + 1) {
+    if (Date.now() > giveUpAt) throw new Error(`Only ${await countStates()} worktrees have a state.`)
+    await sleep(100)
+  }
   return { plain, tabs, adding, opening, reading: await longestBlock() }
 }
 
@@ -88,6 +93,23 @@ function createRepository(path) {
 
 function addWorktree(repository, path, branch) {
   git(repository, 'worktree', 'add', '-b', branch, path, 'main')
+}
+
+/** Worktrees whose files are hard links to the repository's own, which saves writing gigabytes. */
+async function addLinkedWorktrees(repository, folder, count) {
+  const paths = Array.from({ length: count }, (_, n) => join(folder, `${n + 1}`))
+  const entries = readdirSync(join(repository, 'src'), { recursive: true, withFileTypes: true })
+  for (const path of paths) {
+    git(repository, 'worktree', 'add', '--no-checkout', '-b', `agent-${basename(path)}`, path, 'main')
+    for (const entry of entries) {
+      const source = join(entry.parentPath, entry.name)
+      const target = path + source.slice(repository.length)
+      if (entry.isDirectory()) mkdirSync(target, { recursive: true })
+      else linkSync(source, target)
+    }
+  }
+  // The indexes come last, because each new link changes the ctime of a file.
+  await Promise.all([repository, ...paths].map((cwd) => promisify(execFile)('git', ['reset', '--quiet'], { cwd })))
 }
 
 function git(directory, ...args) {

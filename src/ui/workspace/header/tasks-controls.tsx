@@ -1,9 +1,11 @@
 import { Button } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
+import { handleCreateSubtab, useTabs } from '@ui/session/tabs'
 import { IconButton, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
-import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban } from 'lucide-react'
+import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
+import { RunConfigLauncher } from '../run-configs/run-config-launcher'
 import { TRACKER_NAMES } from '../tasks/card-texts'
 import styles from './tasks-controls.module.css'
 import { trackerBoardUrl } from './tracker-board-url'
@@ -21,7 +23,25 @@ export function TasksControls() {
       <SortButton isList={isList} />
       <ViewModeToggle isList={isList} />
       <TrackerLink />
+      <RunControls />
     </div>
+  )
+}
+
+/** They need an active tab as the parent of their terminals. */
+function RunControls() {
+  const tabId = useTabs((state) => state.activeTabId)
+  if (!tabId) return null
+  return (
+    <>
+      <RunConfigLauncher parentTabId={tabId} tooltip="Run app on main" />
+      <IconButton
+        icon={SquareTerminal}
+        label="Open a shell on main"
+        size="md"
+        onClick={() => void handleCreateSubtab(tabId)}
+      />
+    </>
   )
 }
 

@@ -1,10 +1,10 @@
-import { randomBytes } from 'node:crypto'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import Database from 'better-sqlite3'
+import type Database from 'better-sqlite3'
 
 /** The right to be the one process that works on a data directory. */
 export interface InstanceLock {
@@ -43,8 +43,10 @@ export async function claimInstance(folder: string, argv: string[]): Promise<Ins
 
 /** The system frees the lock when the process ends, however it ends. */
 function takeLock(file: string): Database.Database | undefined {
+  // The browser's start waits for this, and `import` would first load Node's parser for CommonJS exports.
+  const Sqlite: typeof Database = createRequire(import.meta.url)('better-sqlite3')
   // Of two that start at the same moment each may see the other's first step; waiting a little lets one through.
-  const database = new Database(file, { timeout: 100 })
+  const database = new Sqlite(file, { timeout: 100 })
   try {
     database.exec('BEGIN EXCLUSIVE')
     return database
@@ -94,7 +96,7 @@ function listen(folder: string, unlock: () => void): InstanceLock {
 }
 
 function newAddress(folder: string): string {
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${randomBytes(16).toString('hex')}`
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${crypto.randomUUID()}`
   const path = join(folder, 'instance.sock')
   if (Buffer.byteLength(path) <= MAX_SOCKET_PATH_LENGTH) {
     // A process that was killed has left it behind.

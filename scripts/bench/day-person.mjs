@@ -26,7 +26,7 @@ export async function plan(page, issues) {
 export async function readOpenCards(page) {
   await showBoard(page)
   return page.getByRole('main').evaluate((main) =>
-    [...main.querySelectorAll('section:not([aria-label=Done]) [data-card^="issue-"]')].map((card) => ({
+    [...main.querySelectorAll('[data-card^="issue-"]:not([aria-label=Done] *)')].map((card) => ({
       number: Number(card.dataset.card.replace('issue-', '')),
       column: card.closest('section').ariaLabel,
       isAwaitingUser: 'awaitingUser' in card.dataset,

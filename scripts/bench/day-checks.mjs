@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileOf, SHARED_FILE } from './day-issues.mjs'
 
@@ -40,6 +40,14 @@ export function worktreesOf({ directory }) {
   return [
     ...new Set([...known, ...[...parents].flatMap((parent) => readdirSync(parent).map((name) => join(parent, name)))]),
   ]
+}
+
+/** Ivra's worktrees for merges, and its other files since `lastStart`: a killed program cannot remove what it was using. */
+export function findTemporaryFiles(folder, lastStart) {
+  const isRecent = (name) => statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs > lastStart
+  return readdirSync(folder).filter(
+    (name) => name.startsWith('ivra-merge-') || (name.startsWith('ivra-') && isRecent(name)),
+  )
 }
 
 /** The processes that descend from a program with this home folder, even when their parent has ended. */

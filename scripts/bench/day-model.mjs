@@ -8,6 +8,7 @@ const { httpError, startModelServer } = await importSource('test/builders/model-
 
 const THINKING_MS = 200
 const ROUTE = /^\[route:([\w-]+)] (\S+)\s?(.*)/m
+let reads = 0
 
 /**
  * The model behind all of the day's agents. It follows the commands' prompts, and takes its task from the conversation,
@@ -23,7 +24,7 @@ export async function startDayModel(issues, killAgentIn) {
     if (prompt.startsWith('[instructions:') && !ROUTE.test(prompt)) return 'Understood'
     const [, route, subject, rest] = lastRouteOf(request)
     const cwd = /Primary working directory: ([^\s\\]+)/.exec(JSON.stringify(request))?.[1]
-    if (route === 'other') return yield* plan(issues, rest || subject, tell)
+    if (route === 'other') return yield* plan(issues, rest, tell)
     if (route === 'human-review') return yield* assistReview(prompt, rest.split(' ')[1], cwd, tell)
     if (!['work', 'review', 'review-forwarded'].includes(route)) {
       throw new Error(`An agent has no task: ${route ? `${route} ${subject} ${rest}` : prompt}`)
@@ -77,7 +78,6 @@ export async function startDayModel(issues, killAgentIn) {
     let result
     try {
       for (;;) {
-        tell('request')
         const { done, value } = await steps.next(result)
         await sleep(THINKING_MS)
         if (done) return value
@@ -196,14 +196,13 @@ async function* commitResolution(cwd) {
 /** Adds the line, if there is one, and resolves a conflict by keeping both sides. */
 async function* editSharedFile(cwd, line) {
   const file_path = `${cwd}/${SHARED_FILE}`
-  // With a range, Claude Code never answers that the file is unchanged since it was last read.
+  // Asked twice for the same range, Claude Code answers only that the file is unchanged.
   const listing = yield { tool: 'Read', input: { file_path, limit: 1000 + ++reads } }
   const lines = [...listing.matchAll(/^ *\d+[\t→](.+)$/gm)].map(([, text]) => text)
   if (lines.length === 0) throw new Error(`${SHARED_FILE} could not be read: ${listing}`)
   const wanted = [...new Set([...lines, line].filter((text) => text && !/^[<=>]{7}/.test(text)))]
   if (`${wanted}` !== `${lines}`) yield* write(file_path, `${wanted.join('\n')}\n`)
 }
-let reads = 0
 
 async function* write(file_path, content) {
   let result = yield { tool: 'Write', input: { file_path, content } }

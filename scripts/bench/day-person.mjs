@@ -9,9 +9,8 @@ export async function addAgents(page) {
   await showBoard(page)
   const idleCards = page.getByRole('main').locator('[data-card^="idle-"]')
   await idleCards.nth(2).waitFor()
-  await button(page.getByRole('main'), 'Add worker').click()
-  await button(page.getByRole('main'), 'Add reviewer').click()
-  await idleCards.nth(4).waitFor()
+  for (const role of ['worker', 'reviewer', 'reviewer']) await button(page.getByRole('main'), `Add ${role}`).click()
+  await idleCards.nth(5).waitFor()
 }
 
 export async function plan(page, issues) {

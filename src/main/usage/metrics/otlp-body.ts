@@ -5,6 +5,9 @@ export interface PricedRow extends SessionUsageRow {
   costUsd: number
 }
 
+/** One JSON text in several pieces. */
+type Pieces = Buffer[]
+
 interface Metric {
   name: string
   description: string
@@ -43,7 +46,7 @@ const ROWS_PER_STEP = 100
  * An ExportMetricsServiceRequest in OTLP's JSON encoding. It is written without the OpenTelemetry SDK, which keeps
  * exporting points that are no longer observed and would count a renamed session twice.
  */
-export async function buildOtlpBody(rows: PricedRow[], username: string, startedAt: number): Promise<Blob> {
+export async function buildOtlpBody(rows: PricedRow[], username: string, startedAt: number): Promise<Pieces> {
   const nanoseconds = (milliseconds: number) => `${milliseconds}000000`
   const times = { startTimeUnixNano: nanoseconds(startedAt), timeUnixNano: nanoseconds(Date.now()) }
   const pointsOf = (metric: Metric, row: PricedRow) =>
@@ -56,13 +59,13 @@ export async function buildOtlpBody(rows: PricedRow[], username: string, started
         asDouble: value,
       }))
 
-  const metrics: Blob[] = []
+  const metrics: Pieces[] = []
   for (const metric of METRICS) {
-    const batches: Blob[] = []
+    const batches: Pieces[] = []
     for (let start = 0; start < rows.length; start += ROWS_PER_STEP) {
       await setImmediate()
       const points = rows.slice(start, start + ROWS_PER_STEP).flatMap((row) => pointsOf(metric, row))
-      if (points.length > 0) batches.push(new Blob([points.map((point) => JSON.stringify(point)).join()]))
+      if (points.length > 0) batches.push([Buffer.from(JSON.stringify(points).slice(1, -1))])
     }
     const { name, description, unit = '' } = metric
     const sum = { aggregationTemporality: AGGREGATION_TEMPORALITY_CUMULATIVE, isMonotonic: true, dataPoints: [] }
@@ -74,10 +77,11 @@ export async function buildOtlpBody(rows: PricedRow[], username: string, started
 }
 
 /** The JSON of `value`, whose last empty list is filled with items that are JSON already. */
-function fillLastList(value: object, items: Blob[]): Blob {
+function fillLastList(value: object, items: Pieces[]): Pieces {
   const json = JSON.stringify(value)
   const inside = json.lastIndexOf('[]') + 1
-  return new Blob([json.slice(0, inside), ...items.flatMap((item) => [',', item]).slice(1), json.slice(inside)])
+  const list = items.flatMap((item) => [Buffer.from(','), ...item]).slice(1)
+  return [Buffer.from(json.slice(0, inside)), ...list, Buffer.from(json.slice(inside))]
 }
 
 function labelsOf(row: SessionUsageRow, username: string) {

@@ -2,6 +2,7 @@
 import type { SessionQuestion, ToolApproval } from '@shared/agent-sessions'
 import { findTab, patchTab, statusText } from '../tabs'
 import { PERMISSION_QUESTION_ID, usePermissionPromptStore } from './stores/permission-prompt-store'
+import { markOfOpenPrompt } from './stores/prompt-mark'
 import {
   type AgentQuestion,
   OTHER_LABEL,
@@ -75,10 +76,7 @@ function showQuestions(request: QuestionRequest): void {
 /** Returns whether the tab had this mark. A prompt that still waits takes the mark over. */
 export function clearMark(tabId: string, mark: 'permission_prompt' | 'structured_choice'): boolean {
   if (findTab(tabId)?.notificationState !== mark) return false
-  const choice = useStructuredChoiceStore.getState().choices.get(tabId)
-  const asks = choice && choice.answeredLabel === undefined ? 'structured_choice' : undefined
-  const hasApproval = usePermissionPromptStore.getState().prompts.has(tabId)
-  patchTab(tabId, { notificationState: hasApproval ? 'permission_prompt' : asks })
+  patchTab(tabId, { notificationState: markOfOpenPrompt(tabId) })
   return true
 }
 

@@ -1,5 +1,6 @@
 import type { RepositoryWindowSubtab } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AgentTab } from '@ui/project'
+import { markOfOpenPrompt } from '../conversation/stores/prompt-mark'
 import { activateTab } from './activate-tab'
 import { handleSubtabClick } from './subtabs'
 import { findSubtab, findTab, isPersistentTab, patchTab, useTabs } from './tabs-store'
@@ -26,7 +27,8 @@ export function handleTabClick({ id }: { id: string }): void {
   }
   // The last status of a completed tab is its result, which its banner shows.
   const isStatusRead = tab.role === 'admin' && !tab.isCompleted
-  patchTab(id, { notificationState: undefined, ...(isStatusRead && { lastStatusUpdate: '' }) })
+  // An agent that is still blocked on a prompt must not look as if it were working.
+  patchTab(id, { notificationState: markOfOpenPrompt(id), ...(isStatusRead && { lastStatusUpdate: '' }) })
   clearActiveSubtab()
   activateTab(id)
 }

@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
+import { receiveApproval, withdrawPrompts } from '../conversation/prompts'
 import { handleTabClick } from './navigation'
 import { handleSaveRename, handleStartRename, setRenameValue } from './rename'
 import { moveTab } from './reorder'
@@ -74,6 +75,19 @@ it('switches through the sidebar in its order, passing over idle agents', async 
   dropTab('ada')
   mainProcess.push('onActivateTab', 'bob')
   expect([...view(), useViewStore.getState().focusRequested]).toEqual(['new-agent', '', 1])
+})
+
+it('clears the attention mark of a tab that is opened, unless its agent still waits for an answer', async () => {
+  await openSession(team, { running })
+  patchTab('plan', { notificationState: 'idle_prompt' })
+  receiveApproval({ tabId: 'ada', toolName: 'Bash', toolUseID: '1', input: {} })
+  const markAfterOpening = (id: string) => {
+    handleTabClick({ id })
+    return findTab(id)?.notificationState
+  }
+  expect(['plan', 'ada'].map(markAfterOpening)).toEqual([undefined, 'permission_prompt'])
+  withdrawPrompts('ada')
+  expect(markAfterOpening('ada')).toBeUndefined()
 })
 
 it('stays in the editor with unsaved changes until they are discarded', async () => {

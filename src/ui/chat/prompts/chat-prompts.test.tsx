@@ -3,6 +3,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import type { AgentQuestion } from '@ui/session/conversation'
 import { expect, it, vi } from 'vitest'
 import { renderPage } from '../../../../test/builders/render-page'
+import { WhileShown } from '../tab/while-shown'
 import { ChatPrompts } from './chat-prompts'
 
 const submit = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Submit' })
@@ -22,6 +23,28 @@ it('decides an approval, and ignores the second click of a double click', () => 
     { behavior: 'allow', updatedInput: input, alwaysAllow: true },
     { behavior: 'allow', updatedInput: input, alwaysAllow: false },
   ])
+})
+
+it('takes the focus when its chat is opened, and not when a prompt arrives while the user is elsewhere', () => {
+  const page = (isShown: boolean, toolUseID?: string) => (
+    <>
+      <input aria-label="Search" />
+      <WhileShown isShown={isShown}>
+        <ChatPrompts
+          pendingApproval={toolUseID ? { toolName: 'Bash', toolUseID, input: {} } : undefined}
+          onDecide={() => {}}
+        />
+      </WhileShown>
+    </>
+  )
+  const focused = () => document.activeElement?.getAttribute('aria-label')
+  const { rerender } = renderPage(page(true))
+  screen.getByLabelText('Search').focus()
+  rerender(page(true, '1'))
+  expect(focused()).toBe('Search')
+  rerender(page(false, '1'))
+  rerender(page(true, '1'))
+  expect(focused()).toBe('Tool approval')
 })
 
 it('submits once every question has a valid answer', () => {

@@ -1,5 +1,5 @@
 import type { QuestionAnswers, QuestionRequest, ToolApprovalDecision } from '@ui/session/conversation'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { ChatApprovalWidget, type PendingApproval } from './chat-approval-widget'
 import { ChatQuestionWidget } from './chat-question-widget'
 import styles from './prompts.module.css'
@@ -16,15 +16,23 @@ export interface ChatPromptProps {
 
 /** What an agent is waiting for. */
 export function ChatPrompts({ pendingApproval, approvalCount, onDecide, pendingQuestion, onAnswer }: ChatPromptProps) {
+  // A card's effect runs before this one, so it sees whether it appears together with the chat or later.
+  const wasShown = useRef(false)
+  useEffect(() => {
+    wasShown.current = true
+    return () => {
+      wasShown.current = false
+    }
+  }, [])
   return (
     <>
       {pendingApproval && onDecide && (
-        <PromptCard key={pendingApproval.toolUseID} label="Tool approval">
+        <PromptCard key={pendingApproval.toolUseID} label="Tool approval" chatWasShown={wasShown}>
           <ChatApprovalWidget approval={pendingApproval} queueTotal={approvalCount} onDecide={onDecide} />
         </PromptCard>
       )}
       {pendingQuestion && onAnswer && (
-        <PromptCard label="Question">
+        <PromptCard label="Question" chatWasShown={wasShown}>
           <ChatQuestionWidget request={pendingQuestion} onAnswer={onAnswer} />
         </PromptCard>
       )}
@@ -32,15 +40,23 @@ export function ChatPrompts({ pendingApproval, approvalCount, onDecide, pendingQ
   )
 }
 
+interface PromptCardProps {
+  label: string
+  chatWasShown: RefObject<boolean>
+  children: ReactNode
+}
+
 /**
- * Takes the focus that the disabled composer has lost, so that Tab leads to the choices. The card takes it and not a
- * button, because an Enter that was meant for the composer must not approve anything.
+ * Takes the focus in place of the disabled composer, when the chat is opened or the composer has just lost it, so that
+ * Tab leads to the choices. The card takes it and not a button, because an Enter that was meant for the composer must
+ * not approve anything.
  */
-function PromptCard({ label, children }: { label: string; children: ReactNode }) {
+function PromptCard({ label, chatWasShown, children }: PromptCardProps) {
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
-    if (document.activeElement?.matches('body, :disabled')) card.current?.focus({ preventScroll: true })
-  }, [])
+    const isFocusFree = document.activeElement?.matches('body, :disabled')
+    if (isFocusFree || !chatWasShown.current) card.current?.focus({ preventScroll: true })
+  }, [chatWasShown])
   return (
     <section ref={card} className={styles.card} aria-label={label} tabIndex={-1}>
       {children}

@@ -1,4 +1,5 @@
 import { Button, Group, Modal, Stack, Text } from '@mantine/core'
+import { useFocusReturn } from '@mantine/hooks'
 import { useEffect, useState } from 'react'
 import { finishBeforeClosing } from './before-closing'
 import { UnsavedWorkWarning, useUnsavedWork } from './unsaved-work'
@@ -46,6 +47,8 @@ export function ClosingModals() {
 
 function ClosingModal({ question }: { question: Question }) {
   const [opened, setOpened] = useState(false)
+  // Inside a stack, the modal's own return of the focus does not work.
+  useFocusReturn({ opened })
   const losesWork = useUnsavedWork(({ warning }) => warning !== undefined)
   useEffect(() => question.onAsked(() => setOpened(true)), [question])
 
@@ -69,6 +72,7 @@ function ClosingModal({ question }: { question: Question }) {
       size="sm"
       zIndex={question.zIndex}
       withCloseButton={false}
+      returnFocus={false}
     >
       <Stack gap="md">
         <Text>{question.text}</Text>

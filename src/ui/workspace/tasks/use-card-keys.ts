@@ -9,6 +9,10 @@ import { nearestBox, SIDE_OF_KEY } from './nearest-box'
 export function useCardKeys() {
   const current = useRef<HTMLElement>(null)
 
+  /** The card that had the focus last, or else the first one. */
+  const lastCardOf = (area: HTMLElement) =>
+    current.current?.isConnected ? current.current : area.querySelector<HTMLElement>('[data-card]')
+
   const leaveCard = () => {
     for (const control of controlsOf(current.current)) control.tabIndex = -1
   }
@@ -18,14 +22,14 @@ export function useCardKeys() {
 
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       if (target === currentTarget) {
-        const card = current.current?.isConnected ? current.current : currentTarget.querySelector('[data-card]')
         // A click beside the cards comes here too, and must not scroll them.
-        mainOf(card)?.focus({ preventScroll: !currentTarget.matches(':focus-visible') })
+        mainOf(lastCardOf(currentTarget))?.focus({ preventScroll: !currentTarget.matches(':focus-visible') })
         return
       }
       // Else going back with Shift+Tab would end here, and go forward again.
       currentTarget.tabIndex = -1
-      const card = target.closest<HTMLElement>('[data-card]')
+      // From a control between the cards, Tab and Shift+Tab must still reach a card.
+      const card = target.closest<HTMLElement>('[data-card]') ?? lastCardOf(currentTarget)
       if (!card) return
       if (card !== current.current) leaveCard()
       current.current = card

@@ -56,6 +56,11 @@ it.each(['without', 'with'])(
     await page.getByRole('button', { name: 'Continue' }).press('Enter')
     await page.getByText('Templates saved').waitFor()
     await page.getByRole('dialog').getByRole('button', { name: 'Close' }).press('Enter')
+    await page.getByRole('radiogroup', { name: 'Launch mode' }).getByText('Configure').click()
+    await page.getByRole('button', { name: 'Customize Ivra' }).click()
+    if (host) await page.getByText('Applies once its pull request is merged').waitFor()
+    expect(await page.getByRole('textbox', { name: 'Guardrails Prompt' }).inputValue()).toBe(RULE)
+    await page.getByRole('button', { name: 'New Task' }).first().click()
     host?.hosted.merge(host.hosted.find(1), {})
 
     await page.getByRole('radiogroup', { name: 'Launch mode' }).getByText('Pair').click()

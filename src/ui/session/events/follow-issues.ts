@@ -64,7 +64,10 @@ function take(step: FollowingStep): void {
   const { tab } = step
   if (step.kind === 'dismiss') dismissCompletedTab(tab.id)
   else letGo(tab)
-  if (step.kind === 'human-review') void launchEphemeralCommand('human-review', step.issueNumber)
+  if (step.kind === 'human-review') {
+    const tabName = findIssue(useBoardStore.getState(), String(step.issueNumber))?.item.title
+    void launchEphemeralCommand('human-review', step.issueNumber, { tabName })
+  }
   if (step.kind === 'move-on') {
     void updateTab(step.next.id, { followingIssueNumber: tab.followingIssueNumber })
     activateTab(step.next.id)

@@ -1,4 +1,5 @@
 import { findOnPath, readCodexLogin, resolveBinary } from '@main/agents'
+import { repairLoginPath } from '@main/core/environment/login-path'
 import { featureFlags } from '@main/core/feature-flags'
 import { applySettings } from '@main/core/settings/apply-settings'
 import { seedLocalStatuses } from '@main/integrations'
@@ -65,7 +66,7 @@ export function wireProjects(
     readCodexLogin: featureFlags.codex ? readCodexLogin : async () => 'none' as const,
   }
   registerReadinessService(registry, { programs })
-  registerCapabilityService(registry, { connection, programs })
+  registerCapabilityService(registry, { connection, programs, refreshPath: () => repairLoginPath(process, 5000) })
   registerCapabilityReset(endpoint, isPackaged)
 
   const gitHandle = registerGitHandlers({

@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
 import { findOnPath, readCodexLogin, resolveBinary } from '@main/agents'
 import { callsOf, registerService, ServiceRegistry } from '@main/core/calls/service-registry'
@@ -24,6 +24,8 @@ interface Setup {
   agreed?: boolean
   /** The programs on the machine besides git. */
   programs?: string[]
+  /** Programs in a folder that was added to the shell's PATH after the start. */
+  installedLater?: string[]
   gitSettings?: string
   projects?: number
   accounts?: MessageInitShape<typeof CredentialsSchema>['providers']
@@ -46,6 +48,7 @@ async function levelOf(setup: Setup, hasProject = true) {
     writeFileSync(join(folder, path), text, { mode })
   }
   for (const name of setup.programs ?? []) place(`bin/${name}`, '', 0o755)
+  for (const name of setup.installedLater ?? []) place(`later/${name}`, '', 0o755)
   for (const [name, text] of Object.entries(setup.files ?? {})) place(`project/.ivra/${name}`, text)
   place('gitconfig', setup.gitSettings ?? '')
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'gitconfig'))
@@ -71,6 +74,9 @@ async function levelOf(setup: Setup, hasProject = true) {
   const machine = { platform: process.platform, env: { PATH: join(folder, 'bin') } }
   registerCapabilityService(registry, {
     connection,
+    async refreshPath() {
+      machine.env.PATH += delimiter + join(folder, 'later')
+    },
     programs: {
       resolveBinary: (name) => resolveBinary(name, name === 'git' ? process : machine),
       findOnPath: (name) => findOnPath(name, machine),
@@ -102,6 +108,12 @@ it.each<{ without: string; setup: Setup; level: string; closed: string[] }>([
     setup: { programs: ['opencode'], gitSettings: '[user]\nname = Me' },
     level: 'CODE_AGENT',
     closed: ['hasGit', 'gitHasUserEmail'],
+  },
+  {
+    without: 'an agent at the start',
+    setup: { programs: [], installedLater: ['claude'] },
+    level: 'GUARDRAILS',
+    closed: [],
   },
   { without: 'projects', setup: { projects: 0 }, level: 'GIT', closed: ['hasRepositories'] },
   {

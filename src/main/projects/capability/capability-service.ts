@@ -12,6 +12,8 @@ import { deriveCapabilityLevel } from './capability-level'
 interface CapabilityNeeds {
   connection: DatabaseConnection
   programs: Programs
+  /** Adds the folders that the user's shell has gained on its PATH since the start. */
+  refreshPath(): Promise<void>
 }
 
 /**
@@ -49,15 +51,21 @@ const NOTHING: Awaited<ReturnType<typeof inspectMachine>> = {
   hasRepositories: false,
 }
 
-async function inspectMachine(registry: ServiceRegistry, { connection, programs }: CapabilityNeeds) {
+async function inspectMachine(registry: ServiceRegistry, { connection, programs, refreshPath }: CapabilityNeeds) {
   // First, since it fails before the database is open.
   const hasRepositories = listProjects(connection).length > 0
-  const [providers, { agreementCurrent }, hasCodeAgent, git] = await Promise.all([
+  const [providers, { agreementCurrent }, isAgentOnPath, git] = await Promise.all([
     readStoredAccounts(registry),
     callsOf(registry, LegalService).checkLegalAgreement(create(CheckLegalAgreementRequestSchema)),
     hasClaudeOrOpenCode(programs),
     programs.resolveBinary('git').then(readGitIdentity, () => NO_GIT),
   ])
+  let hasCodeAgent = isAgentOnPath
+  // The user is being asked to install an agent, and the installers add a folder of their own to the shell's PATH.
+  if (agreementCurrent && !hasCodeAgent) {
+    await refreshPath()
+    hasCodeAgent = await hasClaudeOrOpenCode(programs)
+  }
   return {
     providers,
     git,

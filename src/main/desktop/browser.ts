@@ -161,8 +161,8 @@ function switches({ appName, profile, headless, remoteDebuggingPort }: BrowserOp
     `--disable-features=${UNUSED_FEATURES.join()}`,
     // By default each of the browser's processes wakes up every four seconds to return freed memory.
     '--enable-features=PartitionAllocMemoryReclaimer:interval/60s',
-    // V8 shrinks the heap of a page that has become idle with several full collections; the first frees nearly all.
-    '--js-flags=--memory-reducer-gc-count=1',
+    // V8 would run extra full collections in idle pages, which use most of their processor time and free about 5 MB.
+    '--js-flags=--no-memory-reducer',
     // The profile holds no secrets, so it needs no key from the user's key store, which might ask for a password.
     '--password-store=basic',
     '--use-mock-keychain',

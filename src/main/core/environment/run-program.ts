@@ -66,7 +66,8 @@ export function runProgram(start: Start): Promise<Ending> {
 }
 
 function startStarter(): ChildProcess {
-  const child = spawn(process.execPath, ['-e', STARTER], {
+  // Its heap is so small that V8's background threads would cost more processor time than they save.
+  const child = spawn(process.execPath, ['--single-threaded', '-e', STARTER], {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
     // Ctrl+C in a terminal would end it before the program itself has ended.

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { Providers } from '@main/integrations'
@@ -50,6 +51,8 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
             if (!list.includes(error.message)) list.push(error.message)
         })
       }
+      // The sync has blocked the main process for up to a frame, and seeding and encoding the workflow take another.
+      await nextTurn()
       if (result.workflow) seedStatuses(needs, directoryPath, result.workflow)
       return create(SyncIvraDirectoryResponseSchema, { ...result, directoryMode: detectMode(directoryPath) })
     },

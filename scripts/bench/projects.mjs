@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { linkSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -16,7 +16,7 @@ export async function measure(folder) {
   const repository = join(folder, 'repository')
   createRepository(repository)
   // Each round adds six.
-  await addLinkedWorktrees(repository, join(folder, 'worktrees'), WORKTREES - 6)
+  await addLinkedWorktrees(repository, join(folder, 'linked'), WORKTREES - 6)
 
   const rounds = []
   for (let round = 0; round < ROUNDS; round++) {
@@ -24,10 +24,11 @@ export async function measure(folder) {
     rounds.push(
       await withProgram(join(place, 'home'), (program) => measureProject(program, { repository, place, round })),
     )
-    rmSync(place, { recursive: true, maxRetries: 10 })
-    git(repository, 'worktree', 'prune')
+    await removeWorktrees(repository, basename(place))
     git(repository, 'reset', '--quiet', '--hard', 'begin')
   }
+  await removeWorktrees(repository, 'linked')
+
   const block = (name) => [`${Math.min(...rounds.map((figures) => figures[name])).toFixed(0)} ms`, '50 ms']
   const ratio = median(rounds.map(({ tabs, plain }) => tabs / plain))
   return [
@@ -109,7 +110,19 @@ async function addLinkedWorktrees(repository, folder, count) {
     }
   }
   // The indexes come last, because each new link changes the ctime of a file.
-  await Promise.all([repository, ...paths].map((cwd) => promisify(execFile)('git', ['reset', '--quiet'], { cwd })))
+  await Promise.all([repository, ...paths].map((cwd) => startGit(cwd, 'reset', '--quiet')))
+}
+
+/** Those below a folder of this name. git deletes many files much faster than Node does. */
+async function removeWorktrees(repository, folderName) {
+  const { stdout } = await startGit(repository, 'worktree', 'list', '--porcelain')
+  const paths = stdout.match(new RegExp(`(?<=^worktree ).*/${folderName}/.*`, 'gm'))
+  // One at a time: git fails when another worktree's record disappears while it reads the list.
+  for (const path of paths) await startGit(repository, 'worktree', 'remove', '--force', path)
+}
+
+function startGit(directory, ...args) {
+  return promisify(execFile)('git', args, { cwd: directory })
 }
 
 function git(directory, ...args) {

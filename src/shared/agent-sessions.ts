@@ -79,7 +79,7 @@ export type SessionQuestion =
   | { tabId: string; questions: AgentQuestion[] }
   | { tabId: string; toolName: 'havrindel_permission'; request: { toolName: string; input: unknown } }
 
-export type SessionError =
+type SessionError =
   | { code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'; message: string }
   | { code: 'TRANSCRIPT_NOT_FOUND'; sessionId: string }
   | { code: 'SESSION_TERMINATED'; reason: 'restart_limit'; cause: unknown }

@@ -1,4 +1,4 @@
-export const BOOT_STAGES = [
+const BOOT_STAGES = [
   { key: 'database', label: 'Initializing database' },
   { key: 'migrations', label: 'Running migrations' },
   { key: 'services', label: 'Starting services' },
@@ -6,12 +6,12 @@ export const BOOT_STAGES = [
 ] as const
 
 /** Never reported: it follows from the others. */
-export const INTERFACE_BOOT_STAGE = { key: 'interface', label: 'Starting interface' } as const
+const INTERFACE_BOOT_STAGE = { key: 'interface', label: 'Starting interface' } as const
 
 export const ALL_BOOT_STAGES = [...BOOT_STAGES, INTERFACE_BOOT_STAGE] as const
 
-export type BootStageKey = (typeof ALL_BOOT_STAGES)[number]['key']
-export type BootStageState = 'upcoming' | 'active' | 'complete'
+type BootStageKey = (typeof ALL_BOOT_STAGES)[number]['key']
+type BootStageState = 'upcoming' | 'active' | 'complete'
 
 export interface BootState {
   stages: Record<BootStageKey, BootStageState>

@@ -1,7 +1,7 @@
 // What issue trackers are asked and what they answer. The field names reach agents and stored data as they are.
 
-export type TrackerKind = 'github' | 'jira' | 'linear' | 'local'
-export type SourceControlKind = 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
+type TrackerKind = 'github' | 'jira' | 'linear' | 'local'
+type SourceControlKind = 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
 
 /** Selects and configures the tracker or source control that a request is for. */
 export interface TrackerParams {

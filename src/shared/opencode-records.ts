@@ -24,7 +24,7 @@ export interface OpenCodePart {
   url?: string
 }
 
-export interface OpenCodeToolState {
+interface OpenCodeToolState {
   status: 'pending' | 'running' | 'completed' | 'error'
   input?: Record<string, unknown>
   output?: string

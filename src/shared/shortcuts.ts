@@ -1,5 +1,5 @@
 /** A key event, whichever program reports it. */
-export interface KeyInput {
+interface KeyInput {
   type: 'keyDown' | 'keyUp'
   key: string
   alt: boolean
@@ -8,7 +8,7 @@ export interface KeyInput {
   shift: boolean
 }
 
-export type ParsedAccelerator = Omit<KeyInput, 'type'>
+type ParsedAccelerator = Omit<KeyInput, 'type'>
 
 /** Accelerators such as "Ctrl+Tab" or "CmdOrCtrl+Shift+]". */
 export interface ShortcutBindings {
@@ -65,12 +65,12 @@ export function isReloadKey(input: KeyInput, platform: string): boolean {
   return input.key === 'F5' || (hasPrimaryModifier(input, platform) && !input.alt && input.key.toLowerCase() === 'r')
 }
 
-export function parseAccelerators(accelerators: string[], platform: string): ParsedAccelerator[] {
+function parseAccelerators(accelerators: string[], platform: string): ParsedAccelerator[] {
   return accelerators.map((accelerator) => parseAccelerator(accelerator, platform))
 }
 
 /** Words that name no modifier are ignored. */
-export function parseAccelerator(accelerator: string, platform: string): ParsedAccelerator {
+function parseAccelerator(accelerator: string, platform: string): ParsedAccelerator {
   const words = accelerator.toLowerCase().split('+')
   const key = words.pop() ?? ''
   const primary = platform === 'darwin' ? 'meta' : 'control'
@@ -96,11 +96,11 @@ const MODIFIERS: Record<string, 'primary' | 'alt' | 'control' | 'meta' | 'shift'
   shift: 'shift',
 }
 
-export function matchesAnyAccelerator(input: KeyInput, accelerators: ParsedAccelerator[]): boolean {
+function matchesAnyAccelerator(input: KeyInput, accelerators: ParsedAccelerator[]): boolean {
   return accelerators.some((accelerator) => matchesAccelerator(input, accelerator))
 }
 
-export function matchesAccelerator(input: KeyInput, accelerator: ParsedAccelerator): boolean {
+function matchesAccelerator(input: KeyInput, accelerator: ParsedAccelerator): boolean {
   return (
     input.type === 'keyDown' &&
     input.alt === accelerator.alt &&

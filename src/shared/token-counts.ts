@@ -1,6 +1,6 @@
 /** `cacheWriteTokens` is the total of cache writes; the 5m and 1h counts are the parts with a known lifetime. */
 export type TokenCounts<Count = number> = Record<TokenKind, Count>
-export type TokenKind = (typeof TOKEN_KINDS)[number]
+type TokenKind = (typeof TOKEN_KINDS)[number]
 
 export const TOKEN_KINDS = [
   'inputTokens',

@@ -1,6 +1,6 @@
 // Paths as agents report them, on any platform: with drive letters and with both separators.
 
-export function isAbsolutePath(path: string): boolean {
+function isAbsolutePath(path: string): boolean {
   return /^([a-z]:)?[\\/]/i.test(path)
 }
 

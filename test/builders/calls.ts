@@ -1,1 +1,1 @@
-export { type Calls as PlainCalls, callsOf as plainCallsOf } from '@main/core/calls/service-registry'
+export { callsOf as plainCallsOf } from '@main/core/calls/service-registry'

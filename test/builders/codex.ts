@@ -9,7 +9,7 @@ import { installAgentAndIdentity, type Place } from './program'
 export type CodexStep = string | { tool: string; input: object; namespace?: string }
 
 /** What the model does in one turn. Each `yield` gives the result of its call. */
-export type CodexScript = (prompt: string) => AsyncGenerator<CodexStep, string, string>
+type CodexScript = (prompt: string) => AsyncGenerator<CodexStep, string, string>
 
 interface ResponsesRequest {
   input: { type: string; role?: string; content?: { type: string; text?: string }[]; output?: unknown }[]

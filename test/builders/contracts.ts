@@ -11,7 +11,7 @@ export function readContract(file: string): string | undefined {
   return folder ? readFileSync(join(folder, file), 'utf8') : undefined
 }
 
-export interface Operation {
+interface Operation {
   /** What the contract forbids in a request. `body` is its JSON, if it has any. */
   checkRequest(query: URLSearchParams, body: unknown): string[]
   /** The same for an answer. Required members may be left out, so that stand-ins stay small. */

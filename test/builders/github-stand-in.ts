@@ -9,7 +9,7 @@ const SCHEMA = readFileSync(
 const TIME = '2026-01-02T03:04:05Z'
 const REPO = '/repos/acme/shop'
 
-export interface GitHubIssue {
+interface GitHubIssue {
   number: number
   title: string
   body: string
@@ -24,8 +24,6 @@ export interface GitHubIssue {
   /** "owner/name" */
   repository: string
 }
-
-export type GitHubStandIn = Awaited<ReturnType<typeof startGitHub>>
 
 /**
  * GitHub with the repository acme/shop, the board (project 7) of the organisation acme, and the user "ada". It answers

@@ -17,7 +17,7 @@ export async function startServer(
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-export interface ServiceRequest {
+interface ServiceRequest {
   /** Method, path and query, such as "GET /user?page=2". */
   route: string
   headers: IncomingMessage['headers']

@@ -6,7 +6,7 @@ const REST = '/rest/api/3'
 const ADA = { accountId: '712020:ada', displayName: 'Ada', emailAddress: 'ada@example.com' }
 const GRACE = { accountId: '712020:grace', displayName: 'Grace', emailAddress: 'grace@example.com' }
 
-export interface JiraIssue {
+interface JiraIssue {
   number: number
   title: string
   /** An Atlassian document. */

@@ -13,7 +13,7 @@ const ADA = {
 }
 const GRACE = { id: '00000000-0000-4000-8000-00000000000b', name: 'Grace Hopper', displayName: 'grace', isMe: false }
 
-export interface LinearIssue {
+interface LinearIssue {
   number: number
   title: string
   body: string

@@ -33,7 +33,7 @@ export class Reply {
 type Handler = (request: StandInRequest) => unknown
 
 /** Keys look like "GET /repos/:owner/:repo/contents/*path". The first matching route answers. */
-export type Routes = Record<string, Handler>
+type Routes = Record<string, Handler>
 
 interface StandInOptions {
   /** The OpenAPI documents that every request and answer must fit. */

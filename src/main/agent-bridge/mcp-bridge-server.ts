@@ -8,7 +8,7 @@ import { NdjsonDecoder } from '@shared/ndjson-decoder'
 import { type BridgeRequestHandler, createHttpBridge } from './http-bridge'
 
 /** A copy of one message between an agent and its MCP server. */
-export interface McpLogRecord {
+interface McpLogRecord {
   type: 'mcp-log'
   direction: 'in' | 'out'
   timestamp: string
@@ -18,7 +18,7 @@ export interface McpLogRecord {
 /** `connection` is the same object for every record of one agent: agents number their messages alike. */
 export type BridgeLogHandler = (record: McpLogRecord, connection: object) => void
 
-export interface HttpBridgeConfiguration {
+interface HttpBridgeConfiguration {
   port: number
   token: string
 }

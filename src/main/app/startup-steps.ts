@@ -15,7 +15,7 @@ import {
   ReadinessService,
 } from '@shared/schema/havrindel/v1/readiness_pb'
 
-export interface StartupContext {
+interface StartupContext {
   mcpBridge?: McpBridgeHandle
   /** Missing when the check itself failed. */
   readinessResult?: ReadinessResult

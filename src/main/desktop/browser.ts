@@ -7,7 +7,7 @@ import { connectDevTools, type DevTools } from './devtools'
 import { findBrowser } from './find-browser'
 import { type FirstWindowLook, isDarkOnLight } from './first-window'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   appName: string
   /** The browser's own folder: its profile, locked to one process. */
   profile: string

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 
 /** What the folder dialog shows at a time. */
-export interface FolderListing {
+interface FolderListing {
   path: string
   parent?: string
   folders: { name: string; path: string }[]

@@ -7,7 +7,7 @@ import type { Duplex } from 'node:stream'
 import { MAX_MESSAGE_BYTES, type PageSockets } from './page-messages'
 import type { AppPage, ShellWindow, WindowOptions } from './shell'
 
-export interface PageServerNeeds {
+interface PageServerNeeds {
   pagesDir: string
   contentPolicy: string
   devServerUrl?: string

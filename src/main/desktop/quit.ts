@@ -11,8 +11,6 @@ interface QuitNeeds {
   finish(): Promise<void>
 }
 
-export type Quit = ReturnType<typeof createQuit>
-
 /** The road of a user's quit. Any window can still hold it back by not closing. */
 export function createQuit(needs: QuitNeeds) {
   const listeners: (() => void | Promise<void>)[] = []

@@ -101,12 +101,12 @@ export interface AppPage {
 }
 
 /** A self-contained page without the bridge or a content policy. */
-export interface HtmlPage {
+interface HtmlPage {
   kind: 'html'
   html: string
 }
 
-export interface PageStart {
+interface PageStart {
   colorScheme: string
   bootSkeleton: boolean
   platform: string

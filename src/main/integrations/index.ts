@@ -10,11 +10,7 @@ export { claimIssues, moveIssues } from './composites/move-issues'
 export { IncompleteIssueError, PartlyDoneError } from './composites/partly-done-error'
 export { quickCreateIssue } from './composites/quick-create-issue'
 export { planForActiveSprint, sprintBoardOf } from './composites/sprints'
-export type {
-  ConditionalStatusChange,
-  IssueTrackerProvider,
-  StatusChange,
-} from './contracts/issue-tracker'
+export type { IssueTrackerProvider } from './contracts/issue-tracker'
 export type { PrFilter, SourceControlProvider } from './contracts/source-control'
 export { registerCredentialService } from './credentials/credential-service'
 export { readStoredAccounts } from './credentials/stored-accounts'

@@ -1,4 +1,3 @@
-export { deriveCapabilityLevel } from './capability/capability-level'
 export { registerCapabilityService } from './capability/capability-service'
 export { registerCapabilityReset } from './capability/reset-capability'
 export { registerProvisioningService } from './demo/provisioning-service'
@@ -16,20 +15,18 @@ export { prunePermissions, scanPermissions } from './permissions/permission-scan
 export { projectLookups } from './project-lookups'
 export type { ProjectSandboxes } from './project-sandboxes'
 export { registerReadinessService } from './readiness/readiness-service'
-export { findProject, findProjectByDirectory, listProjects, type RepositoryRow } from './records/repository-record'
+export { findProject, listProjects, type RepositoryRow } from './records/repository-record'
 export {
   findSubtab,
   findTab,
   findTabBySession,
-  findTabByWorktree,
   listTabsOfProject,
   resolveTabCwd,
   type TabRow,
 } from './records/tab-record'
-export { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from './records/tab-roles'
 export { registerRepositoryWindowService } from './repository-window-service'
 export { registerRunConfigService } from './run-configs/run-config-service'
-export { ForwardWorkerTabError, forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './tabs/hand-over'
+export { forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './tabs/hand-over'
 export { repairWorktree } from './tabs/repair-worktree'
 export type { TabProcesses } from './tabs/tab-processes'
 export type { TabUsage } from './tabs/tab-usage'

@@ -1,5 +1,5 @@
 /** In dollars per million tokens. */
-export interface ModelPricing {
+interface ModelPricing {
   inputPerMillion: number
   outputPerMillion: number
   cacheWrite5mPerMillion: number

@@ -1,15 +1,13 @@
-export { DEFAULT_MODEL_REGISTRY, type ModelPricing, type ModelRegistryEntry } from './built-in-models'
+export { DEFAULT_MODEL_REGISTRY, type ModelRegistryEntry } from './built-in-models'
 export {
   agentModelLabel,
   extractModelId,
   friendlyModelName,
-  type ModelPreference,
   type ModelSettings,
   modelProviderLabel,
   normalizeModelChoice,
   parseModelPreference,
   resolveEffectiveModel,
-  resolveRoleModel,
   resolveRuntime,
   resolveShellType,
   serializeModelPreference,
@@ -19,7 +17,6 @@ export {
   groupedModelOptions,
   type ModelOption,
   type ModelSelectData,
-  type ModelSelectItem,
   sortModels,
 } from './model-options'
 export { getModelRegistry, parseJsonList, validateModelRegistryJson } from './model-registry'

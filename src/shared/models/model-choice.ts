@@ -3,7 +3,7 @@ import { getModelRegistry } from './model-registry'
 
 // A model choice is stored as the JSON text of a `ModelPreference`; the empty text means no choice.
 
-export interface ModelPreference {
+interface ModelPreference {
   provider: string
   model: string
 }

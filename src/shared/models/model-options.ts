@@ -3,7 +3,7 @@ import type { ModelRegistryEntry } from './built-in-models'
 import { parseModelPreference, serializeModelPreference } from './model-choice'
 import { getModelRegistry } from './model-registry'
 
-export interface ModelSelectItem {
+interface ModelSelectItem {
   /** A model choice. */
   value: string
   label: string

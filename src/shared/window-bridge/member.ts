@@ -1,7 +1,7 @@
 // The kinds of member that the window bridge has. The types of arguments and results exist for the compiler only.
 // `Page` is what a page sees of a member; it is given where that differs from what travels.
 
-export interface Request<Args extends unknown[], Result> {
+interface Request<Args extends unknown[], Result> {
   kind: 'request'
   types?: [Args, Result]
 }
@@ -17,18 +17,18 @@ export interface Subscription<Args extends unknown[], Page = Subscribe<Args>> {
   types?: [Args]
   page?: Page
 }
-export interface SyncRequest<Result, Page = () => Result> {
+interface SyncRequest<Result, Page = () => Result> {
   kind: 'sync'
   types?: [Result]
   page?: Page
 }
 /** Fixed when the page loads. */
-export interface Value<T> {
+interface Value<T> {
   kind: 'value'
   types?: [T]
 }
 /** Made in the page out of other members; nothing travels under its name. */
-export interface Derived<Page> {
+interface Derived<Page> {
   kind: 'derived'
   page?: Page
 }

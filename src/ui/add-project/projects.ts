@@ -9,7 +9,7 @@ const ivraDirectory = callsOf(IvraDirectoryService)
 /** Leads the user to a project. */
 export type OpenProject = (projectId: string, tracker?: TrackerPreference) => void
 
-export interface NewProject {
+interface NewProject {
   directory: string
   name?: string
   tracker?: TrackerPreference

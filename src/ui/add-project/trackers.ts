@@ -3,7 +3,7 @@ import type { Accounts } from './accounts'
 /** Where the issues of a new project live. */
 export type TrackerPreference = 'local' | 'github' | 'jira' | 'linear'
 
-export interface TrackerChoice {
+interface TrackerChoice {
   value: TrackerPreference
   label: string
   /** Why it can't be chosen, and which account would change that. */

@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 
-export interface PageRoute {
+interface PageRoute {
   path: string
   /** A page that draws no title bar of its own lies under a bare one, and scrolls. */
   plain?: boolean

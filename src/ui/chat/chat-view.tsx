@@ -103,7 +103,7 @@ export function Centered({ children }: { children: ReactNode }) {
 }
 
 /** The last status of a worker or reviewer that has no session. */
-export function FinishedBanner({ lastStatusUpdate }: { lastStatusUpdate?: string }) {
+function FinishedBanner({ lastStatusUpdate }: { lastStatusUpdate?: string }) {
   const status = parseStatusUpdate(lastStatusUpdate)
   if (!status) return null
   return (

@@ -30,13 +30,9 @@ export {
   selectHasUncommittedChanges,
   useGitStatusStore,
 } from './git/git-status-store'
-export { computeInlineSegments, type DiffSegment } from './git/inline-segments'
-export { type EditExtraction, extractPatchEdit } from './git/patch-edit'
+export type { DiffSegment } from './git/inline-segments'
+export { extractPatchEdit } from './git/patch-edit'
 export { pollPrDetailsUntilMergeable } from './git/poll-pr-details'
 export { useReadinessStore } from './readiness/readiness-store'
-export {
-  type ProjectOfWindow,
-  type RepositoryReadiness,
-  useRepositoryReadiness,
-} from './readiness/use-repository-readiness'
+export { type ProjectOfWindow, useRepositoryReadiness } from './readiness/use-repository-readiness'
 export { type RepoSettings, useSettingsStore } from './settings-store'

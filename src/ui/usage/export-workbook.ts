@@ -1,7 +1,7 @@
 import type { DateRange } from './date-range'
 import type { IssueUsageGroup, SessionUsageGroup } from './usage-groups'
 
-export interface UsageExportRow {
+interface UsageExportRow {
   group: IssueUsageGroup
   session: SessionUsageGroup
 }

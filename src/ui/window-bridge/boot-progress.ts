@@ -1,7 +1,7 @@
 import { type BootProgressEvent, type BootState, initialBootState, reduceBootEvent } from '@shared/boot-stages'
 import type { BootProgress } from '@shared/window-bridge/groups/startup'
 
-export interface BootProgressStore extends BootProgress {
+interface BootProgressStore extends BootProgress {
   handleEvent(event: BootProgressEvent): void
 }
 

@@ -36,7 +36,7 @@ type PlainSide<M> = M extends { kind: 'request' }
       ? Subscribe<Args>
       : unknown
 
-export type SpecialMembers = {
+type SpecialMembers = {
   [K in BridgeMember as PlainSide<BridgeTable[K]> extends PageSide<BridgeTable[K]> ? never : K]: PageSide<
     BridgeTable[K]
   >

@@ -2,7 +2,7 @@ import type { PrFilter, SourceControlProvider } from '@main/integrations'
 import type { MergeMethod, PrReviewEvent } from '@shared/pull-requests'
 
 /** Each names the arguments it takes; they have been checked against the tool table. */
-export type SourceControlMethod = (sourceControl: SourceControlProvider, params: never) => Promise<unknown>
+type SourceControlMethod = (sourceControl: SourceControlProvider, params: never) => Promise<unknown>
 
 interface OnePr {
   pr_number: number

@@ -35,7 +35,7 @@ export interface ContainerContext extends IsolatedPlace {
 }
 
 /** How an isolated agent reaches Ivra's HTTP bridge. */
-export interface BridgeAccess {
+interface BridgeAccess {
   url: string
   token: string
 }

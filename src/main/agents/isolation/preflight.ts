@@ -1,7 +1,7 @@
 import { logger } from '@main/core/logging/logger'
 import type { CheckOutcome } from '@shared/sandboxes'
 
-export interface PreflightCheckResult extends CheckOutcome {
+interface PreflightCheckResult extends CheckOutcome {
   check: string
 }
 

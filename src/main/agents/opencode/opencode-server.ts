@@ -6,7 +6,7 @@ import { SupervisedProcess } from '../processes/supervisor'
 import { commandOf, findOnPath } from '../programs/find-program'
 import { createHttpClient, type OpenCodeClient } from './opencode-client'
 
-export type OpenCodeServerEvent =
+type OpenCodeServerEvent =
   | { type: 'server:started' | 'server:stopped' }
   | { type: 'server:error'; error: unknown }
   | { type: 'server:restarting'; attempt: number }

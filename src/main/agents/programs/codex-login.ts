@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { commandOf } from './find-program'
 
-export type CodexLogin = 'none' | 'chatgpt' | 'apikey'
+type CodexLogin = 'none' | 'chatgpt' | 'apikey'
 
 const TIME_LIMIT_MS = 2000
 

@@ -1,7 +1,7 @@
 import type { AgentQuestion, SessionQuestion, ToolApproval, ToolDecision } from '@shared/agent-sessions'
 import type { SessionEvents } from '../sessions/session-events'
 
-export type Answers = Record<string, unknown>
+type Answers = Record<string, unknown>
 
 interface OpenApproval {
   approval: ToolApproval

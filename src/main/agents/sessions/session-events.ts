@@ -3,8 +3,8 @@ import type { AttentionRequest } from '@main/core/notifications/attention'
 import type { AgentMessage, SessionMessageBatch, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
 import type { BridgeTable } from '@shared/window-bridge/members'
 
-export type SessionEventKind = Exclude<Extract<keyof BridgeTable, `sdk.on${string}`>, 'sdk.onReplayBatch'>
-export type SessionEventPayload<Kind extends SessionEventKind> = NonNullable<BridgeTable[Kind]['types']>[0][0]
+type SessionEventKind = Exclude<Extract<keyof BridgeTable, `sdk.on${string}`>, 'sdk.onReplayBatch'>
+type SessionEventPayload<Kind extends SessionEventKind> = NonNullable<BridgeTable[Kind]['types']>[0][0]
 
 export interface SessionEventsNeeds {
   /** Sends to the windows of the payload's tab. */

@@ -1,7 +1,7 @@
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import { readProjectFile } from '@main/core/files/project-file'
 
-export interface McpServerEntry {
+interface McpServerEntry {
   command: string
   args?: string[]
   env?: Record<string, string>

@@ -12,7 +12,7 @@ export interface TerminalSize {
   rows: number
 }
 
-export interface TerminalListener {
+interface TerminalListener {
   onData(text: string): void
   onShellInfo(info: ShellInfo): void
 }

@@ -2,7 +2,7 @@ import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { ApplicationService, GetAboutResponseSchema } from '@shared/schema/havrindel/v1/application_pb'
 
-export interface AboutValues {
+interface AboutValues {
   appName: string
   version: string
   buildNumber: string

@@ -15,7 +15,7 @@ configureTextEncoding({ ...getTextEncoding(), encodeUtf8: (text) => Buffer.from(
 
 type Handler = (request: never) => Promise<unknown>
 
-export interface MethodEntry {
+interface MethodEntry {
   inputSchema: DescMessage
   outputSchema: DescMessage
   handler: Handler
@@ -101,7 +101,7 @@ export function callsOf<S extends DescService>(registry: ServiceRegistry, servic
   })
 }
 
-export type Calls<S extends DescService> = {
+type Calls<S extends DescService> = {
   [M in keyof S['method']]: (
     request?: MessageInitShape<S['method'][M]['input']>,
   ) => Promise<MessageShape<S['method'][M]['output']>>

@@ -15,7 +15,7 @@ interface DatabaseOptions {
   migrations: Record<string, string>
 }
 
-export interface DatabaseHandle {
+interface DatabaseHandle {
   /** Closed until the call `initialize`. */
   connection: DatabaseConnection
   /** The newest applied migration, or 0 while that cannot be told. */

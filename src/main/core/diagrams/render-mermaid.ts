@@ -2,7 +2,7 @@ import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import { errorMessageOf } from '@shared/error-message'
 import pageScript from './renderer-page.js?raw'
 
-export interface RenderedDiagram {
+interface RenderedDiagram {
   /** The PNG file in Base64. */
   data: string
   mimeType: 'image/png'

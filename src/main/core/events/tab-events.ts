@@ -11,7 +11,7 @@ export interface WindowsOfProjects {
   queryWindowIdForTab(tabId: string): string | undefined
 }
 
-export interface BroadcastDeps extends WindowsOfProjects {
+interface BroadcastDeps extends WindowsOfProjects {
   endpoint: Pick<WindowEndpoint, 'push'>
 }
 

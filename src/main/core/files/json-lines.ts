@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs'
 
-export interface JsonLine<Record> {
+interface JsonLine<Record> {
   /** Missing for a line that is no JSON object. */
   record?: Record
   /** The offset of the first byte after the line and its line break. */

@@ -5,7 +5,7 @@ import { git } from './git'
 /** Short, because the user's global configuration can rewrite a remote's URL too, and that is not checked. */
 const CACHE_MS = 10_000
 
-export interface Remote {
+interface Remote {
   name: string
   /** Where it is fetched from; it may hold a login. */
   url: string

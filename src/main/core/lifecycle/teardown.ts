@@ -16,7 +16,7 @@ export const TEARDOWN_ORDER = [
   'git-watchers',
 ] as const
 
-export type TeardownStep = (typeof TEARDOWN_ORDER)[number]
+type TeardownStep = (typeof TEARDOWN_ORDER)[number]
 
 export class Teardown {
   readonly #stops = new Map<TeardownStep, () => void | Promise<void>>()

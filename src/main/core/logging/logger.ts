@@ -33,11 +33,11 @@ function record(level: 'debug' | 'info' | 'warn'): Write {
   }
 }
 
-export const debug = record('debug')
-export const info = record('info')
-export const warn = record('warn')
+const debug = record('debug')
+const info = record('info')
+const warn = record('warn')
 
-export function error(category: string, subcategory: string, message: string, cause?: unknown): void {
+function error(category: string, subcategory: string, message: string, cause?: unknown): void {
   const timestamp = new Date().toISOString()
   sink?.append({
     timestamp,
@@ -55,4 +55,3 @@ export function errorText(cause: unknown): string {
 }
 
 export const logger = { debug, info, warn, error }
-export type Logger = typeof logger

@@ -2,7 +2,7 @@ import type { LogEntry } from '@shared/log-entry'
 import type { LogSink } from './logger'
 
 /** One message between an agent and its MCP server, as the server reports it. */
-export interface McpLogRecord {
+interface McpLogRecord {
   /** `in` is a message from the agent. */
   direction: 'in' | 'out'
   timestamp: string

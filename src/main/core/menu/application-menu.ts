@@ -111,7 +111,7 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
 }
 
 /** Those that were ever opened, the last one first. */
-export function recentProjects(repositories: Repository[]): Repository[] {
+function recentProjects(repositories: Repository[]): Repository[] {
   return repositories
     .filter(({ lastOpenedAt }) => lastOpenedAt)
     .sort((one, other) => {

@@ -10,7 +10,7 @@ export function registerPortRequests(endpoint: WindowEndpoint): void {
 }
 
 /** The first free port of 127.0.0.1 from `port` upwards; past the last port it fails as the system does. */
-export async function findAvailablePort(port: number): Promise<number> {
+async function findAvailablePort(port: number): Promise<number> {
   for (let candidate = port; ; candidate++) if (await isFree(candidate)) return candidate
 }
 
@@ -27,7 +27,7 @@ function isFree(port: number): Promise<boolean> {
 }
 
 /** Whether anything on this machine speaks HTTP at the port, over IPv4 or IPv6. */
-export async function probePort(port: number): Promise<boolean> {
+async function probePort(port: number): Promise<boolean> {
   const answers = await Promise.all(['127.0.0.1', '::1'].map((host) => speaksHttp(host, port)))
   return answers.includes(true)
 }

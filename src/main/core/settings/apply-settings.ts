@@ -3,7 +3,7 @@ import type { LogFileLimits } from '../logging/file-appender'
 import { logger } from '../logging/logger'
 
 /** The consumers of the settings. Each subsystem passes only its own. */
-export interface SettingsNeeds {
+interface SettingsNeeds {
   updateShortcutBindings?(bindings: { nextTab: string[]; prevTab: string[]; closeTab: string[] }): void
   rebuildMenu?(): Promise<void>
   configureLogFiles?(limits: LogFileLimits): void

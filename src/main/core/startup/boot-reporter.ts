@@ -1,6 +1,6 @@
 import type { BootProgressEvent } from '@shared/boot-stages'
 
-export interface BootReporter {
+interface BootReporter {
   report(event: BootProgressEvent): void
   /** Shows a failure on the current stage, unless the pipeline has shown one already. */
   fail(message: string): void

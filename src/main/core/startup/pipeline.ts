@@ -15,7 +15,7 @@ export interface StepResult {
   error?: string
 }
 
-export type PipelineResult = { success: true } | { success: false; error: string; failedStep: string }
+type PipelineResult = { success: true } | { success: false; error: string; failedStep: string }
 
 /** Runs the steps one after another and stops at the first that fails. */
 export async function runPipeline(

@@ -3,7 +3,7 @@ import type { DesktopShell, PlatformUpdater } from '@main/desktop/shell'
 import { errorMessageOf } from '@shared/error-message'
 import type { UpdateState } from '@shared/updates'
 
-export interface AutoUpdaterNeeds {
+interface AutoUpdaterNeeds {
   shell: Pick<DesktopShell, 'isPackaged' | 'updater' | 'showMessage'>
   /** The release feed; empty in a build that has none. */
   updateBaseUrl: string

@@ -11,7 +11,7 @@ type Answer = (window: ShellWindow, ...args: unknown[]) => unknown
 /** Pages may report these; nothing here needs them. */
 const IGNORED_COMMANDS: CommandMember[] = ['board.pushSummary', 'board.pushTabState']
 
-export interface WindowEndpointNeeds {
+interface WindowEndpointNeeds {
   messages: PageMessages
   windows(): ShellWindow[]
 }

@@ -6,10 +6,10 @@ type Types<M> = M extends { types?: infer T } ? NonNullable<T> : never
 type Args<M> = Types<M> extends [infer A extends unknown[], ...unknown[]] ? A : never
 type Result<M> = Types<M> extends [unknown[], infer R] ? R : Types<M> extends [infer R] ? R : never
 
-export type RequestMember = MembersOf<{ kind: 'request' }>
+type RequestMember = MembersOf<{ kind: 'request' }>
 export type CommandMember = MembersOf<{ kind: 'command' }>
-export type PushMember = MembersOf<{ kind: 'subscription' }>
-export type SyncMember = MembersOf<{ kind: 'sync' }>
+type PushMember = MembersOf<{ kind: 'subscription' }>
+type SyncMember = MembersOf<{ kind: 'sync' }>
 
 /** The main process's end of the window bridge: where answers to pages are registered and messages are pushed. */
 export interface WindowEndpoint {

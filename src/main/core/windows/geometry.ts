@@ -3,7 +3,7 @@ import type { Rectangle } from '@main/desktop/shell'
 export const REPO_WINDOW_WIDTH = 1440
 export const REPO_WINDOW_HEIGHT = 890
 
-export interface Size {
+interface Size {
   width: number
   height: number
 }

@@ -5,7 +5,7 @@ import { pathSegment } from '../http/path-segment'
 import { publicHosts } from '../public-hosts'
 import { azureHeaders, azureStatusOf } from './authorization'
 
-export interface Identity {
+interface Identity {
   id: string
   customDisplayName?: string
   providerDisplayName: string

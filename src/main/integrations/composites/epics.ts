@@ -5,13 +5,13 @@ import type { SourceControlProvider } from '../contracts/source-control'
 import { moveIssue } from './move-issue'
 import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
 
-export interface IssueReference {
+interface IssueReference {
   number: number
   key: string
   node_id: string
 }
 
-export interface EpicPlan {
+interface EpicPlan {
   epic: IssueReference
   subIssues: IssueReference[]
   /** Each outward issue blocks the inward one. */
@@ -116,7 +116,7 @@ async function markReady(sourceControl: SourceControlProvider, prNumber: number)
 }
 
 /** An epic without sub-issues is never complete. */
-export function checkEpicCompletion(children: ChildIssueState[]) {
+function checkEpicCompletion(children: ChildIssueState[]) {
   const open = children.filter(({ state }) => state !== 'CLOSED')
   const total = children.length
   return { complete: total > 0 && open.length === 0, total, closed: total - open.length, open }

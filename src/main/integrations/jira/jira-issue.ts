@@ -11,7 +11,7 @@ export interface JiraStatus {
   statusCategory?: { key: string }
 }
 
-export interface JiraComment {
+interface JiraComment {
   id: string
   body?: AdfNode | string
   author?: { displayName: string }

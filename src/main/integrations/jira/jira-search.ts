@@ -10,7 +10,7 @@ interface BoardQuery {
   jql: string
 }
 
-export type JiraBoardConfig =
+type JiraBoardConfig =
   { type: 'scrum' | 'other'; board: BoardQuery } | { type: 'kanban'; board: BoardQuery; backlog: BoardQuery }
 
 interface IssuePage {

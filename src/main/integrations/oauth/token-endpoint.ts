@@ -31,7 +31,7 @@ interface ReplyFields {
   message?: string
 }
 
-export interface OAuthReply {
+interface OAuthReply {
   ok: boolean
   status: number
   /** Empty when a failure's body is not JSON. */

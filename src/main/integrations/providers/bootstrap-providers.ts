@@ -23,7 +23,7 @@ interface ProvidersNeeds {
   remote: RemoteProviders
 }
 
-export interface Worktree {
+interface Worktree {
   worktreePath: string
   tabId?: string
   repoWindowId?: string

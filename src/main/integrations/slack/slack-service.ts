@@ -7,7 +7,7 @@ import {
 } from '@shared/schema/havrindel/v1/slack_notification_pb'
 import { sendSlackMessage, testSlackConnection } from './slack-api'
 
-export interface SlackNeeds {
+interface SlackNeeds {
   getToken(): Promise<string | undefined>
   getSettings(): { slackChannel: string; slackHumanName: string }
 }

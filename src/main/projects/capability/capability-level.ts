@@ -3,7 +3,7 @@ import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { resolveTrackerDefaults } from '../workflow/load-workflow'
 
-export interface CapabilityGates {
+interface CapabilityGates {
   hasLegalAgreement: boolean
   hasCodeAgent: boolean
   hasGit: boolean

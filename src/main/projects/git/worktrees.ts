@@ -6,7 +6,7 @@ import { logger } from '@main/core/logging/logger'
 import { keepDetachedHead, quitRebase } from './keep-work'
 import { holdsWork } from './unsaved-work'
 
-export interface Worktree {
+interface Worktree {
   path: string
   /** The commit it stands on. */
   head: string
@@ -16,7 +16,7 @@ export interface Worktree {
   isLocked: boolean
 }
 
-export interface WorktreeWithStatus {
+interface WorktreeWithStatus {
   path: string
   branch: string
   /** "active" when git cannot tell. */

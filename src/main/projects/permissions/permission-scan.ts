@@ -4,7 +4,7 @@ import { readProjectFile, resolveProjectPath, writeProjectFile } from '@main/cor
 import { type JsonObject, objectOf } from '../workflow/json-file'
 import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
 
-export interface PermissionScanResult {
+interface PermissionScanResult {
   baseline: string[]
   /** Rules that worktrees have collected and the baseline lacks. */
   candidates: { pattern: string; count: number; worktrees: string[] }[]
@@ -12,7 +12,7 @@ export interface PermissionScanResult {
   rejected: { pattern: string; reason: 'absolute path' | 'dangerous command'; worktree: string }[]
 }
 
-export interface PermissionPruneResult {
+interface PermissionPruneResult {
   results: { worktree: string; pruned: number; remaining: number; deleted: boolean }[]
   totalPruned: number
 }

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { GitError, git } from '@main/core/git/git'
 
-export interface RepositoryFacts {
+interface RepositoryFacts {
   isBare: boolean
   /** The directory itself holds the working tree, not a folder above it. */
   isRoot: boolean

@@ -9,7 +9,7 @@ import { nextPlace } from './order'
 import type { TabWorktrees } from './tab-worktrees'
 import type { WorktreePlace } from './worktree-place'
 
-export interface NewTab {
+interface NewTab {
   repositoryWindowId: string
   name: string
   role: string

@@ -4,7 +4,7 @@ import { findProject } from '../records/repository-record'
 import { findTab, loadSubtabs, SELECT_TABS, type TabRow } from '../records/tab-record'
 import { deleteTabRow } from './delete-tab'
 
-export class ForwardWorkerTabError extends Error {
+class ForwardWorkerTabError extends Error {
   override readonly name = 'ForwardWorkerTabError'
 }
 

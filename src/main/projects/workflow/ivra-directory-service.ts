@@ -25,7 +25,7 @@ import { allowLocally } from './local-permissions'
 import { commitSetupChanges } from './setup-commit'
 import { syncIvraDirectory } from './sync-directory'
 
-export interface SeededStatus {
+interface SeededStatus {
   id: string
   name: string
   state: 'OPEN' | 'CLOSED'

@@ -37,7 +37,7 @@ export function withAll(list: unknown, items: string[]): unknown[] {
   return [...own, ...items.filter((item) => !own.includes(item))]
 }
 
-export function isObject(value: unknown): value is JsonObject {
+function isObject(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 

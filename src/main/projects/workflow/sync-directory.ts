@@ -16,7 +16,7 @@ import { WORKFLOW_PATH } from './workflow-file'
 const FOLDERS = ['commands', 'commands/custom', 'custom/templates', 'references', 'research', 'scripts']
 const SHIM = 'mcp-bridge-shim'
 
-export interface SyncResult {
+interface SyncResult {
   /** Whether there are no errors. */
   valid: boolean
   errors: string[]

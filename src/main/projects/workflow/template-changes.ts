@@ -15,7 +15,7 @@ interface File {
 }
 
 /** Where a project's pull requests live. */
-export interface TemplateHost {
+interface TemplateHost {
   commitFiles(branch: string, baseBranch: string, files: File[], message: string): Promise<unknown>
   createPr(title: string, head: string, base: string, body: string): Promise<{ url: string }>
 }

@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import type { SessionUsageRow } from './session-usage-rows'
 
-export interface PricedRow extends SessionUsageRow {
+interface PricedRow extends SessionUsageRow {
   costUsd: number
 }
 

@@ -6,7 +6,7 @@ import { SYNTHETIC_MODEL } from '../claude/analyze-transcript'
 import { RUNTIME_TABLES, type RuntimeTables, SUM_TOKEN_COLUMNS, selectModelUsage } from '../runtime-tables'
 
 /** The sessions of a project that began between two local dates, both included. */
-export interface UsageQuery {
+interface UsageQuery {
   dateMin: string
   dateMax: string
   repositoryWindowId: string

@@ -4,7 +4,7 @@ const SUPPORTED_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/we
 const MAX_IMAGE_FILE_SIZE = 5 * 1024 * 1024
 const MAX_IMAGE_DIMENSION = 8000
 
-export type AttachmentOutcome =
+type AttachmentOutcome =
   { ok: true; attachment: ChatAttachment } | { ok: false; error: 'file_too_large' | 'dimensions_too_large' }
 
 export const isSupportedImage = (mimeType: string) => SUPPORTED_IMAGE_TYPES.includes(mimeType)

@@ -11,7 +11,7 @@ import { routeTab, type TabRoute } from './route-tab'
 import { useTabChat } from './use-tab-chat'
 import { WhileShown } from './while-shown'
 
-export interface TabViewProps {
+interface TabViewProps {
   tab: AgentTab
   /** The tab is the one on screen. */
   isActive: boolean

@@ -1,7 +1,7 @@
 import { toKeyInput } from '@shared/shortcuts'
 
 /** "browser": the widget leaves the key alone, and gets the browser's paste event. */
-export type TerminalKeyAction = { kind: 'write'; data: string } | { kind: 'copy' | 'browser' }
+type TerminalKeyAction = { kind: 'write'; data: string } | { kind: 'copy' | 'browser' }
 
 const MAC_WORD_KEYS: Record<string, string | undefined> = {
   arrowleft: '\x1bb',

@@ -11,7 +11,7 @@ import { buildQueueGroups, buildRoleHomeStatuses, type QueueGroup, type RoleHome
 import { buildTrackerParams } from './tracker-params'
 
 /** A project window's board. Issue numbers are texts wherever they are keys. */
-export interface BoardState extends BoardLists {
+interface BoardState extends BoardLists {
   // These follow from the workflow.
   workflow: WorkflowSchema | null
   boardStatuses: BoardStatus[]

@@ -12,7 +12,7 @@ import { computeQueueGroupCounts, type QueueGroup, type QueueGroupKey } from './
 import { buildRoleModelLabels, type RoleModelLabels } from './role-model-labels'
 import { type ActionInfo, buildActionableStatuses } from './status-actions'
 
-export interface BoardColumns extends BoardCards {
+interface BoardColumns extends BoardCards {
   /** Whether a collaboration has produced something that is not merged yet. */
   hasWipSessions: boolean
   /** The action that cards offer, by status name. */

@@ -1,7 +1,7 @@
 import { NO_NEWLINE_MARKER, startsFileNames } from './diff-lines'
 
 /** What a tool call does to one file. */
-export interface EditExtraction {
+interface EditExtraction {
   filePath: string
   /** Empty for a new file. */
   oldString: string

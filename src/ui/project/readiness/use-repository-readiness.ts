@@ -13,7 +13,7 @@ import { type Findings, useReadinessStore } from './readiness-store'
 import { useVcsUsername, type VcsUsername } from './use-vcs-username'
 
 /** What still keeps the project from being worked on. */
-export interface RepositoryReadiness extends Findings {
+interface RepositoryReadiness extends Findings {
   needsVcsUsername: boolean
   trackerProvider: string | null
 }

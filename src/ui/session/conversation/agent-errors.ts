@@ -1,8 +1,8 @@
 import type { IvraSeverity, MessageSource } from './chat-message'
 
-export type AgentErrorKind = 'context_exceeded' | 'rate_limit' | 'billing' | 'auth' | 'transient' | 'generic'
+type AgentErrorKind = 'context_exceeded' | 'rate_limit' | 'billing' | 'auth' | 'transient' | 'generic'
 
-export interface AgentErrorClassification {
+interface AgentErrorClassification {
   kind: AgentErrorKind
   userMessage: string
   source: MessageSource

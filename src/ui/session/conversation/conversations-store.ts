@@ -2,7 +2,7 @@ import type { SlashCommand } from '@shared/agent-sessions'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
 import type { ChatMessage } from './chat-message'
 
-export interface Conversation {
+interface Conversation {
   messages: readonly ChatMessage[]
   /** A message was sent and the agent has shown no output for it yet. */
   isLoading: boolean

@@ -1,4 +1,4 @@
-export interface FrameBatch<T> {
+interface FrameBatch<T> {
   /** Replaces the tab's pending value and requests a frame. */
   update(tabId: string, next: (pending: T | undefined) => T): void
   /** Publishes the tab's pending value now. */

@@ -5,7 +5,6 @@ export {
   continueSdkSession,
   emitIvraMessage,
   rejectSdkQuestion,
-  retrySdkSession,
   sendSdkMessage,
   startHelpChat,
   togglePlanMode,
@@ -27,7 +26,6 @@ export {
   setLoading,
   setMessages,
   useConversation,
-  useConversations,
 } from './conversations-store'
 export { clearSessionOutput, followConversations, followSessionEvents } from './follow-conversations'
 export { createHelpChatId } from './help-chat-id'

@@ -5,7 +5,6 @@ export { handleResetOrphan, handleStopSession } from './stop-session'
 export { StopSessionModal } from './stop-session-modal'
 export { useLastValue } from './use-last-value'
 export {
-  endTabSession,
   handleAdminCommandWrapped,
   handleCloseWindowCancel,
   handleCloseWindowConfirm,

@@ -5,7 +5,7 @@ import { endSubtabSession, findTab, setActiveView, useTabs } from '../tabs'
 import { useSessionDialogs } from './session-dialogs-store'
 
 /** Ends the tab's session, if it has one, and shows New Task. */
-export function endTabSession({ id }: { id: string }): void {
+function endTabSession({ id }: { id: string }): void {
   if (!findTab(id)?.session) return
   endSession(id)
   setActiveView('new-agent')

@@ -1,5 +1,4 @@
 export { handleAdminCommand } from './admin-command'
-export type { LaunchOutcome } from './command-tab'
 export { isCommandAvailable } from './commands'
 export {
   handleCancelDelete,
@@ -9,7 +8,7 @@ export {
   worktreeRemoveCommand,
 } from './confirm-delete'
 export { dismissCompletedTab, dismissUnlessDirty, endSession, interruptSession } from './end-session'
-export { type LaunchOptions, launchEphemeralCommand } from './launch-command'
+export { launchEphemeralCommand } from './launch-command'
 export { handleCancelFlexPicker, handleSelectFlexCommand, launchSession, NO_SESSION_RESULTS } from './launch-session'
 export { type DirtyWorktreeQuestion, resolveDirtyWorktree, useDirtyWorktreeQueue } from './prepare-worktree'
 export {

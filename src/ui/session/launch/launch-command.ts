@@ -17,7 +17,7 @@ import { startSdkAgent } from './start-sdk-agent'
 import { isTerminalShell, startTerminalAgent } from './start-terminal-agent'
 import { resolvePtyPreflight } from './terminal-preflight'
 
-export interface LaunchOptions {
+interface LaunchOptions {
   tabName?: string
   /** Does not switch to the new tab. */
   background?: boolean

@@ -6,7 +6,7 @@ import { appendMessage, createIvraMessage } from '../conversation'
 import { findTab, log } from '../tabs'
 
 /** Null leaves the changes where they are. */
-export type WorktreeResolution = { type: 'stash'; name: string } | { type: 'discard' } | null
+type WorktreeResolution = { type: 'stash'; name: string } | { type: 'discard' } | null
 
 export interface DirtyWorktreeQuestion {
   tabId: string

@@ -4,7 +4,7 @@ import { type AgentTab, useSettingsStore } from '@ui/project'
 import { adoptPullRequest, runLaunch, runStrategy, startSdkAgent, startTerminalAgent } from '../launch'
 import { findTab, launchParamsOf, workingDirectoryOf } from '../tabs'
 
-export type ResumeRoute = 'sdk' | 'terminal' | 'headless'
+type ResumeRoute = 'sdk' | 'terminal' | 'headless'
 
 /** The tab's record names a conversation that is not running. */
 export function hasSessionToResume({ session, sessionId, runtime = '' }: AgentTab): boolean {

@@ -5,7 +5,7 @@ import { fail, report } from './steps'
 import type { StartupStrategyContext } from './strategy'
 
 /** Runs git, and again while another process holds the repository's lock. */
-export async function execWithLockRetry(context: StartupStrategyContext, args: string[]): Promise<StartupExecResult> {
+async function execWithLockRetry(context: StartupStrategyContext, args: string[]): Promise<StartupExecResult> {
   for (let attempt = 1; ; attempt++) {
     const result = await context.exec('git', args)
     if (result.exitCode === 0 || attempt === GIT_LOCK_ATTEMPTS || !isGitLocked(result.stderr)) return result
@@ -59,7 +59,7 @@ export async function syncWithBase(context: StartupStrategyContext, wording: Syn
   fail(context, `${mergeFailure}: ${detailsOf(merge)}`, { forAgent, showSender })
 }
 
-export type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string }
+type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string }
 
 /** Checks out a new branch, which begins at the current commit unless `from` is given. */
 export function createBranch(context: StartupStrategyContext, branch: string, from?: string): Promise<Checkout> {

@@ -19,7 +19,7 @@ export function report(context: StartupStrategyContext, text: string): void {
   context.emitMessage(text, 'info', false)
 }
 
-export interface FailureOptions {
+interface FailureOptions {
   /** What the agent is told, when it needs more than the user. */
   forAgent?: string
   severity?: StrategySeverity

@@ -48,19 +48,19 @@ export interface StartupStrategyContext {
   getPrDiff(pr: number): Promise<string>
 }
 
-export interface StrategySuccess {
+interface StrategySuccess {
   /** Empty when the session starts with the runtime's default message. */
   initialMessage: string
   pullRequest?: { number: number; url: string }
 }
 
-export interface StrategyError {
+interface StrategyError {
   kind: 'error'
   errors: string[]
 }
 
 /** Null aborts the start. */
-export type StartupStrategyResult = StrategySuccess | StrategyError | null
+type StartupStrategyResult = StrategySuccess | StrategyError | null
 
 /** Prepares a tab's worktree for a command, and composes the agent's first message. */
 export type StartupStrategy = (context: StartupStrategyContext) => Promise<StartupStrategyResult>

@@ -1,7 +1,7 @@
 export { activateTab } from './activate-tab'
 export { launchParamsOf } from './launch-params'
 export { log } from './log'
-export { followNavigation, handleNavigationItemClick, handleTabClick, type NavTarget } from './navigation'
+export { followNavigation, handleTabClick } from './navigation'
 export {
   handleCancelRename,
   handleSaveRename,
@@ -22,7 +22,6 @@ export {
   handleSubtabExit,
   patchSubtab,
   setSubtabSession,
-  startSubtabSession,
 } from './subtabs'
 export { useTabDialogs } from './tab-dialogs-store'
 export { deleteTab, dropTab, loadTabs, recordWriterIfDirty, refreshTabs } from './tab-list'
@@ -38,7 +37,6 @@ export {
   appendTab,
   findSubtab,
   findTab,
-  getTabCommand,
   isGitEligibleTab,
   isLaunching,
   isPersistentTab,
@@ -53,11 +51,9 @@ export {
   workingDirectoryOf,
 } from './tabs-store'
 export {
-  type ActiveView,
   clearActiveSubtab,
   clearActiveTab,
   discardAndLeaveEditor,
-  isNamedView,
   keepEditing,
   type NamedView,
   requestNewAgent,

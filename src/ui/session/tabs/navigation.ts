@@ -6,7 +6,7 @@ import { handleSubtabClick } from './subtabs'
 import { findSubtab, findTab, isPersistentTab, patchTab, useTabs } from './tabs-store'
 import { clearActiveSubtab, requestNewAgent, setActiveView, useViewStore } from './view-store'
 
-export type NavTarget =
+type NavTarget =
   | { kind: 'tab'; tab: AgentTab }
   | { kind: 'subtab'; subtab: RepositoryWindowSubtab; parentTab: AgentTab }
   | { kind: 'new-task' | 'board' | 'usage' }
@@ -33,7 +33,7 @@ export function handleTabClick({ id }: { id: string }): void {
   activateTab(id)
 }
 
-export function handleNavigationItemClick(target: NavTarget): void {
+function handleNavigationItemClick(target: NavTarget): void {
   if (target.kind === 'tab') handleTabClick(target.tab)
   else if (target.kind === 'subtab') void handleSubtabClick(target.subtab, target.parentTab)
   else if (target.kind === 'new-task') requestNewAgent()

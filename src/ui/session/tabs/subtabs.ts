@@ -10,7 +10,7 @@ import { clearActiveSubtab } from './view-store'
 /** Keeps a double click from starting two terminals. */
 const starting = new Set<string>()
 
-export async function startSubtabSession(subtabId: string): Promise<void> {
+async function startSubtabSession(subtabId: string): Promise<void> {
   const { resolvedCwd: cwd, hasExited } = findSubtab(subtabId)?.subtab ?? {}
   if (!cwd || hasExited || useTabs.getState().subtabSessions.has(subtabId) || starting.has(subtabId)) return
   starting.add(subtabId)

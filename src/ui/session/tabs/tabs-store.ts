@@ -72,7 +72,7 @@ export function appendTab(tab: AgentTab): void {
   patchTab(tab.id, { ...tab, session, pullRequest, isCompleted: before.isCompleted || tab.isCompleted })
 }
 
-export const getTabCommand = (tabId: string) => findTab(tabId)?.command
+const getTabCommand = (tabId: string) => findTab(tabId)?.command
 
 /** Workers and reviewers keep their tab from one issue to the next. */
 export const isPersistentTab = ({ role }: AgentTab) => role === 'worker' || role === 'reviewer'

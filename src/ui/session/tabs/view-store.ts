@@ -5,7 +5,7 @@ import { useTabs } from './tabs-store'
 export type NamedView = 'new-agent' | 'tasks' | 'usage' | 'workflow-editor' | `epic-${number}`
 
 /** A named view, or the id of the active tab. */
-export type ActiveView = NamedView | (string & {})
+type ActiveView = NamedView | (string & {})
 
 interface ViewState {
   activeView: ActiveView
@@ -30,7 +30,7 @@ export const useViewStore = createStore<ViewState>(() => ({
   focusRequested: 0,
 }))
 
-export function isNamedView(view: ActiveView): view is NamedView {
+function isNamedView(view: ActiveView): view is NamedView {
   return ['new-agent', 'tasks', 'usage', 'workflow-editor'].includes(view) || view.startsWith('epic-')
 }
 

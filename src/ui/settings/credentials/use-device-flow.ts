@@ -16,8 +16,7 @@ export interface DeviceFlow {
   poll(info: DeviceFlowInfo, signal: AbortSignal): Promise<{ success: boolean; message: string }>
 }
 
-export type DeviceFlowRun =
-  { kind: 'idle'; error?: string } | { kind: 'starting' } | { kind: 'waiting'; info: DeviceFlowInfo }
+type DeviceFlowRun = { kind: 'idle'; error?: string } | { kind: 'starting' } | { kind: 'waiting'; info: DeviceFlowInfo }
 
 /** Runs one sign-in at a time; whatever a cancelled one still answers is dropped. */
 export function useDeviceFlow(flow: DeviceFlow) {

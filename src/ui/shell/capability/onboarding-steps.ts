@@ -11,7 +11,7 @@ export interface OnboardingStep {
   skipped: boolean
 }
 
-export type StepId = 'code-agent' | 'git' | 'repository' | 'team'
+type StepId = 'code-agent' | 'git' | 'repository' | 'team'
 
 const ONBOARDING_STEPS: Pick<OnboardingStep, 'id' | 'level' | 'label' | 'description'>[] = [
   {

@@ -13,7 +13,7 @@ export interface RequestCost extends PricedTokens {
   timestamp: string
 }
 
-export interface SubagentCost extends PricedTokens {
+interface SubagentCost extends PricedTokens {
   sessionId: string
   name: string
   firstRequestAt: string

@@ -20,7 +20,7 @@ export interface Rect extends Size {
   left: number
 }
 
-export interface Placement {
+interface Placement {
   side: Side
   top: number
   left: number

@@ -19,7 +19,7 @@ export const STEP = {
 }
 
 /** How far the demo's agents have come. */
-export interface Progress {
+interface Progress {
   workersDone: boolean
   isReviewerBusy: boolean
   /** The issues that wait for the user's review. */

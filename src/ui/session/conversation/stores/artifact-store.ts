@@ -13,7 +13,7 @@ export interface ComposedArtifact {
   isComplete: boolean
 }
 
-export interface TabArtifacts {
+interface TabArtifacts {
   artifacts: ReadonlyMap<string, ComposedArtifact>
   artifactOrder: readonly string[]
   activeArtifactId?: string

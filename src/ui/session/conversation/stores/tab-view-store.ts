@@ -3,7 +3,7 @@ import { createStore, withEntry, withoutEntry } from '@ui/shell'
 export type PreviewView = 'artifact' | 'pr' | 'changes' | 'cost' | 'epic'
 
 /** What the preview panel beside a tab's chat shows. */
-export interface TabViewState {
+interface TabViewState {
   /** The view that was asked for. */
   userView: PreviewView | null
   /** The view that the panel decided to show. */

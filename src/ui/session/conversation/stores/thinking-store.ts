@@ -1,7 +1,7 @@
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
 import { createFrameBatch } from '../frame-batch'
 
-export interface Thinking {
+interface Thinking {
   content: string
   isStreaming: boolean
 }

@@ -1,7 +1,7 @@
 import type { DiffLine, DiffSegment } from '@ui/project'
 
 /** Gives the escaped, highlighted markup of a whole text. */
-export type Highlight = (text: string) => string
+type Highlight = (text: string) => string
 
 /** The first screens are highlighted by themselves, so that a long diff appears without waiting for its end. */
 const HEAD_LINES = 160

@@ -8,7 +8,7 @@ import { refreshQuietly } from '../pull-request/pr-actions'
 export type FlowRequest =
   { mode: 'create'; title: string; includeIssueKey: boolean } | { mode: 'update'; message: string }
 
-export interface FlowRun {
+interface FlowRun {
   request: FlowRequest
   progress: PrStepProgress[]
   outcome?: { kind: 'failed'; message: string } | { kind: 'done'; created?: CreatedPullRequest }

@@ -15,7 +15,7 @@ export const MERGE_STATES = {
   other: { label: 'Cannot merge', tone: 'warning' },
 } satisfies Record<string, { label: string; tone: Tone }>
 
-export interface MergeState {
+interface MergeState {
   state: keyof typeof MERGE_STATES
   tooltip: string
   /** Shown after the state's label. */

@@ -14,7 +14,7 @@ export interface DropTarget {
   placeOf?: number
 }
 
-export type TaskDrop =
+type TaskDrop =
   { kind: 'dispatch'; role: string } | { kind: 'move'; to: 'worker' | 'done' } | { kind: 'reorder'; placeOf: number }
 
 /** What dropping a card there does; nothing for most pairs of columns. */

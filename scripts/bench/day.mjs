@@ -77,7 +77,8 @@ export async function measure(home) {
       process.exitCode = 1
     },
   }
-  events.on('fault', day.fault)
+  // An agent may still hear that its tool call has failed because the program is gone.
+  events.on('fault', (kind, text) => (kind === 'agent' && day.isDown) || day.fault(kind, text))
   events.on('moment', (moment) => day.counts.set(moment, (day.counts.get(moment) ?? 0) + 1))
 
   try {
@@ -144,6 +145,7 @@ async function setUp(day, modelUrl) {
 
 async function start(day) {
   day.startedAt = Date.now()
+  day.isDown = false
   day.program = startProgram(day.home, day.environment)
   day.program.stopProbe()
   const windows = await connect(day.program.profile)
@@ -152,6 +154,7 @@ async function start(day) {
 }
 
 async function stop(day, how) {
+  day.isDown = true
   if (how === 'kill') process.kill(day.program.pid, 'SIGKILL')
   await day.program.end()
   for (let wait = 0; wait < 100 && processesOf(day.home).length > 0; wait++) await sleep(100)

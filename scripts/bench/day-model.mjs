@@ -20,7 +20,7 @@ export async function startDayModel(issues, killAgentIn) {
   const tell = (moment) => events.emit('moment', moment)
   const fault = (kind, text) => events.emit('fault', kind, text)
 
-  async function* respond({ prompt, system, request }) {
+  async function* respond({ prompt, request }) {
     if (prompt.startsWith('[instructions:') && !ROUTE.test(prompt)) return 'Understood'
     const [, route, subject, rest] = lastRouteOf(request)
     const cwd = /Primary working directory: ([^\s\\]+)/.exec(JSON.stringify(request))?.[1]
@@ -32,15 +32,14 @@ export async function startDayModel(issues, killAgentIn) {
 
     const facts = JSON.parse(rest)
     const issue = records.get(facts.issue.title)
-    if (route === 'work' && /^# Review$/m.test(system)) {
-      fault('hand-over', `${issue.title}: resumed as a reviewer, without having been told what to review`)
-      return 'What am I to review?'
+    if (route === 'review-forwarded' && !JSON.stringify(request).includes('[instructions:review]')) {
+      fault('hand-over', `${issue.title}: its worker is to review it, and has no instructions for that`)
     }
     const session = request.metadata.user_id
     const isResumed = !ROUTE.test(prompt)
     if (!isResumed) {
-      issue.session = session
-      tell(route === 'review-forwarded' ? 'forwarded review' : 'start')
+      Object.assign(issue, { session, hasNoReviewer: false })
+      if (route !== 'review-forwarded') tell('start')
     }
     /** Runs the steps unless this session has done so. They are never repeated, so work that Ivra loses stays lost. */
     async function* once(name, steps) {
@@ -51,7 +50,7 @@ export async function startDayModel(issues, killAgentIn) {
       issue.doneBy.set(name, session)
     }
     const stage = route === 'work' ? 'work' : 'review'
-    const steps = (stage === 'work' ? work : review)({ issue, facts, cwd, isResumed, once, tell })
+    const steps = (stage === 'work' ? work : review)({ issue, facts, cwd, isResumed, once, tell, fault })
     return yield* withMishap(steps, { issue, stage, session, cwd })
   }
 
@@ -117,7 +116,7 @@ async function* plan(issues, wish, tell) {
   return 'Finished'
 }
 
-async function* work({ issue, facts, cwd, isResumed, once, tell }) {
+async function* work({ issue, facts, cwd, isResumed, once, tell, fault }) {
   const { number: issue_number, title } = issue
   const { issueKey, taskBranch, prBaseBranch, revision } = facts
   const { status } = yield* ivra('get_issue', { issue_number })
@@ -126,6 +125,7 @@ async function* work({ issue, facts, cwd, isResumed, once, tell }) {
     yield* ivra('check_and_set_status', { ...board, items: [claim] })
   } else if (status !== 'In Progress') {
     if (!isResumed) throw new Error(`${title} was given to a worker in the status "${status}"`)
+    if (!issue.hasNoReviewer) fault('hand-over', `${title}: handed over, and then resumed with the worker's task`)
     yield* move(issue_number, status, { end_session: true })
     return 'Nothing is left to do'
   }
@@ -143,7 +143,7 @@ async function* work({ issue, facts, cwd, isResumed, once, tell }) {
       tell('hand-over')
       return 'Handed over'
     } catch {
-      // No reviewer is idle.
+      issue.hasNoReviewer = true
     }
   } else if (!isResumed || !(yield* ivra('find_pr_for_issue', { issue_number }))?.prNumber) {
     const pr = { pr_title: `${issueKey} - ${title}`, pr_head: taskBranch, pr_body: `Closes #${issue_number}` }

@@ -79,7 +79,13 @@ export async function reviewAndMerge(page, { number }, tell) {
   // An interruption may have come just after the merge.
   const merged = panel.getByText('Merged', { exact: true })
   await merge.or(resolve).or(merged).waitFor()
-  if (await merged.isVisible()) return
+  if (await merged.isVisible()) {
+    await showBoard(page)
+    return page
+      .getByRole('region', { name: 'Ready for Review' })
+      .locator(`[data-card="issue-${number}"]`)
+      .waitFor({ state: 'detached' })
+  }
   if (await resolve.isVisible()) {
     const answers = page.getByRole('main').getByText('Resolved', { exact: true }).filter({ visible: true })
     const before = await answers.count()

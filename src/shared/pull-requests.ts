@@ -103,3 +103,6 @@ export interface CreatedPullRequest {
   prNumber: number
   prUrl: string
 }
+
+export const isMerged = ({ state, merged }: Pick<PrDetails, 'state' | 'merged'>) =>
+  merged || /^(merged|completed)$/i.test(state)

@@ -58,7 +58,7 @@ function obstacleOf({ session, worktreePath }: AgentTab, command: string): strin
 async function instructAgent(tab: AgentTab, command: string, forwarded: boolean, signal: AbortSignal): Promise<void> {
   const { id: tabId, worktreePath: cwd } = tab
   const issueId = Number(tab.dispatchedIssueNumber) || undefined
-  const note = (level: 'info' | 'warn' | 'error', message: string) =>
+  const note = (level: 'info' | 'warn', message: string) =>
     log(level, 'session/forward', `tabCommandChanged: ${message}`)
   const { startWarmingUp, clearWarmingUp } = useWarmingUpStore.getState()
   if (forwarded) {
@@ -77,13 +77,22 @@ async function instructAgent(tab: AgentTab, command: string, forwarded: boolean,
   note('info', `strategy for ${command} complete, sending initialMessage to tab ${tabId}`)
   if (plan.pullRequest) adoptPullRequest(tabId, plan.pullRequest)
 
-  const request = { directoryPath: cwd, commandName: command, tabId, issueId, forwardMode: true }
-  const loading = forwarded ? callsOf(IvraDirectoryService).getIvraCommandPrompt(request) : undefined
-  const loaded = await loading?.catch((error) =>
-    note('error', `failed to load command prompt for ${command} on tab ${tabId}: ${errorMessageOf(error)}`),
-  )
+  const instructions = forwarded ? await loadInstructions(tab, command) : undefined
   signal.throwIfAborted()
-  // The marker keeps a replay from showing the prompt as something that the user typed.
-  const instructions = loaded?.prompt && `[instructions:${command}]\n${loaded.prompt}`
   for (const message of [instructions, plan.initialMessage]) if (message) WindowBridge.sdk.send(tabId, message)
+}
+
+/** A command's prompt as a message to a session that was started with another one. A failure is only logged. */
+export async function loadInstructions(tab: AgentTab, command: string): Promise<string | undefined> {
+  const { id: tabId, worktreePath: directoryPath } = tab
+  const issueId = Number(tab.dispatchedIssueNumber) || undefined
+  try {
+    const request = { directoryPath, commandName: command, tabId, issueId, forwardMode: true }
+    const { prompt } = await callsOf(IvraDirectoryService).getIvraCommandPrompt(request)
+    // The marker keeps a replay from showing the prompt as something that the user typed.
+    return prompt && `[instructions:${command}]\n${prompt}`
+  } catch (error) {
+    const message = `failed to load command prompt for ${command} on tab ${tabId}: ${errorMessageOf(error)}`
+    log('error', 'session/forward', `tabCommandChanged: ${message}`)
+  }
 }

@@ -1,3 +1,4 @@
+import { isMerged } from '@shared/pull-requests'
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
 import { getConversation } from '../conversation'
@@ -46,9 +47,9 @@ export function followInterruptedMerges(): () => void {
     restored ??= new Set(tabs.filter(({ command }) => command === 'human-review').map(({ id }) => id))
     for (const { id, pullRequest, dispatchedIssueNumber } of tabs) {
       const issueNumber = Number(dispatchedIssueNumber)
-      if (!restored.has(id) || pullRequest?.details?.state !== 'merged' || !awaitsHumanReview(issueNumber)) continue
+      if (!restored.has(id) || !pullRequest?.details || !isMerged(pullRequest.details)) continue
       // An agent that merges moves the issue itself.
-      if (getConversation(id).isTurnRunning) continue
+      if (!awaitsHumanReview(issueNumber) || getConversation(id).isTurnRunning) continue
       restored.delete(id)
       finishIssue(issueNumber, pullRequest.number).catch(tellFailure(`Issue ${issueNumber} could not be moved to Done`))
     }

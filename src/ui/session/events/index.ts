@@ -1,4 +1,4 @@
-export { changeCommand } from './change-command'
+export { changeCommand, loadInstructions } from './change-command'
 export { followInterruptedMerges, followIssues } from './follow-issues'
 export { followNewCommits } from './follow-new-commits'
 export { followTabEvents } from './tab-events'

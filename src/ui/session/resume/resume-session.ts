@@ -1,6 +1,7 @@
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
+import { loadInstructions } from '../events'
 import { adoptPullRequest, runLaunch, runStrategy, startSdkAgent, startTerminalAgent } from '../launch'
 import { findTab, launchParamsOf, workingDirectoryOf } from '../tabs'
 
@@ -39,13 +40,14 @@ export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<
 }
 
 /**
- * After a hand-over the review's task waits behind the worker's last turn. Nobody can tell whether it reached the agent
- * before the program ended, so it is sent again.
+ * After a hand-over the review's instructions and task wait behind the worker's last turn. Nobody can tell whether they
+ * reached the agent before the program ended, so both are sent again: Claude Code resumes a conversation with the system
+ * prompt that it began with, which is the worker's.
  */
 async function repeatReviewTask(tab: AgentTab, cwd: string, signal: AbortSignal): Promise<string | undefined> {
   const issueId = Number(tab.dispatchedIssueNumber)
   const run = { tabId: tab.id, cwd, issueId, path: 'forward', forwarded: true, isSilent: true, signal } as const
   const plan = await runStrategy('review', run)
   if (plan?.pullRequest) adoptPullRequest(tab.id, plan.pullRequest)
-  return plan?.initialMessage
+  return plan ? [await loadInstructions(tab, 'review'), plan.initialMessage].filter(Boolean).join('\n\n') : undefined
 }

@@ -147,15 +147,19 @@ it('frees a worker and closes a review whose launches were cut off', async () =>
   expect([...stored.values()]).toMatchObject([{ id: 'ada', dispatchedIssueNumber: '' }])
 })
 
-function answerPullRequest(state: string, status: string): void {
+function answerPullRequest(state: string, status: string, merged?: true): void {
   mainProcess.answer('tracker.getIssue', () => ({ key: 'ISSUE-5', status }))
   mainProcess.answer('tracker.findPrForIssue', () => ({ prNumber: 8, headRefName: 'basket', url: '' }))
-  mainProcess.answer('tracker.getPrDetails', () => ({ number: 8, state, baseRefName: 'main', mergeable: true }))
+  mainProcess.answer('tracker.getPrDetails', () => ({ number: 8, state, merged, baseRefName: 'main', mergeable: true }))
   mainProcess.answer('tracker.getPrDiff', () => '')
 }
 
 it.each([
-  { startedAs: 'worker', message: expect.stringContaining('[route:review-forwarded] 5'), prNumber: 8 },
+  {
+    startedAs: 'worker',
+    message: expect.stringMatching(/Prompt of review\s+\[route:review-forwarded] 5/),
+    prNumber: 8,
+  },
   { startedAs: 'reviewer', message: undefined, prNumber: undefined },
 ])('repeats the task of a resumed reviewer only after a hand-over: $startedAs', async (row) => {
   const reviewer = { ...ada, role: 'reviewer', launchParams: JSON.stringify({ role: row.startedAs }) }
@@ -174,14 +178,15 @@ it.each([
 
 it.each([
   { state: 'merged', status: 'In Review', moves: 1 },
-  { state: 'open', status: 'In Review', moves: 0 },
+  { state: 'closed', merged: true as const, status: 'In Review', moves: 1 },
+  { state: 'closed', status: 'In Review', moves: 0 },
   { state: 'merged', status: 'To Do', moves: 0 },
-])('finishes an interrupted merge of a review: $state, $status', async ({ state, status, moves }) => {
+])('finishes an interrupted merge of a review: $state, $status', async ({ state, merged, status, moves }) => {
   const review = { ...ada, role: 'admin', command: 'human-review', launchParams: '', prNumber: 8 }
   await openSession([review], {
     activeTabId: 'ada',
     prepare() {
-      answerPullRequest(state, status)
+      answerPullRequest(state, status, merged)
       mainProcess.answer('tracker.setIssueStatus', () => ({ 5: { success: true } }))
       mainProcess.answer('tracker.postIssueComment', () => {})
     },

@@ -44,6 +44,8 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
 
     async createTab(request) {
       const row = await createTab(connection, worktrees, request)
+      // A listing that arrives before the launcher's next call, as after each hand-over, must not delete the new tab.
+      if (row) launchedTabs.add(row.id)
       return create(CreateTabResponseSchema, { tab: row && tabRowToMessage(row) })
     },
 
@@ -131,7 +133,7 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
     return connection.queryAll<TabRow>(sql, projectId).filter((row) => !role || row.role === role).length
   }
 
-  /** Deletes command tabs whose command never started. A launcher marks its tab in `launchedTabs` first. */
+  /** Deletes command tabs that an earlier run left without a session. */
   function dropIdleAdminTabs(projectId: string): void {
     for (const tab of listTabsOfProject(connection, projectId)) {
       const isIdle = tab.repository_window_tab_role_id === ADMIN_ROLE_ID && tab.session_id === null

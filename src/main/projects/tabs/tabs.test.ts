@@ -67,7 +67,7 @@ it('refuses to create what cannot be a tab', async () => {
   ])
 })
 
-it('keeps a command tab only while its agent is being started or has a session', async () => {
+it('keeps a command tab from its creation until its project is closed, and then only with a session', async () => {
   const { calls, service, id, createTab, listTabs } = await createProject()
   const idle = await createTab('Idle', 'admin')
   const launched = await createTab('Launched', 'admin')
@@ -78,7 +78,7 @@ it('keeps a command tab only while its agent is being started or has a session',
   await calls.updateTabSessionId({ tabId: working.id, sessionId: 's' })
 
   const admins = async () => (await listTabs()).flatMap(({ role, name }) => (role === 'admin' ? [name] : []))
-  expect(await admins()).toEqual(['Launched', 'Working'])
+  expect(await admins()).toEqual(['Idle', 'Launched', 'Working', 'Permissions'])
   expect(idle.worktreePath).not.toBe('')
   await service.endOfProject(id)
   expect(await admins()).toEqual(['Working'])

@@ -31,7 +31,6 @@ export async function createCommandTab(wanted: NewCommandTab): Promise<AgentTab 
     if (!created.tab) return { reason: 'The tab could not be created.' }
     const record = normalizeTab(created.tab)
     const workingDir = workingDirectoryOf(record)
-    // Listing the tabs deletes command tabs without a session, unless they were updated in this run.
     void storeTab(record.id, { command, workingDir })
     const tab = { ...record, command, workingDir, commandPath: commandPath && `.ivra/${commandPath}` }
     appendTab(tab)

@@ -8,6 +8,7 @@ export default defineConfig({
   test: {
     // Many tests drive a real browser and real agents. In CI a test must fail twice; the report names every retry.
     retry: process.env.CI ? 1 : 0,
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
@@ -32,7 +33,6 @@ export default defineConfig({
           include: ['test/**/*.e2e.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
           // Each runs the program with a browser of its own: few at a time, and after the others.
           maxWorkers: 3,
           sequence: { groupOrder: 1 },

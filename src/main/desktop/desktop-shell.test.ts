@@ -140,13 +140,15 @@ it('lets the user choose a folder by its first letter, correct a mistyped path a
       return dialog
     },
   })
+  // The click closes the dialog, sometimes before the script's result is back.
+  const confirm = () => dialog?.evaluate("document.querySelector('button.main').click()").catch(() => {})
   async function chooseWith(keys: string[]) {
     const chosen = chooseDirectory({ defaultPath: projects })
     await expect.poll(() => dialog?.evaluate("document.querySelectorAll('[role=option]').length")).toBe(3)
     for (const key of keys) {
       await dialog?.evaluate(`document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}' })); 0`)
     }
-    await dialog?.evaluate("document.querySelector('button.main').click()")
+    await confirm()
     return chosen
   }
 
@@ -164,7 +166,7 @@ it('lets the user choose a folder by its first letter, correct a mistyped path a
   await dialog?.evaluate("document.querySelector('button.apart').click()")
   await enter('name', 'gamma')
   await shows("part('path').value").toBe(join(projects, 'gamma'))
-  await dialog?.evaluate("document.querySelector('button.main').click()")
+  await confirm()
   expect(await chosen).toBe(join(projects, 'gamma'))
 })
 

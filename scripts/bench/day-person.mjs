@@ -102,7 +102,8 @@ export async function reviewAndMerge(page, { number }, tell) {
 export async function closeReviews(page, issues) {
   for (const { title } of issues) {
     const row = page.locator('[data-nav-key^="tab:"]').filter({ has: page.getByText(title, { exact: true }) })
-    if (!(await row.isVisible())) continue
+    // The row of a worker that is stuck on the issue has its title too.
+    if ((await row.locator(`[aria-label="Close ${title}"]`).count()) === 0) continue
     await row.hover()
     await button(row, `Close ${title}`).click()
     // Ivra asks first when the session still runs.

@@ -13,6 +13,7 @@ it.each([
     delays: [200],
     succeeds: true,
   },
+  { name: 'meets a new worktree', failures: ['fatal: bad object worktrees/a/HEAD'], delays: [200], succeeds: true },
   { name: 'fails for another reason', failures: ['fatal: bad revision'], delays: [], succeeds: false },
 ])('a command that $name', async ({ failures, delays, succeeds }) => {
   const notices: RetryNotice[] = []

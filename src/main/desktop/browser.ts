@@ -51,6 +51,15 @@ const UNUSED_FEATURES = [
   'EnableHangWatcherOnGpuProcess',
   'OptimizationHints',
   'SegmentationPlatform',
+  // A process kept ready for the next window would compete with the first one while it starts.
+  'SpareRendererForSitePerProcess',
+]
+
+const WANTED_FEATURES = [
+  // By default each of the browser's processes wakes up every four seconds to return freed memory.
+  'PartitionAllocMemoryReclaimer:interval/60s',
+  // One process less to wait for at the start. Elsewhere that process has a sandbox, which is worth the wait.
+  ...(process.platform === 'linux' ? ['NetworkServiceInProcess2'] : []),
 ]
 
 const MISSING_DISPLAY =
@@ -159,8 +168,7 @@ function switches({ appName, profile, headless, remoteDebuggingPort }: BrowserOp
     '--disable-component-update',
     '--disable-background-networking',
     `--disable-features=${UNUSED_FEATURES.join()}`,
-    // By default each of the browser's processes wakes up every four seconds to return freed memory.
-    '--enable-features=PartitionAllocMemoryReclaimer:interval/60s',
+    `--enable-features=${WANTED_FEATURES.join()}`,
     // V8 would run extra full collections in idle pages, which use most of their processor time and free about 5 MB.
     '--js-flags=--no-memory-reducer',
     // The profile holds no secrets, so it needs no key from the user's key store, which might ask for a password.

@@ -23,6 +23,8 @@ interface WindowNeeds {
   workAreas(): Rectangle[]
   /** What the pages are told; undefined when they follow the system. */
   colorScheme(): 'light' | 'dark' | undefined
+  /** Only then does the server give the browser any page. */
+  cookieStored(): Promise<unknown>
   focusChanged(window: BrowserWindow): void
   backgroundChanged(color: string): void
   systemThemeChanged(dark: boolean): void
@@ -286,13 +288,18 @@ export class BrowserWindow implements ShellWindow {
     this.#send('Runtime.addBinding', { name: REPORT_BINDING, executionContextName: SCRIPT_WORLD })
     this.#applyBackground()
     if (this.#needs.colorScheme()) this.applyColorScheme()
-    // The page may be loading already when these arrive, or still wait for its process.
-    const runImmediately = true
+    // A page that was opened with its address may be loading already when these arrive.
+    const runImmediately = !page.isEmpty
     this.#send('Page.addScriptToEvaluateOnNewDocument', { source: 'window.open = () => null', runImmediately })
     const source = pageScript(this.#needs.isPackaged)
     this.#send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: SCRIPT_WORLD, runImmediately })
     this.#send('Runtime.runIfWaitingForDebugger')
-    if (page.isEmpty) this.#send('Page.navigate', { url: this.#address })
+    if (!page.isEmpty) return
+    // Last, so that the page's process works through the commands above while the cookie is stored.
+    this.#needs.cookieStored().then(
+      () => this.#send('Page.navigate', { url: this.#address }),
+      () => this.destroy(),
+    )
   }
 
   /** The only address that the window shows, with the hash that it starts with. */

@@ -101,16 +101,12 @@ export class Windows {
 
   async #pageFor(window: BrowserWindow): Promise<BrowserPage> {
     const { devtools } = await this.browser()
-    if (window.options.hidden) {
-      await this.#needs.cookieStored()
-      return openHidden(devtools)
-    }
+    if (window.options.hidden) return openHidden(devtools)
     const spare = this.#spare
     if (spare) {
       this.#spare = undefined
       this.#needs.firstWindowTaken(window)
       window.correctBounds()
-      await this.#needs.cookieStored()
       return spare
     }
     // Other pages do not bring the cookie along, without which the new one would be refused.

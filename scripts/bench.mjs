@@ -69,8 +69,8 @@ async function measurePart(file, place) {
 
 function printTable(rows) {
   const widths = [0, 1].map((column) => Math.max(...rows.map((row) => row[column].length)))
-  for (const [what, value, aim = ''] of rows) {
-    console.log(`${what.padEnd(widths[0])}   ${value.padEnd(widths[1])}   ${aim}`.trimEnd())
+  for (const [what, value, aim] of rows) {
+    console.log(`${what.padEnd(widths[0])}   ${value.padEnd(widths[1])}   ${aim ?? ''}`.trimEnd())
   }
 }
 

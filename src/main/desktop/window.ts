@@ -288,8 +288,8 @@ export class BrowserWindow implements ShellWindow {
     this.#send('Runtime.addBinding', { name: REPORT_BINDING, executionContextName: SCRIPT_WORLD })
     this.#applyBackground()
     if (this.#needs.colorScheme()) this.applyColorScheme()
-    // A page that was opened with its address may be loading already when these arrive.
-    const runImmediately = !page.isEmpty
+    // The page may be loading already when these arrive, or still wait for its process.
+    const runImmediately = true
     this.#send('Page.addScriptToEvaluateOnNewDocument', { source: 'window.open = () => null', runImmediately })
     const source = pageScript(this.#needs.isPackaged)
     this.#send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: SCRIPT_WORLD, runImmediately })

@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { Fragment, type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 
 /** Pixels above and below the visible part that are drawn too, and how few or many there may be before it is redone. */
@@ -28,7 +28,8 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
   const list = useRef<HTMLUListElement>(null)
   const [heights] = useState(() => new Map<string, number>())
   const [span, setSpan] = useState<Span>({ from: 0, to: DRAWN_AT_FIRST, focused: -1 })
-  const heightOf = (item: Item) => heights.get(idOf(item)) ?? usualHeight
+  const ids = useMemo(() => items.map(idOf), [items, idOf])
+  const heightOf = (id: string) => heights.get(id) ?? usualHeight
 
   const update = () => {
     const element = list.current
@@ -43,9 +44,10 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
 
     const { top, height } = scroller.getBoundingClientRect()
     const above = top - element.getBoundingClientRect().top
-    const around = (margin: number) => spanOf(items.map(heightOf), above - margin, above + height + margin)
+    const allHeights = ids.map(heightOf)
+    const around = (margin: number) => spanOf(allHeights, above - margin, above + height + margin)
     const focusedElement = elements.find((item) => item.contains(document.activeElement))
-    const focused = focusedElement ? items.findIndex((item) => idOf(item) === focusedElement.dataset.item) : -1
+    const focused = focusedElement ? ids.indexOf(focusedElement.dataset.item ?? '') : -1
     setSpan((before) => {
       const least = around(LEAST_MARGIN)
       const most = around(MOST_MARGIN)
@@ -85,7 +87,7 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
 
   let next = 0
   const spaceUntil = (index: number) => {
-    const height = items.slice(next, index).reduce((sum, item) => sum + heightOf(item), 0)
+    const height = ids.slice(next, index).reduce((sum, id) => sum + heightOf(id), 0)
     next = index + 1
     return height > 0 && <li aria-hidden style={{ height }} />
   }
@@ -93,7 +95,7 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
     <ul ref={list} className={className}>
       {drawn.map((index) => {
         const item = items[index] as Item
-        const id = idOf(item)
+        const id = ids[index]
         return (
           <Fragment key={id}>
             {spaceUntil(index)}

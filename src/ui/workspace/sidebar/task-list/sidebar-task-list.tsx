@@ -9,7 +9,7 @@ import {
 import { setActiveView, useTabs } from '@ui/session/tabs'
 import { IconButton, SectionHeading } from '@ui/shell'
 import { ChevronRight, Plus } from 'lucide-react'
-import { memo, type ReactNode, useMemo } from 'react'
+import { memo, type ReactNode, useDeferredValue, useMemo } from 'react'
 import { createOnDemandTab } from '../../actions/agent-tabs'
 import { columnColor } from '../../tasks/columns'
 import { cardId } from '../../tasks/describe-card'
@@ -28,7 +28,8 @@ const ISSUE_ROW_HEIGHT = 29
 /** A digest of the board that is always in sight: drafts, then the agents and the first issues of each column. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
   const tabs = useTabs((state) => state.tabs)
-  const items = useBoardStore((board) => board.items)
+  // The board draws a change first; both in one frame would take too long with many issues.
+  const items = useDeferredValue(useBoardStore((board) => board.items))
   const queueGroups = useBoardStore((board) => board.queueGroups)
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
   const isReversed = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)

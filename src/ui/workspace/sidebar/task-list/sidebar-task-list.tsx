@@ -29,7 +29,10 @@ const ISSUE_ROW_HEIGHT = 29
 export const SidebarTaskList = memo(function SidebarTaskList() {
   const tabs = useTabs((state) => state.tabs)
   // The board draws a change first; both in one frame would take too long with many issues.
-  const items = useDeferredValue(useBoardStore((board) => board.items))
+  const items = useDeferredValue(
+    useBoardStore((board) => board.items),
+    [],
+  )
   const queueGroups = useBoardStore((board) => board.queueGroups)
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
   const isReversed = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)

@@ -92,7 +92,10 @@ export async function reviewAndMerge(page, { number }, tell) {
     await resolve.click()
     await answers.nth(before).waitFor()
   }
-  await merge.click()
+  await merge.click().catch(async (cause) => {
+    const offered = await panel.getByRole('button').allInnerTexts()
+    throw new Error(`Merge is not offered; the buttons are: ${offered.filter(Boolean).join(', ')}`, { cause })
+  })
   await button(page.getByRole('dialog'), 'Merge').click()
   tell('merge')
   await button(page.getByRole('dialog'), 'End Session').click()

@@ -26,6 +26,7 @@ export {
   setLoading,
   setMessages,
   useConversation,
+  useConversations,
 } from './conversations-store'
 export { clearSessionOutput, followConversations, followSessionEvents } from './follow-conversations'
 export { createHelpChatId } from './help-chat-id'

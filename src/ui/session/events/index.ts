@@ -1,5 +1,5 @@
 export { changeCommand, loadInstructions } from './change-command'
 export { followInterruptedMerges, followIssues } from './follow-issues'
-export { followNewCommits } from './follow-new-commits'
+export { followNewCommits, followResolvedConflicts } from './follow-new-commits'
 export { followTabEvents } from './tab-events'
 export { followTerminalEvents, handleTerminalExit } from './terminal-events'

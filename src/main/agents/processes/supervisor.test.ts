@@ -44,8 +44,11 @@ it('ends its own and watched processes when its parent is killed, also those tha
       const args = ['-e', ${JSON.stringify(stubborn)}]
       const foreign = spawn(process.execPath, args, { detached: true })
       endWithMainProcess(foreign.pid)
+      // A shell that has gone without hanging up its job, which has a process group of its own.
+      const shell = spawn('bash', ['-c', 'set -m; "$0" "$@" &', process.execPath, ...args], { detached: true })
+      endWithMainProcess(shell.pid)
       const own = new SupervisedProcess(process.execPath, args, { env: process.env })
-      await Promise.all([foreign, own].map(({ stdout }) => once(stdout, 'data')))
+      await Promise.all([foreign, shell, own].map(({ stdout }) => once(stdout, 'data')))
       console.log('ready')`,
   })
   const parent = spawn(process.execPath, [join(outDir, 'parent.mjs')], { stdio: ['ignore', 'pipe', 'inherit'] })
@@ -53,7 +56,7 @@ it('ends its own and watched processes when its parent is killed, also those tha
     for (const { id } of processesWith(outDir)) process.kill(id, 'SIGKILL')
   })
   await once(parent.stdout, 'data')
-  expect(processesWith(outDir)).toHaveLength(3)
+  expect(processesWith(outDir)).toHaveLength(4)
   parent.kill('SIGKILL')
   await expect.poll(() => processesWith(outDir), { timeout: 15_000 }).toEqual([])
 })

@@ -10,6 +10,7 @@ import crossSpawn from 'cross-spawn'
  */
 const SUPERVISOR = `
   const { spawn, spawnSync } = require('node:child_process')
+  const { readdirSync, readFileSync } = require('node:fs')
   const children = new Map()
   const pids = new Set()
   const terminals = new Set()
@@ -17,6 +18,16 @@ const SUPERVISOR = `
   const killGroup = (pid, signal) => {
     if (process.platform === 'win32') return spawnSync('taskkill', ['/pid', pid, '/T', '/F'], { windowsHide: true })
     try { process.kill(-pid, signal) } catch {}
+  }
+  // A shell that loses its terminal may exit without passing the hang-up on. Linux tells which jobs were its own.
+  const hangUpJobs = () => {
+    if (process.platform !== 'linux' || terminals.size === 0) return
+    for (const pid of readdirSync('/proc').filter(Number)) {
+      try {
+        const session = readFileSync('/proc/' + pid + '/stat', 'utf8').split(') ').pop().split(' ')[3]
+        if (terminals.has(Number(session))) process.kill(Number(pid), 'SIGHUP')
+      } catch {}
+    }
   }
   const orders = {
     spawn({ id, command, args, options }) {
@@ -54,6 +65,7 @@ const SUPERVISOR = `
     // An interactive shell ignores it, but passes a hang-up on to its jobs.
     for (const pid of pids) killGroup(pid, terminals.has(pid) ? 'SIGHUP' : 'SIGTERM')
     setTimeout(() => {
+      hangUpJobs()
       for (const pid of pids) killGroup(pid, 'SIGKILL')
       process.exit()
     }, 1500)

@@ -62,6 +62,9 @@ export class ClaudeSession implements AgentSession {
   /** The id that the start asked to resume, until the first process has ended normally. */
   #resumedId: string | undefined
   #consecutiveRestarts = 0
+  #isOpeningLost = false
+  /** The first message of a new conversation, until a turn has succeeded. */
+  #opening: string | ContentBlock[] | undefined
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
 
   constructor(needs: ClaudeSessionNeeds) {
@@ -80,6 +83,9 @@ export class ClaudeSession implements AgentSession {
     this.#isInterrupted = false
     this.isTurnRunning = true
     this.failures = []
+    if (this.#isOpeningLost && this.#opening) content = [this.#opening, content].flatMap(toBlocks)
+    this.#isOpeningLost = false
+    if (!this.sessionId) this.#opening ??= content
     const message: SDKUserMessage = {
       type: 'user',
       // Claude Code does not echo the message, but writes it to the transcript under this id.
@@ -181,6 +187,7 @@ export class ClaudeSession implements AgentSession {
     // A conversation that cannot be resumed also sends a result, and the records of hooks, before it fails.
     if (isInit || (message.type !== 'result' && message.type !== 'system')) this.#consecutiveRestarts = 0
 
+    if (message.type === 'result' && !message.is_error) this.#opening = undefined
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
     if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
       this.failures.push({ kind: 'result', record: message })
@@ -225,10 +232,19 @@ export class ClaudeSession implements AgentSession {
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)
       const error = { message: errorMessageOf(failure.error) }
       report({ error })
+      // Killed before it wrote its transcript, it can never be resumed. The next message begins anew, with the task.
+      if (this.#opening && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
+        this.sessionId = undefined
+        this.#isOpeningLost = true
+      }
       if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart()
       else report({ error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: error } })
     }
   }
+}
+
+function toBlocks(content: string | ContentBlock[]): ContentBlock[] {
+  return typeof content === 'string' ? [{ type: 'text', text: content }] : content
 }
 
 /** Left to the SDK, an aborted Claude Code would go on with its turn for about two seconds. */

@@ -30,6 +30,7 @@ export { forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './ta
 export { repairWorktree } from './tabs/repair-worktree'
 export type { TabProcesses } from './tabs/tab-processes'
 export type { TabUsage } from './tabs/tab-usage'
+export { releaseVacancy, reserveVacancy, type Vacancy } from './tabs/vacancies'
 export { registerTemplateService } from './templates'
 export { registerProjectWindowRequests } from './windows/project-window-requests'
 export { createProjectWindows } from './windows/project-windows'

@@ -1,17 +1,19 @@
 import { callsOf } from '@main/core/calls/service-registry'
 import { logger } from '@main/core/logging/logger'
-import { findTab, forwardWorkerTabToReviewer, type HandOver, removeWorktree, withCommandPath } from '@main/projects'
+import {
+  findTab,
+  forwardWorkerTabToReviewer,
+  type HandOver,
+  releaseVacancy,
+  removeWorktree,
+  reserveVacancy,
+  type TabRow,
+  type Vacancy,
+  withCommandPath,
+} from '@main/projects'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { InternalNeeds } from './internal-method'
 import type { WorkflowCommand } from './workflow-command'
-
-/** The place that a tab leaves in its pool when it goes on with another command. */
-interface Vacancy {
-  projectId: string
-  role: string | null | undefined
-  name: string
-  sortOrder: number
-}
 
 const REVIEW_COMMAND = { key: 'review', path: 'commands/review.md' }
 
@@ -21,13 +23,14 @@ const REVIEW_COMMAND = { key: 'review', path: 'commands/review.md' }
  */
 export async function handOverToReview(needs: InternalNeeds, tabId: string, issueNumber: number): Promise<void> {
   const { connection, broadcastIvraEvent } = needs
-  const role = findTab(connection, tabId)?.role
+  const worker = findTab(connection, tabId)
   const handOver = forwardWorkerTabToReviewer(connection, tabId, issueNumber, REVIEW_COMMAND.path)
-  const { repositoryWindowId: projectId, capturedWorkerName: name, capturedWorkerSortOrder: sortOrder } = handOver
+  const vacancy = worker && vacate(needs, worker)
+  const projectId = handOver.repositoryWindowId
 
   await clearAwayReviewer(needs, handOver)
   broadcastIvraEvent('', 'ivra.v1.issueForwarded', { issueNumber, tabId }, projectId)
-  await backFill(needs, { projectId, role, name, sortOrder })
+  if (vacancy) await backFill(needs, vacancy)
   broadcastIvraEvent('', 'ivra.v1.tabDeleted', { tabId: handOver.pickedReviewerTabId }, projectId)
   announceCommand(needs, { tabId, projectId }, REVIEW_COMMAND)
 }
@@ -36,7 +39,7 @@ export async function handOverToReview(needs: InternalNeeds, tabId: string, issu
 export async function forwardToCommand(needs: InternalNeeds, tabId: string, command: WorkflowCommand): Promise<void> {
   const tab = findTab(needs.connection, tabId)
   if (!tab) throw new Error('calling tab not found')
-  const { repository_window_id: projectId, role, name, sort_order: sortOrder } = tab
+  const projectId = tab.repository_window_id
   const calls = callsOf(needs.registry, RepositoryWindowService)
 
   const launchParams = withCommandPath(tab.launch_params, command.path)
@@ -45,8 +48,9 @@ export async function forwardToCommand(needs: InternalNeeds, tabId: string, comm
   if (command.displayName) {
     await bestEffort('renaming', calls.renameTab({ repositoryWindowId: projectId, tabId, name: command.displayName }))
   }
+  const vacancy = vacate(needs, tab)
   announceCommand(needs, { tabId, projectId }, command)
-  await backFill(needs, { projectId, role, name, sortOrder })
+  if (vacancy) await backFill(needs, vacancy)
 }
 
 async function clearAwayReviewer({ agents }: InternalNeeds, handOver: HandOver): Promise<void> {
@@ -56,12 +60,22 @@ async function clearAwayReviewer({ agents }: InternalNeeds, handOver: HandOver):
   if (path) await bestEffort(`removing ${path}`, removeWorktree(handOver.repositoryDirectoryPath, path))
 }
 
-/** Keeps the pools of workers and reviewers at their size. */
-async function backFill(needs: InternalNeeds, { projectId, role, name, sortOrder }: Vacancy): Promise<void> {
+/** Only workers and reviewers leave a vacancy. */
+function vacate({ connection }: InternalNeeds, tab: TabRow): Vacancy | undefined {
+  const { repository_window_id: projectId, role, name, sort_order: sortOrder } = tab
   if (role !== 'worker' && role !== 'reviewer') return
+  const vacancy = { projectId, role, name, sortOrder } as const
+  reserveVacancy(connection, vacancy)
+  return vacancy
+}
+
+/** Keeps the pools of workers and reviewers at their size. */
+async function backFill(needs: InternalNeeds, vacancy: Vacancy): Promise<void> {
+  const { projectId, role, name, sortOrder } = vacancy
   const calls = callsOf(needs.registry, RepositoryWindowService)
   const creation = calls.createTab({ repositoryWindowId: projectId, name, role, sortOrder })
   const tab = (await bestEffort(`creating a new ${role} "${name}"`, creation))?.tab
+  releaseVacancy(vacancy)
   if (!tab) return
   const created = { tabId: tab.id, name: tab.name, role, worktreePath: tab.worktreePath ?? '', focus: false } as const
   needs.broadcastIvraEvent(tab.id, 'ivra.v1.tabCreated', created, projectId)

@@ -7,6 +7,7 @@ import { ADMIN_ROLE_ID, findRoleId } from '../records/tab-roles'
 import { freeTabName } from './names'
 import { nextPlace } from './order'
 import type { TabWorktrees } from './tab-worktrees'
+import { closeVacancy } from './vacancies'
 import type { WorktreePlace } from './worktree-place'
 
 interface NewTab {
@@ -29,8 +30,9 @@ export async function createTab(
   if (!project) throw new Error(`Repository not found: ${repositoryWindowId}`)
 
   const id = uuidv7()
-  const insert = (place?: WorktreePlace) =>
-    void connection.run(
+  const insert = (place?: WorktreePlace) => {
+    closeVacancy(connection, { projectId: project.id, name })
+    connection.run(
       `INSERT INTO repository_window_tab (id, repository_window_id, name, sort_order, type, shell_type, worktree_path,
          repository_window_tab_role_id, base_branch, trusted)
        VALUES (?, ?, ?, ?, 'WORKTREE', ?, ?, ?, ?, ?)`,
@@ -44,6 +46,7 @@ export async function createTab(
       place?.branch ?? '',
       Number(roleId === ADMIN_ROLE_ID),
     )
+  }
   if (name.toLowerCase() === 'permissions') inTransaction(connection, insert)
   else await worktrees.add(project, insert)
   return findTab(connection, id)

@@ -7,6 +7,7 @@ import { findProject } from '../records/repository-record'
 import { REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import { createTab } from './create-tab'
 import type { TabWorktrees } from './tab-worktrees'
+import { listVacancies } from './vacancies'
 
 const POOLS = [
   { role: 'worker', roleId: WORKER_ROLE_ID, size: 2 },
@@ -14,8 +15,8 @@ const POOLS = [
 ] as const
 
 /**
- * Creates a project's missing worker and reviewer tabs. Calls are queued per project: several views list the tabs at
- * once, and each would create its own.
+ * Creates a project's missing worker and reviewer tabs, also those that an interrupted hand-over left vacant. Calls are
+ * queued per project: several views list the tabs at once, and each would create its own.
  */
 export function createPoolFiller(connection: DatabaseConnection, worktrees: TabWorktrees) {
   const inTurn = createTurns()
@@ -26,20 +27,23 @@ async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees
   const project = findProject(connection, projectId)
   if (project) await worktrees.removeLeftovers(project)
 
+  const vacancies = listVacancies(connection, projectId)
   const strategy = readSettings(connection).persistentTabNamingStrategy
   const missing = POOLS.flatMap(({ role, roleId, size }) => {
-    const names = connection
+    const present = connection
       .queryAll<{ name: string }>(
         'SELECT name FROM repository_window_tab WHERE repository_window_id = ? AND repository_window_tab_role_id = ?',
         ...[projectId, roleId],
       )
       .map(({ name }) => name)
+    const open = vacancies.filter((vacancy) => vacancy.role === role)
+    const names = [...present, ...open.map(({ name }) => name)]
     const added = pickAgentNames(strategy || 'standard', role, size - names.length, names)
-    return added.map((name) => ({ name, role }))
+    return [...open.filter(({ isReserved }) => !isReserved), ...added.map((name) => ({ name, role }))]
   })
-  for (const { name, role } of missing) {
-    await createTab(connection, worktrees, { repositoryWindowId: projectId, name, role }).catch((error) =>
-      logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${role} tab: ${error.message}`),
+  for (const tab of missing) {
+    await createTab(connection, worktrees, { ...tab, repositoryWindowId: projectId }).catch((error) =>
+      logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${tab.role} tab: ${error.message}`),
     )
   }
 }

@@ -1,0 +1,43 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+
+/**
+ * The place that a worker or reviewer leaves in its pool when it goes on with another command. It is stored until a new
+ * tab has taken it: creating a worktree takes time, and the program may end meanwhile.
+ */
+export interface Vacancy {
+  projectId: string
+  role: 'worker' | 'reviewer'
+  name: string
+  sortOrder: number
+}
+
+type VacancyId = Pick<Vacancy, 'projectId' | 'name'>
+
+const KEY = 'vacancy:'
+const keyOf = ({ projectId, name }: VacancyId) => `${KEY}${projectId}:${name}`
+
+/** The keys of the vacancies that a caller in this process is about to fill. */
+const reserved = new Set<string>()
+
+/** The caller is to create the new tab, and then call `releaseVacancy`, whether that worked or not. */
+export function reserveVacancy(connection: DatabaseConnection, vacancy: Vacancy): void {
+  connection.run('INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)', keyOf(vacancy), JSON.stringify(vacancy))
+  reserved.add(keyOf(vacancy))
+}
+
+/** If the vacancy is still open, the next listing of the project's tabs fills it. */
+export function releaseVacancy(vacancy: VacancyId): void {
+  reserved.delete(keyOf(vacancy))
+}
+
+export function closeVacancy(connection: DatabaseConnection, vacancy: VacancyId): void {
+  connection.run('DELETE FROM app_state WHERE key = ?', keyOf(vacancy))
+}
+
+export function listVacancies(connection: DatabaseConnection, projectId: string) {
+  const prefix = keyOf({ projectId, name: '' })
+  const sql = 'SELECT key, value FROM app_state WHERE substr(key, 1, ?) = ?'
+  return connection
+    .queryAll<{ key: string; value: string }>(sql, prefix.length, prefix)
+    .map(({ key, value }) => ({ ...(JSON.parse(value) as Vacancy), isReserved: reserved.has(key) }))
+}

@@ -17,6 +17,7 @@ let reads = 0
 export async function startDayModel(issues, killAgentIn) {
   const events = new EventEmitter()
   const records = new Map(issues.map((issue) => [issue.title, { ...issue, round: 0, doneBy: new Map() }]))
+  const sessions = new Set()
   const tell = (moment) => events.emit('moment', moment)
   const fault = (kind, text) => events.emit('fault', kind, text)
 
@@ -37,7 +38,9 @@ export async function startDayModel(issues, killAgentIn) {
     }
     const session = request.metadata.user_id
     const isResumed = !ROUTE.test(prompt)
-    if (!isResumed) {
+    // A session may have been interrupted before its first request reached the model.
+    if (!isResumed || !sessions.has(session)) {
+      sessions.add(session)
       Object.assign(issue, { session, hasNoReviewer: false })
       if (route !== 'review-forwarded') tell('start')
     }

@@ -3,6 +3,14 @@ export interface PullRequestParams {
   worktree_path: string
   pr_number: number
   tab_id?: string
+  /** Names the project where there is no tab. */
+  repository_window_id?: string
+}
+
+/** A merge that the user has asked for, and whose issue has not been moved to Done yet. */
+export interface PendingMerge {
+  prNumber: number
+  issueNumber: number
 }
 
 export interface PullRequestRef {

@@ -12,6 +12,7 @@ import {
   registerCapabilityService,
   registerGitHandlers,
   registerIvraDirectoryService,
+  registerPendingMerges,
   registerProvisioningService,
   registerReadinessService,
   registerRepositoryWindowService,
@@ -55,6 +56,7 @@ export function wireProjects(
   })
   const openTemplateHost = createTemplateHostOpener(providers)
   registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase, openTemplateHost })
+  registerPendingMerges(endpoint, connection)
   registerRunConfigService(registry, connection)
   registerTemplateService(registry, { resourcesPath, fetch })
   registerProvisioningService(registry, { resourcesPath })

@@ -11,6 +11,7 @@ export {
   syncUpstreamNative,
 } from './git/sync-upstream'
 export { listWorktrees, listWorktreesWithStatus, parseWorktreeOutput, removeWorktree } from './git/worktrees'
+export { registerPendingMerges } from './merges/pending-merges'
 export { prunePermissions, scanPermissions } from './permissions/permission-scan'
 export { projectLookups } from './project-lookups'
 export type { ProjectSandboxes } from './project-sandboxes'

@@ -5,9 +5,9 @@ import { followConversations } from './conversation'
 import { useSessionDialogs } from './dialogs'
 import { followDispatcher } from './dispatch'
 import {
-  followInterruptedMerges,
   followIssues,
   followNewCommits,
+  followPendingMerges,
   followResolvedConflicts,
   followTabEvents,
   followTerminalEvents,
@@ -27,7 +27,7 @@ const followers: ((project: Project) => () => void)[] = [
   followTerminals,
   followTerminalEvents,
   followIssues,
-  followInterruptedMerges,
+  followPendingMerges,
   followNewCommits,
   followResolvedConflicts,
   followSessions,

@@ -23,8 +23,10 @@ export function answerPullRequestRequests(
   const ask =
     <P extends PullRequestParams, R>(answer: (sourceControl: SourceControlProvider, params: P) => Promise<R>) =>
     async (params: P) => {
-      const { worktree_path: worktreePath, tab_id: tabId } = params
-      return providers.withWorktreeScm({ worktreePath, tabId }, (sourceControl) => answer(sourceControl, params))
+      const { worktree_path: worktreePath, tab_id: tabId, repository_window_id: repoWindowId } = params
+      return providers.withWorktreeScm({ worktreePath, tabId, repoWindowId }, (sourceControl) =>
+        answer(sourceControl, params),
+      )
     }
 
   return {

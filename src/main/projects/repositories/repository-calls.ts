@@ -15,6 +15,7 @@ import {
   UpdateRepositoryResponseSchema,
   UpdateWindowStateResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { setAppState } from '../records/app-state'
 import { findProject, type RepositoryRow, repositoryRowToMessage } from '../records/repository-record'
 import { createRepository } from './create-repository'
 import { initializeRepository } from './initialize-repository'
@@ -77,7 +78,7 @@ export function registerRepositoryCalls(registry: ServiceRegistry, { connection,
     },
 
     async setFocusedWindowRoute({ route }) {
-      connection.run("INSERT OR REPLACE INTO app_state (key, value) VALUES ('focused_window_route', ?)", route)
+      setAppState(connection, 'focused_window_route', route)
       return create(SetFocusedWindowRouteResponseSchema)
     },
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { removeWorktree } from '../git/worktrees'
+import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import { findProject, type RepositoryRow } from '../records/repository-record'
 import { findTabByWorktree, type TabRow } from '../records/tab-record'
 import { closeGaps } from './order'
@@ -26,10 +27,7 @@ export async function deleteTabAndWorktree(connection: DatabaseConnection, tab: 
  * they may belong to an instance with another data directory.
  */
 export function deleteTabRow(connection: DatabaseConnection, tab: DeletedTab): void {
-  if (tab.worktree_path) {
-    const sql = 'INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)'
-    connection.run(sql, PENDING_KEY + tab.worktree_path, tab.repository_window_id)
-  }
+  if (tab.worktree_path) setAppState(connection, PENDING_KEY + tab.worktree_path, tab.repository_window_id)
   connection.run('DELETE FROM repository_window_tab WHERE id = ?', tab.id)
 }
 
@@ -37,9 +35,8 @@ export async function removeWorktreesOfDeletedTabs(
   connection: DatabaseConnection,
   project: RepositoryRow,
 ): Promise<void> {
-  const sql = 'SELECT key FROM app_state WHERE substr(key, 1, ?) = ? AND value = ?'
-  for (const { key } of connection.queryAll<{ key: string }>(sql, PENDING_KEY.length, PENDING_KEY, project.id)) {
-    await removePending(connection, project, key.slice(PENDING_KEY.length))
+  for (const { key, value } of listAppState(connection, PENDING_KEY)) {
+    if (value === project.id) await removePending(connection, project, key.slice(PENDING_KEY.length))
   }
 }
 
@@ -52,5 +49,5 @@ async function removePending(connection: DatabaseConnection, project: Repository
     // git also fails for a worktree that is gone already.
     if (existsSync(path)) logger.warn('git', 'worktree', `${path} could not be removed`, `${error}`)
   }
-  if (connection.isOpen()) connection.run('DELETE FROM app_state WHERE key = ?', PENDING_KEY + path)
+  if (connection.isOpen()) deleteAppState(connection, PENDING_KEY + path)
 }

@@ -5,6 +5,7 @@ import { type DatabaseConnection, inTransaction } from '@main/core/database/conn
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { addWorktree, removeWorktree } from '../git/worktrees'
+import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import type { RepositoryRow } from '../records/repository-record'
 import { clearLeftoversOfEarlierRun } from './leftovers'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
@@ -34,11 +35,11 @@ export function createTabWorktrees(connection: DatabaseConnection) {
     const note: Note = { targetPath, branch, projectId: project.id, since: Date.now() }
     underway.add(key)
     try {
-      connection.run('INSERT INTO app_state (key, value) VALUES (?, ?)', key, JSON.stringify(note))
+      setAppState(connection, key, JSON.stringify(note))
       await mkdir(dirname(targetPath), { recursive: true, mode: 0o700 })
       await addWorktree(project.directory_path, place)
       return inTransaction(connection, () => {
-        connection.run('DELETE FROM app_state WHERE key = ?', key)
+        deleteAppState(connection, key)
         return insertTab(place)
       })
     } finally {
@@ -52,9 +53,7 @@ export function createTabWorktrees(connection: DatabaseConnection) {
       tidiedProjects.add(project.id)
       await clearLeftoversOfEarlierRun(connection, project)
     }
-    const sql = 'SELECT key, value FROM app_state WHERE substr(key, 1, ?) = ?'
-    const rows = connection.queryAll<{ key: string; value: string }>(sql, NOTE_KEY.length, NOTE_KEY)
-    for (const { key, value } of rows) {
+    for (const { key, value } of listAppState(connection, NOTE_KEY)) {
       const note: Note = JSON.parse(value)
       if (note.projectId !== project.id || underway.has(key)) continue
       try {
@@ -63,7 +62,7 @@ export function createTabWorktrees(connection: DatabaseConnection) {
         if (mayGoOn(note)) continue
         logger.warn('git', 'worktree', `${note.targetPath} was left by a crash and could not be removed`, `${error}`)
       }
-      connection.run('DELETE FROM app_state WHERE key = ?', key)
+      deleteAppState(connection, key)
     }
   }
 

@@ -1,4 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 
 /**
  * The place that a worker or reviewer leaves in its pool when it goes on with another command. It is stored until a new
@@ -21,7 +22,7 @@ const reserved = new Set<string>()
 
 /** The caller is to create the new tab, and then call `releaseVacancy`, whether that worked or not. */
 export function reserveVacancy(connection: DatabaseConnection, vacancy: Vacancy): void {
-  connection.run('INSERT OR REPLACE INTO app_state (key, value) VALUES (?, ?)', keyOf(vacancy), JSON.stringify(vacancy))
+  setAppState(connection, keyOf(vacancy), JSON.stringify(vacancy))
   reserved.add(keyOf(vacancy))
 }
 
@@ -31,13 +32,12 @@ export function releaseVacancy(vacancy: VacancyId): void {
 }
 
 export function closeVacancy(connection: DatabaseConnection, vacancy: VacancyId): void {
-  connection.run('DELETE FROM app_state WHERE key = ?', keyOf(vacancy))
+  deleteAppState(connection, keyOf(vacancy))
 }
 
 export function listVacancies(connection: DatabaseConnection, projectId: string) {
-  const prefix = keyOf({ projectId, name: '' })
-  const sql = 'SELECT key, value FROM app_state WHERE substr(key, 1, ?) = ?'
-  return connection
-    .queryAll<{ key: string; value: string }>(sql, prefix.length, prefix)
-    .map(({ key, value }) => ({ ...(JSON.parse(value) as Vacancy), isReserved: reserved.has(key) }))
+  return listAppState(connection, keyOf({ projectId, name: '' })).map(({ key, value }) => ({
+    ...(JSON.parse(value) as Vacancy),
+    isReserved: reserved.has(key),
+  }))
 }

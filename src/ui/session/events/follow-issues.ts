@@ -1,8 +1,5 @@
-import { isMerged } from '@shared/pull-requests'
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
-import { tellFailure } from '@ui/shell'
-import { getConversation } from '../conversation'
-import { dismissCompletedTab, dismissUnlessDirty, finishIssue, launchEphemeralCommand } from '../launch'
+import { dismissCompletedTab, dismissUnlessDirty, launchEphemeralCommand } from '../launch'
 import { activateTab, updateTab, useTabs } from '../tabs'
 import { decideFollowing, type FollowingStep } from './issue-following-rules'
 
@@ -34,33 +31,6 @@ export function followIssues(): () => void {
   }
 }
 
-/**
- * The window merges a pull request and then moves its issue, and may have been reloaded or closed in between. This
- * catches up for the reviews that were open when the page loaded.
- */
-export function followInterruptedMerges(): () => void {
-  let restored: Set<string> | undefined
-
-  function check() {
-    const { tabs, loading } = useTabs.getState()
-    if (loading) return
-    restored ??= new Set(tabs.filter(({ command }) => command === 'human-review').map(({ id }) => id))
-    for (const { id, pullRequest, dispatchedIssueNumber } of tabs) {
-      const issueNumber = Number(dispatchedIssueNumber)
-      if (!restored.has(id) || !pullRequest?.details || !isMerged(pullRequest.details)) continue
-      // An agent that merges moves the issue itself.
-      if (!awaitsHumanReview(issueNumber) || getConversation(id).isTurnRunning) continue
-      restored.delete(id)
-      finishIssue(issueNumber, pullRequest.number).catch(tellFailure(`Issue ${issueNumber} could not be moved to Done`))
-    }
-  }
-
-  const stops = [useTabs.subscribe(check), useBoardStore.subscribe(check)]
-  return () => {
-    for (const stop of stops) stop()
-  }
-}
-
 function take(step: FollowingStep): void {
   const { tab } = step
   if (step.kind === 'dismiss') dismissCompletedTab(tab.id)
@@ -81,7 +51,7 @@ function letGo({ id, role }: AgentTab): void {
   if (role === 'admin') void dismissUnlessDirty(id)
 }
 
-function awaitsHumanReview(issueNumber: number): boolean {
+export function awaitsHumanReview(issueNumber: number): boolean {
   const board = useBoardStore.getState()
   const status = findIssue(board, String(issueNumber))?.item.status
   return board.queueGroups.some(({ key, statusNames }) => key === 'human-review' && statusNames.includes(status ?? ''))

@@ -13,7 +13,7 @@ export { handleCancelFlexPicker, handleSelectFlexCommand, launchSession, NO_SESS
 export { type DirtyWorktreeQuestion, resolveDirtyWorktree, useDirtyWorktreeQueue } from './prepare-worktree'
 export {
   adoptPullRequest,
-  finishIssue,
+  finishMerge,
   hydratePrAssociation,
   setPrViewShown,
   updatePrDetails,

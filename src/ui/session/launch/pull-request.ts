@@ -1,7 +1,7 @@
-import type { PrDetails } from '@shared/pull-requests'
+import type { PendingMerge, PrDetails } from '@shared/pull-requests'
 import { pollPrDetailsUntilMergeable, setIssueStatusOptimistic, useBoardStore } from '@ui/project'
 import { useTabViewStore } from '../conversation'
-import { findTab, patchTab, tabCalls, updateTab, workingDirectoryOf } from '../tabs'
+import { findTab, patchTab, tabCalls, updateTab, useTabs, workingDirectoryOf } from '../tabs'
 
 /**
  * Gives the tab its pull request and fetches the details. Resolves with the first answer, which also turns the preview
@@ -47,10 +47,11 @@ export function updatePrDetails(tabId: string, details: PrDetails): void {
 }
 
 /** Moves the issue of a merged pull request to Done, and says so in a comment. */
-export async function finishIssue(issueNumber: number, prNumber: number): Promise<void> {
+export async function finishMerge({ issueNumber, prNumber }: PendingMerge): Promise<void> {
   const { trackerParams, boardStatuses } = useBoardStore.getState()
   if (!trackerParams) return
   await setIssueStatusOptimistic(String(issueNumber), boardStatuses.find(({ id }) => id === 'done')?.name ?? 'Done')
+  await WindowBridge.pr.removePendingMerge(useTabs.getState().projectId, prNumber)
   const body = `PR #${prNumber} merged successfully. Issue moved to Done.`
   await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number: issueNumber, body })
 }

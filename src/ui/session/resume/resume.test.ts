@@ -177,26 +177,34 @@ it.each([
 })
 
 it.each([
-  { state: 'merged', status: 'In Review', moves: 1 },
-  { state: 'closed', merged: true as const, status: 'In Review', moves: 1 },
-  { state: 'closed', status: 'In Review', moves: 0 },
-  { state: 'merged', status: 'To Do', moves: 0 },
-])('finishes an interrupted merge of a review: $state, $status', async ({ state, merged, status, moves }) => {
-  const review = { ...ada, role: 'admin', command: 'human-review', launchParams: '', prNumber: 8 }
-  await openSession([review], {
-    activeTabId: 'ada',
-    prepare() {
-      answerPullRequest(state, status, merged)
-      mainProcess.answer('tracker.setIssueStatus', () => ({ 5: { success: true } }))
-      mainProcess.answer('tracker.postIssueComment', () => {})
-    },
-  })
-  await settle()
-  // The board may arrive after the pull request.
-  useBoardStore.setState({ items: [createBoardItem(5, status)] })
+  { state: 'merged', status: 'In Review', moves: 1, isSettled: true },
+  { state: 'closed', merged: true as const, status: 'In Review', moves: 1, isSettled: true },
+  { state: 'open', status: 'In Review', moves: 0, isSettled: false },
+  { state: 'merged', status: 'To Do', moves: 0, isSettled: true },
+])('finishes an interrupted merge: $state, $status', async ({ state, merged, status, moves, isSettled }) => {
+  await openSession([], { prepare: () => answerPendingMerge(state, status, merged) })
+  useBoardStore.setState({ items: [createBoardItem(5, status)], hasFetched: true })
   await settle()
   expect(sentTo('tracker.postIssueComment')).toHaveLength(moves)
+  expect(sentTo('pr.removePendingMerge')).toEqual(isSettled ? [['shop', 8]] : [])
 })
+
+it('finishes a merge that was still running when the page loaded', async () => {
+  await openSession([], { prepare: () => answerPendingMerge('open', 'In Review') })
+  useBoardStore.setState({ items: [createBoardItem(5, 'In Review')], hasFetched: true })
+  await settle()
+  answerPullRequest('merged', 'In Review')
+  for (const _ of [1, 2]) mainProcess.push('git.onMergeInProgress', { worktreePath: '/trees/ada', active: false })
+  await settle()
+  expect(sentTo('tracker.postIssueComment')).toHaveLength(1)
+})
+
+function answerPendingMerge(state: string, status: string, merged?: true): void {
+  answerPullRequest(state, status, merged)
+  mainProcess.answer('pr.listPendingMerges', () => [{ issueNumber: 5, prNumber: 8 }])
+  mainProcess.answer('tracker.setIssueStatus', () => ({ 5: { success: true } }))
+  mainProcess.answer('tracker.postIssueComment', () => {})
+}
 
 it('keeps the gate closed until asking what runs has succeeded', async () => {
   startSession([ada], { prepare: () => mainProcess.answer('sdk.attach', fail('busy')) })

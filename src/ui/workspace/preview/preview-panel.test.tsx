@@ -68,6 +68,11 @@ it('merges on a host that never reports mergeability, and claims no move that th
   await screen.findByText('PR #7 merged')
   expect(sentTo('tracker.setIssueStatus')).toMatchObject([[{ items: [{ issue_number: 3, status: 'Done' }] }]])
   expect(sentTo('tracker.postIssueComment')).toEqual([])
+  // The next page tries again.
+  expect([sentTo('pr.addPendingMerge'), sentTo('pr.removePendingMerge')]).toEqual([
+    [['shop', { issueNumber: 3, prNumber: 7 }]],
+    [],
+  ])
 })
 
 it.each([false, true])('AI Review ends the session only once the issue has moved (unsaved: %s)', async (isDirty) => {

@@ -9,8 +9,8 @@ import {
   useGitStatusStore,
 } from '@ui/project'
 import { emitIvraMessage } from '@ui/session/conversation'
-import { dismissCompletedTab, finishIssue, updatePrDetails } from '@ui/session/launch'
-import { findTab, workingDirectoryOf } from '@ui/session/tabs'
+import { dismissCompletedTab, finishMerge, updatePrDetails } from '@ui/session/launch'
+import { findTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
 import { computeMergeState } from './merge-state'
 
 const ASSIGN_REVIEWERS_PROMPT =
@@ -97,13 +97,14 @@ export async function mergePullRequest(tab: AgentTab, prNumber: number, issueNum
     }
   }
 
+  if (issueNumber) await WindowBridge.pr.addPendingMerge(useTabs.getState().projectId, { issueNumber, prNumber })
   const { merged, message } = await WindowBridge.tracker
     .mergePr({ ...request, merge_method: 'squash', delete_branch: true })
     // Also after a refusal, which may be a conflict that the bar does not know of yet.
     .finally(() => void refreshQuietly(tab.id))
   if (!merged) throw new Error(message)
   if (issueNumber) {
-    await finishIssue(issueNumber, prNumber).catch((error) =>
+    await finishMerge({ issueNumber, prNumber }).catch((error) =>
       console.error('[PrControlBar] Post-merge status/comment failed:', error),
     )
   }

@@ -1,0 +1,54 @@
+import { errorMessageOf } from '@shared/error-message'
+import { isMerged, type PendingMerge } from '@shared/pull-requests'
+import { useBoardStore } from '@ui/project'
+import { finishMerge } from '../launch'
+import { log, useTabs } from '../tabs'
+import { awaitsHumanReview } from './follow-issues'
+
+/**
+ * The window merges a pull request and then moves its issue, and may have been reloaded or closed in between. This
+ * catches up for the merges that an earlier page has begun.
+ */
+export function followPendingMerges(): () => void {
+  const { projectId, directoryPath } = useTabs.getState()
+  const pending = new Set<PendingMerge>()
+  let hasChecked = false
+  let isStopped = false
+
+  function checkAll() {
+    const { hasFetched, error } = useBoardStore.getState()
+    if (isStopped || !hasFetched || error) return
+    hasChecked = true
+    for (const merge of pending) check(merge).catch((reason) => logFailure(merge, reason))
+  }
+
+  async function check(merge: PendingMerge): Promise<void> {
+    const { issueNumber, prNumber } = merge
+    if (awaitsHumanReview(issueNumber)) {
+      const request = { worktree_path: directoryPath, repository_window_id: projectId, pr_number: prNumber }
+      const details = await WindowBridge.tracker.getPrDetails(request)
+      if (!isStopped && isMerged(details) && pending.delete(merge)) await finishMerge(merge)
+    } else if (pending.delete(merge)) await WindowBridge.pr.removePendingMerge(projectId, prNumber)
+  }
+
+  WindowBridge.pr.listPendingMerges(projectId).then(
+    (merges) => {
+      for (const merge of merges) pending.add(merge)
+      checkAll()
+    },
+    () => {},
+  )
+  const stops = [
+    useBoardStore.subscribe(() => hasChecked || checkAll()),
+    // After a reload, the main process may still be merging.
+    WindowBridge.git.onMergeInProgress(({ active }) => active || checkAll()),
+  ]
+  return () => {
+    isStopped = true
+    for (const stop of stops) stop()
+  }
+}
+
+function logFailure({ prNumber }: PendingMerge, reason: unknown): void {
+  log('warn', 'session/merge', `Could not finish the merge of pull request #${prNumber}: ${errorMessageOf(reason)}`)
+}

@@ -46,6 +46,18 @@ it('opens one tab per issue, while it starts and once it runs', async () => {
   ])
 })
 
+it.each([
+  { view: 'tasks', activeTabId: '' },
+  { view: 'new-agent', activeTabId: 'new-1' },
+])('when the view changes to $view while the tab is created, the active tab is "$activeTabId"', async (row) => {
+  await openSession([{ id: 'rex', role: 'reviewer' }])
+  setActiveView('rex')
+  const launched = launchEphemeralCommand('human-review', 5)
+  setActiveView(row.view)
+  await launched
+  expect(useTabs.getState().activeTabId).toBe(row.activeTabId)
+})
+
 it("sends the answer to the strategy's question, and starts nothing for a tab that is closed while it asks", async () => {
   const stored = await openSession([])
   const launches = [launchEphemeralCommand('build'), launchEphemeralCommand('build')]

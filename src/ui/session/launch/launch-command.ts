@@ -6,7 +6,7 @@ import { type AgentTab, useSettingsStore } from '@ui/project'
 import { CAPABILITY_LABELS, useIvraCapabilitiesStore } from '@ui/shell'
 import { appendMessage, createLearningPlaceholder, createUserMessage } from '../conversation'
 import { getStartupStrategy } from '../strategies'
-import { activateTab, log, recordWriterIfDirty, updateTab, useTabs, workingDirectoryOf } from '../tabs'
+import { activateTab, log, recordWriterIfDirty, updateTab, useTabs, useViewStore, workingDirectoryOf } from '../tabs'
 import { checkAgentBridge, createCommandTab, type LaunchOutcome } from './command-tab'
 import { describeCommand, isCommandAvailable } from './commands'
 import { issueUriOf } from './launch-session'
@@ -92,6 +92,7 @@ function planLaunch(command: string, issueId: number | undefined, options: Launc
 
 async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
   const { command, commandPath, issueId, model, shellType } = launch
+  const viewAtStart = useViewStore.getState().activeView
   const refusal = commandPath && (await checkAgentBridge('ephemeral command'))
   if (refusal) return refusal
   const tab = await createCommandTab({ name: launch.tabName ?? command, shellType, command, commandPath })
@@ -106,7 +107,9 @@ async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
   }
   log('debug', 'session/launch', `launchEphemeralCommand cmd=${command} effectiveModel=${model} shellType=${shellType}`)
   const started = runLaunch(tab.id, (signal) => startAgent(tab, launch, signal))
-  if (!launch.background) activateTab(tab.id)
+  // A worktree takes a while, and the user may have gone elsewhere. New Task shows by itself when a tab closes.
+  const hasUserLeft = ![viewAtStart, 'new-agent'].includes(useViewStore.getState().activeView)
+  if (!launch.background && !hasUserLeft) activateTab(tab.id)
   await started
   return { tabId: tab.id }
 }

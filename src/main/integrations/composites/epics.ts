@@ -38,15 +38,11 @@ export async function finalizeEpic(
   return { linked: blockerLinks.length, started: Boolean(dispatchLabel), sprint }
 }
 
-/**
- * The issue's parent, if this tracker has it. A parent in another repository, Jira project or Linear team has a number
- * too, but here that number names an unrelated issue, or none.
- */
+/** The issue's parent, if this tracker has it: on GitHub, it may not be on the board. */
 export async function findEpicOf(tracker: IssueTrackerProvider, issue: Issue): Promise<Issue | undefined> {
   if (!issue.parent_number) return undefined
   try {
-    const epic = await tracker.getIssue(issue.parent_number)
-    return epic.id === issue.parent_id ? epic : undefined
+    return await tracker.getIssue(issue.parent_number)
   } catch (error) {
     if (error instanceof IssueNotFoundError) return undefined
     throw error

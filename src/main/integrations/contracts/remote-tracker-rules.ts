@@ -1,5 +1,11 @@
 import { errorMessageOf } from '@shared/error-message'
-import type { ConditionalStatusChangeResult, ProjectEntry, StatusChangeResult, TrackerParams } from '@shared/issues'
+import type {
+  BoardItem,
+  ConditionalStatusChangeResult,
+  ProjectEntry,
+  StatusChangeResult,
+  TrackerParams,
+} from '@shared/issues'
 import { hasStatus } from '../http/api-error'
 import { buildIvraUri } from '../issue-registry/issue-uri'
 import type { ConditionalStatusChange, StatusChange } from './issue-tracker'
@@ -71,4 +77,13 @@ export async function moveOneByOne(
     })
   }
   return results
+}
+
+/**
+ * Takes the keys or addresses of an issue and its parent, which end with their numbers. A parent in another repository,
+ * Jira project or Linear team gives no number: here it would name an unrelated issue.
+ */
+export function parentNumberOf(issue: string, parent: string | undefined): Pick<BoardItem, 'parent_number'> {
+  const [, place, number] = /^(.*\D)(\d+)$/.exec(parent ?? '') ?? []
+  return place === issue.replace(/\d+$/, '') ? { parent_number: Number(number) } : {}
 }

@@ -1,5 +1,5 @@
 import type { BoardItem, Issue, StatusOption, TrackerParams, TrackerProject } from '@shared/issues'
-import { equalsIgnoringCase, uriOfCard } from '../contracts/remote-tracker-rules'
+import { equalsIgnoringCase, parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
 import { pathSegment } from '../http/path-segment'
 import { type GitHubApiClient, graphqlFailure } from './github-api-client'
 
@@ -146,7 +146,7 @@ export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams
     ...(parent && {
       parent_title: parent.title,
       parent_key: `#${parent.number}`,
-      parent_number: parent.number,
+      ...parentNumberOf(url, parent.url),
       parent_url: parent.url,
     }),
   }
@@ -159,7 +159,7 @@ function toIssue(content: IssueContent, status: string): Issue {
     assignee: content.assignees.nodes[0]?.login ?? '',
     labels: content.labels?.nodes.map(({ name }) => name) ?? [],
     parent_id: parent?.id ?? null,
-    ...(parent && { parent_number: parent.number }),
+    ...parentNumberOf(url, parent?.url),
     child_ids: content.subIssues.nodes.map((child) => child.id),
     created_at: content.createdAt,
     updated_at: content.updatedAt,

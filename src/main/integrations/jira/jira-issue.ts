@@ -1,5 +1,5 @@
 import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
-import { uriOfCard } from '../contracts/remote-tracker-rules'
+import { parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
 import { type AdfNode, adfToText } from './adf'
 
 export const CARD_FIELDS = ['status', 'summary', 'issuetype', 'created', 'labels', 'parent']
@@ -111,6 +111,6 @@ function commonFields({ key, fields = {} }: JiraIssue, siteUrl: string) {
     labels,
     created_at: created,
     issuetype: issuetype?.name,
-    ...(parent && { parent_number: issueNumberFromKey(parent.key) }),
+    ...parentNumberOf(key, parent?.key),
   }
 }

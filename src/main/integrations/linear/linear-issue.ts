@@ -1,9 +1,9 @@
 import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
-import { uriOfCard } from '../contracts/remote-tracker-rules'
+import { parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
 
 const COMMON_FIELDS = 'id identifier number title url createdAt sortOrder state { name type } labels { nodes { name } }'
-export const CARD_FIELDS = `${COMMON_FIELDS} parent { number title identifier url } children(first: 1) { nodes { id } }`
-export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName } parent { id number } children { nodes { id } }`
+export const CARD_FIELDS = `${COMMON_FIELDS} parent { title identifier url } children(first: 1) { nodes { id } }`
+export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName } parent { id identifier } children { nodes { id } }`
 export const COMMENT_FIELDS = 'id body user { displayName name } createdAt updatedAt url'
 
 export interface WorkflowState {
@@ -26,14 +26,14 @@ export interface CommonFields {
 }
 
 export interface LinearCard extends CommonFields {
-  parent: { number: number; title: string; identifier: string; url: string } | null
+  parent: { title: string; identifier: string; url: string } | null
 }
 
 export interface LinearIssue extends CommonFields {
   description: string | null
   updatedAt: string
   assignee: { displayName: string } | null
-  parent: { id: string; number: number } | null
+  parent: { id: string; identifier: string } | null
 }
 
 export interface LinearComment extends Omit<IssueComment, 'author'> {
@@ -81,6 +81,6 @@ function commonFields({ number, identifier, title, url, state, labels, createdAt
   return {
     ...{ number, key: identifier, title, url, status: state.name, created_at: createdAt },
     labels: labels.nodes.map(({ name }) => name),
-    ...(parent && { parent_number: parent.number }),
+    ...parentNumberOf(identifier, parent?.identifier),
   }
 }

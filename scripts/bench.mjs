@@ -1,12 +1,14 @@
 // Measures what users feel, with real sizes:
 //   npm run bench                    everything, in about a quarter of an hour
 //   npm run bench -- board start     only these parts
+//   npm run bench -- day --keep      keeps the folder with the logs, transcripts and repositories
 import { fork, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { cpus, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { parseArgs } from 'node:util'
 import { at, setUp } from './setup.mjs'
 
 /** Modules of `bench/`. Each exports `measure(folder)`, which gives rows: what, its value, and the aim if it has one. */
@@ -26,7 +28,8 @@ const parts = {
 /** A part that takes longer than this hangs. */
 const PART_LIMIT_MINUTES = 20
 
-const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(parts)
+const { values, positionals } = parseArgs({ options: { keep: { type: 'boolean' } }, allowPositionals: true })
+const chosen = positionals.length > 0 ? positionals : Object.keys(parts)
 const unknown = chosen.filter((name) => !Object.hasOwn(parts, name))
 if (unknown.length > 0) {
   console.error(`There is no part ${unknown.join(', ')}; choose among ${Object.keys(parts).join(', ')}.`)
@@ -35,7 +38,8 @@ if (unknown.length > 0) {
 
 await setUp('packages', 'schema', 'programs', 'main', 'pages')
 const folder = mkdtempSync(join(tmpdir(), 'ivra-bench-'))
-removeAtTheEnd(folder)
+if (values.keep) console.log(`The files stay in ${folder}`)
+else removeAtTheEnd(folder)
 
 const failed = []
 for (const name of chosen) {
@@ -46,7 +50,7 @@ for (const name of chosen) {
   if (rows) printTable([['', 'measured', 'aim'], ...rows])
   if (!rows || code) failed.push(name)
   // What cannot be removed now is removed at the end.
-  await rm(place, { recursive: true, maxRetries: 10 }).catch(() => {})
+  if (!values.keep) await rm(place, { recursive: true, maxRetries: 10 }).catch(() => {})
 }
 if (failed.length > 0) {
   console.error(`\nThese parts failed: ${failed.join(', ')}`)

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { git } from '@main/core/git/git'
@@ -15,9 +15,9 @@ export async function withMergeWorktree<T>(
 ): Promise<T> {
   const name = `ivra-merge-${process.pid}-${randomBytes(6).toString('hex')}`
   const folder = join(tmpdir(), name)
-  await mkdir(folder, { mode: 0o700 })
   inUse.add(name)
   try {
+    await mkdir(folder, { mode: 0o700 })
     await gitWithRetry(repository, ['worktree', 'add', '--no-checkout', '--detach', folder, commit])
     return await work(folder)
   } finally {
@@ -28,12 +28,15 @@ export async function withMergeWorktree<T>(
 
 /** Removes those of a repository's worktrees that a killed run made for a merge. They never hold anybody's work. */
 export async function removeAbandonedMergeWorktrees(repository: string, worktrees: string[]): Promise<void> {
-  for (const folder of worktrees) {
-    const pid = Number(/^ivra-merge-(\d+)-[0-9a-f]{12}$/.exec(basename(folder))?.[1])
-    // Another instance, with its own data directory, may be merging in the same repository.
-    const isAbandoned = pid === process.pid ? !inUse.has(basename(folder)) : pid > 0 && !isRunning(pid)
-    if (isAbandoned) await removeMergeWorktree(repository, folder)
-  }
+  for (const folder of worktrees.filter(isAbandoned)) await removeMergeWorktree(repository, folder)
+  // Killed before git has made it a worktree, a run leaves an empty folder that no repository knows.
+  for (const name of (await readdir(tmpdir())).filter(isAbandoned)) await rmdir(join(tmpdir(), name)).catch(() => {})
+}
+
+function isAbandoned(folder: string): boolean {
+  const pid = Number(/^ivra-merge-(\d+)-[0-9a-f]{12}$/.exec(basename(folder))?.[1])
+  // Another instance, with its own data directory, may be merging in the same repository.
+  return pid === process.pid ? !inUse.has(basename(folder)) : pid > 0 && !isRunning(pid)
 }
 
 async function removeMergeWorktree(repository: string, folder: string): Promise<void> {

@@ -16,7 +16,15 @@ import { drawIssues, SHARED_FILE } from './day-issues.mjs'
 import { startDayModel } from './day-model.mjs'
 import * as person from './day-person.mjs'
 import { measureMemory } from './page-memory.mjs'
-import { connect, importSource, methodsOf, startProgram, windowOf, withProgram } from './program.mjs'
+import {
+  connectTo,
+  debuggingAddressOf,
+  importSource,
+  methodsOf,
+  startProgram,
+  windowOf,
+  withProgram,
+} from './program.mjs'
 
 const ISSUES = Number(process.env.IVRA_DAY_ISSUES ?? 60)
 const SEED = Number(process.env.IVRA_DAY_SEED ?? 1)
@@ -148,9 +156,14 @@ async function start(day) {
   day.isDown = false
   day.program = startProgram(day.home, day.environment)
   day.program.stopProbe()
-  const windows = await connect(day.program.profile)
-  windows.setDefaultTimeout(90_000)
-  for (const project of day.projects) project.page = await windowOf(windows, `/repository/${project.id}`)
+  day.address = await debuggingAddressOf(day.program.profile)
+  await findWindows(day)
+}
+
+async function findWindows(day) {
+  day.windows = await connectTo(day.address)
+  day.windows.setDefaultTimeout(90_000)
+  for (const project of day.projects) project.page = await windowOf(day.windows, `/repository/${project.id}`)
 }
 
 async function stop(day, how) {
@@ -164,9 +177,12 @@ async function stop(day, how) {
   }
 }
 
-function reload({ projects }) {
+async function reload(day) {
   // The shell would take `page.reload()` for an attempt to close the window.
-  return Promise.all(projects.flatMap(({ page }) => [page.waitForEvent('load'), page.evaluate('location.reload()')]))
+  await Promise.all(day.projects.flatMap(({ page }) => [page.waitForEvent('load'), page.evaluate('location.reload()')]))
+  // Only disconnects. An action that was under way would otherwise go on in the new page, beside the user's next one.
+  await day.windows.browser().close()
+  await findWindows(day)
 }
 
 /** Has the issues planned, and attends to both windows until they are all finished. */
@@ -216,10 +232,7 @@ async function attend(day, project, issues) {
       const open = cards.filter((each) => !(isHopeless(each) && each.isAwaitingUser) && !givenUp.has(each.number))
       card = open.find((each) => each.isAwaitingUser) ?? open.find(({ column }) => column === 'Ready for Review')
       if (card) {
-        await untilInterrupted(
-          day,
-          (card.isAwaitingUser ? person.helpAgent : person.reviewAndMerge)(page, card, day.tell),
-        )
+        await (card.isAwaitingUser ? person.helpAgent : person.reviewAndMerge)(page, card, day.tell)
         day.log(`${project.name}-${card.number}: ${card.isAwaitingUser ? `helped (${card.text})` : 'reviewed'}`)
       } else if (open.length === 0) {
         const done = await person.readDone(page)
@@ -303,14 +316,4 @@ function report({ counts, faults }, { merged, waiting }, { noon, evening, measur
     ['… of the larger page', `${growth('pages')} (both heaps ${growth('pageHeaps')})`, '20 MB'],
     ["… of the main process's open files", `${evening.files - noon.files}`],
   ]
-}
-
-/** Stops waiting for an action as soon as the page is reloaded or the program ends. */
-function untilInterrupted({ events }, action) {
-  let onMoment
-  return new Promise((resolve, reject) => {
-    onMoment = (moment) => ['reload', 'quit', 'kill'].includes(moment) && reject(new Error('Interrupted'))
-    events.on('moment', onMoment)
-    action.then(resolve, reject)
-  }).finally(() => events.off('moment', onMoment))
 }

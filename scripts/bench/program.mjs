@@ -91,13 +91,21 @@ export async function end(child) {
 
 /** The windows of the browser that runs with this profile. */
 export async function connect(profile) {
+  return connectTo(await debuggingAddressOf(profile))
+}
+
+export async function connectTo(address) {
+  return (await chromium.connectOverCDP(address)).contexts()[0]
+}
+
+/** Can be asked once for each start of the browser. */
+export async function debuggingAddressOf(profile) {
   const portFile = join(profile, 'DevToolsActivePort')
   // The file is empty for a moment after it was created.
   while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) await sleep(100)
   const [port] = readFileSync(portFile, 'utf8').split('\n')
   rmSync(portFile) // The next browser with this profile writes its own.
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  return browser.contexts()[0]
+  return `http://127.0.0.1:${port}`
 }
 
 /** Waits for the window whose route begins so. */

@@ -36,7 +36,20 @@ export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<
 }
 
 export async function stageAll(flow: Flow): Promise<void> {
-  await runStep(flow, 'stage', async () => void (await runGit(flow, ['add', '-A'])))
+  await runStep(flow, 'stage', async (): Promise<undefined> => {
+    const conflicts = await findUnresolvedConflicts(flow)
+    if (conflicts.length > 0) throw new Error(`Resolve the merge conflicts in ${conflicts.join(', ')} first`)
+    await runGit(flow, ['add', '-A'])
+  })
+}
+
+/** The unmerged files that still have conflict markers. `git add` would take them for resolved. */
+async function findUnresolvedConflicts(flow: Flow): Promise<string[]> {
+  const list = async (...args: string[]) =>
+    (await runGit(flow, args, { allow: [0, 1] })).stdout.split('\0').filter(Boolean)
+  const unmerged = await list('diff', '--name-only', '--diff-filter=U', '-z')
+  if (unmerged.length === 0) return []
+  return list('--literal-pathspecs', 'grep', '--no-color', '-lz', '-e', '^<<<<<<< ', '--', ...unmerged)
 }
 
 /** False when there was nothing to commit. */

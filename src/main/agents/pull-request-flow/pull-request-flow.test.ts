@@ -140,3 +140,15 @@ it('refuses a tab without a worktree before any step', async () => {
 it('leaves no hyphen where a slug is cut', () => {
   expect(slugifyBranchPart('Fix the login', 8)).toBe('fix-the')
 })
+
+it('commits no conflict markers, and finishes the merge once they are gone', async () => {
+  const { repository, create, update, write, git } = await setUp()
+  await create()
+  repository.commit('main', { 'login.txt': 'theirs' })
+  expect(() => git('merge', 'main')).toThrow()
+
+  await expect(update()).rejects.toThrow('Resolve the merge conflicts in login.txt first')
+  write('login.txt')
+  await update()
+  expect([git('status', '--porcelain'), git('log', '-1', '--format=%P').split(' ').length]).toEqual(['', 2])
+})

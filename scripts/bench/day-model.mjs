@@ -26,7 +26,7 @@ export async function startDayModel(issues, killAgentIn) {
     const [, route, subject, rest] = lastRouteOf(request)
     const cwd = /Primary working directory: ([^\s\\]+)/.exec(JSON.stringify(request))?.[1]
     if (route === 'other') return yield* plan(issues, rest, tell)
-    if (route === 'human-review') return yield* assistReview(prompt, rest.split(' ')[1], cwd, tell)
+    if (route === 'human-review') return yield* assistReview(request, rest.split(' ')[1], cwd, tell)
     if (!['work', 'review', 'review-forwarded'].includes(route)) {
       throw new Error(`An agent has no task: ${route ? `${route} ${subject} ${rest}` : prompt}`)
     }
@@ -174,8 +174,10 @@ async function* review({ issue, facts: { prNumber, prDiff }, once, tell }) {
 }
 
 /** The user merges with the button, and only asks the agent to resolve conflicts. */
-async function* assistReview(prompt, head, cwd, tell) {
-  const base = /resolve merge conflicts.*This PR targets (\S+)/.exec(prompt)?.[1]
+async function* assistReview({ messages }, head, cwd, tell) {
+  const base = /resolve merge conflicts on the current branch. This PR targets (\S+)/.exec(
+    JSON.stringify(messages),
+  )?.[1]
   if (!base) return 'Have a look'
   yield* commitResolution(cwd)
   yield* mergeBase(cwd, base, tell)

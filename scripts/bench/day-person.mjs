@@ -54,10 +54,8 @@ export async function readDone(page) {
 /** Opens the chat of an agent that waits, and answers its question or tells it to go on. */
 export async function helpAgent(page, { number, text }) {
   await cardOf(page, number).locator('[data-main]').click()
-  if (text.includes('Stopped by an error')) {
-    await page.getByRole('textbox', { name: 'Message' }).fill('continue')
-    await page.keyboard.press('Enter')
-  } else {
+  if (text.includes('Stopped by an error')) await tellToGoOn(page)
+  else {
     const question = page.getByRole('main').getByRole('region', { name: 'Question' })
     await question.getByText('Yes', { exact: true }).first().click()
     if (await button(question, 'Submit').isVisible()) await button(question, 'Submit').click()
@@ -78,6 +76,10 @@ export async function reviewAndMerge(page, { number }, tell) {
   )
   // An interruption may have come just after the merge.
   const merged = panel.getByText('Merged', { exact: true })
+  // An agent that was interrupted while it resolved conflicts has left changes, and waits to be told to go on.
+  const update = button(panel, 'Update PR')
+  await merge.or(resolve).or(merged).or(update).waitFor()
+  await update.waitFor({ state: 'hidden', timeout: 30_000 }).catch(() => untilResolved(page, () => tellToGoOn(page)))
   await merge.or(resolve).or(merged).waitFor()
   if (await merged.isVisible()) {
     await showBoard(page)
@@ -86,12 +88,7 @@ export async function reviewAndMerge(page, { number }, tell) {
       .locator(`[data-card="issue-${number}"]`)
       .waitFor({ state: 'detached' })
   }
-  if (await resolve.isVisible()) {
-    const answers = page.getByRole('main').getByText('Resolved', { exact: true }).filter({ visible: true })
-    const before = await answers.count()
-    await resolve.click()
-    await answers.nth(before).waitFor()
-  }
+  if (await resolve.isVisible()) await untilResolved(page, () => resolve.click())
   await merge.click().catch(async (cause) => {
     const offered = await panel.getByRole('button').allInnerTexts()
     throw new Error(`Merge is not offered; the buttons are: ${offered.filter(Boolean).join(', ')}`, { cause })
@@ -115,6 +112,18 @@ export async function closeReviews(page, issues) {
     if (await quit.isVisible()) await quit.click()
     await row.waitFor({ state: 'detached' })
   }
+}
+
+async function tellToGoOn(page) {
+  await page.getByRole('textbox', { name: 'Message' }).fill('continue')
+  await page.keyboard.press('Enter')
+}
+
+async function untilResolved(page, askAgent) {
+  const answers = page.getByRole('main').getByText('Resolved', { exact: true }).filter({ visible: true })
+  const before = await answers.count()
+  await askAgent()
+  await answers.nth(before).waitFor()
 }
 
 async function showBoard(page) {

@@ -93,9 +93,13 @@ export async function reviewAndMerge(page, { number }, tell) {
     const offered = await panel.getByRole('button').allInnerTexts()
     throw new Error(`Merge is not offered; the buttons are: ${offered.filter(Boolean).join(', ')}`, { cause })
   })
-  await button(page.getByRole('dialog'), 'Merge').click()
+  const dialog = page.getByRole('dialog')
+  await button(dialog, 'Merge').click()
   tell('merge')
-  await button(page.getByRole('dialog'), 'End Session').click()
+  // Another merge since the review was opened may have brought conflicts. They are resolved at the next visit.
+  const [end, refusal] = [button(dialog, 'End Session'), dialog.getByText(/conflict|not mergeable/i)]
+  await end.or(refusal).waitFor()
+  await ((await end.isVisible()) ? end : button(dialog, 'Cancel')).click()
 }
 
 /** An interruption takes away the dialog that offers to end a review's session. */

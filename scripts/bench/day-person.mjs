@@ -76,10 +76,14 @@ export async function reviewAndMerge(page, { number }, tell) {
   )
   // An interruption may have come just after the merge.
   const merged = panel.getByText('Merged', { exact: true })
-  // An agent that was interrupted while it resolved conflicts has left changes, and waits to be told to go on.
   const update = button(panel, 'Update PR')
-  await merge.or(resolve).or(merged).or(update).waitFor()
-  await update.waitFor({ state: 'hidden', timeout: 30_000 }).catch(() => untilResolved(page, () => tellToGoOn(page)))
+  // Just after a reload, the card may lead to a tab whose start was cut off. Ivra closes it and shows New Task.
+  const newTask = page.getByRole('textbox', { name: 'Task' })
+  await merge.or(resolve).or(merged).or(update).or(newTask).waitFor()
+  if (await newTask.isVisible()) return
+  // An agent that was interrupted while it resolved conflicts has left changes, and waits to be told to go on.
+  await update.waitFor({ state: 'hidden', timeout: 30_000 }).catch(() => {})
+  if (await update.isVisible()) await untilResolved(page, () => tellToGoOn(page))
   await merge.or(resolve).or(merged).waitFor()
   if (await merged.isVisible()) {
     await showBoard(page)

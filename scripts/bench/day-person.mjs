@@ -67,8 +67,10 @@ export async function helpAgent(page, { number, text }) {
 export async function reviewAndMerge(page, { number }, tell) {
   const card = cardOf(page, number)
   await card.hover()
-  const review = button(card, 'Review')
-  await ((await review.isVisible()) ? review : card.locator('[data-main]')).click()
+  // The button appears once the AI reviewer has left the card. A card with an open review has none.
+  await button(card, 'Review')
+    .click({ timeout: 10_000 })
+    .catch(() => card.locator('[data-main]').click())
 
   const panel = page.getByRole('complementary', { name: 'Preview' })
   const [merge, resolve] = ['Merge', 'Resolve Conflicts'].map((name) =>

@@ -179,6 +179,7 @@ it.each([
 it.each([
   { state: 'merged', status: 'In Review', moves: 1, isSettled: true },
   { state: 'closed', merged: true as const, status: 'In Review', moves: 1, isSettled: true },
+  { state: 'closed', status: 'In Review', moves: 0, isSettled: false },
   { state: 'open', status: 'In Review', moves: 0, isSettled: false },
   { state: 'merged', status: 'To Do', moves: 0, isSettled: true },
 ])('finishes an interrupted merge: $state, $status', async ({ state, merged, status, moves, isSettled }) => {

@@ -65,7 +65,12 @@ async function dispatchIssue(engine: string, script: ModelScript) {
     async allowCommand() {
       await terminal.shows(/❯ 1\. Yes/)
       await terminal.pane.click({ position: { x: 5, y: 5 } })
-      await terminal.pane.locator('textarea').press('Enter')
+      // Claude Code ignores keys for a moment after its question appears.
+      const answered = async () => {
+        await page.keyboard.press('Enter')
+        return terminal.text()
+      }
+      await expect.poll(answered, { interval: 500 }).not.toMatch(/❯ 1\. Yes/)
     },
   }
 }

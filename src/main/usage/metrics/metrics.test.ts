@@ -71,6 +71,17 @@ it('pushes each recent session once per model, labelled with its earliest issue'
   })
 })
 
+it('pushes each session of a busy week once', async () => {
+  const { service, addSession } = await createService()
+  for (let n = 0; n < 450; n++) addSession('claude', `busy-${n}`, START, [{}])
+  const { url, exports } = await startCollector()
+  service.updateConfig({ endpoint: url })
+  await service.stop()
+  const counted = exports[0]?.points.filter(({ name }) => name === 'ivra.session.count') ?? []
+  expect(counted).toHaveLength(451)
+  expect(new Set(counted.map(({ attributes }) => attributes['ivra.session.id'])).size).toBe(451)
+})
+
 it('follows changed prices, labels and headers, and forgets the old points', async () => {
   const { service, link } = await createService()
   const { url, exports } = await startCollector()

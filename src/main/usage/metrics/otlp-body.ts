@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import type { SessionUsageRow } from './session-usage-rows'
 
-interface PricedRow extends SessionUsageRow {
+export interface PricedRow extends SessionUsageRow {
   costUsd: number
 }
 
@@ -40,7 +40,7 @@ const METRICS: Metric[] = [
 
 const AGGREGATION_TEMPORALITY_CUMULATIVE = 2
 /** The body of a busy week has many megabytes, and is written in steps that let other work run. */
-const ROWS_PER_STEP = 100
+const ROWS_PER_STEP = 25
 
 /**
  * An ExportMetricsServiceRequest in OTLP's JSON encoding. It is written without the OpenTelemetry SDK, which keeps

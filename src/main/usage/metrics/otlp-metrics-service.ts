@@ -1,9 +1,10 @@
+import { setImmediate } from 'node:timers/promises'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import type { MetricsSettings } from '@main/core/settings/apply-settings'
 import { buildPricingMultipliers, computeCostCents, getModelRegistry } from '@shared/models'
 import { type Collector, exportMetrics, MAX_EXPORT_TIMEOUT_MS, withoutSecrets } from './collector'
-import { buildOtlpBody } from './otlp-body'
+import { buildOtlpBody, type PricedRow } from './otlp-body'
 import { querySessions } from './session-usage-rows'
 
 type OtlpPushConfig = MetricsSettings & Collector
@@ -65,10 +66,14 @@ export class OtlpMetricsService {
     const { username, modelRegistry, savingsMultiplier = 1 } = this.#config
     try {
       const pricing = buildPricingMultipliers(getModelRegistry(modelRegistry))
-      const rows = querySessions(this.#connection).map((row) => ({
-        ...row,
-        costUsd: computeCostCents(row, row.model, pricing, savingsMultiplier) / 100,
-      }))
+      const rows: PricedRow[] = []
+      for (const batch of querySessions(this.#connection)) {
+        for (const row of batch) {
+          const costUsd = computeCostCents(row, row.model, pricing, savingsMultiplier) / 100
+          rows.push(Object.assign(row, { costUsd }))
+        }
+        await setImmediate()
+      }
       if (rows.length === 0) return
       logger.debug('otlp', 'collect', `Observed metrics for ${rows.length} sessions`)
       await exportMetrics(collector, await buildOtlpBody(rows, username, startedAt), timeoutMs)

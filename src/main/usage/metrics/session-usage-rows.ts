@@ -18,25 +18,38 @@ export interface SessionUsageRow extends TokenCounts {
 
 const PUSHED_DAYS = 7
 const PUSHED_RUNTIMES = [RUNTIME_TABLES.claude, RUNTIME_TABLES.opencode]
+const SESSIONS_PER_BATCH = 200
 
-/** The sessions that were updated since local midnight a week ago. */
-export function querySessions(connection: DatabaseConnection): SessionUsageRow[] {
+/**
+ * The sessions that were updated since local midnight a week ago, in batches. Each comes from a query of its own, so that
+ * the caller can let other work run in between.
+ */
+export function* querySessions(connection: DatabaseConnection): Generator<SessionUsageRow[]> {
   const now = new Date()
   const since = new Date(now.getFullYear(), now.getMonth(), now.getDate() - PUSHED_DAYS)
-  const sql = PUSHED_RUNTIMES.map(buildOtlpSessionQuery).join(' UNION ALL ')
-  return connection.prepare<SessionUsageRow>(sql).all({ since: since.toISOString().replace('T', ' ').slice(0, -1) })
+  for (const tables of PUSHED_RUNTIMES) {
+    const recent = connection.queryAll<{ key: string }>(
+      `SELECT DISTINCT ${tables.key} AS key FROM ${tables.sessions} WHERE updated_at > ?`,
+      since.toISOString().replace('T', ' ').slice(0, -1),
+    )
+    const selectUsage = connection.prepare<SessionUsageRow>(buildOtlpSessionQuery(tables))
+    for (let start = 0; start < recent.length; start += SESSIONS_PER_BATCH) {
+      const keys = recent.slice(start, start + SESSIONS_PER_BATCH).map(({ key }) => key)
+      yield selectUsage.all({ keys: JSON.stringify(keys) })
+    }
+  }
 }
 
 /** Joins only the earliest issue link of a session, so that the collector's sums count the session once. */
 function buildOtlpSessionQuery(tables: RuntimeTables): string {
-  const { sessions, links, id, key } = tables
-  const isRecent = `session.${key} IN (SELECT ${key} FROM ${sessions} WHERE updated_at > :since)`
+  const { links, id, key } = tables
+  const isWanted = `session.${key} IN (SELECT value FROM json_each(:keys))`
   return `SELECT usage.*, project.name AS repositoryName, issue.issue_key AS issueKey, issue.title AS issueTitle,
       epic.issue_key AS epicKey, epic.title AS epicTitle, link.command
     FROM (
       SELECT sessionKey AS sessionId, model, max(projectId) AS projectId, ${SUM_TOKEN_COLUMNS},
         sum(requestCount) AS requestCount, max(0, unixepoch(max(endedAt)) - unixepoch(min(startedAt))) AS durationSeconds
-      FROM (${selectModelUsage(tables, isRecent)}) GROUP BY sessionKey, model
+      FROM (${selectModelUsage(tables, isWanted)}) GROUP BY sessionKey, model
     ) AS usage
     LEFT JOIN ${links} AS link
       ON link.rowid = (SELECT rowid FROM ${links} WHERE ${id} = sessionId ORDER BY linked_at, rowid LIMIT 1)

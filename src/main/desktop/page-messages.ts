@@ -1,29 +1,32 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocket, WebSocketServer } from 'ws'
-import type { PageMessages, ShellWindow } from './shell'
+import type { PageMessages, ShellWindow, WindowOptions } from './shell'
 
 type Message = string | Uint8Array<ArrayBuffer>
+type WindowOf = (pageId: number) => (ShellWindow & { options: WindowOptions }) | undefined
 
 export const MAX_MESSAGE_BYTES = 80 * 1024 * 1024
 
 /** Each page has one WebSocket at a time; what is sent while it has none waits for the next. */
 export class PageSockets implements PageMessages {
-  readonly #windowOf: (pageId: number) => ShellWindow | undefined
+  readonly #windowOf: WindowOf
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false })
   readonly #sockets = new Map<number, WebSocket>()
   readonly #waiting = new Map<number, Message[]>()
   #onMessage: (window: ShellWindow, message: Message) => void = () => {}
   #onSyncRequest: (window: ShellWindow, request: string) => string = () => 'null'
 
-  constructor(windowOf: (pageId: number) => ShellWindow | undefined) {
+  constructor(windowOf: WindowOf) {
     this.#windowOf = windowOf
   }
 
   send(pageId: number, message: Message) {
     const window = this.#windowOf(pageId)
+    // A page without the window bridge never connects: what waits for it would fill the memory.
+    if (window?.options.content.kind !== 'app') return
     // A page that has crashed starts anew, and asks anew for what it needs.
-    if (!window || window.crashed) return
+    if (window.crashed) return
     const socket = this.#sockets.get(pageId)
     // One that is closing would drop it without a word.
     if (socket?.readyState === WebSocket.OPEN) return socket.send(message)

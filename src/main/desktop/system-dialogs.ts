@@ -26,8 +26,8 @@ export async function chooseDirectoryWithSystem(options: {
 
 function directoryPrograms(title: string, defaultPath: string): Program[] {
   if (process.platform === 'darwin') {
-    const choose = 'POSIX path of (choose folder with prompt title default location POSIX file start)'
-    return [appleScript('{title, start}', choose, title, defaultPath)]
+    const choose = 'POSIX path of (choose folder with prompt dialogTitle default location (POSIX file startFolder))'
+    return [appleScript('{dialogTitle, startFolder}', choose, title, defaultPath)]
   }
   if (process.platform === 'win32') {
     const script = `$dialog = New-Object System.Windows.Forms.FolderBrowserDialog
@@ -62,9 +62,9 @@ function messagePrograms(title: string, text: string, buttons: string[]): Progra
   const [first = 'OK', second] = buttons
   if (process.platform === 'darwin') {
     const show = second
-      ? 'display dialog text with title title buttons {other, main} default button main cancel button other'
-      : 'display dialog text with title title buttons {main} default button main'
-    return [appleScript('{title, text, main, other}', show, title, text, first, second ?? '')]
+      ? 'display dialog dialogText with title dialogTitle buttons {otherButton, mainButton} default button mainButton cancel button otherButton'
+      : 'display dialog dialogText with title dialogTitle buttons {mainButton} default button mainButton'
+    return [appleScript('{dialogTitle, dialogText, mainButton, otherButton}', show, title, text, first, second ?? '')]
   }
   // Its message box knows no buttons but its own.
   if (process.platform === 'win32') {
@@ -93,8 +93,8 @@ export function showErrorWithSystem(title: string, text: string): boolean {
 
 function errorPrograms(title: string, text: string): Program[] {
   if (process.platform === 'darwin') {
-    const show = 'display dialog text with title title buttons {"OK"} default button 1 with icon stop'
-    return [appleScript('{title, text}', show, title, text)]
+    const show = 'display dialog dialogText with title dialogTitle buttons {"OK"} default button 1 with icon stop'
+    return [appleScript('{dialogTitle, dialogText}', show, title, text)]
   }
   if (process.platform === 'win32') {
     const show = "[System.Windows.Forms.MessageBox]::Show($env:DIALOG_TEXT, $env:DIALOG_TITLE, 'OK', 'Error')"
@@ -106,6 +106,7 @@ function errorPrograms(title: string, text: string): Program[] {
   ]
 }
 
+/** Parameters must not be called like words of the language, such as `text`. */
 function appleScript(names: string, script: string, ...values: string[]): Program {
   return { command: 'osascript', args: ['-e', `on run ${names}`, '-e', script, '-e', 'end run', ...values] }
 }

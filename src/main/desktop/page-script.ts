@@ -88,7 +88,8 @@ export const pageScript = (packaged: boolean) => `(() => {
     // The system's keys: closing a window, its window menu, and characters by number on Windows.
     if (altKey && !isMac && /^(F4|Space|Numpad\\d|Alt\\w+)$/.test(code)) return false
     if (/^(F\\d+|Browser\\w+)$/.test(key) || (shiftKey && key === 'Escape')) return true
-    if (isMac) return metaKey && !isEditingKey(event)
+    // On macOS, Cmd+H hides the application and Cmd+M minimises the window.
+    if (isMac) return metaKey && !isEditingKey(event) && (shiftKey || ![72, 77].includes(event.keyCode))
     // Both together are AltGr, which types characters.
     if (ctrlKey && altKey) return false
     return altKey || (ctrlKey && !isEditingKey(event))

@@ -134,7 +134,10 @@ export class BrowserWindow implements ShellWindow {
       this.restore()
     }
   }
-  /** For a window that the browser has placed by itself, mostly right: moving it needlessly costs time. */
+  /**
+   * The browser has placed its first window by itself, and where it draws the title bar, on macOS and Windows, the others
+   * have become larger by that. Mostly all is right: moving a window needlessly costs time.
+   */
   correctBounds() {
     const wanted = this.bounds
     this.#page

@@ -94,7 +94,10 @@ export class Windows {
       // The window that should have opened it may have closed at that moment, and the browser with it.
       return this.#pageFor(window)
     })
-    if (!window.destroyed) return window.attach(page)
+    if (!window.destroyed) {
+      if (!window.options.hidden) window.correctBounds()
+      return window.attach(page)
+    }
     await page.devtools.send('Target.closeTarget', { targetId: page.targetId })
     this.#endUnusedBrowser()
   }
@@ -106,7 +109,6 @@ export class Windows {
     if (spare) {
       this.#spare = undefined
       this.#needs.firstWindowTaken(window)
-      window.correctBounds()
       return spare
     }
     // Other pages do not bring the cookie along, without which the new one would be refused.

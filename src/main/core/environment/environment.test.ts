@@ -104,6 +104,8 @@ describe('the socket of the agent bridge', () => {
     expect(lstatSync(own).mode & 0o777).toBe(0o700)
     chmodSync(own, 0o750)
     expect(resolveIn(longDataDir)).toBe(socket)
+    // Systems count bytes.
+    expect(resolveIn(`/${'ä'.repeat(50)}`)).toContain(own)
     expect(lstatSync(own).mode & 0o777).toBe(0o750)
   })
 

@@ -12,7 +12,7 @@ export function resolveSocketPath(dataDir: string, platform: NodeJS.Platform): s
   if (platform === 'win32') return `\\\\.\\pipe\\havrindel-${digest}`
 
   const path = join(dataDir, 'mcp-bridge.sock')
-  if (path.length <= MAX_SOCKET_PATH_LENGTH) return path
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH_LENGTH) return path
   return join(ownFolderIn(tmpdir()), `havrindel-${digest}.sock`)
 }
 

@@ -27,8 +27,8 @@ function defaultUserDataPath(): string {
     case 'darwin':
       return join(home, 'Library', 'Application Support', 'Ivra')
     case 'win32':
-      return join(process.env.APPDATA ?? join(home, 'AppData', 'Roaming'), 'Ivra')
+      return join(process.env.APPDATA || join(home, 'AppData', 'Roaming'), 'Ivra')
     default:
-      return join(process.env.XDG_CONFIG_HOME ?? join(home, '.config'), 'Ivra')
+      return join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'Ivra')
   }
 }

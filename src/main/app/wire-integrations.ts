@@ -9,6 +9,7 @@ import {
   registerCredentialService,
   registerTrackerRequests,
   remoteProviders,
+  removeAbandonedScripts,
 } from '@main/integrations'
 import { projectLookups } from '@main/projects'
 import { countMergedPr } from '@main/usage'
@@ -51,6 +52,7 @@ export function wireIntegrations(core: Core, usage: Usage, oauthCallbacks: OAuth
     providers,
     /** Once the database is open. */
     start() {
+      void removeAbandonedScripts()
       registerTrackerRequests({
         endpoint,
         connection,

@@ -70,6 +70,8 @@ function startStarter(): ChildProcess {
   const child = spawn(process.execPath, ['--single-threaded', '-e', STARTER], {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
+    // Windows would look for a program in the working directory first, which may be anybody's project. Node.js 22 obeys.
+    env: { ...process.env, NoDefaultCurrentDirectoryInExePath: '1' },
     // Ctrl+C in a terminal would end it before the program itself has ended.
     detached: process.platform !== 'win32',
     windowsHide: true,

@@ -23,9 +23,22 @@ interface Needs {
   resources: ProjectResources
 }
 
-/** Starts what the window of a project needs. All of it ends when the window has closed. */
-export function startProjectResources(window: ShellWindow, projectId: string, needs: Needs): void {
+/**
+ * Starts what the window of a project needs. All of it ends when the window has closed. Call the returned function when
+ * the project may have got another directory.
+ */
+export function startProjectResources(window: ShellWindow, projectId: string, needs: Needs): () => void {
   const { connection, resources } = needs
+  let watched: string | undefined
+  function watchDirectory(): void {
+    const directory = connection.isOpen() ? findProject(connection, projectId)?.directory_path : undefined
+    if (!directory || directory === watched) return
+    watched = directory
+    watchWorktrees(window, projectId, directory, needs).catch((error) =>
+      logger.warn('git', 'watcher-init', `Failed to start git watcher for window ${projectId}: ${error.message}`),
+    )
+  }
+
   window.on('closed', () => {
     // A window can also close unasked, as when the browser crashes.
     if (connection.isOpen()) void resources.processes.endOfProject(projectId)
@@ -35,14 +48,12 @@ export function startProjectResources(window: ShellWindow, projectId: string, ne
 
   if (!connection.isOpen()) {
     logger.debug('git', 'watcher-init', `No DB connection — skipping watcher for window ${projectId}`)
-    return
+    return watchDirectory
   }
+  watchDirectory()
   const project = findProject(connection, projectId)
-  if (!project) return
-  watchWorktrees(window, projectId, project.directory_path, needs).catch((error) =>
-    logger.warn('git', 'watcher-init', `Failed to start git watcher for window ${projectId}: ${error.message}`),
-  )
-  void resources.sandboxes.acquireForWindow(project)
+  if (project) void resources.sandboxes.acquireForWindow(project)
+  return watchDirectory
 }
 
 async function watchWorktrees(window: ShellWindow, projectId: string, directory: string, { resources }: Needs) {

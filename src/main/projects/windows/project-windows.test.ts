@@ -203,9 +203,25 @@ it('starts what the project needs and ends it with the window', async () => {
     ['watch', repository.path, [repository.path], true],
   ])
 
+  const moved = (await createRepository()).path
+  projectWindows.open('a')
+  connection.run("UPDATE repositories SET directory_path = ? WHERE id = 'a'", moved)
+  projectWindows.open('a')
+  await vi.waitFor(() => expect(did).toHaveLength(2))
+  expect(did.splice(0)).toEqual([
+    ['path', 'a', moved],
+    ['watch', moved, [moved], false],
+  ])
+
   await closeConfirmed(window)
-  const released = ['release sandbox', 'a']
-  expect(did.splice(0)).toEqual([['end agents', 'a'], released, ['no path', 'a'], ['stop watching', repository.path]])
+  expect(did.splice(0)).toEqual([
+    ['end agents', 'a'],
+    ['release sandbox', 'a'],
+    ...[repository.path, moved].flatMap((path) => [
+      ['no path', 'a'],
+      ['stop watching', path],
+    ]),
+  ])
 
   await closeConfirmed(projectWindows.open('a'))
   await turn()

@@ -44,6 +44,8 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
   const { closingConfirmed, closeConfirmed } = needs.lifecycle
   const projects = callsOf(needs.registry, RepositoryWindowService)
   const isOpen = (projectId: string) => windowManager.isOpen(routeOf(projectId))
+  /** By project; each follows the project to another directory. */
+  const directoryFollowers = new Map<string, () => void>()
 
   /** Focuses the project's window when there is one. */
   function open(projectId: string, bounds: Partial<Rectangle> = {}, trackerPreference?: string): ShellWindow {
@@ -52,6 +54,7 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
     log(`REPO-WINDOW: openRepoWindow id=${projectId} ${width}x${height} x=${x} y=${y}`)
     if (isOpen(projectId)) {
       log(`REPO-WINDOW: window already open for route=${route}, focusing`)
+      directoryFollowers.get(projectId)?.()
       return windowManager.open(route)
     }
     const isVisible = x !== undefined && y !== undefined && isPositionOnScreen(x, y, width, height, shell.workAreas())
@@ -66,7 +69,7 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
   function attach(window: ShellWindow, projectId: string): void {
     let isClosing = false
     webContentsToWindowId.set(window.id, projectId)
-    startProjectResources(window, projectId, needs)
+    directoryFollowers.set(projectId, startProjectResources(window, projectId, needs))
 
     const saveSoon = debounce(() => void saveState(window, projectId, true), WINDOW_STATE_DEBOUNCE_MS)
     void saveState(window, projectId, true).then(rebuildMenu)

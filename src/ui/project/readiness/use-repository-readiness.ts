@@ -131,9 +131,21 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
     }
   }, [id, directoryPath, level])
 
+  function recheck(): void {
+    // The project may have got another directory, and the main process must watch that one.
+    void WindowBridge.openRepositoryWindow(id)
+    setReloads((count) => count + 1)
+  }
+
   const onFocus = useEffectEvent(async () => {
     if (level < CapabilityLevel.TEAM) void useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
-    if (!repo?.directoryExists || findings.deletedDirectoryPath) return
+    if (!repo || loading) return
+    if (!repo.directoryExists || findings.deletedDirectoryPath) {
+      // Its disk may have been mounted again, or another window has opened the project at its new place.
+      const { repositories } = await projects.listRepositories({})
+      if (isShown(repo) && repositories.some((one) => one.id === repo.id && one.directoryExists)) recheck()
+      return
+    }
     const exists = await WindowBridge.fileExists(repo.directoryPath)
     if (!exists && isShown(repo)) add({ deletedDirectoryPath: repo.directoryPath })
   })
@@ -152,7 +164,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
     notFound,
     readiness: { ...findings, trackerProvider, needsVcsUsername: repo?.vcsUsername === '' },
     phases: { repositoryLoaded: repo !== null || notFound, configurationSynced: !loading },
-    recheck: () => setReloads((count) => count + 1),
+    recheck,
     vcsUsername,
   }
 }

@@ -55,7 +55,7 @@ export function ProjectGate(props: Props) {
 
 function Content({ gate, project, isReady, AddProjectScreen }: Props) {
   const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
-  const { repo, phases, recheck, readiness } = project
+  const { repo, phases, recheck } = project
   const launch = <LaunchSequence steps={launchSteps({ ...phases, projectOpened: true, agentsRestored: isReady })} />
 
   async function open(projectId: string, trackerPreference?: string) {
@@ -76,16 +76,18 @@ function Content({ gate, project, isReady, AddProjectScreen }: Props) {
       )
     case 'agreement':
       return <AgreementGate onComplete={refreshCapabilityLevel} />
-    case 'add-project': {
-      const { deletedDirectoryPath: deleted } = readiness
+    case 'add-project':
       return (
         <Suspense fallback={launch}>
-          <AddProjectScreen
-            onRepoCreated={open}
-            errorMessage={deleted ? `The directory ${deleted} no longer exists.` : undefined}
-          />
+          <AddProjectScreen onRepoCreated={open} errorMessage={problemOf(project)} />
         </Suspense>
       )
-    }
   }
+}
+
+function problemOf({ repo, readiness }: ProjectOfWindow): string | undefined {
+  if (!repo) return undefined
+  const { directoryPath, directoryExists } = repo
+  if (directoryExists && !readiness.deletedDirectoryPath) return `${directoryPath} is no longer a git repository.`
+  return `The directory ${directoryPath} no longer exists. If you have moved it, choose its new place with "New project".`
 }

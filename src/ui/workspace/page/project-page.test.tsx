@@ -74,8 +74,8 @@ function openWindow(id = 'shop') {
 
 it.each([
   { when: 'it is not known', id: 'gone', shown: 'Repository not found.' },
-  { when: 'its directory is missing', changes: { directoryExists: false }, shown: 'Add a project.' },
-  { when: 'it is no repository any more', changes: { isGitRepository: false }, shown: 'Add a project.' },
+  { when: 'its directory is missing', changes: { directoryExists: false }, shown: /\/code\/shop no longer exists/ },
+  { when: 'it is no repository any more', changes: { isGitRepository: false }, shown: /no longer a git repository/ },
   { when: 'new terms must be accepted', levelIs: CapabilityLevel.NONE, shown: /accept the updated terms/ },
 ])('keeps the user from the project when $when', async ({ id, changes, levelIs = level, shown }) => {
   project = { ...shop, ...changes }
@@ -85,14 +85,17 @@ it.each([
   expect(screen.queryByRole('navigation')).toBeNull()
 })
 
-it('opens on New Task, until the directory is deleted', async () => {
+it('opens on New Task, until the directory is deleted, and again when that is back', async () => {
   openWindow()
   expect((await screen.findByRole('button', { name: 'New Task' })).getAttribute('aria-current')).toBe('page')
   screen.getByText('shop')
 
   mainProcess.answer('fileExists', () => false)
   act(() => void window.dispatchEvent(new Event('focus')))
-  await screen.findByText('Add a project. The directory /code/shop no longer exists.')
+  await screen.findByText(/The directory \/code\/shop no longer exists/)
+
+  act(() => void window.dispatchEvent(new Event('focus')))
+  await screen.findByRole('button', { name: 'New Task' })
 })
 
 it('says what is missing when the coding agent was uninstalled after the project was set up', async () => {

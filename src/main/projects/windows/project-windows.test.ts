@@ -136,8 +136,7 @@ it('closes a window whose page has crashed, and brings all back when the browser
   asked?.close()
   expect(asked?.destroyed).toBe(true)
   unasked?.destroy()
-  await turn()
-  expect(openProjects()).toEqual(['c'])
+  await vi.waitFor(() => expect(openProjects()).toEqual(['c']))
 
   projectWindows.open('a')
   for (const window of windows) window.destroy()

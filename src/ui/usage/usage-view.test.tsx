@@ -111,7 +111,7 @@ it("steps through an issue's sessions without showing one's figures for another"
   }))
   mainProcess.answerCall(method.loadSessionCost, ({ sessionId }) =>
     sessionId === 'early'
-      ? { parentSessionId: sessionId, requests: [{ sessionId, ...sonnet(1) }] }
+      ? { parentSessionId: sessionId, requests: [{ sessionId, ...sonnet(1), costUsd: 0.5 }, sonnet(1)] }
       : { error: 'Broken' },
   )
   renderPage(view())
@@ -119,7 +119,8 @@ it("steps through an issue's sessions without showing one's figures for another"
   fireEvent.click(await screen.findByRole('button', { name: /AI Coding/ }))
   await screen.findByRole('heading', { name: /#1 Add a checkout.*\(AI Coding, session 1 \/ 2\)/ })
   await screen.findByRole('table', { name: 'Requests' })
-  expect(card('Est. Cost')).toBe('$3.00')
+  // The estimate for one request, and the recorded cost of the other.
+  expect(card('Est. Cost')).toBe('$3.50')
 
   click('Next session')
   await screen.findByText('Waiting for usage data…')

@@ -161,3 +161,9 @@ it.each([
   const { requests, error } = await calls.loadSessionCost(request)
   expect({ error, outputs: requests.map(({ outputTokens }) => outputTokens) }).toEqual({ error: '', outputs })
 })
+
+it('gives the cost that OpenCode has recorded for each request', async () => {
+  const { calls } = await createMonth()
+  const { requests } = await calls.loadSessionCost({ sessionId: 'o1' })
+  expect(requests.map(({ costUsd }) => costUsd)).toEqual([0.5, 0])
+})

@@ -44,7 +44,8 @@ export function buildCostResponse(connection: DatabaseConnection, tables: Runtim
 /** A long session has too many requests to read without letting other work run between the batches. */
 function* readRequests(connection: DatabaseConnection, tables: RuntimeTables, requestIds: number[]) {
   const selectRequests = connection.prepare<TokenCounts>(
-    `SELECT ${tables.id} AS sessionId, "index", message_id AS messageId, timestamp, model, ${selectTokens(tables)}
+    `SELECT ${tables.id} AS sessionId, "index", message_id AS messageId, timestamp, model, ${selectTokens(tables)},
+       ${tables.recordedCost} AS costUsd
      FROM json_each(?) AS wanted CROSS JOIN ${tables.requests} AS request ON request.id = wanted.value ORDER BY wanted.key`,
   )
   for (let start = 0; start < requestIds.length; start += REQUESTS_PER_BATCH) {

@@ -39,7 +39,7 @@ async function* work(facts: ReturnType<typeof JSON.parse>, seen: string[], revie
   const files = (yield bash('git ls-files -- "*.txt"')).match(/\w+(?=\.txt)/g) ?? []
   seen.push(`${title} starts from: ${files.join(' ')}`)
 
-  const file = `${revision ? 'Repair' : title}.txt`
+  const file = `${revision ? 'Repaired' : ''}${title}.txt`
   yield { tool: 'Write', input: { file_path: file, content: title } }
   yield bash(`git add ${file} && git commit -m "feat: ${title}" && git merge ${prBaseBranch} --no-edit`)
   if (revision) {
@@ -53,10 +53,10 @@ async function* work(facts: ReturnType<typeof JSON.parse>, seen: string[], revie
   return 'Finished'
 }
 
-/** Sends issue 1 back until its diff has the repair. */
+/** Sends issue 1 back until its diff has the repair. The human review does so with issue 5. */
 async function* review({ issue, prNumber, prDiff, isEpicSubtaskPr }: ReturnType<typeof JSON.parse>): Steps {
   if (isEpicSubtaskPr) return yield* merge(issue.number, prNumber)
-  const isGood = issue.number !== 1 || prDiff.includes('Repair.txt')
+  const isGood = issue.number !== 1 || prDiff.includes('Repaired')
   yield* ivra('submit_pr_review', { pr_number: prNumber, event: 'COMMENT', body: isGood ? 'Good' : 'Repair it' })
   yield* isGood ? move(issue.number, 'In Review', { end_session: true }) : move(1, 'To Do', { forward_to: 'work' })
   return 'Finished'
@@ -81,7 +81,11 @@ it('takes planned issues through work, review, revision and merge, on a base tha
     if (!route) return 'Understood'
     routes[number] = [...(routes[number] ?? []), route]
     if (route === 'work') return yield* work(JSON.parse(rest), seen, reviewerIsIdle)
-    if (route === 'human-review') return yield* merge(Number(number), Number.parseInt(rest, 10))
+    if (route === 'human-review') {
+      if (number === '5' && !routes[5]?.includes('review-forwarded'))
+        return yield* move(5, 'To Do', { forward_to: 'work' })
+      return yield* merge(Number(number), Number.parseInt(rest, 10))
+    }
     return yield* review(JSON.parse(rest))
   })
 
@@ -139,14 +143,15 @@ it('takes planned issues through work, review, revision and merge, on a base tha
     2: ['human-review'],
     3: ['work', 'review'],
     4: ['work', 'review'],
-    5: ['work', 'review', 'human-review'],
+    5: ['work', 'review', 'human-review', 'work', 'review-forwarded', 'human-review'],
   })
   expect(seen.sort()).toEqual([
     'Basket starts from: ',
-    'Farewell starts from: Basket Greeting Payment Repair',
+    'Farewell starts from: Basket Farewell Greeting Payment RepairedGreeting',
+    'Farewell starts from: Basket Greeting Payment RepairedGreeting',
     'Greeting starts from: ',
     'Greeting starts from: Greeting',
     'Payment starts from: Basket',
   ])
-  expect(readFileSync(join(repository.path, 'Repair.txt'), 'utf8')).toBe('Greeting')
+  expect(readFileSync(join(repository.path, 'RepairedGreeting.txt'), 'utf8')).toBe('Greeting')
 }, 400_000)

@@ -24,6 +24,12 @@ it.each<{ state: string; fields: Partial<AgentTab>; isIdle: boolean; holdsIssue:
   { state: 'waiting to be resumed', fields: { sessionId: 's' }, isIdle: false, holdsIssue: true },
   {
     state: 'a finished command',
+    fields: { session: { sdk: true }, sessionId: 's', role: 'admin', isCompleted: true },
+    isIdle: false,
+    holdsIssue: false,
+  },
+  {
+    state: 'a finished command after a reload',
     fields: { sessionId: 's', role: 'admin', isCompleted: true },
     isIdle: false,
     holdsIssue: false,

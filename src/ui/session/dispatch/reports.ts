@@ -31,7 +31,8 @@ export function buildCapacity(state: Tabs, continuousWork: boolean): DispatchCap
   const activeIssueIds: string[] = []
   for (const tab of state.tabs) {
     const { id, name, role = '', dispatchedIssueNumber } = tab
-    const isRunning = Boolean(tab.session) || state.launching.has(id)
+    // A command tab keeps its session and issue when its agent has ended, and may have sent the issue back to a worker.
+    const isRunning = Boolean(tab.session && !tab.isCompleted) || state.launching.has(id)
     const awaitsResume = Boolean(tab.sessionId && dispatchedIssueNumber)
     if (!isRunning && !awaitsResume) idleTabsByRole[role] = [...(idleTabsByRole[role] ?? []), { id, name }]
     // Opening such a tab resumes its session, so no other tab may have taken the issue meanwhile.

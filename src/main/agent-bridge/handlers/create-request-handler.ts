@@ -55,7 +55,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   const ofTracker = new Map(
     Object.entries({
       ...issueMethods,
-      ...createStatusMethods(tab, needs.agents),
+      ...createStatusMethods(tab, needs),
       ...createHandOnMethods(needs, tab),
       ...createCompositeMethods(connection, tab),
     }),

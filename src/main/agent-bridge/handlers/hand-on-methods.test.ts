@@ -152,6 +152,18 @@ it.each(['human_review', 'human-review'])('forwards to %s by the name of its pro
 })
 
 it.each([
+  { tool: 'set_issue_status', args: { ...move('AI Review'), end_session: true } },
+  { tool: 'submit_work', args: submission },
+  { tool: 'complete_subtask_review', args: { issue_number: 1, body: 'Good', status: 'Done', end_session: true } },
+])("leaves the tab's next agent alone when the user stops the session during $tool", async ({ tool, args }) => {
+  const { connection, worker, hasEnded } = await setUp()
+  connection.exec(`CREATE TRIGGER next AFTER UPDATE ON local_issues BEGIN
+    UPDATE repository_window_tab SET dispatched_issue_number = '2' WHERE id = '${worker.id}'; END`)
+  expect(await worker.call(tool, args)).not.toHaveProperty('error')
+  expect([hasEnded(), worker.git('branch', '--show-current')]).toEqual([false, 'task'])
+})
+
+it.each([
   { statusAfterwards: 'In Progress', ended: [] },
   { statusAfterwards: 'Done', ended: ['tab'] },
 ])('when a remote tracker refuses the move and has the issue in $statusAfterwards, ends $ended', async (row) => {
@@ -161,7 +173,8 @@ it.each([
     setIssueStatus: async () => ({ 1: { success: false, error: 'No such transition' } }),
     getIssue: async () => ({ status: row.statusAfterwards }),
   }
-  const { setIssueStatus } = createHandOnMethods({ agents } as never, { announceMoves() {} } as never)
+  const connection = { queryOne: () => undefined }
+  const { setIssueStatus } = createHandOnMethods({ agents, connection } as never, { announceMoves() {} } as never)
   const answer = await setIssueStatus?.(
     tracker as never,
     { ...move('Done'), end_session: true, tab_id: 'tab' } as never,

@@ -10,6 +10,7 @@ import {
 } from '@main/integrations'
 import { createLoginLookup, findEpicBranch, findTab, resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
+import { type CallingSession, createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
 import { forwardToCommand, handOverToReview } from './forward'
 import type { InternalNeeds } from './internal-method'
@@ -41,7 +42,7 @@ const refusal = (message: string) => ({ __mcpToolError: message })
 
 /** The methods by which an agent passes its issue on. They can end its session or give its tab another command. */
 export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Record<string, TrackerMethod> {
-  const { connection, agents, broadcastIvraEvent } = needs
+  const { connection, broadcastIvraEvent } = needs
 
   async function move(tracker: IssueTrackerProvider, { items, ...caller }: StatusChanges) {
     const changes = items.map(({ issue_number, status }) => ({ issueNumber: issue_number, status }))
@@ -54,7 +55,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
   async function forwardToWork(
     tracker: IssueTrackerProvider,
     issueNumber: number,
-    tabId: string,
+    session: CallingSession,
     caller: StatusChanges,
   ) {
     const label = tab.dispatchLabel(caller)
@@ -65,7 +66,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       const message = `forward(work): failed to apply dispatch label "${label}" to issue #${issueNumber}`
       logger.error('mcp', 'setIssueStatus', message, error)
     }
-    void agents.end(tabId, caller.status_message)
+    session.end(caller.status_message)
   }
 
   /** Fails for a sub-issue whose work would end on an epic branch that no pull request brings into the base. */
@@ -111,6 +112,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       const command = forward_to ? findWorkflowCommand(resolveWorkflowConfig(connection, tabId), forward_to) : undefined
       if (forward_to && !command) return refusal(`set_issue_status: unknown command for forward_to: ${forward_to}`)
 
+      const session = createCallingSession(needs, tabId)
       const results = await move(tracker, params)
       const { issue_number: issueNumber, status } = item
       const { success, error } = results[issueNumber] ?? {}
@@ -118,11 +120,12 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       if (!success && (await tracker.getIssue(issueNumber)).status.toLowerCase() !== status.toLowerCase()) {
         return refusal(`Issue ${issueNumber} could not be moved to "${status}", so your session goes on: ${error}`)
       }
+      if (!session.isCurrent()) return results
 
       const isCommand = (key: string) => forward_to === key || command?.key === key
       try {
-        if (!command) void agents.end(tabId, params.status_message)
-        else if (isCommand('work')) await forwardToWork(tracker, issueNumber, tabId, params)
+        if (!command) session.end(params.status_message)
+        else if (isCommand('work')) await forwardToWork(tracker, issueNumber, session, params)
         else if (isCommand('review')) await handOverToReview(needs, tabId, issueNumber)
         else await forwardToCommand(needs, tabId, command)
         return results
@@ -133,6 +136,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
 
     async submitWork(tracker, submission: Submission) {
       const { issue_number: issueNumber, pr_head: prHead, status, tab_id: tabId, cwd } = submission
+      const session = tabId ? createCallingSession(needs, tabId) : undefined
       const prBaseBranch = await findPrBase(tracker, submission).catch((error) =>
         refusal(`Epic subtask base branch resolution failed: ${errorMessageOf(error)}`),
       )
@@ -151,17 +155,23 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       } catch (error) {
         return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
       }
+      // The user has stopped the session, and put the issue where it belongs.
+      if (session && !session.isCurrent()) return refusal('The session was stopped before the pull request was opened')
 
       const { pr_title: prTitle, pr_body: prBody, handoff_body: handoffBody } = submission
       const work = { issueNumber, prTitle, prHead, prBaseBranch, prBody, handoffBody, targetStatus: status }
       const { prNumber, prUrl } = await tab.withSourceControl(submission, (scm) => submitWork(tracker, scm, work))
 
       const projectId = submission.repository_window_id
-      if (tabId) broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, projectId)
+      const callingTabId = session?.isCurrent() && tabId
+      if (callingTabId) {
+        const pullRequest = { number: prNumber, url: prUrl }
+        broadcastIvraEvent(callingTabId, 'ivra.v1.pullRequestAssociated', pullRequest, projectId)
+      }
       tab.announceMoves(submission, [{ issueNumber, newStatus: status }])
-      if (tabId) {
-        await returnToOwnBranch(tabId)
-        void agents.end(tabId, submission.status_message)
+      if (callingTabId) {
+        await returnToOwnBranch(callingTabId)
+        session?.end(submission.status_message)
       }
       return { pr_number: prNumber, pr_url: prUrl }
     },

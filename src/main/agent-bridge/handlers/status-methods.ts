@@ -1,4 +1,3 @@
-import type { Agents } from '@main/agents'
 import { logger } from '@main/core/logging/logger'
 import {
   claimIssues,
@@ -7,7 +6,9 @@ import {
   findEpicOf,
   type IssueTrackerProvider,
 } from '@main/integrations'
+import { createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
+import type { InternalNeeds } from './internal-method'
 import type { TrackerMethod } from './issue-methods'
 
 interface ConditionalChanges extends Caller {
@@ -29,7 +30,10 @@ interface Review extends Caller {
 }
 
 /** The methods that move or label an issue. They notify the windows and keep the issue's epic up to date. */
-export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>): Record<string, TrackerMethod> {
+export function createStatusMethods(
+  tab: CallingTab,
+  needs: Pick<InternalNeeds, 'connection' | 'agents'>,
+): Record<string, TrackerMethod> {
   /** Hands an epic to the user when its last sub-issue was closed. The issue itself is closed whatever happens here. */
   async function completeEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
     try {
@@ -83,6 +87,7 @@ export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>
     },
 
     async completeSubtaskReview(tracker, { issue_number, body, status, end_session, ...caller }: Review) {
+      const session = end_session && caller.tab_id ? createCallingSession(needs, caller.tab_id) : undefined
       try {
         await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })
         tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus: status }])
@@ -90,7 +95,7 @@ export function createStatusMethods(tab: CallingTab, agents: Pick<Agents, 'end'>
         // A wrong status is noticed only after the issue was closed, and nothing later would look at its epic.
         await completeEpicOf(tracker, issue_number, caller)
       }
-      if (end_session && caller.tab_id) void agents.end(caller.tab_id, caller.status_message)
+      session?.end(caller.status_message)
       return { ok: true }
     },
   }

@@ -47,10 +47,10 @@ function announceChanges(
   const pullRequest = {
     create_pr: args.draft !== true && { number: result.number, url: result.url },
     edit_pr: { number: args.pr_number, url: args.url },
-    get_pr_details: { number: args.pr_number, url: result.url },
+    get_pr_details: { number: args.pr_number, url: result.url, was_read: true },
   }[name]
   if (pullRequest && typeof pullRequest.number === 'number') {
-    announce(context, 'associatePr', { tab_id: tabId, number: pullRequest.number, url: pullRequest.url ?? '' })
+    announce(context, 'associatePr', { tab_id: tabId, ...pullRequest, url: pullRequest.url ?? '' })
   }
 }
 

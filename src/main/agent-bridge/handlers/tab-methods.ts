@@ -16,6 +16,13 @@ interface Artifact extends Caller {
   format?: string
 }
 
+interface PullRequest extends Caller {
+  number: number
+  url?: string
+  /** The agent has neither opened nor changed it. */
+  was_read?: boolean
+}
+
 const OK = { ok: true }
 
 /** What an agent tells or asks the user about its own tab. */
@@ -68,8 +75,12 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
       return announce(caller, 'ivra.v1.artifactComposed', { artifactId: `compose-${Date.now()}`, ...artifact })
     },
 
-    associatePr: async ({ number, url = '', ...caller }: Caller & { number: number; url?: string }) =>
-      announce(caller, 'ivra.v1.pullRequestAssociated', { number, url }),
+    async associatePr({ number, url = '', was_read, ...caller }: PullRequest) {
+      const tab = findTab(connection, placeOfTab(connection, caller).tabId)
+      // Agents also read others for comparison. The tab's Merge button would merge that one, and finish the tab's issue.
+      if (was_read && tab?.dispatched_issue_number && tab.pr_number && tab.pr_number !== number) return OK
+      return announce(caller, 'ivra.v1.pullRequestAssociated', { number, url })
+    },
 
     async associateIssue({ number, title = '', ...caller }: Caller & { number: number; title?: string }) {
       logger.debug('mcp', 'associateIssue', `tab ${caller.tab_id} → issue #${number} "${title}"`)

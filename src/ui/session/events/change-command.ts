@@ -4,7 +4,6 @@ import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import { callsOf } from '@ui/shell'
 import { appendMessage, createIvraMessage, useWarmingUpStore } from '../conversation'
 import { adoptPullRequest, runStrategy } from '../launch'
-import { getStartupStrategy } from '../strategies'
 import { findTab, log, patchTab, statusText, tabCalls, useTabs } from '../tabs'
 
 /** The tabs whose new command is being prepared. */
@@ -27,7 +26,7 @@ export async function changeCommand(tabId: string, command: string, path: string
     await readStoredTab(tabId, forwarded)
     ended.signal.throwIfAborted()
     const tab = findTab(tabId)
-    const obstacle = tab && obstacleOf(tab, command)
+    const obstacle = tab && obstacleOf(tab)
     if (obstacle) log('debug', `strategy/${command}`, `strategy skipped for ${command} on tab ${tabId}: ${obstacle}`)
     else if (tab) await instructAgent(tab, command, forwarded, ended.signal)
   } catch (error) {
@@ -49,8 +48,7 @@ async function readStoredTab(tabId: string, forwarded: boolean): Promise<void> {
   if (title) patchTab(tabId, { lastStatusUpdate: statusText({ message: `Starting: ${title}`, branch: '', cwd: '' }) })
 }
 
-function obstacleOf({ session, worktreePath }: AgentTab, command: string): string | undefined {
-  if (!getStartupStrategy(command)) return 'no strategy registered'
+function obstacleOf({ session, worktreePath }: AgentTab): string | undefined {
   if (!session) return 'no live session'
   return worktreePath ? undefined : 'no worktree path'
 }
@@ -79,7 +77,9 @@ async function instructAgent(tab: AgentTab, command: string, forwarded: boolean,
 
   const instructions = forwarded ? await loadInstructions(tab, command) : undefined
   signal.throwIfAborted()
-  for (const message of [instructions, plan.initialMessage]) if (message) WindowBridge.sdk.send(tabId, message)
+  const messages = [instructions, plan.initialMessage].flatMap((message) => message || [])
+  for (const message of messages) WindowBridge.sdk.send(tabId, message)
+  if (messages.length === 0) clearWarmingUp(tabId)
 }
 
 /** A command's prompt as a message to a session that was started with another one. A failure is only logged. */

@@ -40,6 +40,17 @@ it('hands a worker over to review: its replacement is idle, and the prompt prece
   ])
 })
 
+it('sends the prompt of a command that has no start-up strategy', async () => {
+  await openSession([worker], running('ada'))
+  raise('ada', 'tabCommandChanged', {
+    ...handOver,
+    commandKey: 'guardrail',
+    commandPath: '.ivra/commands/guardrail.md',
+  })
+  await settle()
+  expect(sentTo('sdk.send')).toEqual([['ada', '[instructions:guardrail]\nPrompt of guardrail']])
+})
+
 it('finishes a hand-over that a reload has cut short', async () => {
   const pendingCommands = [{ tabId: 'ada', commandKey: 'review', commandPath: '.ivra/commands/review.md' }]
   await openSession([{ ...worker, role: 'reviewer' }], { running: { sessions: [liveSession('ada')], pendingCommands } })

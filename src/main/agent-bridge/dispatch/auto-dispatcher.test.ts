@@ -141,6 +141,17 @@ it('labels what the user dispatches, and starts it unless it is blocked or worke
   expect((await tracker.getIssue(2)).labels).toEqual(['ivra'])
 })
 
+it('starts what the user dispatches while other issues are being dispatched', async () => {
+  const { directives, world, dispatch, reportBoard, reportIdle } = await setUp([1])
+  await reportBoard()
+  const requests: Promise<boolean>[] = []
+  world.duringTrackerCall = () => void requests.push(dispatch(2), dispatch(3))
+  await reportIdle(['w1', 'w2', 'w3'])
+  expect(await Promise.all(requests)).toEqual([true, true])
+  expect(directives.map((directive) => directive.split('>')[0]).sort()).toEqual(['1', '2', '3'])
+  expect(new Set(directives.map((directive) => directive.split('>')[1])).size).toBe(3)
+})
+
 it('starts an epic by queueing its sub-issues', async () => {
   const { tracker, directives, world, ids, dispatch, reportBoard, reportIdle } = await setUp([])
   await tracker.addSubIssue(ids[1] ?? '', ids[2] ?? '')

@@ -81,11 +81,10 @@ export class AutoDispatcher {
   async handleManualDispatch(request: { issueNumber: number; title: string; role: string }): Promise<boolean> {
     const { issueNumber: number, title, role } = request
     const board = this.#board
-    if (!board || !this.#capacity?.gateOpen || this.#dispatchingRoles.has(role)) return false
+    if (!board || !this.#capacity?.gateOpen) return false
+    // It needs no turn of its role: a tab is chosen only after the last tracker call.
     const subIssues = subIssuesOfEpic(board, number)
-    return this.#holdingRole(role, () =>
-      subIssues ? this.#startEpic(board, number, subIssues) : this.#startIssue(board, { number, title }, role),
-    )
+    return subIssues ? this.#startEpic(board, number, subIssues) : this.#startIssue(board, { number, title }, role)
   }
 
   async handleUnqueue(issueNumber: number): Promise<boolean> {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { DispatchCapacity } from '@shared/dispatch'
-import type { AgentTab } from '@ui/project'
+import { type AgentTab, useBoardStore } from '@ui/project'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { findTab, patchTab, setLaunching, useTabs } from '../tabs'
@@ -59,6 +59,13 @@ it('launches a directed issue on one tab only', () => {
   const directive = { type: 'launchOnTab', issueId: '7', issueNumber: 7, title: 'Login', role: 'worker' } as const
   for (const tabId of ['a', 'b']) mainProcess.push('dispatch.onDirective', { ...directive, tabId, tabName: tabId })
   expect([findTab('a')?.dispatchedIssueNumber, findTab('b')?.dispatchedIssueNumber]).toEqual(['7', undefined])
+})
+
+it('says when an issue could not be queued', async () => {
+  follow([])
+  mainProcess.answer('dispatch.requestDispatch', () => ({ success: false }))
+  await expect(dispatchIssue(7, 'Login', 'worker')).rejects.toThrow('Console')
+  expect(useBoardStore.getState().queueingIssues.size).toBe(0)
 })
 
 it('dispatches nothing while earlier sessions are being resumed', async () => {

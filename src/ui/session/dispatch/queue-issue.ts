@@ -1,6 +1,9 @@
 import { errorMessageOf } from '@shared/error-message'
 import { fetchBoardItems, useBoardStore } from '@ui/project'
+import { tellFailure } from '@ui/shell'
 import { log, useTabs } from '../tabs'
+
+const REASON = 'The tracker could not be changed. View → Console shows why.'
 
 /** Queues an issue or epic for agents. Does nothing until the window's earlier sessions are resumed. */
 export async function dispatchIssue(issueNumber: number, title: string, role: string): Promise<void> {
@@ -9,8 +12,9 @@ export async function dispatchIssue(issueNumber: number, title: string, role: st
   addQueueing(String(issueNumber))
   try {
     const { success } = await WindowBridge.dispatch.requestDispatch({ issueNumber, title, role })
+    if (!success) throw new Error(REASON)
     // No event announces the new label, and the dispatcher knows the board only from this window.
-    if (success) await fetchBoardItems('dispatch')
+    await fetchBoardItems('dispatch')
   } finally {
     removeQueueing(String(issueNumber))
   }
@@ -21,9 +25,11 @@ export async function unqueueIssue(issueNumber: number): Promise<void> {
   addUnqueueing(String(issueNumber))
   try {
     const { success } = await WindowBridge.dispatch.requestUnqueue(issueNumber)
-    if (success) await fetchBoardItems('unqueue')
+    if (!success) throw new Error(REASON)
+    await fetchBoardItems('unqueue')
   } catch (error) {
     log('error', 'dispatch/unqueue', `Failed to unqueue issue #${issueNumber}: ${errorMessageOf(error)}`)
+    tellFailure(`Issue ${issueNumber} is still queued`)(error)
   } finally {
     removeUnqueueing(String(issueNumber))
   }

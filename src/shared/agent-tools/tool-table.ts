@@ -450,7 +450,7 @@ const rows: ToolRow[] = [
     name: 'reject_issue',
     hints: writes,
     description:
-      'Gives back an issue that Ivra gave you, so that another agent can get it. The issue itself stays as it is: say in a comment what the next one should know.',
+      'Gives back an issue that Ivra gave you. Another agent can get it once you have moved it back to its former status and ended your session with im_finished_ivra: neither happens by itself. Say in a comment what the next one should know.',
     required: { issue_number, reason: text('Why you cannot work on it.') },
     optional: { status_message: statusMessage },
   },

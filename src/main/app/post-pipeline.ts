@@ -1,6 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import type { McpBridgeHandle } from '@main/agent-bridge'
 import { callsOf } from '@main/core/calls/service-registry'
+import { removeLeftovers } from '@main/core/files/remove-leftovers'
 import { applySettings } from '@main/core/settings/apply-settings'
 import type { Shortcuts } from '@main/core/shortcuts/shortcuts'
 import type { StartupProgress } from '@main/core/startup/startup-progress'
@@ -61,4 +62,5 @@ export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<v
   })
   endpoint.settle()
   await publishBootSnapshot()
+  void removeLeftovers()
 }

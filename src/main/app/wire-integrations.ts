@@ -9,7 +9,6 @@ import {
   registerCredentialService,
   registerTrackerRequests,
   remoteProviders,
-  removeAbandonedScripts,
 } from '@main/integrations'
 import { projectLookups } from '@main/projects'
 import { countMergedPr } from '@main/usage'
@@ -52,7 +51,6 @@ export function wireIntegrations(core: Core, usage: Usage, oauthCallbacks: OAuth
     providers,
     /** Once the database is open. */
     start() {
-      void removeAbandonedScripts()
       registerTrackerRequests({
         endpoint,
         connection,

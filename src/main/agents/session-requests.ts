@@ -4,9 +4,9 @@ import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
 import { listTabsOfProject, repairWorktree, resolveTabCwd } from '@main/projects'
+import { allowLocally } from '@main/projects/workflow'
 import type { PendingCommand } from '@shared/agent-sessions'
 import type { Agents } from './agents'
-import { writeLocalPermission } from './prompts/local-permissions'
 import type { Prompts } from './prompts/prompts'
 import { attach } from './sessions/attach'
 import type { SessionEvents } from './sessions/session-events'
@@ -58,7 +58,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
     if (!prompts.approve(tabId, toolUseId, decision)) return
     const isAllowed = decision.behavior === 'allow'
-    if (isAllowed) rememberPermission(tabId, decision)
+    if (isAllowed) void rememberPermission(tabId, decision)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
@@ -66,7 +66,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
 
   endpoint.on('sdk.answer', (_, tabId, answers) => {
     // The keys of other answers are questions that the agent has worded.
-    if ('request' in (prompts.shownQuestionOf(tabId) ?? {})) rememberPermission(tabId, answers)
+    if ('request' in (prompts.shownQuestionOf(tabId) ?? {})) void rememberPermission(tabId, answers)
     prompts.answer(tabId, answers)
   })
 
@@ -94,11 +94,14 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   }
 
   /** A failure to write must not hold the decision up. */
-  function rememberPermission(tabId: string, { alwaysAllow, toolName }: { alwaysAllow?: unknown; toolName?: unknown }) {
+  async function rememberPermission(
+    tabId: string,
+    { alwaysAllow, toolName }: { alwaysAllow?: unknown; toolName?: unknown },
+  ): Promise<void> {
     if (!alwaysAllow || !toolName || typeof toolName !== 'string') return
     try {
       const directory = agents.worktreeOf(tabId) ?? resolveTabCwd(connection, tabId)
-      if (directory) writeLocalPermission(directory, toolName)
+      if (directory) await allowLocally(directory, [toolName])
     } catch (error) {
       logger.warn('session', 'permissions', `The permission for ${toolName} was not saved`, `${error}`)
     }

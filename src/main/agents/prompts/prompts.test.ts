@@ -1,7 +1,4 @@
 import { expect, it } from 'vitest'
-import { readFiles, writeFiles } from '../../../../test/builders/files'
-import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { writeLocalPermission } from './local-permissions'
 import { createPrompts } from './prompts'
 
 const ask = (question: string) => [{ question, options: [] }]
@@ -58,18 +55,4 @@ it('settles an approval once, and only for its own tab', async () => {
   prompts.withdrawAll('a', 'Tab session killed')
   expect(prompts.approve('a', 't', { behavior: 'allow' })).toBe(false)
   expect(await approval).toEqual({ behavior: 'deny', message: 'Session aborted' })
-})
-
-it("adds a permission once beside the user's settings, and leaves a broken file alone", () => {
-  const [worktree, broken] = [temporaryFolder(), temporaryFolder()]
-  const file = '.claude/settings.local.json'
-  writeFiles(worktree, { [file]: '{"model":"x","permissions":{"deny":["Write"]}}' })
-  writeFiles(broken, { [file]: '{' })
-  for (const rule of ['Bash', 'Bash']) writeLocalPermission(worktree, rule)
-  expect(JSON.parse(readFiles(worktree)[file] ?? '')).toEqual({
-    model: 'x',
-    permissions: { deny: ['Write'], allow: ['Bash'] },
-  })
-  expect(() => writeLocalPermission(broken, 'Bash')).toThrow()
-  expect(readFiles(broken)).toEqual({ [file]: '{' })
 })

@@ -1,6 +1,6 @@
 export { registerIvraDirectoryService } from './ivra-directory-service'
 export { resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
-export { hasTrackedLocalSettings, LOCAL_SETTINGS } from './local-permissions'
+export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from './local-permissions'
 export { syncIvraDirectory } from './sync-directory'
 export { createTemplateHostOpener } from './template-host'
 export { registerWorkflowRequests } from './workflow-requests'

@@ -3,7 +3,9 @@ import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory
 import { expect, it } from 'vitest'
 import { plainCallsOf } from '../../../../test/builders/calls'
 import { readFiles, writeFiles } from '../../../../test/builders/files'
+import { createRepository } from '../../../../test/builders/repository'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { allowLocally } from './local-permissions'
 
 it("adds accepted permissions to the local settings, out of git's sight and without a clone's own rules", async () => {
   const { repository, registry } = await createTrackedProject()
@@ -33,4 +35,10 @@ it('does not let an agent add them to the local settings', async () => {
   const files = readFiles(worktreePath)
   expect(JSON.parse(files['.claude/settings.json'] ?? '').permissions.allow).toEqual(RECOMMENDED_PERMISSIONS)
   expect(files).not.toHaveProperty(['.claude/settings.local.json'])
+})
+
+it('leaves local settings alone that cannot be read', async () => {
+  const { path } = await createRepository({ '.claude/settings.local.json': '{' })
+  await expect(allowLocally(path, ['Bash'])).rejects.toThrow('.claude/settings.local.json cannot be read')
+  expect(readFiles(path)['.claude/settings.local.json']).toBe('{')
 })

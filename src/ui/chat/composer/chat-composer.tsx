@@ -67,7 +67,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
 
   function chooseFile(path: string) {
     if (!mention) return
-    const inserted = insertMention(text, mention.at, path)
+    const inserted = insertMention(text, mention, path)
     flushSync(() => change(inserted.text))
     input.current?.setSelectionRange(inserted.caret, inserted.caret)
   }

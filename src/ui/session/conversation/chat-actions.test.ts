@@ -34,18 +34,20 @@ it('sends messages in the order typed, with their mentioned files and attachment
   mainProcess.answer('readFile', async (path) => {
     await new Promise((resolve) => setTimeout(resolve))
     if (path === '/wt/src/a.ts') return 'code'
+    if (path === '/wt/logo.png') return '\uFFFDPNG\r\n\x1a\n\0\0'
     throw new Error(path === '/wt/big' ? 'File exceeds the size limit' : 'Not found')
   })
   const first = '@src/a.ts and @src/a.ts\n@big @gone me@example.com'
   sendSdkMessage(tabId, first, [image], '/wt')
   sendSdkMessage(tabId, 'Look', [image], '/wt')
   sendSdkMessage(tabId, 'Plain', undefined, '/wt')
+  sendSdkMessage(tabId, 'The @logo.png', undefined, '/wt')
   retrySdkSession(tabId)
   continueSdkSession(tabId)
 
-  expect(chatLines(tabId)).toEqual([`user: ${first}`, 'user: Look', 'user: Plain'])
-  expect(new Set(getConversation(tabId).messages.map(({ id }) => id)).size).toBe(3)
-  await vi.waitUntil(() => sentTo('sdk.send').length === 5)
+  expect(chatLines(tabId)).toEqual([`user: ${first}`, 'user: Look', 'user: Plain', 'user: The @logo.png'])
+  expect(new Set(getConversation(tabId).messages.map(({ id }) => id)).size).toBe(4)
+  await vi.waitUntil(() => sentTo('sdk.send').length === 6)
   expect(sentTo('sdk.send').map(([, content]) => content)).toEqual([
     [
       text('```src/a.ts\ncode\n```'),
@@ -56,7 +58,8 @@ it('sends messages in the order typed, with their mentioned files and attachment
     ],
     [imageBlock, text('Look')],
     'Plain',
-    'Plain',
+    'The @logo.png',
+    'The @logo.png',
     'Continue from where you left off.',
   ])
 })

@@ -17,27 +17,27 @@ export async function buildMessageContent(
   return text.trim() ? [...attached, { type: 'text', text }] : attached
 }
 
-/** One block per mentioned file, then the text. Undefined when the text mentions nothing. */
+/** One block per mentioned file, then the text. Undefined when there is no file to send. */
 async function expandFileMentions(text: string, worktreePath: string): Promise<ContentBlock[] | undefined> {
   const paths = extractFileMentions(text)
-  if (paths.length === 0) return undefined
-  const files = await Promise.all(paths.map((path) => readMentionedFile(path, worktreePath)))
-  return [...files, text].map((text) => ({ type: 'text', text }))
+  const files = (await Promise.all(paths.map((path) => readMentionedFile(path, worktreePath)))).flat()
+  return files.length > 0 ? [...files, text].map((text) => ({ type: 'text', text })) : undefined
 }
 
 /** Whether a text block of a sent message is what `readMentionedFile` added for a mention in one of the others. */
 export function isMentionedFile(text: string, texts: string[]): boolean {
-  const [, fenced, unread] = /^(?:```(\S+)\n|\[Error reading @(\S+): )/.exec(text) ?? []
+  const [, fenced, unread] = /^(?:```(.+)\n|\[Error reading @(.+?): )/.exec(text) ?? []
   const path = fenced ?? unread
   return path !== undefined && texts.some((other) => other !== text && extractFileMentions(other).includes(path))
 }
 
-async function readMentionedFile(path: string, worktreePath: string): Promise<string> {
+/** Nothing for a picture or another binary file: as text it would fill the context with noise. The agent can open it. */
+async function readMentionedFile(path: string, worktreePath: string): Promise<string[]> {
   try {
     const content = await WindowBridge.readFile(resolveInWorktree(path.replace(/^\/+/, ''), worktreePath))
-    return `\`\`\`${path}\n${content}\n\`\`\``
+    return content.includes('\0') ? [] : [`\`\`\`${path}\n${content}\n\`\`\``]
   } catch (error) {
     const message = errorMessageOf(error)
-    return `[Error reading @${path}: ${message.includes('size limit') ? 'file exceeds 500KB size limit' : message}]`
+    return [`[Error reading @${path}: ${message.includes('size limit') ? 'file exceeds 500KB size limit' : message}]`]
   }
 }

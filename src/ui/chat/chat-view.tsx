@@ -2,7 +2,7 @@ import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
 import { Banner, EmptyState } from '@ui/shell'
 import { MessageSquare } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { Activity, type ReactNode } from 'react'
 import styles from './chat-view.module.css'
 import { ChatComposer, type ChatComposerProps } from './composer/chat-composer'
 import { ChatMessageList, type ChatMessageListProps } from './list/chat-message-list'
@@ -35,12 +35,15 @@ export function ChatView(props: ChatViewProps) {
     worktreePath: props.worktreePath,
   }
 
-  // The list and the composer keep their positions from state to state, and with them their own state.
-  const area = (banner: ReactNode, body: ReactNode, foot?: ReactNode, isInactive?: boolean) => (
+  // The list and the composer keep their positions from state to state, and with them their own state. Without a
+  // session the composer is only hidden: the user may have been typing when it ended.
+  const area = (banner: ReactNode, body: ReactNode, foot?: Partial<ChatComposerProps>, isInactive?: boolean) => (
     <ChatArea isInactive={isInactive}>
       {banner}
       {body}
-      {foot}
+      <Activity mode={foot ? 'visible' : 'hidden'}>
+        <ChatComposer {...composer} {...foot} />
+      </Activity>
     </ChatArea>
   )
 
@@ -54,22 +57,21 @@ export function ChatView(props: ChatViewProps) {
           <EmptyState icon={MessageSquare} title="Start a conversation to begin." />
         </Centered>
       ),
-      <ChatComposer
-        {...composer}
-        wantsFocus={isActive}
-        slashCommands={props.slashCommands}
-        planMode={props.planMode}
-        onTogglePlanMode={props.onTogglePlanMode}
-        showReasoning={props.showReasoning}
-        onToggleReasoning={props.onToggleReasoning}
-      />,
+      {
+        wantsFocus: isActive,
+        slashCommands: props.slashCommands,
+        planMode: props.planMode,
+        onTogglePlanMode: props.onTogglePlanMode,
+        showReasoning: props.showReasoning,
+        onToggleReasoning: props.onToggleReasoning,
+      },
     )
   }
   if (messages.length > 0 || pendingQuestion) {
     return area(
       isDispatchRole && !props.isLaunching && <FinishedBanner lastStatusUpdate={props.lastStatusUpdate} />,
       <ChatMessageList {...props} isLoading={false} sessionEnded onContinue={undefined} />,
-      null,
+      undefined,
       !pendingQuestion,
     )
   }
@@ -81,12 +83,8 @@ export function ChatView(props: ChatViewProps) {
       </Centered>,
     )
   }
-  if (!props.welcome) return <ChatArea />
-  return area(
-    null,
-    <Centered>{props.welcome}</Centered>,
-    <ChatComposer {...composer} wantsFocus={isActive} placeholder={props.placeholder} />,
-  )
+  if (!props.welcome) return area(null, null)
+  return area(null, <Centered>{props.welcome}</Centered>, { wantsFocus: isActive, placeholder: props.placeholder })
 }
 
 /** The frame of every chat. It fills its parent and sets the width of the column. */

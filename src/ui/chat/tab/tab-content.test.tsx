@@ -91,6 +91,16 @@ it('draws nothing while hidden, and comes back with its draft and the new messag
   expect(document.activeElement).toHaveProperty('value', 'draft')
 })
 
+it('keeps a draft when the session ends while the user types, until the next one starts', async () => {
+  showTab({ session }, ['first'])
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'draft' } })
+  for (const fields of [{ session: undefined, dispatchedIssueNumber: '2' }, { session }]) {
+    await act(async () => patchTab('t', fields))
+    await act(async () => setMessages('t', []))
+  }
+  expect(screen.getByRole('textbox')).toHaveProperty('value', 'draft')
+})
+
 it('draws the newest 200 segments, and 200 more on request', async () => {
   showTab(
     { session },

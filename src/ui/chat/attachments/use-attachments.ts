@@ -1,7 +1,7 @@
 import { type ChatAttachment, pastedTextToAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
 import { reportRendererError } from '@ui/shell'
-import { type ClipboardEvent, type DragEvent, useState } from 'react'
+import { type ClipboardEvent, type DragEvent, useEffect, useEffectEvent, useState } from 'react'
 import { fileToAttachment, isSupportedImage } from './file-to-attachment'
 
 const REFUSALS = {
@@ -9,15 +9,30 @@ const REFUSALS = {
   dimensions_too_large: 'Image exceeds 8000 px dimension limit.',
 }
 
-/** The attachments of a message that is being written, and the handlers that add to them. */
-export function useAttachments() {
+/**
+ * The attachments of a message that is being written, and the handlers that add to them. `submit` calls `send`, but only
+ * once a picture that was just pasted has been read: the message would leave without it.
+ */
+export function useAttachments(send: () => void) {
   const [attachments, setAttachments] = useState<ChatAttachment[]>([])
   const [error, setError] = useState('')
   const [isDragOver, setIsDragOver] = useState(false)
+  const [readingCount, setReadingCount] = useState(0)
+  const [isWaiting, setIsWaiting] = useState(false)
+  const isReading = readingCount > 0
   const add = (attachment: ChatAttachment) => setAttachments((list) => [...list, attachment])
+
+  const sendWaiting = useEffectEvent(() => {
+    setIsWaiting(false)
+    if (!error) send()
+  })
+  useEffect(() => {
+    if (isWaiting && !isReading) sendWaiting()
+  }, [isWaiting, isReading])
 
   async function addFiles(files: File[]) {
     setError('')
+    setReadingCount((count) => count + 1)
     try {
       for (const file of files) {
         const outcome = await fileToAttachment(file)
@@ -28,6 +43,7 @@ export function useAttachments() {
       setError(errorMessageOf(failure))
       void reportRendererError(errorMessageOf(failure), (failure as Error).stack ?? '', 'attachments', location.hash)
     }
+    setReadingCount((count) => count - 1)
   }
 
   function onPaste(event: ClipboardEvent) {
@@ -66,5 +82,6 @@ export function useAttachments() {
     },
   }
 
-  return { attachments, setAttachments, error, setError, isDragOver, onPaste, remove, dropHandlers }
+  const submit = () => (isReading ? setIsWaiting(true) : send())
+  return { attachments, setAttachments, isReading, submit, error, setError, isDragOver, onPaste, remove, dropHandlers }
 }

@@ -94,3 +94,14 @@ it('attaches a long pasted text, and refuses a large picture', async () => {
     ['', [{ type: 'pasted_text', text: 'b'.repeat(500), preview: `${'b'.repeat(100)}...` }]],
   ])
 })
+
+it('waits with the message until a picture that was just pasted has been read', async () => {
+  vi.stubGlobal('createImageBitmap', async () => ({ width: 1, height: 1, close() {} }))
+  const { type, press, paste, onSend } = openComposer()
+  type('What is this?')
+  paste('', [new File(['picture'], 'a.png', { type: 'image/png' })])
+  press('Enter')
+  expect(onSend).not.toHaveBeenCalled()
+  await vi.waitUntil(() => onSend.mock.calls.length > 0)
+  expect(onSend.mock.calls).toEqual([['What is this?', [expect.objectContaining({ name: 'a.png' })]]])
+})

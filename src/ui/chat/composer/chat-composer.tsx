@@ -38,7 +38,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   const [text, setText] = useState('')
   const [mention, setMention] = useState<OpenMention>()
   const [selectedIndex, setSelectedIndex] = useState(0)
-  const attached = useAttachments()
+  const attached = useAttachments(send)
   const { attachments } = attached
   const files = useMentionFiles(worktreePath, mention?.filter)
 
@@ -60,7 +60,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
     input.current?.focus()
   }
 
-  const canSend = !disabled && (text.trim() !== '' || attachments.length > 0)
+  const canSend = !disabled && (text.trim() !== '' || attachments.length > 0 || attached.isReading)
   function send() {
     if (canSend) deliver(text.trim(), attachments.length > 0 ? attachments : undefined)
   }
@@ -103,7 +103,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
       if (key === 'Escape' && isSlashMode) return () => change('')
     }
     if (key === 'Escape' && (mention || isSlashMode)) return () => setMention(undefined)
-    if (key === 'Enter') return send
+    if (key === 'Enter') return attached.submit
     return isStopKey(event) ? onStop : undefined
   }
 
@@ -148,7 +148,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
             onKeyDown={onKeyDown}
             onPaste={attached.onPaste}
           />
-          {isLoading ? <StopButton onClick={onStop} /> : <SendButton disabled={!canSend} onClick={send} />}
+          {isLoading ? <StopButton onClick={onStop} /> : <SendButton disabled={!canSend} onClick={attached.submit} />}
         </div>
       </MessageBox>
       <SessionIndicators

@@ -52,7 +52,7 @@ export function NewTaskLauncher() {
   const trackerProvider = useBoardStore(({ trackerParams }) => trackerParams?.provider)
   const { modelOptions, favoriteModels } = useModelOptions(settings)
   const { text } = useComposerDraftStore()
-  const attached = useAttachments()
+  const attached = useAttachments(submit)
   const root = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
 
@@ -127,7 +127,7 @@ export function NewTaskLauncher() {
   function submitOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
-    void submit()
+    attached.submit()
   }
 
   const defaultChoice = (task && settings?.[task.modelSetting]) || settings?.preferredModel
@@ -178,7 +178,7 @@ export function NewTaskLauncher() {
                   <EffortControl effort={settings?.effort} onChange={(effort) => saveSetting({ effort })} />
                 </>
               )}
-              <SendButton onClick={submit} />
+              <SendButton onClick={attached.submit} />
             </div>
           </MessageBox>
         )}

@@ -3,8 +3,19 @@ import type { ComponentProps, MouseEvent } from 'react'
 import { HighlightedCode, MarkdownCodeBlock } from './code-block'
 import { Diagram } from './diagram'
 
+/** Puts the marks, columns and edge of right-to-left text on the right. Paragraphs do that by their style. */
+const inOwnDirection = { props: { dir: 'auto' } }
+
 /** The rules for every Markdown text. */
-export const markdownComponents: MarkdownToJSX.Overrides = { a: Link, img: Image, pre: CodeBlock }
+export const markdownComponents: MarkdownToJSX.Overrides = {
+  a: Link,
+  img: Image,
+  pre: CodeBlock,
+  ul: inOwnDirection,
+  ol: inOwnDirection,
+  table: inOwnDirection,
+  blockquote: inOwnDirection,
+}
 
 /** For documents: diagrams are drawn, and code has no Copy button. */
 export const documentComponents: MarkdownToJSX.Overrides = { ...markdownComponents, pre: DocumentCodeBlock }

@@ -10,11 +10,11 @@ it.skipIf(process.platform === 'win32').each(['{path}', '"{path}"'])('passes any
   const folder = temporaryFolder()
   vi.stubEnv('SHELL', '/bin/sh')
   vi.stubEnv('HOME', folder)
-  writeFiles(folder, { ide: `#!/bin/sh\nprintf '%s|' "$@" > ${folder}/opened` })
-  chmodSync(join(folder, 'ide'), 0o755)
+  writeFiles(folder, { 'my ide': `#!/bin/sh\nprintf '%s|' "$@" > ${folder}/opened` })
+  chmodSync(join(folder, 'my ide'), 0o755)
 
   const path = '/a b/$& $(id) `id` "x"; \\'
-  expect(await openInIde(path, `${folder}/ide ${placeholder}`)).toEqual({ ok: true })
+  expect(await openInIde(path, `"${folder}/my ide" ${placeholder}`)).toEqual({ ok: true })
   await expect.poll(() => readFileSync(join(folder, 'opened'), 'utf8'), { timeout: 15_000 }).toBe(`${path}|`)
   expect(await openInIde(path, 'no-such-ide {path}')).toEqual({
     ok: false,

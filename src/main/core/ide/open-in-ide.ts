@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
-import { resolve, win32 } from 'node:path'
+import { access, constants } from 'node:fs/promises'
+import { isAbsolute, resolve, win32 } from 'node:path'
 import type { OpenInIdeResult } from '@shared/window-bridge/groups/files'
 import type { DatabaseConnection } from '../database/connection'
 import { resolveDefaultShell } from '../environment/default-shell'
@@ -10,11 +11,18 @@ interface Shell {
   args: string[]
   lookUp: string
   quote(path: string): string
+  /** Makes one argument of a command that may begin with a quoted path. */
+  toArgument(command: string): string
   /** Node's own quoting of arguments would break the quoted path. */
   windowsVerbatimArguments?: true
 }
 
-const POSIX: Shell = { args: ['-ilc'], lookUp: 'which', quote: (path) => `"${path.replace(/[\\"$`]/g, '\\$&')}"` }
+const POSIX: Shell = {
+  args: ['-ilc'],
+  lookUp: 'which',
+  quote: (path) => `"${path.replace(/[\\"$`]/g, '\\$&')}"`,
+  toArgument: (command) => command,
+}
 
 const POWERSHELL: Shell = {
   args: ['-Command'],
@@ -22,6 +30,7 @@ const POWERSHELL: Shell = {
   lookUp: process.platform === 'win32' ? 'where.exe' : 'which',
   // It also ends a string at typographic quotes.
   quote: (path) => `'${path.replace(/['‘’‚‛]/g, '$&$&')}'`,
+  toArgument: (command) => `& ${command}`,
 }
 
 const SHELLS = new Map<string, Shell>([
@@ -29,7 +38,13 @@ const SHELLS = new Map<string, Shell>([
   ['pwsh', { ...POWERSHELL, args: ['-Login', '-Command'] }],
   [
     'cmd',
-    { args: ['/C'], lookUp: 'where', quote: (path) => `"${path.replaceAll('"', '')}"`, windowsVerbatimArguments: true },
+    {
+      args: ['/S', '/C'],
+      lookUp: 'where',
+      quote: (path) => `"${path.replaceAll('"', '')}"`,
+      toArgument: (command) => `"${command}"`,
+      windowsVerbatimArguments: true,
+    },
   ],
 ])
 
@@ -43,7 +58,7 @@ export function resolveIdeCommand(connection: DatabaseConnection, id = ''): stri
 
 /** Runs a template such as "code {path}" in the user's login shell, which knows their PATH. The IDE outlives Ivra. */
 export async function openInIde(path: string, template: string): Promise<OpenInIdeResult> {
-  const [cliName] = template.split(/\s/, 1)
+  const cliName = programOf(template)
   if (!cliName) {
     const reason = template ? `Could not extract CLI name from template: ${template}` : 'No command template provided'
     logger.warn('ide', 'open', reason)
@@ -52,27 +67,47 @@ export async function openInIde(path: string, template: string): Promise<OpenInI
   logger.info('ide', 'open', `Opening in IDE: cli=${cliName}, template=${template}, path=${path}`)
 
   const program = resolveDefaultShell()
-  const name = win32.basename(program.toLowerCase(), '.exe')
-  const { args, lookUp, quote, windowsVerbatimArguments } = SHELLS.get(name) ?? POSIX
-  const options = { windowsVerbatimArguments, windowsHide: true }
-  logger.info('ide', 'cli-check', `Checking CLI: ${program} ${args.join(' ')} ${lookUp} ${cliName}`)
-  const { error, stdout } = await runProgram({
-    program,
-    args: [...args, `${lookUp} ${cliName}`],
-    options: { ...options, env: process.env, timeout: LOOK_UP_TIME_LIMIT_MS },
-  })
-  if (error) {
-    logger.warn('ide', 'cli-check', `CLI lookup failed: ${lookUp} ${cliName} — ${error.message}`)
-    logger.warn('ide', 'cli-check', `Current PATH: ${process.env.PATH}`)
-    return { ok: false, error: 'cli_not_found', cliName }
-  }
-  logger.info('ide', 'cli-check', `CLI found: ${cliName} → ${stdout.trim()}`)
+  const shell = SHELLS.get(win32.basename(program.toLowerCase(), '.exe')) ?? POSIX
+  const { args, quote, toArgument, windowsVerbatimArguments } = shell
+  const isAvailable = isAbsolute(cliName) ? await canBeRun(cliName) : await isOnPath(cliName, program, shell)
+  if (!isAvailable) return { ok: false, error: 'cli_not_found', cliName }
 
   // Quotes that the template has around the placeholder would cancel ours.
   const command = template.replace(/(["']?)\{path\}\1/, () => quote(resolve(path)))
   logger.info('ide', 'open', `Spawning: ${program} ${args.join(' ')} ${command}`)
-  spawn(program, [...args, command], { ...options, detached: true, stdio: 'ignore' })
+  const options = { windowsVerbatimArguments, windowsHide: true, detached: true, stdio: 'ignore' } as const
+  spawn(program, [...args, toArgument(command)], options)
     .on('error', (error) => logger.error('ide', 'open', `${program} could not be started`, error))
     .unref()
   return { ok: true }
+}
+
+/** The first word of a template. A path with blanks stands in quotes. */
+function programOf(template: string): string | undefined {
+  const [, , quoted, plain] = /^(?:(["'])(.+?)\1|(\S+))/.exec(template) ?? []
+  return quoted ?? plain
+}
+
+function canBeRun(path: string): Promise<boolean> {
+  return access(path, constants.X_OK).then(
+    () => true,
+    () => false,
+  )
+}
+
+async function isOnPath(cliName: string, program: string, shell: Shell): Promise<boolean> {
+  const { args, lookUp, toArgument, windowsVerbatimArguments } = shell
+  logger.info('ide', 'cli-check', `Checking CLI: ${program} ${args.join(' ')} ${lookUp} ${cliName}`)
+  const { error, stdout } = await runProgram({
+    program,
+    args: [...args, toArgument(`${lookUp} ${cliName}`)],
+    options: { windowsVerbatimArguments, windowsHide: true, env: process.env, timeout: LOOK_UP_TIME_LIMIT_MS },
+  })
+  if (error) {
+    logger.warn('ide', 'cli-check', `CLI lookup failed: ${lookUp} ${cliName} — ${error.message}`)
+    logger.warn('ide', 'cli-check', `Current PATH: ${process.env.PATH}`)
+    return false
+  }
+  logger.info('ide', 'cli-check', `CLI found: ${cliName} → ${stdout.trim()}`)
+  return true
 }

@@ -158,3 +158,22 @@ it('keeps a worktree whose submodule has a commit that was never pushed', async 
   inLibrary('push', '--quiet', 'origin', 'HEAD:refs/heads/work')
   expect(await removeWorktree(repository.path, targetPath)).toBe(true)
 })
+
+it('removes a worktree of a repository that has another one committed in it, unless that was filled here', async () => {
+  const repository = await createRepository()
+  repository.git('init', '--quiet', 'inner')
+  const commitIn = (folder: string) =>
+    repository.git('-C', folder, '-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '--allow-empty', '-m', 'Work')
+  commitIn(join(repository.path, 'inner'))
+  await repository.commit('main', {})
+  const folder = temporaryFolder()
+  for (const branch of ['empty', 'filled']) {
+    await addWorktree(repository.path, { branch, targetPath: join(folder, branch), startPoint: 'main' })
+  }
+  repository.git('clone', '--quiet', 'inner', join(folder, 'filled', 'inner'))
+  commitIn(join(folder, 'filled', 'inner'))
+  repository.git('-C', join(folder, 'filled'), 'commit', '--quiet', '--all', '--message', 'Use it')
+
+  expect(await removeWorktree(repository.path, join(folder, 'empty'))).toBe(true)
+  expect(await removeWorktree(repository.path, join(folder, 'filled'))).toBe(false)
+})

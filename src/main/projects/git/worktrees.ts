@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rmdir } from 'node:fs/promises'
-import { dirname, normalize } from 'node:path'
+import { dirname, join, normalize } from 'node:path'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { keepDetachedHead, quitRebase } from './keep-work'
@@ -131,10 +131,19 @@ export async function removeWorktree(repository: string, path: string): Promise<
   return true
 }
 
-/** A worktree has its own submodule repositories, which are deleted with it. */
+/**
+ * A worktree has its own submodule repositories, which are deleted with it. `git submodule foreach` would fail for a
+ * repository that was committed without an entry in `.gitmodules`.
+ */
 async function submodulesHoldWork(worktree: string): Promise<boolean> {
-  const unpushed = ['submodule', 'foreach', '--quiet', '--recursive', 'git rev-list -n 1 --all --not --remotes']
-  return (await git(worktree, unpushed)).stdout !== ''
+  const { stdout } = await git(worktree, ['ls-files', '--stage', '-z'])
+  for (const [, path = ''] of stdout.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g)) {
+    const submodule = join(worktree, path)
+    if (!existsSync(join(submodule, '.git'))) continue
+    const unpushed = await git(submodule, ['rev-list', '-n', '1', '--all', '--not', '--remotes'])
+    if (unpushed.stdout !== '' || (await submodulesHoldWork(submodule))) return true
+  }
+  return false
 }
 
 export async function pruneWorktrees(repository: string): Promise<void> {

@@ -100,6 +100,15 @@ it('falls back to "main" for a default branch that does not exist, and ignores t
   expect(await page.getWorkBase(repository.path)).toEqual({ branch: 'main', ref: 'main', isRemote: false })
 })
 
+it('follows the default branch when it was renamed', async () => {
+  const { repository, page, path, inTab } = await createProject()
+  repository.git('branch', '--move', 'main', 'trunk')
+  await repository.commit('trunk', { 'new.txt': '' })
+  expect(await page.getWorkBase(path)).toEqual({ branch: 'trunk', ref: 'trunk', isRemote: false })
+  await page.resetWorktree(path)
+  expect(inTab('rev-parse', 'HEAD')).toBe(repository.git('rev-parse', 'trunk'))
+})
+
 it('keeps work that git hides, and says how to bring it back', async () => {
   const project = await createProject('main', { 'assumed.txt': 'old', 'skipped.txt': 'old' })
   const { repository, page, path, inTab, commitInTab, restore } = project

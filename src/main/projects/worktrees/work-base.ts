@@ -3,6 +3,7 @@ import { git } from '@main/core/git/git'
 import { listRemotes } from '@main/core/git/remotes'
 import type { Providers } from '@main/integrations'
 import type { WorkBase } from '@shared/work-base'
+import { findDefaultBranch } from '../git/default-branch'
 import { listWorktrees } from '../git/worktrees'
 import { findProject, findProjectByDirectory } from '../records/repository-record'
 import { findTabByWorktree } from '../records/tab-record'
@@ -29,9 +30,12 @@ export function createWorkBaseResolver({ connection, providers }: WorkBaseNeeds)
     // The project's own workflow counts, not the copy on whichever branch a worktree has checked out.
     const named = readDefaultBranch(project.directory_path)
     const known = new Set(refs.stdout.split('\n'))
-    const exists = known.has(`refs/heads/${named}`) || known.has(`refs/remotes/origin/${named}`)
+    const exists = (name: string) => known.has(`refs/heads/${name}`) || known.has(`refs/remotes/origin/${name}`)
     // Callers pass the name to git as an argument.
-    const branch = exists && !/^([-+]|HEAD$)/.test(named) ? named : 'main'
+    const isUsable = exists(named) && !/^([-+]|HEAD$)/.test(named)
+    // Without either, the default branch has been renamed since the project was added.
+    const renamed = isUsable || exists('main') ? undefined : await findDefaultBranch(project.directory_path)
+    const branch = isUsable ? named : (renamed ?? 'main')
 
     // A clone has a local branch only for the one that it checked out.
     if (!isRemote && !known.has(`refs/heads/${branch}`) && known.has(`refs/remotes/origin/${branch}`)) {

@@ -58,8 +58,11 @@ it('prices, searches and sorts the issues', async () => {
   expect(['Logged Usage', 'Logged Usage / Issue', 'Issues', 'PRs'].map(card)).toEqual(['$9.50', '$4.75', '2', '4'])
   expect(screen.getByRole('region', { name: 'Time Spent' }).querySelector('circle')?.textContent).toBe('AI Coding: 10m')
 
-  const firstAfterClick = () => click('Est. Cost') && issues()[0]?.slice(0, 2)
-  expect([firstAfterClick(), firstAfterClick(), firstAfterClick()]).toEqual(['Ad', '#1', '#1'])
+  const firstAfterClick = async () => {
+    await act(async () => click('Est. Cost'))
+    return issues()[0]?.slice(0, 2)
+  }
+  expect([await firstAfterClick(), await firstAfterClick(), await firstAfterClick()]).toEqual(['Ad', '#1', '#1'])
   expect(document.querySelector('[aria-sort]')).toBeNull()
 
   act(() => useSettingsStore.getState().mergeGlobalSettings({ subscriptionSavingsMultiplier: 0.1 }))

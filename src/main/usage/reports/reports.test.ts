@@ -64,6 +64,22 @@ it('sums the three runtimes by issue and model', async () => {
   expect(totalMergedPrs).toBe(3)
 })
 
+it('keeps recorded costs apart from the usage of Claude Code on the same model, which has yet to be priced', async () => {
+  const { calls, addSession, link } = await createMonth()
+  const sonnet = { model: 'sonnet', output_tokens: 10 }
+  addSession('claude', 'c3', '2026-03-12T10:00:00Z', [sonnet])
+  addSession('opencode', 'o3', '2026-03-12T10:00:00Z', [{ ...sonnet, cost_usd: 0.5 }])
+  for (const [runtime, id] of Object.entries({ claude: 'c3', opencode: 'o3' })) link(runtime, id, '#3')
+  const [summary, daily] = [await calls.queryUsageSummary(MARCH), await calls.queryUsageDailyChart(MARCH)]
+  for (const { rows } of [summary, daily]) {
+    const costs = rows.filter(({ model }) => model === 'sonnet').map((row) => [row.outputTokens, row.costUsd])
+    expect(costs).toEqual([
+      [10n, 0],
+      [10n, 0.5],
+    ])
+  }
+})
+
 it('counts a request once when it is stored again with higher counts', async () => {
   const { calls, connection } = await createMonth()
   const step = (messageId: string, n: number) => ({

@@ -22,12 +22,14 @@ const DURATION = 'unixepoch(session.last_request_end_at) - unixepoch(session.fir
 const CATEGORY = `CASE WHEN link.command IS NULL THEN 'unknown' ELSE CASE lower(link.command)
   WHEN 'build' THEN 'planning' WHEN 'work' THEN 'ai-code' WHEN 'review' THEN 'ai-review'
   WHEN 'human-review' THEN 'reviewing' WHEN 'collaborate' THEN 'pairing' END END`
+/** Rows with a recorded cost are summed apart, since the usage of the same model in another runtime is yet to be priced. */
+const BY_MODEL = 'usage.model, usage.costUsd > 0'
 /** Sums the rows of `selectModelUsage`. */
 const FIGURES = `sum(requestCount) AS requestCount, ${SUM_TOKEN_COLUMNS},
   total(costUsd) AS costUsd, max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
 
 /**
- * One row per issue, or session without an issue, and model. A session counts for each issue that it is linked to.
+ * One or two rows per issue, or session without an issue, and model. A session counts for each issue that it is linked to.
  * The rows come in unsorted batches, each from a query of its own, so that the caller can let other work run in between.
  */
 export function* queryUsageSummary(connection: DatabaseConnection, query: UsageQuery) {
@@ -51,7 +53,7 @@ export function* queryUsageSummary(connection: DatabaseConnection, query: UsageQ
   )
   const selectRows = connection.prepare<TokenCounts & { groupKey: string }>(
     `SELECT groupKey, issueKey, title, model, count(DISTINCT sessionKey) AS sessionCount, ${FIGURES}
-     FROM (${usage}) GROUP BY groupKey, model`,
+     FROM (${usage}) AS usage GROUP BY groupKey, ${BY_MODEL}`,
   )
   for (let start = 0; start < groups.length; start += GROUPS_PER_BATCH) {
     const batch = groups.slice(start, start + GROUPS_PER_BATCH)
@@ -108,8 +110,8 @@ export function queryUsageDailyChart(connection: DatabaseConnection, query: Usag
   const rows = run<TokenCounts>(
     connection,
     'queryUsageDailyChart',
-    `SELECT day, model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd FROM (${usage})
-     WHERE model <> '${SYNTHETIC_MODEL}' GROUP BY day, model ORDER BY day, model`,
+    `SELECT day, model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd FROM (${usage}) AS usage
+     WHERE model <> '${SYNTHETIC_MODEL}' GROUP BY day, ${BY_MODEL} ORDER BY day, model`,
     boundOf({ ...query, dateMin: effectiveDateMin }),
   )
   return { rows, effectiveDateMin, effectiveDateMax: query.dateMax }

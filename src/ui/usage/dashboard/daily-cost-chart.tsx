@@ -11,7 +11,7 @@ const ALL_SERIES = [2, 3, 4, 5, 1, 7, 6, 8]
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
 export function DailyCostChart({ daily, pricing }: { daily: QueryUsageDailyChartResponse; pricing: Pricing }) {
-  // The main process sends one row per day and model, sorted by both.
+  // The main process sends one or two rows per day and model, sorted by both.
   const rows = daily.rows.map((row) => ({ day: row.day, model: row.model, costCents: rowCostCents(row, pricing) }))
   const days = groupRows(rows, ({ day }) => day)
   const largest = Math.max(...days.map(sumCostCents))
@@ -29,7 +29,8 @@ export function DailyCostChart({ daily, pricing }: { daily: QueryUsageDailyChart
             <Bar
               value={sumCostCents(costs)}
               largest={largest}
-              segments={costs
+              segments={groupRows(costs, ({ model }) => model)
+                .map((ofModel) => ({ model: ofModel[0].model, costCents: sumCostCents(ofModel) }))
                 .filter(({ costCents }) => costCents > 0)
                 .map(({ model, costCents }) => ({
                   value: costCents,

@@ -9,7 +9,7 @@ import { holdAnswer, liveSession, openSession, sentTo, settle } from '../../../.
 import { useWarmingUpStore } from '../conversation'
 import { beginTurn, endTurn } from '../conversation/turns'
 import { endSession, launchSession } from '../launch'
-import { findTab, handleTabClick, patchTab, useTabs } from '../tabs'
+import { findTab, handleTabClick, patchTab, setActiveView, useTabs } from '../tabs'
 
 const raise = (tabId: string, name: string, body: Record<string, unknown>) =>
   mainProcess.push('onIvraEvent', { tabId, type: `ivra.v1.${name}`, body })
@@ -115,6 +115,24 @@ it.each([
   const { tabs, activeTabId } = useTabs.getState()
   expect([tabs.map(({ id }) => id), activeTabId]).toEqual([row.tabs, row.active])
 })
+
+it.each(['stays with', 'leaves'])(
+  'frees an issue from its finished review, which the user %s until a worker takes it',
+  async (choice) => {
+    const review = { id: 'review', role: 'admin', followingIssueNumber: 5, dispatchedIssueNumber: '5' }
+    await openSession([review, { id: 'ada', role: 'worker' }], { ...running('review'), activeTabId: 'review' })
+    mainProcess.answer('git.checkWorktree', (path) => ({ isDirty: path === '/trees/review' }))
+    complete('review')
+    await settle()
+    if (choice === 'leaves') setActiveView('tasks')
+    await settle()
+    await launchSession('ada', 5)
+    await settle()
+    const { tabs, activeTabId } = useTabs.getState()
+    expect(tabs.map((tab) => tab.dispatchedIssueNumber)).toEqual(['', '5'])
+    expect(activeTabId).toBe(choice === 'leaves' ? '' : 'ada')
+  },
+)
 
 it('starts one human review for each issue whose AI review the user has watched', async () => {
   await openSession([{ id: 'rex', role: 'reviewer' }])

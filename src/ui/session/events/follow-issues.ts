@@ -34,7 +34,7 @@ export function followIssues(): () => void {
 function take(step: FollowingStep): void {
   const { tab } = step
   if (step.kind === 'dismiss') dismissCompletedTab(tab.id)
-  else letGo(tab)
+  else letGo(tab, 'next' in step && step.next !== undefined)
   if (step.kind === 'human-review') {
     const tabName = findIssue(useBoardStore.getState(), String(step.issueNumber))?.item.title
     void launchEphemeralCommand('human-review', step.issueNumber, { tabName })
@@ -45,9 +45,12 @@ function take(step: FollowingStep): void {
   }
 }
 
-/** Without its issue the tab matches no rule again, so one that is kept for its changes can be opened in peace. */
-function letGo({ id, role }: AgentTab): void {
-  void updateTab(id, { followingIssueNumber: 0 })
+/**
+ * A tab that is kept for its changes can then be opened again without moving on. When another one has its issue, the
+ * board must not show it as the issue's review any more.
+ */
+function letGo({ id, role }: AgentTab, isTakenOver: boolean): void {
+  void updateTab(id, { followingIssueNumber: 0, ...(isTakenOver && { dispatchedIssueNumber: '' }) })
   if (role === 'admin') void dismissUnlessDirty(id)
 }
 

@@ -5,8 +5,8 @@ export type FollowingStep =
   | { kind: 'dismiss'; tab: AgentTab }
   /** The user was watching `tab`, and `next` goes on with its issue. */
   | { kind: 'move-on'; tab: AgentTab; next: AgentTab }
-  /** The user no longer follows the issue through `tab`. */
-  | { kind: 'let-go'; tab: AgentTab }
+  /** The user no longer follows the issue through `tab`, and maybe `next` goes on with it. */
+  | { kind: 'let-go'; tab: AgentTab; next?: AgentTab }
   /** The AI review that the user was watching has passed the issue on to them. */
   | { kind: 'human-review'; tab: AgentTab; issueNumber: number }
 
@@ -23,15 +23,18 @@ export function decideFollowing(situation: Situation): FollowingStep[] {
   return tabs.flatMap((tab): FollowingStep | [] => {
     if (!tab.isCompleted) return []
     if (tab.role === 'admin' && tab.command === 'setup') return { kind: 'dismiss', tab }
-    const issueNumber = tab.followingIssueNumber
+    const { followingIssueNumber: isFollowing } = tab
+    const issueNumber = isFollowing || Number(tab.dispatchedIssueNumber)
     if (!issueNumber) return []
 
     // A completed command tab keeps its issue number, but nobody works there.
     const next = tabs.find((other) => !other.isCompleted && other.dispatchedIssueNumber === String(issueNumber))
     if (tab.id === activeTabId) {
+      if (!isFollowing) return []
       if (next) return { kind: 'move-on', tab, next }
       return tab.role === 'reviewer' && awaitsHumanReview(issueNumber) ? { kind: 'human-review', tab, issueNumber } : []
     }
-    return tab.id === previousActiveTabId || (tab.role === 'admin' && next) ? { kind: 'let-go', tab } : []
+    const wasLeft = isFollowing && tab.id === previousActiveTabId
+    return wasLeft || (tab.role === 'admin' && next) ? { kind: 'let-go', tab, next } : []
   })
 }

@@ -62,8 +62,18 @@ const WANTED_FEATURES = [
   ...(process.platform === 'linux' ? ['NetworkServiceInProcess2'] : []),
 ]
 
-const MISSING_DISPLAY =
-  'The display named by DISPLAY or WAYLAND_DISPLAY cannot be reached. Correct the two, or unset them to run without one.'
+/** What the browser's last words mean, where trying again does not help. */
+const EXPLANATIONS: [RegExp, string][] = [
+  [
+    /Missing X server|connect to Wayland/,
+    'The display named by DISPLAY or WAYLAND_DISPLAY cannot be reached. Correct the two, or unset them to run without one.',
+  ],
+  [
+    // We have just written there ourselves. On Ubuntu, Chromium is a snap.
+    /SingletonLock: Permission denied/,
+    'It may not write to the data directory: a browser that was installed as a snap cannot use hidden folders. Install Google Chrome, or choose a folder in your home that is not hidden: npm start -- --data-dir <folder>',
+  ],
+]
 
 export async function startBrowser(options: BrowserOptions, look: FirstWindowLook): Promise<Browser> {
   const command = findBrowser()
@@ -71,10 +81,10 @@ export async function startBrowser(options: BrowserOptions, look: FirstWindowLoo
   for (let attempt = 1; ; attempt++) {
     const browser = await tryStart(command, options, look)
     if ('devtools' in browser) return browser
-    if (attempt === ATTEMPTS || !PROFILE_IN_USE.includes(browser.code ?? -1)) {
-      const reason = /Missing X server|connect to Wayland/.test(browser.lastWords)
-        ? MISSING_DISPLAY
-        : `${browser.lastWords.trim()}\nThe setting IVRA_BROWSER can name another browser.`.trim()
+    const { code, lastWords } = browser
+    const [, explanation] = EXPLANATIONS.find(([pattern]) => pattern.test(lastWords)) ?? []
+    if (explanation || attempt === ATTEMPTS || !PROFILE_IN_USE.includes(code ?? -1)) {
+      const reason = explanation ?? `${lastWords.trim()}\nThe setting IVRA_BROWSER can name another browser.`.trim()
       throw new Error(`${options.appName} could not start ${command}. ${reason}`)
     }
     await sleep(RETRY_MS)

@@ -246,6 +246,16 @@ it('starts although another browser takes the profile at the same moment', async
   await once(program, 'exit')
 })
 
+it('says at once why a browser that was installed as a snap does not start', async () => {
+  const directory = join(folder, 'confined')
+  const browser = join(folder, 'confined-browser')
+  // What Chromium prints there, with its exit code.
+  const words = `Failed to create ${directory}/profile/SingletonLock: Permission denied (13)`
+  writeFileSync(browser, `#!/bin/sh\necho '${words}' >&2\nexit 21`, { mode: 0o755 })
+  const program = startProgram(directory, 'one', { IVRA_BROWSER: browser })
+  await says(program, 'cannot use hidden folders')
+})
+
 const programs: ChildProcess[] = []
 const output = new WeakMap<ChildProcess, string>()
 
@@ -253,11 +263,13 @@ function startProgram(directory: string, name: string, env: Record<string, strin
   const run = "import { runnerImport } from 'vite'; await runnerImport(process.argv[1])"
   const program = fileURLToPath(new URL('test-program.ts', import.meta.url))
   const child = spawn(process.execPath, ['--input-type=module', '-e', run, program, directory, pagesDir, name], {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'pipe'],
     env: { ...process.env, ...env },
   })
   programs.push(child)
-  child.stdout.on('data', (text) => output.set(child, (output.get(child) ?? '') + text))
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.on('data', (text) => output.set(child, (output.get(child) ?? '') + text))
+  }
   return child
 }
 

@@ -43,7 +43,11 @@ const view = (visible = true) => (
 beforeEach(() => {
   useUsageStore.setState(useUsageStore.getInitialState())
   useSettingsStore.setState({ global: null })
-  mainProcess.answerCall(method.queryUsageSummary, () => ({ rows: ROWS, totalMergedPrs: 4 }))
+  mainProcess.answerCall(method.queryUsageSummary, () => ({
+    rows: ROWS,
+    totalUsage: [sonnet(2.5)],
+    totalMergedPrs: 4,
+  }))
   mainProcess.answerCall(method.queryUsageDailyChart, () => ({}))
   mainProcess.answerCall(method.queryUsageTimeSpent, () => ({
     rows: [{ day: '2026-03-10', category: 'ai-code', durationSeconds: 600n }],
@@ -55,7 +59,7 @@ it('prices, searches and sorts the issues', async () => {
   await screen.findByRole('table')
   expect(issues()).toEqual(['#1 Add a checkout $3.50', 'Ada $6.00'])
   expect(rowsOf('Usage by issue')[0]).toContain('10m')
-  expect(['Logged Usage', 'Logged Usage / Issue', 'Issues', 'PRs'].map(card)).toEqual(['$9.50', '$4.75', '2', '4'])
+  expect(['Logged Usage', 'Logged Usage / Issue', 'Issues', 'PRs'].map(card)).toEqual(['$7.50', '$3.75', '2', '4'])
   expect(screen.getByRole('region', { name: 'Time Spent' }).querySelector('circle')?.textContent).toBe('AI Coding: 10m')
 
   const firstAfterClick = async () => {

@@ -19,6 +19,7 @@ import { isRuntime, RUNTIME_TABLES } from '../runtime-tables'
 import { buildCostResponse } from './session-cost'
 import {
   queryTotalMergedPrs,
+  queryTotalUsage,
   queryUsageDailyChart,
   queryUsageSessionsByIssueUri,
   queryUsageSessionsByParentId,
@@ -67,7 +68,8 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
       respondInTurn(method.queryUsageSummary.output, async () => {
         const rows = await createInSteps(UsageIssueModelRowSchema, queryUsageSummary(connection, query))
         rows.sort((a, b) => Number(a.endedAt < b.endedAt) - Number(a.endedAt > b.endedAt))
-        return { rows, totalMergedPrs: queryTotalMergedPrs(connection, query) }
+        const totalUsage = queryTotalUsage(connection, query).map(withInt64Tokens)
+        return { rows, totalUsage, totalMergedPrs: queryTotalMergedPrs(connection, query) }
       }),
 
     queryUsageSessions: (query) =>

@@ -41,7 +41,7 @@ async function createMonth() {
 
 it('sums the three runtimes by issue and model', async () => {
   const { calls } = await createMonth()
-  const { rows, totalMergedPrs } = await calls.queryUsageSummary(MARCH)
+  const { rows, totalUsage, totalMergedPrs } = await calls.queryUsageSummary(MARCH)
   expect(rows.at(-1)?.groupKey).toBe('o1')
   const byKey = Object.fromEntries(rows.map((row) => [`${row.groupKey} ${row.model}`, row]))
   expect(Object.keys(byKey)).toHaveLength(6)
@@ -61,6 +61,13 @@ it('sums the three runtimes by issue and model', async () => {
     'ivra/#2 opus': { requestCount: 2, totalDurationSeconds: 1200n },
     'o1 kimi': { issueKey: '', title: 'No Issue – o1', outputTokens: 50n, costUsd: 0.5 },
   })
+  // The session of both issues counts once.
+  expect(totalUsage.map(({ model, outputTokens }) => `${model} ${outputTokens}`)).toEqual([
+    'gpt 20',
+    'haiku 50',
+    'kimi 50',
+    'opus 4',
+  ])
   expect(totalMergedPrs).toBe(3)
 })
 

@@ -66,6 +66,13 @@ export function* queryUsageSummary(connection: DatabaseConnection, query: UsageQ
   }
 }
 
+/** By model. Counts a session once, however many issues it is linked to. */
+export function queryTotalUsage(connection: DatabaseConnection, query: UsageQuery): TokenCounts[] {
+  const usage = forAllRuntimes((tables) => selectModelUsage(tables, IN_BOUND))
+  const sql = `SELECT model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd FROM (${usage}) AS usage GROUP BY ${BY_MODEL}`
+  return run<TokenCounts>(connection, 'queryTotalUsage', sql, boundOf(query))
+}
+
 export function queryTotalMergedPrs(connection: DatabaseConnection, query: UsageQuery): number {
   const merges = forAllRuntimes(({ sessions }) => `SELECT merged_prs FROM ${sessions} AS session WHERE ${IN_BOUND}`)
   const sql = `SELECT sum(merged_prs) AS total FROM (${merges})`

@@ -4,7 +4,7 @@ import { EmptyState, SectionHeading, tellFailure } from '@ui/shell'
 import { Download, SearchX } from 'lucide-react'
 import { memo, useDeferredValue, useMemo, useState } from 'react'
 import { exportUsageWorkbook } from '../export-workbook'
-import { type Pricing, sumCostCents } from '../pricing'
+import { type Pricing, rowCostCents, sumCostCents } from '../pricing'
 import { StatCards } from '../stat-cards'
 import {
   filterIssueGroups,
@@ -41,9 +41,13 @@ export const UsageDashboard = memo(function UsageDashboard({
   const filtered = filterIssueGroups(groups, tokens)
   const sorted = sortIssueGroups(filtered, sort)
 
-  const totalCents = sumCostCents(filtered)
-  const mergedPrs =
-    tokens.length === 0 ? report.summary.totalMergedPrs : filtered.reduce((sum, group) => sum + group.mergedPrs, 0)
+  const { totalUsage, totalMergedPrs } = report.summary
+  const isSearching = tokens.length > 0
+  // A session of several issues is in the group of each, but was paid for once.
+  const totalCents = isSearching
+    ? sumCostCents(filtered)
+    : totalUsage.reduce((sum, row) => sum + rowCostCents(row, pricing), 0)
+  const mergedPrs = isSearching ? filtered.reduce((sum, group) => sum + group.mergedPrs, 0) : totalMergedPrs
   return (
     <div className={styles.dashboard}>
       <StatCards

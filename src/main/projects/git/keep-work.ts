@@ -39,10 +39,20 @@ export async function quitRebase(worktree: string): Promise<void> {
 /** Adds the tracked changes to the stash list, and leaves the files as they are. */
 export async function stashChanges(worktree: string, message: string): Promise<KeptWork[]> {
   // All worktrees share the list, so after `git stash push` the newest entry could be another tab's.
-  const commit = (await git(worktree, ['stash', 'create', `Ivra: ${message}`])).stdout.trim()
+  const created = await git(worktree, ['stash', 'create', `Ivra: ${message}`], { allow: [0, 1] })
+  // git cannot stash in the middle of a merge.
+  const commit = created.code === 0 ? created.stdout.trim() : await commitTrackedChanges(worktree)
   if (!commit) return []
   await git(worktree, ['stash', 'store', `--message=${message}`, commit])
   return [{ kind: 'stash', ref: 'refs/stash', restoreCommand: `git stash apply ${commit}` }]
+}
+
+/** The id of a commit that `git stash apply` can restore, also while files are in conflict. */
+async function commitTrackedChanges(worktree: string): Promise<string | undefined> {
+  const snapshot = await startSnapshot(worktree)
+  const { stdout } = await git(worktree, ['diff', '--name-only', '--no-renames', '-z', 'HEAD'])
+  await snapshot.add(stdout.split('\0').filter(Boolean))
+  return snapshot.kept()[0]?.ref.split('/').at(-1)
 }
 
 /**

@@ -161,6 +161,24 @@ it("keeps the commits of the tab's own branch and a stash, also when reset from 
   expect(readFiles(path)).toMatchObject({ 'README.md': 'edited' })
 })
 
+it.each(['merge', 'rebase'])(
+  'stashes and resets a worktree whose agent was stopped in a conflicting %s',
+  async (how) => {
+    const { repository, page, path, inTab, commitInTab } = await createProject()
+    commitInTab({ 'README.md': 'ours' })
+    await repository.commit('main', { 'README.md': 'theirs' })
+    expect(() => inTab(how, 'main')).toThrow()
+    writeFiles(path, { 'untracked.txt': 'stays' })
+
+    const { kept } = await page.stashAndReset(path, 'before lunch')
+    expect(inTab('status', '--porcelain')).toBe('?? untracked.txt')
+    expect(inTab('rev-parse', 'HEAD')).toBe(inTab('rev-parse', 'main'))
+    expect(inTab('stash', 'list')).toContain('before lunch')
+    expect(kept.map(({ kind }) => kind)).toContain('stash')
+    expect(inTab('show', 'stash@{0}:README.md')).toContain('<<<<<<<')
+  },
+)
+
 it("does not move the tab's own branch while a local pull request is open for it", async () => {
   const { page, localPrs, path, ownBranch, inTab, commitInTab } = await createProject()
   const commit = commitInTab({ 'own.txt': 'in review' })

@@ -92,6 +92,12 @@ export function createFailureMessage(idPrefix: string, content: string): ChatMes
   return { ...createSystemMessage(idPrefix, content), isFailure: true }
 }
 
+/** `reason` is Claude Code's own text, and it refuses /login in a chat. */
+export function createApiFailureMessage(reason: string): ChatMessage {
+  const explained = reason.replace(/\brun \/login\b/i, '$& in a terminal with Claude Code')
+  return createFailureMessage('result', `Error: ${explained}`)
+}
+
 export function createUserMessage(content: string, attachments?: ChatAttachment[]): ChatMessage {
   return { id: createMessageId('user'), role: 'user', content, ...(attachments?.length && { attachments }) }
 }

@@ -299,11 +299,14 @@ describe('attaching', () => {
   })
 
   it('shows a failure of the API in the transcript as a failure, and once', () => {
-    const replay = replayOf({ ...said('No credit'), isApiErrorMessage: true })
-    const record: SdkMessage = { type: 'result', subtype: 'success', is_error: true, result: 'No credit' }
+    const result = 'Not logged in · Please run /login'
+    const replay = replayOf({ ...said(result), isApiErrorMessage: true })
+    const record: SdkMessage = { type: 'result', subtype: 'success', is_error: true, result }
     for (const failures of [[], [{ kind: 'result' as const, record }]]) {
       attach(false, [], { sessions: [{ tabId, runtime: 'claude', isTurnRunning: false, replay, failures }] })
-      expect(getConversation(tabId).messages).toMatchObject([{ content: 'Error: No credit', isFailure: true }])
+      expect(getConversation(tabId).messages).toMatchObject([
+        { content: `Error: ${result} in a terminal with Claude Code`, isFailure: true },
+      ])
     }
   })
 

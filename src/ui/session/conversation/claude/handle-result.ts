@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@shared/error-message'
 import { patchTab } from '../../tabs'
 import { classifyAgentError } from '../agent-errors'
-import { createFailureMessage, createIvraMessage, createSystemMessage } from '../chat-message'
+import { createApiFailureMessage, createFailureMessage, createIvraMessage, createSystemMessage } from '../chat-message'
 import { appendMessage, getConversation, patchSessionState, updateMessages } from '../conversations-store'
 import { isHelpChat } from '../help-chat-id'
 import { putMessage } from '../message-list'
@@ -49,14 +49,11 @@ export function stopTurn(tabId: string): void {
 function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
   const text = result || errors?.map(errorMessageOf).join('; ') || 'Unknown error'
   const { kind, userMessage } = classifyAgentError({ message: result, errors })
-  const line =
-    kind === 'context_exceeded'
-      ? createIvraMessage(userMessage, 'warn')
-      : createFailureMessage('result', `Error: ${text}`)
+  const line = kind === 'context_exceeded' ? createIvraMessage(userMessage, 'warn') : createApiFailureMessage(text)
   updateMessages(tabId, (messages) => {
     // Claude Code first sends an API failure as if the model had said it. The line takes that message's place and id.
     const last = messages.at(-1)
-    const isSame = last && last.role !== 'user' && [text, `Error: ${text}`].includes(last.content)
+    const isSame = last && last.role !== 'user' && [text, `Error: ${text}`, line.content].includes(last.content)
     return putMessage(messages, isSame ? { ...line, id: last.id } : line)
   })
   markFailedTurn(tabId)

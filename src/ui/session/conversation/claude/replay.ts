@@ -1,4 +1,4 @@
-import { type ChatMessage, createFailureMessage } from '../chat-message'
+import { type ChatMessage, createApiFailureMessage } from '../chat-message'
 import { appendAssistantMessage, applyToolResults, isPending, type MessageList, putMessage } from '../message-list'
 import { convertAssistantMessage, replayPromptToChatMessage, toolResultsOf } from './convert-message'
 import type { SdkMessage } from './sdk-message'
@@ -9,7 +9,7 @@ export function convertReplayBatch(records: SdkMessage[]): MessageList {
     if (!record.message?.content) return messages
     if (record.isApiErrorMessage) {
       const { id, content } = convertAssistantMessage(record)
-      return putMessage(messages, { ...createFailureMessage('result', `Error: ${content}`), id })
+      return putMessage(messages, { ...createApiFailureMessage(content), id })
     }
     if (record.type === 'assistant') return appendAssistantMessage(messages, convertAssistantMessage(record))
     if (record.type !== 'user') return messages

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, it, onTestFinished } from 'vitest'
 import { findClaudeCode } from './builders/claude-code'
-import { type ModelScript, type ModelStep, startModelServer } from './builders/model-server'
+import { httpError, type ModelScript, type ModelStep, startModelServer } from './builders/model-server'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { pastePicture } from './builders/paste-picture'
 import { processesWith } from './builders/processes'
@@ -112,6 +112,7 @@ it('works a dispatched issue in the terminal engine, from the trust screen throu
 it('works a dispatched issue in the headless engine as a chat, and resumes it after a restart', async () => {
   const run = await dispatchIssue('cli_chat', function* ({ prompt, request }) {
     if (prompt.includes('Are you back')) return 'Back again.'
+    if (prompt.includes('Pay')) return httpError('no credit')
     if (prompt.includes('Look at this'))
       return JSON.stringify(request.messages).includes('image/png') ? 'A logo.' : 'What?'
     if (!prompt.includes('[route:work] 1')) return 'Understood'
@@ -125,13 +126,20 @@ it('works a dispatched issue in the headless engine as a chat, and resumes it af
   await terminal.pane.waitFor({ state: 'hidden' })
   expect(run.status()).toBe('In Progress')
 
-  await reload(page)
   const composer = page.getByRole('textbox', { name: 'Message' })
+  const failureMark = page.getByTestId(`tab-${run.tabId}`).getByText('Stopped by an error')
+  await composer.fill('Pay')
+  await composer.press('Enter')
+  await chat.getByText(/Error: Credit balance/i).waitFor()
+  await failureMark.waitFor()
+  await reload(page)
+  await failureMark.waitFor()
   await composer.fill('Look at this\npicture')
   await pastePicture(page)
   await page.getByAltText('shot.png').waitFor()
   await composer.press('Enter')
   await chat.getByText('A logo.').waitFor()
+  await failureMark.waitFor({ state: 'detached' })
   await page.getByRole('main').getByRole('button', { name: 'Send', exact: true }).waitFor()
   expect(await chat.getByText('The greeting is committed.').count()).toBe(1)
 

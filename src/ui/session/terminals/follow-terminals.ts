@@ -1,7 +1,15 @@
 import type { LiveTerminal, TerminalAgentStatus } from '@shared/agent-sessions'
 import type { AgentTab } from '@ui/project'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
-import { clearMark, endTurn, handleReplay, resetSessionState } from '../conversation'
+import {
+  clearFailureMark,
+  clearMark,
+  endTurn,
+  getConversation,
+  handleReplay,
+  markFailedTurn,
+  resetSessionState,
+} from '../conversation'
 import { findTab, patchTab, useTabs } from '../tabs'
 import { forgetTerminalOutput, receiveTerminalOutput, replaceTerminalOutput } from './terminal-output'
 
@@ -47,12 +55,14 @@ export function adoptTerminals(terminals: LiveTerminal[]): void {
     replaceTerminalOutput(id, output)
     if (replay) handleReplay(replay)
     if (status) receiveStatus(id, status)
+    if (status === 'idle' && getConversation(id).messages.at(-1)?.isFailure) markFailedTurn(id)
   }
 }
 
 function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
   setStatus(tabId, status)
   if (status === 'starting') slowStartTimers.set(tabId, setTimeout(setStatus, SLOW_START_MS, tabId, 'slow-start'))
+  if (status === 'busy') clearFailureMark(tabId)
   // A transcript has no record for the end of a turn.
   if (status === 'idle') endTurn(tabId, 'completed')
 }

@@ -13,7 +13,7 @@ import {
 } from '../conversations-store'
 import { appendAssistantMessage, applyToolResults, closeOwnToolCalls, findToolCall } from '../message-list'
 import { putArtifact } from '../stores/artifact-store'
-import { clearFailureMark } from '../turns'
+import { clearFailureMark, endTurn, markFailedTurn } from '../turns'
 import { convertAssistantMessage, toolResultsOf } from './convert-message'
 import { handleResult } from './handle-result'
 import { convertReplayBatch, mergeReplay } from './replay'
@@ -61,6 +61,13 @@ const handlers: Record<string, Handler> = {
 
   assistant(tabId, record) {
     if (!record.message?.content) return
+    if (record.isApiErrorMessage) {
+      // The agent runs in a terminal: a transcript has no record for the end of a turn.
+      handleReplay({ tabId, messages: [{ tabId, message: record }] })
+      endTurn(tabId, 'completed')
+      markFailedTurn(tabId)
+      return
+    }
     const message = convertAssistantMessage(record)
     const isOwn = !message.parentToolUseId
     const streamId = isOwn ? finalizeStream(tabId) : undefined

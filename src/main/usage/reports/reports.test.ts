@@ -129,7 +129,8 @@ it('lists the sessions of an issue, or one session without an issue', async () =
 })
 
 it('charts the cost of the last seven days, and the time of the whole range', async () => {
-  const { calls } = await createMonth()
+  const { calls, link } = await createMonth()
+  link('codex', 'x1', '#2', { command: 'review' })
   const daily = await calls.queryUsageDailyChart(MARCH)
   expect(daily).toMatchObject({ effectiveDateMin: '2026-03-06', effectiveDateMax: '2026-03-12' })
   expect(daily.rows.map(({ day, model }) => `${day} ${model}`)).toEqual([

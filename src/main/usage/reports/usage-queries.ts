@@ -124,11 +124,14 @@ export function queryUsageDailyChart(connection: DatabaseConnection, query: Usag
   return { rows, effectiveDateMin, effectiveDateMax: query.dateMax }
 }
 
-/** Sub-agents have no links of their own, so their time is of the category "unknown". */
+/**
+ * Sub-agents have no links of their own, so their time is of the category "unknown". Several issues of one session
+ * usually have the same command, and then its time counts once.
+ */
 export function queryUsageTimeSpent(connection: DatabaseConnection, query: UsageQuery) {
   const sessions = forAllRuntimes(
-    ({ sessions, links, id }) => `SELECT ${CATEGORY} AS category, date(session.first_request_start_at) AS day,
-        ${DURATION} AS seconds
+    ({ sessions, links, id }) => `SELECT DISTINCT ${id}, ${CATEGORY} AS category,
+        date(session.first_request_start_at) AS day, ${DURATION} AS seconds
       FROM ${sessions} AS session LEFT JOIN ${links} AS link USING (${id}) WHERE ${IN_BOUND}`,
   )
   return run<{ durationSeconds: number | null }>(

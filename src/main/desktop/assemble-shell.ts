@@ -2,6 +2,7 @@ import type { Server } from 'node:http'
 import type { ShellOptions } from '.'
 import type { Browser } from './browser'
 import { createDialogs } from './dialogs'
+import { findBrowser } from './find-browser'
 import type { FirstWindowMemory } from './first-window'
 import type { InstanceLock } from './instance-lock'
 import { isHeldBack, Notices } from './notices'
@@ -149,8 +150,16 @@ export function assembleShell({
     cookieStored = devtools.send('Storage.setCookies', { cookies: [cookie] })
     cookieStored.catch(() => {})
     devtools.send('Browser.grantPermissions', { origin: pages.origin, permissions }).catch(() => {})
-    const screens = await devtools.page(firstPage.session).send('Emulation.getScreenInfos')
-    workAreas = screens.screenInfos
+    const { screenInfos } = await devtools
+      .page(firstPage.session)
+      .send('Emulation.getScreenInfos')
+      .catch((error: Error) => {
+        // So an older browser answers a command that it does not know.
+        if (!error.message.endsWith("wasn't found")) throw error
+        const browser = findBrowser()
+        throw new Error(`${browser} is too old. Update it, or name another browser in the setting IVRA_BROWSER.`)
+      })
+    workAreas = screenInfos
       .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
       .map(({ availLeft, availTop, availWidth, availHeight }) => ({
         x: availLeft,

@@ -1,11 +1,28 @@
 import type { ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { startServer } from '../../../../test/builders/http-server'
 import { createPrompts } from '../prompts/prompts'
 import type { SessionEvents } from '../sessions/session-events'
 import { createHttpClient } from './opencode-client'
 import { OpenCodeSession } from './opencode-session'
+
+it('reports an interruption only while a turn runs', async () => {
+  const broadcastSdkEvent = vi.fn()
+  const events = { broadcastSdkEvent } as unknown as SessionEvents
+  const place = {
+    directory: '/work',
+    mcpServers: {},
+    server: { start: vi.fn(), getClient: () => undefined, onEvent: () => () => {} },
+  }
+  const prompts = createPrompts(events, 60_000)
+  const session = new OpenCodeSession({ tabId: 't', sessionId: 's', place, settings: {}, events, prompts })
+  await session.interrupt()
+  expect(broadcastSdkEvent).not.toHaveBeenCalled()
+  session.isTurnRunning = true
+  await session.interrupt()
+  expect(broadcastSdkEvent.mock.calls).toEqual([['sdk.onError', expect.objectContaining({ interrupted: true })]])
+})
 
 it('asks once for what was requested while its event stream was down, and rejects what is open at its end', async () => {
   const answers: Record<string, unknown> = { '/mcp': {}, '/session/status': {}, '/session/s/message': [] }

@@ -92,8 +92,9 @@ export class OpenCodeSession implements AgentSession {
 
   async interrupt(): Promise<void> {
     const { tabId, events } = this.#needs
+    const wasRunning = this.isTurnRunning
     await this.#abort()
-    if (this.#isKilled) return
+    if (this.#isKilled || !wasRunning) return
     this.isTurnRunning = false
     this.#feed.flush()
     events.broadcastSdkEvent('sdk.onError', { tabId, error: { message: 'interrupted' }, interrupted: true })

@@ -107,7 +107,12 @@ function Editor({ client, configurations, reload }: EditorProps) {
         <RunConfigFormFields draft={draft} onChange={setDraft} />
         <footer>
           {failure && <p role="alert">{failure}</p>}
-          <Button type="submit" disabled={!fields} loading={isSaving}>
+          <Button
+            type="submit"
+            title={fields ? undefined : 'The configuration needs a name, and so does each command.'}
+            disabled={!fields}
+            loading={isSaving}
+          >
             Save
           </Button>
         </footer>

@@ -19,6 +19,7 @@ export function RunConfigFormFields({
       <TextInput
         label="Configuration Name"
         placeholder="e.g. Full Stack Dev"
+        autoFocus={!draft.configId}
         value={draft.name}
         onChange={(event) => onChange({ ...draft, name: event.target.value })}
       />

@@ -1,6 +1,6 @@
 import { Banner, TitleBar } from '@ui/shell'
 import { ArrowRight, CircleQuestionMark } from 'lucide-react'
-import { useEffect } from 'react'
+import { type MouseEvent, useEffect } from 'react'
 import { useSearchParams } from 'react-router'
 import { ChatView } from '../chat-view'
 import styles from './help-page.module.css'
@@ -43,13 +43,19 @@ export function HelpPage() {
 }
 
 function Welcome({ onAsk }: { onAsk(question: string): void }) {
+  function ask(suggestion: string, { currentTarget }: MouseEvent<HTMLElement>) {
+    // The suggestions go away, and would take the keyboard focus with them.
+    currentTarget.closest('main')?.querySelector('textarea')?.focus()
+    onAsk(suggestion)
+  }
+
   return (
     <div className={styles.welcome}>
       <CircleQuestionMark size={22} strokeWidth={1.75} aria-hidden />
       <h1>How can we help?</h1>
       <div>
         {HELP_SUGGESTIONS.map((suggestion) => (
-          <button key={suggestion} type="button" onClick={() => onAsk(suggestion)}>
+          <button key={suggestion} type="button" onClick={(event) => ask(suggestion, event)}>
             {suggestion}
             <ArrowRight size={14} aria-hidden />
           </button>

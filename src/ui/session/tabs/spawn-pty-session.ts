@@ -3,7 +3,7 @@ import type { TabStatus } from '@shared/tab-status'
 import type { PtySpawnRequest } from '@shared/terminals'
 import { callsOf } from '@ui/shell'
 import { tabCalls } from './tab-records'
-import { patchTab } from './tabs-store'
+import { findTab, patchTab } from './tabs-store'
 
 /** Starts the terminal process of a tab or sub-tab. */
 export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
@@ -11,6 +11,8 @@ export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
     .syncIvraDirectory({ directoryPath: request.cwd })
     .catch(() => {})
   WindowBridge.terminal.spawn(request)
+  // Sub-tabs have no status.
+  if (!findTab(request.tabId)) return
   const statusJson = statusText({ message: 'Session starting' })
   patchTab(request.tabId, { lastStatusUpdate: statusJson })
   tabCalls.updateTabStatus({ tabId: request.tabId, statusJson }).catch(() => {})

@@ -37,6 +37,17 @@ it("brings a deleted worktree back once, on its last branch, the tab's or a new 
   expect(await repairAfter('--detach')).toBe(`repair-${tabId.slice(0, 8)}`)
 })
 
+it("leaves the user's own worktree alone whose disk is not mounted", async () => {
+  const { repository, worktreePath, repair, branch, baseBranch } = await createTab()
+  const [disk, unmounted] = ['disk', 'unmounted'].map((name) => join(temporaryFolder(), name)) as [string, string]
+  repository.git('worktree', 'add', '--quiet', '-b', 'mine', disk)
+  renameSync(disk, unmounted)
+  rmSync(worktreePath, { recursive: true })
+  await repair()
+  renameSync(unmounted, disk)
+  expect([await branch(), repository.git('-C', disk, 'branch', '--show-current')]).toEqual([baseBranch, 'mine'])
+})
+
 it('keeps uncommitted work: in place when the project was moved, and aside when the worktree is beyond repair', async () => {
   const { worktreePath, baseBranch, repository, connection, repair, branch, keptFolders } = await createTab()
   writeFiles(worktreePath, { 'work.txt': 'Unsaved' })

@@ -7,10 +7,10 @@ import { createTurns } from '@main/core/turns'
 import {
   addWorktree,
   currentBranch,
+  forgetMissingWorktree,
   isValidGitWorktree,
   listWorktrees,
   prepareWorktreePath,
-  pruneWorktrees,
   reattachWorktree,
 } from '../git/worktrees'
 import { findProject } from '../records/repository-record'
@@ -44,8 +44,8 @@ export async function repairWorktree(connection: DatabaseConnection, path: strin
 async function recreateWorktree(repository: string, targetPath: string, baseBranch: string | null, tabId: string) {
   // An agent that goes on with its session expects the branch that it was working on, with its commits.
   const lastBranch = await findLastBranch(repository, targetPath)
-  await pruneWorktrees(repository)
   await prepareWorktreePath(targetPath)
+  await forgetMissingWorktree(repository, targetPath)
   for (const branch of new Set([lastBranch, baseBranch])) {
     if (!branch) continue
     try {
@@ -60,7 +60,7 @@ async function recreateWorktree(repository: string, targetPath: string, baseBran
   logger.info('git', 'worktree', `Worktree repaired with new branch ${branch} (tabId=${tabId})`)
 }
 
-/** git lists a deleted worktree until it is pruned. */
+/** git lists a deleted worktree until it is told to forget it. */
 async function findLastBranch(repository: string, path: string): Promise<string | undefined> {
   const listedPath = join(await realPathOf(dirname(path)), basename(path))
   return (await listWorktrees(repository)).find((worktree) => worktree.path === listedPath)?.branch

@@ -194,6 +194,12 @@ it('reports starts that fail, gives up after three restarts, and starts again at
   expect(await pushOf('sdk.onError', 3)).toEqual({ tabId, error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId } })
   expect(session.agents.has(tabId)).toBe(false)
 
+  // A chat goes on without its deleted conversation.
+  await session.spawn({ role: 'admin', resumeSessionId: sessionId })
+  session.command('sdk.send', 'Hello')
+  expect((await session.resultOf(2)).result).toBe('Back')
+  expect(session.records()).toContainEqual({ type: 'conversation_deleted' })
+
   const program = join(session.place.home, 'bin', 'claude')
   rmSync(program)
   writeFileSync(program, '#!/bin/sh\nexit 1\n', { mode: 0o755 })

@@ -48,6 +48,14 @@ export async function transcriptPathOf(cwd: string, sessionId: string): Promise<
   return pathIn(folders.find((folder) => folder.startsWith(start) && existsSync(pathIn(folder))) ?? name)
 }
 
+/** Whether Claude Code still has the conversation, for whatever directory. It deletes old ones. */
+export async function hasTranscript(sessionId: string): Promise<boolean> {
+  if (!isSessionId(sessionId)) return false
+  const root = defaultProjectsDir()
+  const folders = await readdir(root).catch(() => [])
+  return folders.some((folder) => existsSync(join(root, folder, `${sessionId}.jsonl`)))
+}
+
 function configDirectory(): string {
   return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 }

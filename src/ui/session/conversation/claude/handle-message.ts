@@ -95,7 +95,13 @@ const handlers: Record<string, Handler> = {
 
   result: handleResult,
 
-  /** Sent by the main process, not by Claude Code. */
+  /** Sent by the main process, not by Claude Code, like the next one. */
+  conversation_deleted(tabId) {
+    const text =
+      'Claude Code no longer has this conversation; it deletes old ones. Your next message begins a new one. The files are unchanged.'
+    appendMessage(tabId, createIvraMessage(text, 'info'))
+  },
+
   worktree_restored(tabId) {
     const text = 'The deleted worktree was restored from its last commit. Uncommitted changes were deleted with it.'
     appendMessage(tabId, createIvraMessage(text, 'warn'))

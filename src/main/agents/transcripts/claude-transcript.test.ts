@@ -33,7 +33,7 @@ it('replays the latest messages and every artifact, and no bookkeeping', async (
   const path = writeTranscript(
     textOf([call('b'), ...artifact, result('b'), latest[0], ...bookkeeping, latest[1]]).trim(),
   )
-  expect(await loadReplayMessages(path, 2)).toEqual([...artifact, ...latest])
+  expect(await loadReplayMessages(path, 2)).toEqual([{ ...artifact[0], isCutOff: true }, artifact[1], ...latest])
   expect(await loadReplayMessages(`${path}.missing`)).toEqual([])
 })
 

@@ -9,6 +9,8 @@ export interface TranscriptRecord {
   isMeta?: boolean
   isCompactSummary?: boolean
   message?: { role?: string; content?: unknown }
+  /** Set on a replay's first message when earlier ones were left out. */
+  isCutOff?: boolean
   /** On "attachment" lines, which follow the prompt that mentioned the file. */
   attachment?: Attachment
 }
@@ -40,6 +42,7 @@ export async function loadReplayMessages(
   const artifactIds = new Set<string | undefined>()
   const earlierArtifacts: TranscriptRecord[] = []
   const recent: TranscriptRecord[] = []
+  let isCutOff = false
   const belongsToArtifact = (record: TranscriptRecord) =>
     toolCallsOf(record).some(({ id }) => artifactIds.has(id)) ||
     toolResultsOf(record).some(({ tool_use_id }) => artifactIds.has(tool_use_id))
@@ -55,11 +58,13 @@ export async function loadReplayMessages(
       recent.push(record)
       const dropped = recent.length > maxRecent ? recent.shift() : undefined
       if (dropped && belongsToArtifact(dropped)) earlierArtifacts.push(dropped)
+      else if (dropped) isCutOff = true
     }
   } catch {
     return []
   }
-  return [...earlierArtifacts, ...recent]
+  const [first, ...others] = [...earlierArtifacts, ...recent]
+  return first ? [isCutOff ? { ...first, isCutOff } : first, ...others] : []
 }
 
 /** A terminal takes a picture as the mention of a temporary file. This puts the picture in place of that mention. */

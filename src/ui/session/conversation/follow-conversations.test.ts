@@ -10,7 +10,7 @@ import { adoptConversations } from './adopt-conversations'
 import { emitIvraMessage, sendSdkMessage } from './chat-actions'
 import { createLearningPlaceholder } from './chat-message'
 import type { SdkBlock, SdkMessage, StreamEvent } from './claude/sdk-message'
-import { appendMessage, getConversation, useConversations } from './conversations-store'
+import { appendMessage, getConversation, setMessages, useConversations } from './conversations-store'
 import { useArtifactStore } from './stores/artifact-store'
 import { usePermissionPromptStore } from './stores/permission-prompt-store'
 import { useStructuredChoiceStore } from './stores/structured-choice-store'
@@ -264,6 +264,18 @@ describe('attaching', () => {
       'user: /compact now',
       'assistant: Bash (completed)',
     ])
+  })
+
+  it('says that a replay leaves out the beginning, unless the page still has it', () => {
+    const records = [{ ...said('Latest'), isCutOff: true }]
+    attach(false, records)
+    attach(false, records)
+    expect(chatLines(tabId)).toEqual(['ivra: The earlier part of this conversation is not shown.', 'assistant: Latest'])
+
+    setMessages(tabId, [])
+    push(said('Earlier'), said('Latest'))
+    attach(false, records)
+    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Latest'])
   })
 
   it('shows a replayed prompt as it was typed, without its mentioned files and with its pasted text as a tile', () => {

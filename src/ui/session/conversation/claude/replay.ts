@@ -3,8 +3,17 @@ import { appendAssistantMessage, applyToolResults, isPending, type MessageList, 
 import { convertAssistantMessage, replayPromptToChatMessage, toolResultsOf } from './convert-message'
 import type { SdkMessage } from './sdk-message'
 
+const CUT_OFF: ChatMessage = {
+  id: 'cut-off',
+  role: 'ivra',
+  content: 'The earlier part of this conversation is not shown.',
+  showSender: false,
+  ivraSeverity: 'info',
+}
+
 /** The chat that a transcript's records make. */
 export function convertReplayBatch(records: SdkMessage[]): MessageList {
+  const start = records[0]?.isCutOff ? [CUT_OFF] : []
   return records.reduce<MessageList>((messages, record) => {
     if (!record.message?.content) return messages
     if (record.isApiErrorMessage) {
@@ -15,7 +24,7 @@ export function convertReplayBatch(records: SdkMessage[]): MessageList {
     if (record.type !== 'user') return messages
     const prompt = replayPromptToChatMessage(record)
     return prompt ? putMessage(messages, prompt) : applyToolResults(messages, toolResultsOf(record), record.uuid)
-  }, [])
+  }, start)
 }
 
 /**
@@ -47,7 +56,10 @@ export function mergeReplay(messages: MessageList, replayed: MessageList): Messa
       cursor = position + 1
     }
   }
-  return [...merged, ...messages.slice(cursor), ...missing]
+  const all = [...merged, ...messages.slice(cursor), ...missing]
+  const shown = all.findIndex(({ role }) => role === 'user' || role === 'assistant')
+  // A page that has only reconnected still has the earlier part.
+  return all.filter((message, index) => message !== CUT_OFF || index < shown)
 }
 
 /** The agent may have got more than was typed, such as mentioned files, and it stores a command's alias resolved. */

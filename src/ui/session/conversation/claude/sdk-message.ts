@@ -12,6 +12,8 @@ export interface SdkMessage {
   aborted?: boolean
   /** Only in a transcript: the text is a failure of the API, not the model's answer. */
   isApiErrorMessage?: boolean
+  /** Only in a replay, on its first record: earlier messages were left out. */
+  isCutOff?: boolean
 
   // "stream_event"
   event?: StreamEvent

@@ -8,7 +8,10 @@ export type CommitResult = { success: true; hasOrigin: boolean; pushed: boolean 
 
 const ivraDirectory = callsOf(IvraDirectoryService)
 
-/** Creates the project's `.ivra` directory and loads its workflows. Never rejects. */
+/**
+ * Creates the project's `.ivra` directory and loads its workflows. Never rejects. The set-up level is not read again yet:
+ * the board would replace the checklist before the files are committed.
+ */
 export async function handleSetupLocal(directoryPath: string, mergePermissions: boolean): Promise<SetupResult> {
   try {
     const { valid, errors, workflow, customWorkflows } = await ivraDirectory.syncIvraDirectory({
@@ -18,7 +21,6 @@ export async function handleSetupLocal(directoryPath: string, mergePermissions: 
     if (!valid) return { success: false, error: errors.join(', ') || 'Setup failed' }
     if (workflow) useBoardStore.getState().setWorkflow(workflow, useSettingsStore.getState().repoId ?? undefined)
     if (customWorkflows) useCustomWorkflowStore.getState().setCustomWorkflows(customWorkflows)
-    await useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
     return { success: true }
   } catch (error) {
     return { success: false, error: errorMessageOf(error) || 'Setup failed' }
@@ -29,7 +31,9 @@ export async function handleSetupLocal(directoryPath: string, mergePermissions: 
 export async function handleCommitSetup(directoryPath: string): Promise<CommitResult> {
   try {
     const { success, hasOrigin, pushed, error } = await ivraDirectory.commitSetupChanges({ directoryPath })
-    return success ? { success, hasOrigin, pushed } : { success, error: error || 'Commit failed' }
+    if (!success) return { success, error: error || 'Commit failed' }
+    await useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
+    return { success, hasOrigin, pushed }
   } catch (error) {
     return { success: false, error: errorMessageOf(error) || 'Commit failed' }
   }

@@ -1,5 +1,6 @@
 import { Button, Checkbox, Code, Text } from '@mantine/core'
 import { PermissionsPreview } from '@ui/settings'
+import { useIvraCapabilitiesStore } from '@ui/shell'
 import { useState } from 'react'
 import { type CommitResult, handleCommitSetup, handleSetupLocal } from './set-up-project'
 
@@ -55,6 +56,7 @@ function ConfigureStep({ directoryPath, onConfigured }: Props & { onConfigured()
 }
 
 function CommitStep({ directoryPath }: Props) {
+  const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
   const [isBusy, setIsBusy] = useState(false)
   const [result, setResult] = useState<CommitResult>()
 
@@ -83,6 +85,11 @@ function CommitStep({ directoryPath }: Props) {
         {result ? 'Commit manually: ' : 'Or commit manually: '}
         <Code>{COMMIT_COMMAND}</Code>
       </Text>
+      {result && (
+        <Button variant="default" onClick={refreshCapabilityLevel}>
+          Continue without committing
+        </Button>
+      )}
     </>
   )
 }

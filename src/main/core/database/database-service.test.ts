@@ -34,13 +34,13 @@ it('creates the database, and changes nothing at the next start', async () => {
 
   await first.initialize()
   expect(statSync(file(folder)).mode & 0o777).toBe(0o600)
-  expect(await first.runMigrations()).toMatchObject({ appliedCount: 126, currentVersion: 130 })
+  expect(await first.runMigrations()).toMatchObject({ appliedCount: 127, currentVersion: 131 })
   first.connection.close()
 
   const second = start(folder)
   await second.initialize()
-  expect(await second.runMigrations()).toMatchObject({ appliedCount: 0, currentVersion: 130 })
-  expect(second.getSchemaVersion()).toBe(130)
+  expect(await second.runMigrations()).toMatchObject({ appliedCount: 0, currentVersion: 131 })
+  expect(second.getSchemaVersion()).toBe(131)
   second.connection.close()
 })
 
@@ -147,7 +147,7 @@ describe('a file that this version cannot use', () => {
       fault: 'damaged in a table that the pending migrations do not read',
       reason: /is damaged \(Tree /,
       async prepare(folder: string) {
-        const older = Object.entries(migrationFiles).filter(([path]) => !path.includes('000130'))
+        const older = Object.entries(migrationFiles).filter(([path]) => !path.includes('000131'))
         const connection = await createDatabase(folder, Object.fromEntries(older))
         const page = connection.queryOne<{ rootpage: number }>(
           "SELECT rootpage FROM sqlite_master WHERE name = 'repository_window_tab_role'",

@@ -221,6 +221,7 @@ it('ends with the declared tables, columns, keys and indexes', async () => {
     { name: 'sum_new_claude_request' },
     { name: 'sum_new_opencode_request' },
     { name: 'sum_changed_opencode_request' },
+    { name: 'sum_changed_claude_request' },
   ])
 })
 

@@ -49,9 +49,9 @@ export async function analyzeFile(filePath: string): Promise<SessionAnalysis> {
 
     const messageId = asText(message.id) ?? `__anon_${anonymousLines++}`
     const timestamp = asText(line.timestamp) ?? ''
+    const tokens = tokensOf(message.usage)
     let request = requests.get(messageId)
     if (!request) {
-      const tokens = tokensOf(message.usage)
       request = {
         index: requests.size + 1,
         messageId,
@@ -67,6 +67,8 @@ export async function analyzeFile(filePath: string): Promise<SessionAnalysis> {
       requests.set(messageId, request)
       previous = request
     }
+    // The first lines of a response can be written before the number of its output tokens is known.
+    request.outputTokens = Math.max(request.outputTokens, tokens.outputTokens)
     request.lines.push({ timestamp, contentTypes: asList(message.content).map(blockTypeOf) })
   }
   return { sessionId: basename(filePath, '.jsonl'), filePath, cwd, gitBranch, requests: [...requests.values()] }

@@ -124,6 +124,16 @@ it('keeps its figures when the transcript is cut mid-line, holds garbage, is ing
   ])
 })
 
+it('takes the output tokens of a response from its last lines when the first was written too early', async () => {
+  const { service, calls, path, stored } = await registerSession(user(0) + assistant(1, 'a', 1, { type: 'thinking' }))
+  await service.reingest('s1')
+  appendFileSync(path, assistant(2, 'a', 900) + assistant(3, 'a', 900, { type: 'tool_use' }) + assistant(4, 'b', 7))
+  await service.reingest('s1')
+  expect(await stored()).toEqual(['s1 1 a 900', 's1 2 b 7'])
+  const query = { dateMin: '2026-03-09', dateMax: '2026-03-11', repositoryWindowId: 'p1' }
+  expect((await calls.queryUsageSummary(query)).rows).toMatchObject([{ outputTokens: 907n, requestCount: 2 }])
+})
+
 it('keeps the requests stored before a failing one, and stores the rest at the next ingest', async () => {
   const responses = Array.from({ length: 600 }, (_, n) => assistant(n, `m${n}`, 1))
   const { service, connection, stored } = await registerSession(responses.join(''))

@@ -78,8 +78,8 @@ function timeSpanOf(requests: AnalyzedRequest[]) {
 }
 
 function upsertClaudeRequests(connection: DatabaseConnection, { sessionId, requests }: SessionAnalysis): Promise<void> {
-  const findStored = connection.prepare<{ id: number; index: number; lines: number; total: number }>(
-    `SELECT id, "index", cum_total_input_tokens AS total,
+  const findStored = connection.prepare<{ id: number; index: number; lines: number; total: number; output: number }>(
+    `SELECT id, "index", cum_total_input_tokens AS total, output_tokens AS output,
        (SELECT count(*) FROM claude_request_line WHERE claude_request_id = request.id) AS lines
      FROM claude_request AS request WHERE session_id = ? AND message_id = ?`,
   )
@@ -89,6 +89,7 @@ function upsertClaudeRequests(connection: DatabaseConnection, { sessionId, reque
        cum_cache_write_tokens, cum_cache_read_tokens, cum_total_input_tokens)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT (session_id, message_id) DO UPDATE SET "index" = excluded."index",
+       output_tokens = max(output_tokens, excluded.output_tokens),
        cum_cache_write_tokens = excluded.cum_cache_write_tokens, cum_cache_read_tokens = excluded.cum_cache_read_tokens,
        cum_total_input_tokens = excluded.cum_total_input_tokens`,
   )
@@ -99,13 +100,14 @@ function upsertClaudeRequests(connection: DatabaseConnection, { sessionId, reque
   )
 
   return storeInSteps(connection, requests, (request) => {
-    const { index, messageId, lines, cumTotalInputTokens } = request
+    const { index, messageId, lines, cumTotalInputTokens, outputTokens } = request
     const stored = findStored.get(sessionId, messageId)
     // A growing transcript is ingested again and again, and only its end changes.
-    if (stored?.index === index && stored.lines === lines.length && stored.total === cumTotalInputTokens) return
+    const isSame = stored?.index === index && stored.lines === lines.length && stored.total === cumTotalInputTokens
+    if (isSame && stored.output >= outputTokens) return
 
     const { lastInsertRowid } = upsert.run(
-      ...[sessionId, index, messageId, request.timestamp, request.model, request.inputTokens, request.outputTokens],
+      ...[sessionId, index, messageId, request.timestamp, request.model, request.inputTokens, outputTokens],
       ...[request.cacheWriteTokens, request.cacheWrite5mTokens, request.cacheWrite1hTokens, request.cacheReadTokens],
       ...[totalInputTokens(request), cacheHitRate(request)],
       ...[request.cumCacheWriteTokens, request.cumCacheReadTokens, cumTotalInputTokens],

@@ -14,6 +14,8 @@ interface ProvidersCardProps {
   showEngineChoice: boolean
 }
 
+const CLAUDE_MODELS = DEFAULT_MODEL_REGISTRY.filter(({ provider }) => provider === 'anthropic')
+
 /** Who supplies the models: Anthropic, and the providers that the user has connected in OpenCode. */
 export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoice }: ProvidersCardProps) {
   const connected = providers?.all.filter(({ id }) => providers.connected.includes(id)) ?? []
@@ -21,7 +23,7 @@ export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoi
     <div className={styles.providers}>
       <h3>Anthropic</h3>
       <SettingsCard>
-        <ProviderRow name="Claude" models={`${DEFAULT_MODEL_REGISTRY.length}+ models`} />
+        <ProviderRow name="Claude" models={`${CLAUDE_MODELS.length}+ models`} />
         {showEngineChoice && <EngineChoice />}
       </SettingsCard>
       {showOpenCode && (

@@ -19,6 +19,7 @@ it('sets up a project without configuration, then manages agents and issues in t
   const sidebar = page.getByRole('navigation')
   const row = (name: string) => sidebar.getByRole('button', { name, exact: true })
   await page.getByRole('button', { name: 'Set up', exact: true }).click()
+  await page.getByRole('button', { name: 'Do it for me' }).click()
   await page.getByRole('region', { name: 'To Do' }).waitFor()
   expect(existsSync(join(configuration, 'workflows.json'))).toBe(true)
 

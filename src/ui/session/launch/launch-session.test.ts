@@ -5,7 +5,7 @@ import { expect, it } from 'vitest'
 import { createAgentTab, createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, holdAnswer, openSession, sentTo, settle } from '../../../../test/builders/session'
-import { approveSdkTool, useWarmingUpStore } from '../conversation'
+import { approveSdkTool, getConversation, useWarmingUpStore } from '../conversation'
 import { findTab, isLaunching } from '../tabs'
 import { endSession } from './end-session'
 import { launchSession } from './launch-session'
@@ -69,6 +69,7 @@ it.each([
   await launchSession('ada', 5)
   expect([findTab('ada')?.session, isLaunching('ada'), chatOf('ada').at(-1)]).toEqual([undefined, false, says])
   expect(useWarmingUpStore.getState().tabs.has('ada')).toBe(false)
+  expect(getConversation('ada').messages.some(({ isLearning }) => isLearning)).toBe(false)
 })
 
 it("keeps the new dispatch when the stopped session's completion arrives late", async () => {

@@ -7,6 +7,7 @@ import {
   clearFailureMark,
   createFailureMessage,
   createIvraMessage,
+  endTurn,
   markFailedTurn,
   setLoading,
   useWarmingUpStore,
@@ -32,6 +33,7 @@ export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSigna
     const reason = errorMessageOf(error)
     log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
     if (!signal.aborted) {
+      endTurn(tabId, 'stopped')
       appendMessage(tabId, createFailureMessage('error', `Failed to start session: ${reason}`))
       markFailedTurn(tabId)
     }

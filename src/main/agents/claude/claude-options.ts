@@ -4,7 +4,7 @@ import type { EffortLevel, Options } from '@anthropic-ai/claude-agent-sdk/core'
 import { memoryDirectoryOf } from '@main/core/environment/claude-paths'
 import { extractModelId, getModelRegistry, resolveRuntime } from '@shared/models'
 import { readLocalAllowRules } from '../isolation/local-allow-rules'
-import { resolveBinary } from '../programs/find-program'
+import { resolveClaudeCode } from '../programs/find-program'
 import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
@@ -61,7 +61,7 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
 
 async function commonOptions({ request, dataDir, isolation }: SessionStart) {
   return {
-    pathToClaudeCodeExecutable: isolation.kind === 'host' ? await resolveBinary('claude', process) : 'claude',
+    pathToClaudeCodeExecutable: isolation.kind === 'host' ? await resolveClaudeCode() : 'claude',
     env: buildEnvVars(request.tabId, dataDir),
     permissionMode: 'acceptEdits',
     includePartialMessages: true,

@@ -19,6 +19,13 @@ export async function resolveBinary(name: string, machine: Machine): Promise<str
   return found
 }
 
+/** The failure is shown to the user whose agent cannot start. */
+export async function resolveClaudeCode(): Promise<string> {
+  return resolveBinary('claude', process).catch(() => {
+    throw new Error('Claude Code was not found on your PATH. Install it, then restart Ivra.')
+  })
+}
+
 /** The program that a terminal started beside this application would run. */
 export async function findOnPath(name: string, { platform, env }: Machine): Promise<string | undefined> {
   return firstProgram(placesOnPath(name, platform, env.PATH), platform)

@@ -1,6 +1,6 @@
 import { resolveDefaultShell } from '@main/core/environment/default-shell'
 import type { PtySpawnRequest } from '@shared/terminals'
-import { resolveBinary } from '../programs/find-program'
+import { resolveClaudeCode } from '../programs/find-program'
 import { injectShellIntegration } from './shell-integration'
 import type { TerminalCommand } from './terminal-command'
 
@@ -15,7 +15,7 @@ export async function hostCommandOf(request: PtySpawnRequest): Promise<TerminalC
   if (!request.directExec) return injectShellIntegration({ program: shell || resolveDefaultShell(), args, cwd, env })
   if (shell && shell !== 'claude') return { program: shell, args, cwd, env }
 
-  const program = await resolveBinary('claude', process)
+  const program = await resolveClaudeCode()
   const claudeArgs = withPermissionTool(args)
   // On Windows an installation by npm resolves to its script.
   if (/\.[cm]?js$/.test(program)) return { program: process.execPath, args: [program, ...claudeArgs], cwd, env }

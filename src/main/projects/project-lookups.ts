@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findProject } from './records/repository-record'
 import { findTab } from './records/tab-record'
-import { readReadyStatus, usesLocalTracker } from './workflow/load-workflow'
+import { readReadyStatus } from './workflow/load-workflow'
 
 /** For the subsystems below this one, which cannot import it. */
 export function projectLookups(connection: DatabaseConnection) {
@@ -9,6 +9,5 @@ export function projectLookups(connection: DatabaseConnection) {
     findTab: (tabId: string) => findTab(connection, tabId),
     findProject: (projectId: string) => findProject(connection, projectId),
     readReadyStatus,
-    usesLocalTracker,
   }
 }

@@ -80,7 +80,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
 
   /**
    * The host of the worktree's remotes, or local pull requests when there is none. If the host has no account, agents
-   * fall back to local pull requests; windows do so when the tracker is local too, or once the project has any.
+   * fall back to local pull requests; windows do so once the project has any.
    */
   async function openForWorktree(place: Place, isForAgent: boolean): Promise<Opened<SourceControlProvider>> {
     const { projectId, directory } = place
@@ -95,8 +95,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
       try {
         return await openSourceControl({ ...params, ...remoteToScmParams(selected) })
       } catch (error) {
-        const isOwn =
-          isForAgent || lookups.usesLocalTracker(place.projectDirectory) || hasOwnPullRequests(connection, projectId)
+        const isOwn = isForAgent || hasOwnPullRequests(connection, projectId)
         if (!(error instanceof MissingAccountError && isOwn)) throw error
       }
     }

@@ -13,7 +13,6 @@ export interface ProjectLookups {
   findProject(projectId: string): { id: string; directory_path: string } | undefined
   /** The name of the status that a project's workflow gives to new issues. */
   readReadyStatus(projectDirectory: string): string | undefined
-  usesLocalTracker(projectDirectory: string): boolean
 }
 
 /** Finds the project that a request is for. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import { registerService } from '@main/core/calls/service-registry'
@@ -41,12 +41,6 @@ beforeEach(async () => {
     },
   })
 })
-
-function trackIssuesInJira(): void {
-  const file = join(project.repository.path, '.ivra', 'workflows.json')
-  const tracker = { provider: 'jira', cloudId: 'cloud-1', projectKey: 'SHOP' }
-  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), tracker }))
-}
 
 async function addAccounts(accounts: Record<string, { token: string; baseUrl?: string }>) {
   for (const [provider, credential] of Object.entries(accounts)) {
@@ -105,7 +99,6 @@ describe('the account for a request', () => {
     await addAccounts({ jira: { token: 'tracker' }, linear: { token: 'tracker' } })
     expect(await tokenFor({ provider: 'jira' })).toBe('local')
     project.repository.git('remote', 'add', 'origin', 'https://github.com/acme/shop')
-    trackIssuesInJira()
     await expect(tokenFor({ provider: 'linear' })).rejects.toThrow('No credentials configured for provider: github')
   })
 
@@ -162,13 +155,11 @@ describe('the source control of a worktree', () => {
     return opened as ReturnType<typeof openSourceControl>
   }
 
-  it('is local without a remote, and without an account when the tracker is local or local pull requests exist', async () => {
+  it('is local without a remote, and with a remote that has no account once local pull requests exist', async () => {
     expect((await open()).providerName).toBe('local')
 
     const { id, providers, repository } = project
     repository.git('remote', 'add', 'origin', 'git@github.com:acme/shop.git')
-    expect((await open()).providerName).toBe('local')
-    trackIssuesInJira()
     await expect(open()).rejects.toThrow('No credentials configured for provider: github')
     const place = { worktreePath: repository.path, repoWindowId: id }
     expect(await providers.matchWorktreeRemotes(place)).toEqual({

@@ -9,7 +9,7 @@ export interface PullRequestRequestNeeds {
   endpoint: Pick<WindowEndpoint, 'broadcast'>
   /** For the usage reports. */
   countMergedPr(tabId: string): void
-  providers: Pick<Providers, 'withWorktreeScm'>
+  providers: Pick<Providers, 'withSourceControl' | 'withWorktreeScm'>
 }
 
 export type PullRequestRequests =
@@ -30,8 +30,9 @@ export function answerPullRequestRequests(
     }
 
   return {
-    async findPrForIssue({ cwd = '', repository_window_id: repoWindowId, issueNumber, project_key, team_key }) {
-      return providers.withWorktreeScm({ worktreePath: cwd, repoWindowId }, (sourceControl) =>
+    /** Asked before an agent starts, so like the agent's own calls it needs no account at the host. */
+    async findPrForIssue({ cwd, repository_window_id, issueNumber, project_key, team_key }) {
+      return providers.withSourceControl({ cwd, repository_window_id }, (sourceControl) =>
         sourceControl.findPrForIssue(issueNumber, project_key || team_key),
       )
     },

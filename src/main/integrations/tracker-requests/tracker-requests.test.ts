@@ -67,6 +67,16 @@ it("shows a project's board, and tells its other windows what has moved", async 
   )
 })
 
+it("needs no account at the remote's host to look for an issue's pull request, only to read one", async () => {
+  const { project, tracker } = await openWindow()
+  const { id: repository_window_id, repository } = project
+  repository.git('remote', 'add', 'origin', 'https://bitbucket.org/acme/shop')
+  expect(await tracker.findPrForIssue({ repository_window_id, cwd: repository.path, issueNumber: 1 })).toBeNull()
+  await expect(
+    tracker.getPrDetails({ repository_window_id, worktree_path: repository.path, pr_number: 1 }),
+  ).rejects.toThrow('No credentials configured for provider: bitbucket-cloud')
+})
+
 it('merges a pull request, which counts for the session of its tab', async () => {
   const { project, tracker, told } = await openWindow()
   const { id: tab_id, worktreePath: worktree_path } = await project.createTab('Agent', 'worker')

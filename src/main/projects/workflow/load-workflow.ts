@@ -32,10 +32,6 @@ export function readReadyStatus(directory: string): string | undefined {
   return names.get('ready') ?? names.get(workflow.queue.worker?.entries[0]?.status ?? '') ?? workflow.statuses[0]?.name
 }
 
-export function usesLocalTracker(directory: string): boolean {
-  return readWorkflow(directory)?.tracker?.provider === 'local'
-}
-
 /** The workflow of a project or worktree; undefined when it cannot be read. */
 function readWorkflow(directory: string): WorkflowSchema | undefined {
   try {

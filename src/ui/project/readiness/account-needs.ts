@@ -24,10 +24,11 @@ const CONNECTABLE_HOSTS = ['github', 'gitlab']
 
 export function accountNeeds({ credentials, projectId, trackerProvider, scmProvider }: AccountSources): AccountNeeds {
   const has = (provider: string) => !!credentialFor(credentials, provider, projectId)?.token
-  const isLocal = trackerProvider === 'local'
+  const isConnectable = !!scmProvider && CONNECTABLE_HOSTS.includes(scmProvider)
   return {
-    needsTrackerCredential: !!trackerProvider && !isLocal && !has(trackerProvider),
-    needsScmCredential: isLocal && !!scmProvider && CONNECTABLE_HOSTS.includes(scmProvider) && !has(scmProvider),
+    needsTrackerCredential: !!trackerProvider && trackerProvider !== 'local' && !has(trackerProvider),
+    // Whatever the tracker is, the pull requests belong to the remote's host.
+    needsScmCredential: !!trackerProvider && isConnectable && !has(scmProvider),
     trackerCredentialStatus: { github: has('github'), jira: has('jira'), linear: has('linear') },
     hasPerRepoToken: !!trackerProvider && !!credentials?.providers[ownKey(trackerProvider, projectId)]?.token,
   }

@@ -22,15 +22,16 @@ export function withoutLogin(url: string): string {
  * `https://host/path`, `ssh://git@host/path` or `git@host:path`. The host may be followed by the start of a path.
  */
 export function pathOnHost(url: string, host: string): string | undefined {
-  // Self-hosted servers often use an SSH port that their web address does not have.
   const address = withoutLogin(url).replace(/^(ssh:\/\/[^/:]+):\d+\//i, '$1/')
   const [, scheme, place = ''] = /^([a-z]+:\/\/)?(?:[^/@]*@)?(.*)$/i.exec(address) ?? []
-  const separator = place[host.length]
-  const isThere = place.slice(0, host.length).toLowerCase() === host.toLowerCase()
+  // Over SSH, self-hosted servers have neither the port nor the path of their web address.
+  const server = /^https?:/i.test(scheme ?? '') ? host : host.replace(/[:/].*/, '')
+  const separator = place[server.length]
+  const isThere = place.slice(0, server.length).toLowerCase() === server.toLowerCase()
   if (!isThere || !(separator === '/' || (separator === ':' && !scheme))) return undefined
   return (
     place
-      .slice(host.length + 1)
+      .slice(server.length + 1)
       .replace(/\/+$/, '')
       .replace(/\.git$/, '') || undefined
   )

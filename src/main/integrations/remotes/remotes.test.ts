@@ -20,7 +20,7 @@ it('reads the remotes of a repository without the logins in them', async () => {
 })
 
 describe('a remote', () => {
-  const configured = { github: 'https://ghe.example.com/', gitlab: 'https://git.example.com/gitlab' }
+  const configured = { github: 'https://ghe.example.com:8443/', gitlab: 'https://git.example.com/gitlab' }
 
   it.each([
     ['https://github.com/a/b.git', 'github', 'a', 'b'],
@@ -32,6 +32,7 @@ describe('a remote', () => {
     ['git@ghe.example.com:a/b.git', 'github', 'a', 'b'],
     ['ssh://git@ghe.example.com:2222/a/b.git', 'github', 'a', 'b'],
     ['https://git.example.com/gitlab/group/b', 'gitlab', 'group', 'b'],
+    ['git@git.example.com:group/b.git', 'gitlab', 'group', 'b'],
     ['git@bitbucket.org:a/b.git', 'bitbucket-cloud', 'a', 'b'],
     ['https://org@dev.azure.com/org/My%20Project/_git/b', 'azure-devops', 'org/My%20Project', 'b'],
     ['git@ssh.dev.azure.com:v3/org/project/b', 'azure-devops', 'org/project', 'b'],
@@ -75,6 +76,11 @@ describe('the account for a remote', () => {
     })
     expect(match([remoteUrl], { github: { token: 't' }, gitlab: { token: 't' } })).toBeUndefined()
     expect(match(['https://github.com/a/b'], { github: own, gitlab: own })).toBeUndefined()
+  })
+
+  it('is that of the first remote, whichever account was connected first', () => {
+    const urls = ['git@gitlab.com:a/b.git', 'https://github.com/a/mirror']
+    expect(match(urls, { github: {}, gitlab: {} })?.credentialKey).toBe('gitlab')
   })
 
   it("is the project's own before the shared one, and never another project's", () => {

@@ -21,15 +21,16 @@ export function resolveRemoteCredential(
   providers: Record<string, ProviderCredential>,
   projectId?: string,
 ): RemoteMatch | undefined {
-  const matches = Object.entries(providers).flatMap(([credentialKey, credential]) => {
-    const provider = credentialKey.split(':', 1)[0]
-    if (provider !== 'github' && provider !== 'gitlab') return []
-    const host = hostOf(serverOf(provider, credential))
-    return remoteUrls.flatMap((remoteUrl): RemoteMatch[] => {
+  // In the order of the remotes: a repository can have a mirror at another host.
+  const matches = remoteUrls.flatMap((remoteUrl) =>
+    Object.entries(providers).flatMap(([credentialKey, credential]): RemoteMatch[] => {
+      const provider = credentialKey.split(':', 1)[0]
+      if (provider !== 'github' && provider !== 'gitlab') return []
+      const host = hostOf(serverOf(provider, credential))
       const projectPath = pathOnHost(remoteUrl, host)
       return projectPath ? [{ provider, host, projectPath, credentialKey, remoteUrl }] : []
-    })
-  })
+    }),
+  )
   const ofProject = matches.filter(({ provider, credentialKey }) => credentialKey === `${provider}:repo:${projectId}`)
   const global = matches.filter(({ credentialKey }) => !credentialKey.includes(':repo:'))
   return first(ofProject, 'project-level') ?? first(global, 'global')

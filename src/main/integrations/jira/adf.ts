@@ -12,21 +12,6 @@ export interface AdfMark {
   attrs?: { href: string }
 }
 
-/** Nodes whose text or address stands in their attributes. */
-const LABELLED_TYPES = ['inlineCard', 'blockCard', 'embedCard', 'mention', 'emoji', 'status']
-
-const INLINE_PARENTS = ['paragraph', 'heading', 'codeBlock', 'taskItem', 'decisionItem']
-
-/** The texts of a document in their order, one block per line. Old descriptions are plain text already. */
-export function adfToText(node: AdfNode | string | null | undefined): string {
-  if (!node) return ''
-  if (typeof node === 'string') return node
-  const { type, text = '', attrs, content = [] } = node
-  if (type === 'hardBreak') return '\n'
-  const label = LABELLED_TYPES.includes(type) ? attrs?.text || attrs?.url || attrs?.shortName : undefined
-  return `${text}${label ?? ''}${content.map(adfToText).join(INLINE_PARENTS.includes(type) ? '' : '\n')}`
-}
-
 /** The nodes of an `<adf>JSON</adf>` block, with which authors write what Markdown lacks; undefined for other text. */
 export function parseAdfPassthrough(raw: string): AdfNode[] | undefined {
   const json = /^<adf>(.*)<\/adf>$/is.exec(raw.trim())?.[1]?.trim()

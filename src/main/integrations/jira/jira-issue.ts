@@ -1,6 +1,7 @@
 import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
 import { parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
-import { type AdfNode, adfToText } from './adf'
+import type { AdfNode } from './adf'
+import { adfToMarkdown } from './adf-to-markdown'
 
 export const CARD_FIELDS = ['status', 'summary', 'issuetype', 'created', 'labels', 'parent']
 export const ISSUE_FIELDS = [...CARD_FIELDS, 'description', 'assignee', 'issuelinks', 'subtasks', 'updated']
@@ -67,7 +68,7 @@ export function toIssue(issue: JiraIssue, siteUrl: string): Issue {
   return {
     ...commonFields(issue, siteUrl),
     id: issue.id,
-    body: adfToText(description),
+    body: adfToMarkdown(description),
     ...(bodyHtml && { bodyHtml }),
     state: stateOf(status),
     assignee: assignee?.displayName ?? '',
@@ -97,7 +98,14 @@ export function toComment(
   key: string,
 ): IssueComment {
   const url = commentUrl(siteUrl, key, id)
-  return { id, body: adfToText(body), author: author?.displayName ?? '', createdAt: created, updatedAt: updated, url }
+  return {
+    id,
+    body: adfToMarkdown(body),
+    author: author?.displayName ?? '',
+    createdAt: created,
+    updatedAt: updated,
+    url,
+  }
 }
 
 function commonFields({ key, fields = {} }: JiraIssue, siteUrl: string) {

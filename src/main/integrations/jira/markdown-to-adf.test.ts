@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { checkAdf } from '../../../../test/builders/contracts'
-import { type AdfNode, adfToText } from './adf'
+import type { AdfNode } from './adf'
+import { adfToMarkdown } from './adf-to-markdown'
 import { markdownToAdf } from './markdown-to-adf'
 
 /** A short notation: `type:attribute(children)`, and `"text"+mark`. */
@@ -76,7 +77,19 @@ it.each([
   expect(() => markdownToAdf(`<adf>${json}</adf>`)).toThrow(message)
 })
 
-it('reads a document as text, with its links, mentions, emoji and statuses', () => {
+it('reads a document as the Markdown that it was made from', () => {
+  const markdown = [
+    '## Goal',
+    'Pay **in *one* step**, see [the `plan`](https://a.org/plan) and https://a.org  \nNot \\<Button>.',
+    '1. First\n   - [ ] open\n     - [x] done\n2. Second\n\n   ```ts\n   a\n\n     b\n   ```',
+    '> Quote\n> \n> - one\n> - two',
+    '| a | b |\n|---|---|\n| c \\| d | ~~e~~ |',
+    '![Sketch](https://a.org/1.png)\n\n---',
+  ].join('\n\n')
+  expect(adfToMarkdown(markdownToAdf(markdown))).toBe(markdown)
+})
+
+it('reads mentions, emoji, statuses and links to pages', () => {
   const content = [
     { type: 'mention', attrs: { id: '1', text: '@Ada' } },
     { type: 'text', text: ' see ' },
@@ -84,7 +97,7 @@ it('reads a document as text, with its links, mentions, emoji and statuses', () 
     { type: 'emoji', attrs: { shortName: ':ok:' } },
     { type: 'status', attrs: { text: 'DONE' } },
   ]
-  expect(adfToText({ type: 'doc', content: [{ type: 'paragraph', content }] })).toBe('@Ada see https://a.org/:ok:DONE')
-  expect(adfToText(markdownToAdf('# Goal\n\nPay **now**.\n\n- one\n- two'))).toBe('Goal\nPay now.\none\ntwo')
-  expect([adfToText('plain'), adfToText(null)]).toEqual(['plain', ''])
+  const text = '@Ada see https://a.org/:ok:DONE'
+  expect(adfToMarkdown({ type: 'doc', content: [{ type: 'paragraph', content }] })).toBe(text)
+  expect([adfToMarkdown('plain'), adfToMarkdown(null)]).toEqual(['plain', ''])
 })

@@ -138,6 +138,9 @@ it('reviews a copy of an open pull request, and checks nothing out for a merged 
     ...{ isEpicSubtaskPr: true, epicNumber: 7, prDiff: 'the diff' },
   })
   expect(state()).toEqual(['review-pr-3-01234567', 'feature.txt'])
+
+  const { prDiff } = await run('review', { ...withPr(), getPrDiff: async () => '+'.repeat(1_000_000) })
+  expect(prDiff).toBe('Too long for this message. Read it with: git diff origin/trunk...HEAD')
 })
 
 it.each([true, false])('never moves a branch under another worktree (remote: %s)', async (isRemote) => {

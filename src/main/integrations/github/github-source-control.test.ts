@@ -26,6 +26,13 @@ it.each([
   expect(result.message).toMatch(outcome)
 })
 
+it('says how to read a diff that is too large for GitHub', async () => {
+  const { hosted, open, intercept } = await remoteHosts.github()
+  addPullRequest(hosted, { head: 'feature' })
+  intercept(({ headers }) => headers.accept?.endsWith('.diff') && new Reply(406, { message: 'too_large' }))
+  expect(await open().getPrDiff(1)).toContain('git diff origin/main...origin/feature')
+})
+
 it('adds the review decision and the CI status when the token may use GraphQL', async () => {
   const { hosted, open, intercept } = await remoteHosts.github()
   addPullRequest(hosted, { head: 'feature', isApproved: true })

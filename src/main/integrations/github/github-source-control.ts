@@ -79,9 +79,16 @@ export class GitHubSCM implements SourceControlProvider {
     }
   }
 
-  getPrDiff(prNumber: number) {
+  async getPrDiff(prNumber: number) {
     const headers = { Accept: 'application/vnd.github.diff' }
-    return this.#api.restRequestRaw(`${this.#pulls}/${prNumber}`, { headers })
+    try {
+      return await this.#api.restRequestRaw(`${this.#pulls}/${prNumber}`, { headers })
+    } catch (error) {
+      // Larger than 20,000 lines or 300 files.
+      if (!hasStatus(error, 406)) throw error
+      const { base, head } = await this.#read(prNumber)
+      return `Too long for GitHub to show. Read it with: git diff origin/${base.ref}...origin/${head.ref}`
+    }
   }
 
   async createPr(title: string, head: string, base: string, body: string, draft = false) {

@@ -46,6 +46,14 @@ it('does not report the pipeline of an older commit, and needs neither approvals
   expect(await open().getPrDetails(1)).toMatchObject({ ciStatus: 'PENDING', reviewDecision: null, additions: 0 })
 })
 
+it('says when GitLab has left out a part of a large diff', async () => {
+  const { hosted, open, intercept } = await remoteHosts.gitlab()
+  addPullRequest(hosted, { head: 'feature' })
+  expect(await open().getPrDiff(1)).not.toContain('left out')
+  intercept(({ path }) => path.endsWith('/changes') && { changes: [], overflow: true })
+  expect(await open().getPrDiff(1)).toContain('left out')
+})
+
 it('tells an expired token from a missing right to merge, and logs neither with the token', async () => {
   const entries: unknown[] = []
   initLogger({ append: (entry) => entries.push(entry) })

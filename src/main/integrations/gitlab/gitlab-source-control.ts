@@ -58,11 +58,13 @@ export class GitLabSCM implements SourceControlProvider {
     const changes = this.#readChanges(iid).catch(() => undefined)
     const mr = await this.#read(iid)
     const pipeline = await this.#findHeadPipeline(mr)
-    return toPrDetails(mr, { pipeline, rules: (await approval)?.rules, changes: await changes })
+    return toPrDetails(mr, { pipeline, rules: (await approval)?.rules, changes: (await changes)?.changes })
   }
 
   async getPrDiff(iid: number) {
-    return toUnifiedDiff(await this.#readChanges(iid))
+    const { changes, overflow } = await this.#readChanges(iid)
+    const diff = toUnifiedDiff(changes ?? [])
+    return overflow ? `${diff}\n\nGitLab left out the rest of this diff. Read it with git.` : diff
   }
 
   async createPr(title: string, head: string, base: string, body: string, draft = false) {
@@ -217,9 +219,10 @@ export class GitLabSCM implements SourceControlProvider {
     await this.#api.restRequest(`${this.#mergeRequests}/${iid}`, { method: 'PUT', json })
   }
 
-  async #readChanges(iid: number) {
-    const { changes } = await this.#api.restRequest<{ changes?: FileChange[] }>(`${this.#mergeRequests}/${iid}/changes`)
-    return changes ?? []
+  #readChanges(iid: number) {
+    return this.#api.restRequest<{ changes?: FileChange[]; overflow?: boolean }>(
+      `${this.#mergeRequests}/${iid}/changes`,
+    )
   }
 
   /** For a while after a push, `head_pipeline` is still that of the commit before. */

@@ -1,7 +1,10 @@
 import { parseEpicBranch } from '@shared/epic-branch'
-import { checkOutForReview, verifyBranch } from './git-steps'
+import { checkOutForReview, publishedRef, verifyBranch } from './git-steps'
 import { fail, fetchIssue, findPrToReview, lookUp, report, routeMessage } from './steps'
 import type { StartupStrategy } from './strategy'
+
+/** A longer diff, for example with a new lock file, can exceed the model's context. */
+const MAX_DIFF_LENGTH = 100_000
 
 /** Puts a reviewer on a copy of the branch of its issue's pull request. */
 export const reviewStrategy: StartupStrategy = async (context) => {
@@ -43,7 +46,9 @@ export const reviewStrategy: StartupStrategy = async (context) => {
 
   report(context, 'Fetching issue details and PR diff…')
   const both = Promise.all([context.getIssue(issueId), context.getPrDiff(prNumber)])
-  const [issue, prDiff] = await lookUp(context, both, 'Failed to fetch issue or diff')
+  const [issue, diff] = await lookUp(context, both, 'Failed to fetch issue or diff')
+  const command = `git diff ${publishedRef(context, baseRefName)}...HEAD`
+  const prDiff = diff.length > MAX_DIFF_LENGTH ? `Too long for this message. Read it with: ${command}` : diff
 
   const branch = `review-pr-${prNumber}-${tabId.slice(0, 8)}`
   const localBranch = await checkOutForReview(context, { head: headRefName, branch })

@@ -26,6 +26,17 @@ it.each([
   expect(result.message).toMatch(outcome)
 })
 
+it('merges by a method that the repository allows', async () => {
+  const { hosted, open, intercept } = await remoteHosts.github()
+  addPullRequest(hosted, { head: 'feature' })
+  intercept(({ path, json }) => {
+    if (path === '/repos/acme/shop') return { allow_squash_merge: false, allow_merge_commit: true }
+    return json?.merge_method === 'squash' && new Reply(405, { message: 'Squash merges are not allowed' })
+  })
+  expect(await open().mergePr(1, 'squash')).toMatchObject({ merged: true })
+  expect(hosted.git('log', '-1', '--format=%P', 'main').split(' ')).toHaveLength(2)
+})
+
 it('says how to read a diff that is too large for GitHub', async () => {
   const { hosted, open, intercept } = await remoteHosts.github()
   addPullRequest(hosted, { head: 'feature' })

@@ -154,8 +154,13 @@ export class GitHubSCM implements SourceControlProvider {
   }
 
   async mergePr(prNumber: number, method?: MergeMethod, deletesBranch = false) {
-    const request = { method: 'PUT', json: { merge_method: method } }
-    const { merged, message } = await this.#api.restRequest<MergeResult>(`${this.#pulls}/${prNumber}/merge`, request)
+    const merge = (merge_method: MergeMethod | undefined) =>
+      this.#api.restRequest<MergeResult>(`${this.#pulls}/${prNumber}/merge`, { method: 'PUT', json: { merge_method } })
+    const { merged, message } = await merge(method).catch(async (error) => {
+      const other = hasStatus(error, 405) && (await this.#findMethodInsteadOf(method).catch(() => undefined))
+      if (!other) throw error
+      return merge(other)
+    })
     if (merged && deletesBranch) {
       await afterwards(`Pull request #${prNumber} was merged`, () => this.#deleteHead(prNumber))
     }
@@ -179,6 +184,18 @@ export class GitHubSCM implements SourceControlProvider {
     const { data } = await this.#api.graphqlRequest<ReviewAndCi>(REVIEW_AND_CI, { owner, repo, number })
     const { reviewDecision, commits } = data.repository.pullRequest
     return { reviewDecision, ciStatus: commits.nodes[0]?.commit.statusCheckRollup?.state ?? null }
+  }
+
+  /** Undefined when the repository's settings allow the method. */
+  async #findMethodInsteadOf(method: MergeMethod = 'merge'): Promise<MergeMethod | undefined> {
+    const settings = await this.#api.restRequest<MergeSettings>(this.#api.repoPath)
+    const allowed = {
+      squash: settings.allow_squash_merge,
+      merge: settings.allow_merge_commit,
+      rebase: settings.allow_rebase_merge,
+    }
+    if (allowed[method] !== false) return undefined
+    return (['squash', 'merge', 'rebase'] as const).find((other) => allowed[other])
   }
 
   async #deleteHead(prNumber: number): Promise<void> {
@@ -226,6 +243,13 @@ interface PullRequest {
   mergeable: boolean | null
   mergeable_state: string
   merged: boolean
+}
+
+/** Missing when the token may not write to the repository. */
+interface MergeSettings {
+  allow_squash_merge?: boolean
+  allow_merge_commit?: boolean
+  allow_rebase_merge?: boolean
 }
 
 interface LineComment extends GitHubComment {

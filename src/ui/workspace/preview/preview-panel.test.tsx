@@ -75,6 +75,21 @@ it('merges on a host that never reports mergeability, and claims no move that th
   ])
 })
 
+it.each([
+  { state: 'open', outcome: 'No answer within 30 s' },
+  { state: 'closed', merged: true, outcome: 'PR #7 merged' },
+] as const)('asks the host whether a failed merge has happened: $state', async ({ outcome, ...answer }) => {
+  await showPanel()
+  mainProcess.answer('tracker.mergePr', () => {
+    mainProcess.answer('tracker.getPrDetails', () => ({ ...DETAILS, ...answer }))
+    throw new Error('No answer within 30 s')
+  })
+  await press('Merge')
+  await confirm('Merge')
+  await screen.findByText(outcome)
+  expect(sentTo('tracker.setIssueStatus')).toHaveLength('merged' in answer ? 1 : 0)
+})
+
 it.each([false, true])('AI Review ends the session only once the issue has moved (unsaved: %s)', async (isDirty) => {
   const id = await showPanel({ isDirty })
   mainProcess.answer('tracker.setIssueStatus', () => ({ 3: { success: false, error: 'Refused' } }))

@@ -1,4 +1,4 @@
-import type { PrDetails, PullRequestParams } from '@shared/pull-requests'
+import { isMerged, type PrDetails, type PullRequestParams } from '@shared/pull-requests'
 import {
   type AgentTab,
   fetchBoardItems,
@@ -100,6 +100,12 @@ export async function mergePullRequest(tab: AgentTab, prNumber: number, issueNum
   if (issueNumber) await WindowBridge.pr.addPendingMerge(useTabs.getState().projectId, { issueNumber, prNumber })
   const { merged, message } = await WindowBridge.tracker
     .mergePr({ ...request, merge_method: 'squash', delete_branch: true })
+    .catch(async (error) => {
+      // The host can have merged all the same, when its answer was lost or it only refused to delete the branch.
+      const details = await WindowBridge.tracker.getPrDetails(request).catch(() => undefined)
+      if (details && isMerged(details)) return { merged: true, message: '' }
+      throw error
+    })
     // Also after a refusal, which may be a conflict that the bar does not know of yet.
     .finally(() => void refreshQuietly(tab.id))
   if (!merged) throw new Error(message)

@@ -1,9 +1,11 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { CreatedPullRequest, PrStepProgress } from '@shared/pull-requests'
 import { expect, it } from 'vitest'
 import { connectGitHubTracker } from '../../../../test/builders/github-tracker'
+import { startLinear } from '../../../../test/builders/linear-stand-in'
+import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { addOrigin } from '../../../../test/builders/repository'
 import { Reply } from '../../../../test/builders/stand-in'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
@@ -103,6 +105,17 @@ it('creates no second issue when the first could not be put on the board', async
   await expect(create()).rejects.toThrow('Issue 1 was created, but')
   expect(await create()).toMatchObject({ issueNumber: 1, prNumber: 1 })
   expect(github.issues).toHaveLength(1)
+})
+
+it("names the branch after a Linear issue's own key", async () => {
+  const { create, credentials, repository } = await setUp()
+  const linear = await startLinear()
+  replacePublicHosts({ linearApi: linear.url })
+  await credentials.setCredential({ provider: 'linear', credential: linear.credential })
+  const file = join(repository.path, '.ivra', 'workflows.json')
+  const tracker = { provider: 'linear', linear: { teamId: 'team-1', teamKey: 'SHOP' } }
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), tracker }))
+  expect(await create()).toMatchObject({ issueKey: 'SHOP-1', branch: 'task/SHOP-1-fix-login-crash', prNumber: 1 })
 })
 
 it('starts afresh once the checkpoint is cleared', async () => {

@@ -33,7 +33,9 @@ export async function createTrackingIssue(
   const [status] = resolveRoleStatusDisplayNames(workflow, 'in_progress')
 
   function record({ number, url }: CreatedItem): TrackingIssue {
-    const issue = { issueKey: `${params.project_key || 'ISSUE'}-${number}`, issueNumber: number, issueUrl: url }
+    // "#12" cannot be part of a branch name.
+    const issueKey = registryKeyOf(params, number).replace('#', 'ISSUE-')
+    const issue = { issueKey, issueNumber: number, issueUrl: url }
     onCreated(issue)
     register(flow, params, number, title)
     flow.broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, params.repository_window_id)

@@ -215,6 +215,9 @@ it('finds pull requests by issue, state and branches', async () => {
   await scm.editPr(3, { body: 'Closes #13' })
   await scm.editPr(3, { title: 'Third try' })
   expect(await scm.findPrForIssue(13)).toMatchObject({ prNumber: 3 })
+
+  await scm.createPr('Of the user', 'task/SHOP-14-basket', 'main', '')
+  expect(await scm.findPrForIssue(14, 'SHOP')).toMatchObject({ prNumber: 4 })
 })
 
 it('keeps reviews and comments on lines apart', async () => {

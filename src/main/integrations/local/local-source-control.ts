@@ -53,14 +53,14 @@ export class LocalSourceControl implements SourceControlProvider {
     return { number, node_id: id, url: '' }
   }
 
-  async findPrForIssue(issueNumber: number): Promise<PullRequestRef | null> {
+  async findPrForIssue(issueNumber: number, projectKey = 'ISSUE'): Promise<PullRequestRef | null> {
     const pr = this.#connection.queryOne<PullRequestRef>(
       `SELECT number AS prNumber, head_branch AS headRefName, '' AS url FROM local_pull_requests
        WHERE repository_window_id = ? AND status <> 'closed'
          AND (issue_number = ? OR (issue_number IS NULL AND head_branch || '-' LIKE ?))
        ORDER BY status = 'merged', number`,
       // A pull request that the user has opened names its issue only in its branch, until it gets a description.
-      ...[this.#projectId, issueNumber, `task/ISSUE-${issueNumber}-%`],
+      ...[this.#projectId, issueNumber, `task/${projectKey}-${issueNumber}-%`],
     )
     return pr ?? null
   }

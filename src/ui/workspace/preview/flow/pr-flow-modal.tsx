@@ -63,7 +63,9 @@ export default function PrFlowModal({ tab, mode }: { tab: AgentTab; mode: PrFlow
 function issueKeyOf({ dispatchedIssueNumber, lastCreatedIssue }: AgentTab, tracker: TrackerParams | null) {
   const number = dispatchedIssueNumber || lastCreatedIssue?.number
   if (!number) return undefined
-  return tracker?.provider === 'jira' && tracker.project_key ? `${tracker.project_key}-${number}` : String(number)
+  const prefix =
+    (tracker?.provider === 'jira' && tracker.project_key) || (tracker?.provider === 'linear' && tracker.team_key)
+  return prefix ? `${prefix}-${number}` : String(number)
 }
 
 interface FinishedProps {

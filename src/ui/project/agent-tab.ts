@@ -9,7 +9,8 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   session?: TabSession
   /** The prompt file of `command`, relative to the worktree. */
   commandPath?: string
-  pullRequest?: { number: number; url: string; details?: PrDetails }
+  /** `failure` says why the details could not be read. */
+  pullRequest?: { number: number; url: string; details?: PrDetails; failure?: string }
   firstCreatedIssue?: CreatedIssue
   lastCreatedIssue?: CreatedIssue
   /** Progress of the tab's start-up strategy. */

@@ -1,3 +1,4 @@
+import { errorMessageOf } from '@shared/error-message'
 import type { PendingMerge, PrDetails } from '@shared/pull-requests'
 import { pollPrDetailsUntilMergeable, setIssueStatusOptimistic, useBoardStore } from '@ui/project'
 import { useTabViewStore } from '../conversation'
@@ -15,11 +16,18 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
   const knownUrl = url || tab.pullRequest?.url || ''
   // The panel keeps showing a pull request that is announced again.
   const known = tab.pullRequest?.number === number ? tab.pullRequest : undefined
-  patchTab(tabId, { pullRequest: { ...known, number, url: knownUrl } })
+  patchTab(tabId, { pullRequest: { ...known, number, url: knownUrl, failure: undefined } })
 
   const request = { worktree_path: workingDirectoryOf(tab), pr_number: number, tab_id: tabId }
   let isFirst = true
-  await new Promise<void>((resolve, onError) => {
+  await new Promise<void>((resolve, reject) => {
+    const onError = (error: unknown) => {
+      const pullRequest = findTab(tabId)?.pullRequest
+      if (pullRequest?.number === number) {
+        patchTab(tabId, { pullRequest: { ...pullRequest, failure: errorMessageOf(error) } })
+      }
+      reject(error)
+    }
     const onDetails = (details: PrDetails) => {
       // The tab may have gone on to its next issue.
       if (findTab(tabId)?.pullRequest?.number === number) {

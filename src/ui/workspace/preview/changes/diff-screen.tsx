@@ -1,7 +1,7 @@
 import { Loader } from '@mantine/core'
 import { Banner, EmptyState, IconButton } from '@ui/shell'
 import { ArrowLeft, ChevronDown, ChevronRight, ChevronUp, FileDiff } from 'lucide-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react'
 import styles from './changes.module.css'
 import { FileName, FileSize, type ListedFile } from './file-list'
 
@@ -75,9 +75,11 @@ export function Loading({ children }: { children: string }) {
   )
 }
 
-export function Failure({ title, children }: { title?: string; children: string }) {
+type FailureProps = Pick<ComponentProps<typeof Banner>, 'title' | 'actions'> & { children: string }
+
+export function Failure({ children, ...banner }: FailureProps) {
   return (
-    <Banner tone="danger" title={title} className={styles.failure}>
+    <Banner tone="danger" className={styles.failure} {...banner}>
       {children}
     </Banner>
   )

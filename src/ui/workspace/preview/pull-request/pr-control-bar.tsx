@@ -124,7 +124,7 @@ function PrSubmitButton({ tab, mode }: { tab: AgentTab; mode: 'create' | 'update
   )
 }
 
-function RefreshButton({ tab }: { tab: AgentTab }) {
+export function RefreshButton({ tab }: { tab: AgentTab }) {
   const [isRefreshing, setIsRefreshing] = useState(false)
   async function refresh() {
     setIsRefreshing(true)

@@ -8,13 +8,13 @@ import { workingDirectoryOf } from '@ui/session/tabs'
 import { EmptyState } from '@ui/shell'
 import { ArrowUpRight, FileText } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { Loading } from '../changes/diff-screen'
+import { Failure, Loading } from '../changes/diff-screen'
 import { PrChangesView } from '../changes/pr-changes-view'
 import { UnsavedChangesView } from '../changes/unsaved-changes-view'
 import { AgentRoleConfirmModal } from './agent-gate'
 import { type Hosting, useHosting } from './hosting'
 import { refreshQuietly, requestOf } from './pr-actions'
-import { ChangesOnlyBar, PrControlBar } from './pr-control-bar'
+import { ChangesOnlyBar, PrControlBar, RefreshButton } from './pr-control-bar'
 import { ChangesOnlyHeader, PrHeader } from './pr-header'
 import { PrWritingBanner } from './pr-writing-banner'
 import styles from './pull-request.module.css'
@@ -33,7 +33,15 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
   // A local pull request has no Refresh button, and the user may have solved a conflict in another program.
   useWindowEvent('focus', () => isRemoteHost || refreshQuietly(tab.id))
 
-  if (pullRequest && !details) return <Loading>Loading pull request…</Loading>
+  if (pullRequest && !details) {
+    if (!pullRequest.failure) return <Loading>Loading pull request…</Loading>
+    const title = `Pull request #${pullRequest.number} could not be loaded`
+    return (
+      <Failure title={title} actions={<RefreshButton tab={tab} />}>
+        {pullRequest.failure}
+      </Failure>
+    )
+  }
   return (
     <>
       {details ? (

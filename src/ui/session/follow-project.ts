@@ -1,7 +1,7 @@
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useEffect, useEffectEvent } from 'react'
 import { followActivity, useAgentTabsStore } from './activity'
-import { followConversations } from './conversation'
+import { followConversations, followStalledTurns } from './conversation'
 import { useSessionDialogs } from './dialogs'
 import { followDispatcher } from './dispatch'
 import {
@@ -21,6 +21,7 @@ const followers: ((project: Project) => () => void)[] = [
   followNavigation,
   followWatchedWorktrees,
   followConversations,
+  followStalledTurns,
   followActivity,
   followDispatcher,
   followTabEvents,

@@ -17,8 +17,8 @@ const RULES = {
   },
 
   notificationState({ name, isCompleted, notificationState: state }, before) {
-    // A question has a card of its own in the feed.
-    if ((state || before.notificationState) === 'structured_choice') return undefined
+    // A question has a card of its own in the feed, and the status line tells of an agent that waits for a reply.
+    if (['structured_choice', 'turn_ended'].includes(state || before.notificationState || '')) return undefined
     if (isCompleted && state === 'idle_prompt') return undefined
     return {
       type: 'needs_attention',

@@ -20,6 +20,8 @@ export interface SdkSessionState {
   canRetry?: boolean
   planMode?: boolean
   compacting?: boolean
+  /** The agent goes on by itself when they have finished. */
+  hasBackgroundTasks?: boolean
   apiRetry?: ApiRetryState | null
 }
 

@@ -14,7 +14,7 @@ import {
 import { classifyAgentError } from './agent-errors'
 import { type ChatMessage, createFailureMessage, createIvraMessage, createSourcedIvraMessage } from './chat-message'
 import { stopTurn } from './claude/handle-result'
-import { appendMessage, hasConversation, patchConversation } from './conversations-store'
+import { appendMessage, hasConversation, patchConversation, patchSessionState } from './conversations-store'
 import { withdrawPrompts } from './prompts'
 import { clearFailureMark, endTurn, markFailedTurn } from './turns'
 
@@ -33,6 +33,7 @@ export function completeSession(tabId: string): void {
   // An agent that ends its own session is killed inside that tool call, which did what it should.
   endTurn(tabId, 'completed')
   withdrawPrompts(tabId)
+  patchSessionState(tabId, { hasBackgroundTasks: false })
 
   const tab = findTab(tabId)
   if (!tab) return

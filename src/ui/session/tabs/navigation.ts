@@ -27,8 +27,9 @@ export function handleTabClick({ id }: { id: string }): void {
   }
   // The last status of a completed tab is its result, which its banner shows.
   const isStatusRead = tab.role === 'admin' && !tab.isCompleted
-  // An agent that is still blocked on a prompt must not look as if it were working.
-  patchTab(id, { notificationState: markOfOpenPrompt(id), ...(isStatusRead && { lastStatusUpdate: '' }) })
+  // An agent that still waits for the user must not look as if it were working.
+  const notificationState = tab.notificationState === 'turn_ended' ? 'turn_ended' : markOfOpenPrompt(id)
+  patchTab(id, { notificationState, ...(isStatusRead && { lastStatusUpdate: '' }) })
   clearActiveSubtab()
   activateTab(id)
 }

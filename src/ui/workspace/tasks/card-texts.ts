@@ -33,7 +33,7 @@ export function hasLiveSession({ session, isCompleted }: AgentTab): boolean {
 }
 
 export function isAwaitingUser({ notificationState }: AgentTab): boolean {
-  return ['permission_prompt', 'structured_choice', 'turn_failed'].includes(notificationState ?? '')
+  return ['permission_prompt', 'structured_choice', 'turn_failed', 'turn_ended'].includes(notificationState ?? '')
 }
 
 /** What the tab's agent last said about its work, and when. */

@@ -45,6 +45,10 @@ const handlers: Record<string, Handler> = {
     })
   },
 
+  'system/background_tasks_changed'(tabId, { tasks = [] }) {
+    patchSessionState(tabId, { hasBackgroundTasks: tasks.some(({ ambient }) => !ambient) })
+  },
+
   'system/api_retry'(tabId, { attempt = 1, max_retries = 1, error = 'unknown', retry_delay_ms = 0 }) {
     const apiRetry = { attempt, maxRetries: max_retries, errorKind: error, retryDelayMs: retry_delay_ms }
     patchSessionState(tabId, { apiRetry })

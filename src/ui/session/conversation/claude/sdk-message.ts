@@ -23,6 +23,7 @@ export interface SdkMessage {
   slash_commands?: string[]
   permissionMode?: string
   status?: string | null
+  tasks?: { ambient?: boolean }[]
   compact_metadata?: { trigger?: string; pre_tokens?: number }
   attempt?: number
   max_retries?: number

@@ -1,0 +1,40 @@
+// @vitest-environment happy-dom
+import type { AgentTab } from '@ui/project'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createAgentTab } from '../../../../test/builders/board'
+import { followTabs } from '../../../../test/builders/conversation'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { findTab, patchTab } from '../tabs'
+import { sendSdkMessage } from './chat-actions'
+import type { SdkMessage } from './claude/sdk-message'
+import { followStalledTurns } from './follow-stalled-turns'
+
+const tabId = 'Ada'
+const push = (...messages: SdkMessage[]) =>
+  mainProcess.push('sdk.onMessage', { tabId, messages: messages.map((message) => ({ tabId, message })) })
+
+it.each<{ state: string; role?: string; tab?: Partial<AgentTab>; tasks?: object[]; mark?: string }>([
+  { state: 'a worker with an issue', mark: 'turn_ended' },
+  { state: 'a worker on its second issue', tab: { notificationState: 'idle_prompt' }, mark: 'turn_ended' },
+  { state: 'a worker whose tests still run', tasks: [{}] },
+  { state: 'a worker that is being handed over', tab: { strategyState: 'running' } },
+  { state: 'an agent that the user talks with', role: 'admin' },
+])('marks $state as $mark when its turn has ended', ({ role = 'worker', tab, tasks, mark }) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  followTabs(createAgentTab(tabId, role, { session: { sdk: true }, dispatchedIssueNumber: '7' }))
+  onTestFinished(followStalledTurns())
+  const seconds = (count: number) => vi.advanceTimersByTime(count * 1000)
+
+  sendSdkMessage(tabId, 'Go')
+  patchTab(tabId, tab ?? {})
+  seconds(10)
+  const before = findTab(tabId)?.notificationState
+  push({ type: 'system', subtype: 'background_tasks_changed', tasks }, { type: 'result', subtype: 'success' })
+  seconds(4)
+  expect([before, findTab(tabId)?.notificationState]).toEqual([tab?.notificationState, mark ?? before])
+
+  sendSdkMessage(tabId, 'Go on')
+  expect(findTab(tabId)?.notificationState).toBe(mark ? undefined : before)
+  expect(findTab(tabId)?.lastStatusUpdate ?? '').not.toContain('Waiting')
+})

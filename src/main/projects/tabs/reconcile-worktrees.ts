@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
 import { listWorktrees } from '../git/worktrees'
 import { findProject } from '../records/repository-record'
 
@@ -29,8 +31,16 @@ export async function reconcileWorktrees(connection: DatabaseConnection, project
   for (const { path, branch } of linked) branches.set(await realPlace(path), branch)
   for (const { id, worktree_path, base_branch } of tabs) {
     const branch = branches.get(await realPlace(worktree_path))
-    if (branch === undefined) connection.run('DELETE FROM repository_window_tab WHERE id = ?', id)
-    else if (branch && !base_branch) {
+    if (branch === undefined) {
+      connection.run('DELETE FROM repository_window_tab WHERE id = ?', id)
+      if (existsSync(worktree_path)) {
+        logger.warn(
+          'git',
+          'worktree',
+          `${worktree_path} is no worktree of the repository any more; its files were kept`,
+        )
+      }
+    } else if (branch && !base_branch) {
       connection.run('UPDATE repository_window_tab SET base_branch = ? WHERE id = ?', branch, id)
     }
   }

@@ -84,16 +84,19 @@ it('keeps a command tab from its creation until its project is closed, and then 
   expect(await admins()).toEqual(['Working'])
 })
 
-it('forgets a tab whose worktree was removed, and learns the branch of one that has none on record', async () => {
+it('replaces a tab whose worktree was removed, and learns the branch of one that has none on record', async () => {
   const { repository, connection, listTabs } = await createProject()
-  const [first, second] = (await listTabs()).filter(({ role }) => role === 'worker')
+  const workers = async () => (await listTabs()).filter(({ role }) => role === 'worker')
+  const [first, second] = await workers()
   repository.git('worktree', 'remove', first?.worktreePath ?? '')
   connection.run("UPDATE repository_window_tab SET base_branch = ''")
-  expect((await listTabs()).filter(({ role }) => role === 'worker')).toEqual([second])
+  const [kept, added, ...others] = await workers()
+  expect([kept, others]).toEqual([second, []])
+  expect(added?.worktreePath).not.toBe(first?.worktreePath)
 
   // Without its repository the directory tells nothing about the worktrees.
   renameSync(join(repository.path, '.git'), join(repository.path, 'moved'))
-  expect(await listTabs()).toHaveLength(2)
+  expect(await listTabs()).toHaveLength(3)
 })
 
 it('orders, activates and renames tabs', async () => {

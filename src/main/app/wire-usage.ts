@@ -63,6 +63,7 @@ export function wireUsage(core: Core) {
       testOtlpConnection({ endpoint: (await readSettings())?.otlpEndpoint ?? '', authHeader }),
     /** Once the database is open. */
     async start() {
+      void claude.catchUp()
       void codex.start()
       await reloadAuthHeader()
       const settings = await readSettings()

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { createTurns } from '@main/core/turns'
 import { fuzzInterval, type Ingestion, type OnIngested } from '../ingestion'
@@ -56,6 +57,20 @@ export class SessionIngestionService implements Ingestion {
     const cwd = this.#connection.queryOne<{ cwd: string }>(sql, sessionId)?.cwd
     const projectsDir = this.#sessions.get(sessionId)?.projectsDir
     return cwd ? this.#ingest({ sessionId, cwd, projectsDir, storedVersions: new Map() }) : false
+  }
+
+  /** Ingests what agents wrote shortly before Ivra was killed. Their tabs may be closed without being resumed. */
+  async catchUp(): Promise<void> {
+    const recent = this.#connection.queryAll<Record<'id' | 'cwd' | 'path' | 'ingestedAt', string>>(
+      `SELECT session_id AS id, cwd, coalesce(file_path, '') AS path, coalesce(last_ingested_at, '') AS ingestedAt
+       FROM claude_session
+       WHERE repository_window_tab_id IS NOT NULL AND updated_at > datetime('now', '-7 days')`,
+    )
+    for (const { id, cwd, path, ingestedAt } of recent) {
+      const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: 0 }))
+      if (mtimeMs <= Date.parse(ingestedAt)) continue
+      await this.#ingest({ sessionId: id, cwd, transcript: path, storedVersions: new Map() })
+    }
   }
 
   /** Ingests every session a last time, for an application that quits. */

@@ -16,6 +16,11 @@ const push = (...messages: SdkMessage[]) =>
 it.each<{ state: string; role?: string; tab?: Partial<AgentTab>; tasks?: object[]; mark?: string }>([
   { state: 'a worker with an issue', mark: 'turn_ended' },
   { state: 'a worker on its second issue', tab: { notificationState: 'idle_prompt' }, mark: 'turn_ended' },
+  {
+    state: 'a worker whose preparation failed',
+    tab: { lastStatusUpdate: '{"message":"Could not start: the merge failed"}' },
+    mark: 'turn_ended',
+  },
   { state: 'a worker whose tests still run', tasks: [{}] },
   { state: 'a worker that is being handed over', tab: { strategyState: 'running' } },
   { state: 'an agent that the user talks with', role: 'admin' },
@@ -33,6 +38,8 @@ it.each<{ state: string; role?: string; tab?: Partial<AgentTab>; tasks?: object[
   push({ type: 'system', subtype: 'background_tasks_changed', tasks }, { type: 'result', subtype: 'success' })
   seconds(4)
   expect([before, findTab(tabId)?.notificationState]).toEqual([tab?.notificationState, mark ?? before])
+
+  if (mark) expect(findTab(tabId)?.lastStatusUpdate).toContain(tab?.lastStatusUpdate ?? 'Waiting for your reply')
 
   sendSdkMessage(tabId, 'Go on')
   expect(findTab(tabId)?.notificationState).toBe(mark ? undefined : before)

@@ -7,6 +7,8 @@ import { useWarmingUpStore } from './stores/warming-up-store'
 /** The gap before a queued message or new instructions start the next turn is shorter. */
 const QUIET_MS = 3000
 const STATUS = 'Waiting for your reply'
+/** Begins the status of an agent that was started only to explain why its preparation has failed. */
+export const START_FAILURE = 'Could not start:'
 
 /**
  * Marks a worker or reviewer that has ended its turn but still holds its issue, for example because its last message
@@ -20,7 +22,9 @@ export function followStalledTurns(): () => void {
     for (const tab of useTabs.getState().tabs) {
       const isMarked = tab.notificationState && tab.notificationState !== 'idle_prompt'
       if (isMarked || !isStalled(tab)) continue
-      patchTab(tab.id, { notificationState: 'turn_ended', lastStatusUpdate: statusText({ message: STATUS }) })
+      const saysWhy = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(START_FAILURE)
+      const lastStatusUpdate = saysWhy ? tab.lastStatusUpdate : statusText({ message: STATUS })
+      patchTab(tab.id, { notificationState: 'turn_ended', lastStatusUpdate })
     }
   }
 

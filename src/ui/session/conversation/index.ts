@@ -29,7 +29,7 @@ export {
   useConversations,
 } from './conversations-store'
 export { clearSessionOutput, followConversations, followSessionEvents } from './follow-conversations'
-export { followStalledTurns } from './follow-stalled-turns'
+export { followStalledTurns, START_FAILURE } from './follow-stalled-turns'
 export { createHelpChatId } from './help-chat-id'
 export { askLocalQuestion, clearMark } from './prompts'
 export { completeSession, resetSessionState } from './session-end'

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@shared/error-message'
 import type { AgentTab } from '@ui/project'
-import { appendMessage, createIvraMessage } from '../conversation'
+import { appendMessage, createIvraMessage, START_FAILURE } from '../conversation'
 import { formatStrategyError, getStartupStrategy, isStrategyError } from '../strategies'
 import { log, patchTab } from '../tabs'
 import { createStrategyContext, type StrategyRun } from './strategy-context'
@@ -47,6 +47,6 @@ export async function runStrategy(command: string, run: StrategyRun): Promise<St
 
 /** The agent will explain the errors and stop. Nobody watches a worker's or reviewer's chat, so its card says it too. */
 function planFailure(command: string, { tabId, path }: StrategyRun, errors: string[]): StartupPlan {
-  if (path !== 'cold') WindowBridge.updateTabStatus(tabId, `Could not start: ${errors[0]?.split('\n')[0]}`)
+  if (path !== 'cold') WindowBridge.updateTabStatus(tabId, `${START_FAILURE} ${errors[0]?.split('\n')[0]}`)
   return { initialMessage: formatStrategyError(command, errors) }
 }

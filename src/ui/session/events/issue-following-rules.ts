@@ -23,18 +23,19 @@ export function decideFollowing(situation: Situation): FollowingStep[] {
   return tabs.flatMap((tab): FollowingStep | [] => {
     if (!tab.isCompleted) return []
     if (tab.role === 'admin' && tab.command === 'setup') return { kind: 'dismiss', tab }
-    const { followingIssueNumber: isFollowing } = tab
-    const issueNumber = isFollowing || Number(tab.dispatchedIssueNumber)
+    const { followingIssueNumber, dispatchedIssueNumber } = tab
+    const issueNumber = followingIssueNumber || Number(dispatchedIssueNumber)
     if (!issueNumber) return []
 
     // A completed command tab keeps its issue number, but nobody works there.
     const next = tabs.find((other) => !other.isCompleted && other.dispatchedIssueNumber === String(issueNumber))
     if (tab.id === activeTabId) {
-      if (!isFollowing) return []
+      // The user has come back to it.
+      if (!followingIssueNumber) return []
       if (next) return { kind: 'move-on', tab, next }
       return tab.role === 'reviewer' && awaitsHumanReview(issueNumber) ? { kind: 'human-review', tab, issueNumber } : []
     }
-    const wasLeft = isFollowing && tab.id === previousActiveTabId
+    const wasLeft = followingIssueNumber && tab.id === previousActiveTabId
     return wasLeft || (tab.role === 'admin' && next) ? { kind: 'let-go', tab, next } : []
   })
 }

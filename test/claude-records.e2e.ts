@@ -180,7 +180,7 @@ it.each([
       status: 400,
       error: { type: 'invalid_request_error', message: 'prompt is too long: 300000 tokens > 200000 maximum' },
     },
-    line: "ivra: This conversation has hit Claude's context window. Start a new session to continue.",
+    line: "ivra: This conversation has hit Claude's context window. Start a new session to continue; /clear begins one in this tab.",
   },
 ])('reports a failure of the API once: $line', async ({ failure, line }) => {
   await startAgent(

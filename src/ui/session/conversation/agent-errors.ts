@@ -14,7 +14,8 @@ const KNOWN_ERRORS: (AgentErrorClassification & { pattern: RegExp })[] = [
   {
     kind: 'context_exceeded',
     pattern: /prompt is too long|context_length_exceeded|context window|context length/i,
-    userMessage: "This conversation has hit Claude's context window. Start a new session to continue.",
+    userMessage:
+      "This conversation has hit Claude's context window. Start a new session to continue; /clear begins one in this tab.",
     source: 'claude-code',
     severity: 'warn',
   },

@@ -105,6 +105,17 @@ it('says what is missing when the coding agent was uninstalled after the project
   await screen.findByRole('heading', { name: 'Install a coding agent' })
 })
 
+it('says why a project that was set up before has no board', async () => {
+  level = CapabilityLevel.REPOSITORY
+  mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ errors: ['Unexpected token <'] }))
+  onTestFinished(() =>
+    mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow })),
+  )
+  openWindow()
+  await screen.findByText('Unexpected token <')
+  await screen.findByText(/Correct it, then return/)
+})
+
 it('asks the tracker for the board once there is an account for it', async () => {
   workflow = createWorkflow({ tracker: github })
   openWindow()

@@ -14,18 +14,10 @@ interface Props extends TasksViewProps {
   onDismissValidationWarning(): void
 }
 
-/** The board with its warnings, or the checklist until the project is set up. */
+/** The board, or the checklist until the project is set up, with warnings above. */
 export function Dashboard(props: Props) {
   const { capabilityLevel, setup, workflowValidationErrors, onDismissValidationWarning, ...tasks } = props
-  if (capabilityLevel < CapabilityLevel.TEAM) {
-    return (
-      <div className={styles.dashboard}>
-        <FileErrorsBanner className={styles.warning} />
-        <div className={styles.setup}>{setup}</div>
-      </div>
-    )
-  }
-
+  const isSetUp = capabilityLevel >= CapabilityLevel.TEAM
   return (
     <div className={styles.dashboard}>
       <FileErrorsBanner className={styles.warning} />
@@ -36,7 +28,9 @@ export function Dashboard(props: Props) {
           title="Workflow configuration invalid"
           onDismiss={onDismissValidationWarning}
         >
-          The .ivra/workflows.json file has validation errors. Run the connect-tracker command to fix.
+          {isSetUp
+            ? 'The .ivra/workflows.json file has validation errors. Run the connect-tracker command to fix.'
+            : 'The board is hidden until the .ivra/workflows.json file is valid again. Correct it, then return to this window.'}
           <List size="sm" mt={4}>
             {workflowValidationErrors.map((error) => (
               <List.Item key={error}>{error}</List.Item>
@@ -44,9 +38,13 @@ export function Dashboard(props: Props) {
           </List>
         </Banner>
       )}
-      <div className={styles.tasks}>
-        <TasksView {...tasks} />
-      </div>
+      {isSetUp ? (
+        <div className={styles.tasks}>
+          <TasksView {...tasks} />
+        </div>
+      ) : (
+        <div className={styles.setup}>{setup}</div>
+      )}
     </div>
   )
 }

@@ -23,7 +23,9 @@ export function FirstTask({ onStart }: { onStart(): void }) {
 /** Whether the project has nothing to show yet. */
 export function useIsUnused(hasWipSessions: boolean): boolean {
   const isEmpty = useBoardStore(
-    ({ items, doneItems, error }) => items.length === 0 && doneItems.length === 0 && error === null,
+    // Without a workflow, nothing is known of the project's issues.
+    ({ workflow, items, doneItems, error }) =>
+      workflow !== null && items.length === 0 && doneItems.length === 0 && error === null,
   )
   const [isUnused, setIsUnused] = useState(false)
   const isIdle = isEmpty && !hasWipSessions

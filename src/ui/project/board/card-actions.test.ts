@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createAgentTab, createBoardItem } from '../../../../test/builders/board'
-import type { BoardCard } from './board-card'
-import { type CardActionContext, getCardActions, queueStatusLabel } from './card-actions'
+import type { BoardCard, IssueCard } from './board-card'
+import { type CardActionContext, getCardActions, hideOthersWork, queueStatusLabel } from './card-actions'
 import { QUEUE_ACTIONS } from './status-actions'
 
 const session = { sdk: true }
@@ -80,4 +80,16 @@ it.each([
     queueStatusLabel(card, 'in_progress', 'ivra', new Set(queueing), new Set(unqueueing))
   expect(label({ kind: 'issue', item: labelled, dispatchQueued: true })).toBe(text)
   expect(label({ kind: 'issue', item: labelled, inflight: true })).toBeUndefined()
+})
+
+it.each([
+  { provider: 'github', shown: [1] },
+  { provider: 'local', shown: [1, 2] },
+] as const)('shows $shown of the issues in progress with the tracker $provider', ({ provider, shown }) => {
+  const cards = [['ivra'], []].map((labels, index): IssueCard => {
+    return { kind: 'issue', item: createBoardItem(index + 1, 'In Progress', { labels }) }
+  })
+  const tracker = { provider, project_owner: '', project_identifier: '', repo: '', label: 'ivra', board_statuses: [] }
+  const { in_progress = [] } = hideOthersWork({ in_progress: cards }, tracker)
+  expect(in_progress.map((card) => card.kind === 'issue' && card.item.number)).toEqual(shown)
 })

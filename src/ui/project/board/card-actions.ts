@@ -1,3 +1,4 @@
+import type { TrackerParams } from '@shared/issues'
 import type { BoardCard, GroupedCards } from './board-card'
 import type { QueueGroupKey } from './queue-groups'
 import type { ActionInfo } from './status-actions'
@@ -107,13 +108,14 @@ export function queueStatusLabel(
   return dispatchLabel && card.item.labels.includes(dispatchLabel) ? 'Queued' : undefined
 }
 
-/** Hides the issues and epics in Work in Progress that lack the dispatch label. */
-export function filterInProgressByDispatchLabel(
-  grouped: GroupedCards,
-  dispatchLabel: string | undefined,
-): GroupedCards {
+/**
+ * Hides the issues and epics in Work in Progress that lack the dispatch label: colleagues work on them. The local tracker
+ * has no colleagues, and an issue hidden there could be found nowhere.
+ */
+export function hideOthersWork(grouped: GroupedCards, tracker: TrackerParams | null): GroupedCards {
   const cards = grouped.in_progress
-  if (!dispatchLabel || !cards) return grouped
+  const dispatchLabel = tracker?.label
+  if (!dispatchLabel || tracker.provider === 'local' || !cards) return grouped
   const kept = cards.filter((card) => {
     if (card.kind === 'issue') return card.inflight || card.item.labels.includes(dispatchLabel)
     return card.kind !== 'epic' || card.item.labels.includes(dispatchLabel)

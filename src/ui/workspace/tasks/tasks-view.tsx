@@ -1,6 +1,6 @@
 import {
   type AgentTab,
-  filterInProgressByDispatchLabel,
+  hideOthersWork,
   loadDoneItems,
   loadMoreDoneItems,
   useBoardColumns,
@@ -78,10 +78,7 @@ export function TasksView(props: TasksViewProps) {
   )
 
   const columns: TaskColumns = {
-    grouped: useMemo(
-      () => filterInProgressByDispatchLabel(grouped, trackerParams?.label),
-      [grouped, trackerParams?.label],
-    ),
+    grouped: useMemo(() => hideOthersWork(grouped, trackerParams), [grouped, trackerParams]),
     counts: queueGroupCounts,
     roleModelLabels,
     done: isLocal ? { items: doneItems, onLoadMore: doneHasMore ? loadMore : undefined } : null,

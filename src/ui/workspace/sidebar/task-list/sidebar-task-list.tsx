@@ -1,7 +1,7 @@
 import {
   type AgentTab,
   type BoardCard,
-  filterInProgressByDispatchLabel,
+  hideOthersWork,
   useBoardColumns,
   useBoardStore,
   useSettingsStore,
@@ -34,12 +34,12 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
     [],
   )
   const queueGroups = useBoardStore((board) => board.queueGroups)
-  const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
+  const trackerParams = useBoardStore((board) => board.trackerParams)
   const isReversed = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
   const { grouped, ephemeral, queueGroupCounts, actionableStatuses } = useBoardColumns(items, queueGroups, tabs)
   const sections = useMemo(
-    () => buildSidebarSections(queueGroups, filterInProgressByDispatchLabel(grouped, dispatchLabel), isReversed),
-    [queueGroups, grouped, dispatchLabel, isReversed],
+    () => buildSidebarSections(queueGroups, hideOthersWork(grouped, trackerParams), isReversed),
+    [queueGroups, grouped, trackerParams, isReversed],
   )
   const isLastOfRole = ({ role }: AgentTab) => tabs.filter((tab) => tab.role === role).length <= 1
 

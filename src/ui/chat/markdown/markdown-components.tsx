@@ -22,7 +22,9 @@ export const documentComponents: MarkdownToJSX.Overrides = { ...markdownComponen
 
 const isWebAddress = (address: string | undefined) => /^https?:\/\//i.test(address ?? '')
 
+/** Only an address that a click can follow looks like a link. Agents also link files, whose path is the tooltip then. */
 function Link({ href, title, children }: ComponentProps<'a'>) {
+  if (!isWebAddress(href) && !href?.startsWith('#')) return <span title={title ?? href}>{children}</span>
   return (
     <a href={href} title={title} onClick={follow} onAuxClick={(event) => event.button === 1 && follow(event)}>
       {children}
@@ -35,7 +37,6 @@ function follow(event: MouseEvent<HTMLAnchorElement>) {
   event.preventDefault()
   const address = event.currentTarget.getAttribute('href') ?? ''
   if (isWebAddress(address)) return void WindowBridge.openExternal(address)
-  if (!address.startsWith('#')) return
 
   const id = decodeHash(address.slice(1))
   const document = event.currentTarget.closest('[data-markdown]')

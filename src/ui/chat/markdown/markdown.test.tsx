@@ -17,7 +17,8 @@ it('never lets a link replace the application', () => {
   const scroll = vi.fn()
   screen.getByRole('heading').scrollIntoView = scroll
 
-  for (const name of ['web', 'file', 'part', 'shot']) {
+  expect(screen.getByText('file')).toMatchObject({ tagName: 'SPAN', title: 'src/a.ts' })
+  for (const name of ['web', 'part', 'shot']) {
     // False when the browser is told not to follow the link.
     expect(fireEvent.click(screen.getByRole('link', { name }))).toBe(false)
   }

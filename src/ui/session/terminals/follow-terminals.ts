@@ -24,6 +24,11 @@ const slowStartTimers = new Map<string, ReturnType<typeof setTimeout>>()
 /** What the Claude Code in the tab's terminal is doing; undefined when none runs. */
 export const useTerminalAgentStatus = (tabId: string) => useStatuses(({ statuses }) => statuses.get(tabId))
 
+export function isTerminalAgentAtWork(tabId: string): boolean {
+  const status = useStatuses.getState().statuses.get(tabId)
+  return status === 'busy' || status === 'waiting'
+}
+
 /** Keeps the output of the project's terminals and the status of their agents. */
 export function followTerminals(): () => void {
   const { terminal } = WindowBridge

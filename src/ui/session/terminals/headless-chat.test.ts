@@ -1,0 +1,31 @@
+// @vitest-environment happy-dom
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createAgentTab } from '../../../../test/builders/board'
+import { followTabs, sentTo } from '../../../../test/builders/conversation'
+import { mainProcess } from '../../../../test/builders/page-main-process'
+import { followTerminals } from './follow-terminals'
+import { stopTerminalAgent } from './headless-chat'
+
+it('never makes Claude Code exit by stopping it repeatedly, or while it does nothing', () => {
+  vi.useFakeTimers()
+  followTabs(createAgentTab('t', 'worker', { session: { pty: true } }))
+  const stopFollowing = followTerminals()
+  onTestFinished(() => {
+    stopFollowing()
+    vi.useRealTimers()
+  })
+  const stops = () => sentTo('terminal.write').length
+
+  mainProcess.push('terminal.onStatus', 't', 'idle')
+  stopTerminalAgent('t')
+  expect(stops()).toBe(0)
+
+  mainProcess.push('terminal.onStatus', 't', 'busy')
+  stopTerminalAgent('t')
+  stopTerminalAgent('t')
+  expect(stops()).toBe(1)
+  // It may not have reacted.
+  vi.runAllTimers()
+  stopTerminalAgent('t')
+  expect(stops()).toBe(2)
+})

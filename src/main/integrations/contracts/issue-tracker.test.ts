@@ -38,7 +38,7 @@ describe.each([
     expect(await tracker.getIssue(1)).toMatchObject({ title: 'Login', body: 'Use a form' })
     await tracker.editIssue(1, { title: 'Sign-in', body: undefined })
     await tracker.addLabel(1, ['area/ui', 'ivra', 'bug'])
-    await tracker.removeLabel(1, ['area/ui'])
+    await tracker.removeLabel(1, ['unknown', 'area/ui'])
     expect(await tracker.getIssue(1)).toMatchObject({ title: 'Sign-in', body: 'Use a form', labels: ['ivra', 'bug'] })
 
     const first = await tracker.postIssueComment(1, 'First')

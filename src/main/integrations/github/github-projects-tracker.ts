@@ -19,6 +19,7 @@ import {
   trackerLabelOf,
 } from '../contracts/remote-tracker-rules'
 import type { Transport } from '../http/api-client'
+import { hasStatus } from '../http/api-error'
 import { pathSegment } from '../http/path-segment'
 import { publicHosts } from '../public-hosts'
 import { GitHubApiClient } from './github-api-client'
@@ -105,7 +106,11 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
 
   async removeLabel(number: number, labels: string[]) {
     for (const label of labels) {
-      await this.#api.restRequest(`${this.#issuePath(number)}/labels/${pathSegment(label)}`, { method: 'DELETE' })
+      const path = `${this.#issuePath(number)}/labels/${pathSegment(label)}`
+      await this.#api.restRequest(path, { method: 'DELETE' }).catch((error) => {
+        // The issue does not have it.
+        if (!(hasStatus(error, 404) && /Label does not exist/.test(error.message))) throw error
+      })
     }
   }
 

@@ -191,6 +191,7 @@ describe.each(HOSTS)('the host %s', { timeout: 60_000 }, (kind) => {
     }
     expect(await open().findPrForIssue(12, 'SHOP')).toMatchObject({ prNumber: 1, headRefName: 'shop-12-fix' })
     expect(await open().findPrForIssue(12)).toMatchObject({ prNumber: 121 })
+    expect(await open().listPrs({ state: 'open', head: 'shop-12-*' })).toMatchObject([{ number: 1 }])
     expect((await open().listPrComments(1)).reviewComments.at(-1)?.body).toBe('119')
   })
 

@@ -50,10 +50,14 @@ export class GitHubSCM implements SourceControlProvider {
     return findPrRefOfIssue(open, issueNumber, projectKey)
   }
 
-  /** Considers the 100 newest pull requests only. */
-  async listPrs({ state, base, head }: PrFilter = {}) {
-    const query = { per_page: PAGE_SIZE, state, base: base || undefined }
-    return filterByHead((await this.#api.restRequest<PullRequest[]>(this.#pulls, { query })).map(toListItem), head)
+  /** Considers the 100 newest pull requests only, except for the open ones of a branch. */
+  async listPrs({ state = 'open', base, head }: PrFilter = {}) {
+    const query = { state, base: base || undefined }
+    const prs =
+      head && state === 'open'
+        ? await this.#api.restList<PullRequest>(this.#pulls, query)
+        : await this.#api.restPage<PullRequest>(this.#pulls, query)
+    return filterByHead(prs.map(toListItem), head)
   }
 
   async getPrDetails(prNumber: number): Promise<PrDetails> {

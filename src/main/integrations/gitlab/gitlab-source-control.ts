@@ -44,10 +44,12 @@ export class GitLabSCM implements SourceControlProvider {
     return findPrRefOfIssue(open, issueNumber, projectKey)
   }
 
-  /** Considers the 100 newest merge requests only. */
+  /** Considers the 100 newest merge requests only, except for the open ones of a branch. */
   async listPrs({ state, base, head }: PrFilter = {}) {
     const query = { per_page: PAGE_SIZE, state: state === 'open' ? 'opened' : state, target_branch: base || undefined }
-    return filterByHead(await this.#listPage(query), head)
+    const readPage = (page: number) => this.#listPage({ ...query, page })
+    const mrs = head && state === 'open' ? await readAll(entriesOfPages(readPage)) : await readPage(1)
+    return filterByHead(mrs, head)
   }
 
   async getPrDetails(iid: number) {

@@ -14,12 +14,24 @@ const STATUS_COLORS: Record<string, string> = {
 
 interface Page<T> {
   values: T[]
+  isLast?: boolean
+}
+
+async function readPages<T>(read: (startAt: number) => Promise<Page<T>>): Promise<T[]> {
+  const all: T[] = []
+  for (;;) {
+    const { values, isLast = true } = await read(all.length)
+    all.push(...values)
+    if (isLast || values.length === 0) return all
+  }
 }
 
 export async function listProjects(api: JiraApiClient): Promise<TrackerProject[]> {
-  const query = { maxResults: 50, orderBy: 'name' }
-  const { values } = await api.rest<Page<{ id: string; key: string; name: string }>>('/project/search', { query })
-  return values.map(({ id, key, name }) => ({
+  type Project = { id: string; key: string; name: string }
+  const projects = await readPages((startAt) =>
+    api.rest<Page<Project>>('/project/search', { query: { maxResults: 50, orderBy: 'name', startAt } }),
+  )
+  return projects.map(({ id, key, name }) => ({
     id,
     number: Number(id),
     title: `${key}: ${name}`,
@@ -28,9 +40,11 @@ export async function listProjects(api: JiraApiClient): Promise<TrackerProject[]
 }
 
 export async function listBoards(api: JiraApiClient, projectKeyOrId: string): Promise<TrackerBoard[]> {
-  const query = { projectKeyOrId, maxResults: 50 }
-  const { values } = await api.agile<Page<{ id: number; name: string; type: string }>>('/board', { query })
-  return values.map(({ id, name, type }) => ({ id: `${id}`, name: `${name} (${type})`, type }))
+  type Board = { id: number; name: string; type: string }
+  const boards = await readPages((startAt) =>
+    api.agile<Page<Board>>('/board', { query: { projectKeyOrId, maxResults: 50, startAt } }),
+  )
+  return boards.map(({ id, name, type }) => ({ id: `${id}`, name: `${name} (${type})`, type }))
 }
 
 export async function listStatuses(api: JiraApiClient, projectId: string): Promise<StatusOption[]> {

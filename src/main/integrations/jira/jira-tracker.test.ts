@@ -74,6 +74,16 @@ it('sends an OAuth token through the gateway, also for board addresses that name
   expect(await tracker.getIssue(1)).toMatchObject({ key: 'SHOP-1' })
 })
 
+it('lists the projects of a large site completely', async () => {
+  const jira = await remoteTrackers.jira()
+  const projects = Array.from({ length: 120 }, (_, index) => ({ id: `${index}`, key: `P${index}`, name: 'Shop' }))
+  jira.intercept(({ path, query }) => {
+    const end = Number(query.get('startAt')) + 50
+    return path.endsWith('/project/search') && { values: projects.slice(end - 50, end), isLast: end >= 120 }
+  })
+  expect((await jira.open().discoverProjects()).map(({ id }) => id)).toEqual(projects.map(({ id }) => id))
+})
+
 it("lists the project's statuses for users who are no administrators", async () => {
   const jira = await remoteTrackers.jira({ statuses: ['Open', 'Active', 'Closed'] })
   const statuses = [

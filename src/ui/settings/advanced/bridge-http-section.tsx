@@ -43,11 +43,10 @@ export function BridgeHttpSection({ port, token }: { port: number; token: string
           value={port}
           onSave={(bridgeHttpPort) => saveSettings({ bridgeHttpPort })}
         />
-        <SettingsRow label="Token">
+        <SettingsRow label="Token" stacked>
           {(id) => (
             <TextInput
               id={id}
-              w={356}
               readOnly
               type={isRevealed ? 'text' : 'password'}
               className={styles.mono}

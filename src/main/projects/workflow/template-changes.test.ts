@@ -78,6 +78,15 @@ it.each([
     error: /refusing to fetch into branch 'refs\/heads\/main'/,
   },
   {
+    reason: 'the default branch has a file where the user has an ignored one',
+    obstruct: (path: string, git: (...args: string[]) => string) => {
+      git('rm', '--quiet', '--cached', 'a.txt')
+      git('commit', '--quiet', '--message', 'Keep a.txt out of git')
+      writeFiles(path, { '.git/info/exclude': 'a.txt' })
+    },
+    error: /would be overwritten by checkout:\s+a.txt/,
+  },
+  {
     reason: 'the default branch is missing',
     obstruct: (_path: string, git: (...args: string[]) => string) => git('branch', '--move', 'main', 'trunk'),
     error: /refs\/heads\/main/,

@@ -71,7 +71,8 @@ async function commitLocally(directory: string, branch: string, defaultBranch: s
     git(directory, ['rev-parse', 'HEAD']),
   )
   const target = `refs/heads/${defaultBranch}`
-  await git(directory, ['checkout', '--quiet', '-b', branch, target])
+  // By default git overwrites ignored files, such as a `.env` that the default branch still has.
+  await git(directory, ['checkout', '--quiet', '--no-overwrite-ignore', '-b', branch, target])
   const paths = files.map(({ path }) => path)
   let restoreFiles = () => {}
   try {

@@ -15,7 +15,8 @@ interface Props {
   hosting: Hosting
 }
 
-export function PrHeader({ tab, hosting: { provider }, details }: Props & { details: PrDetails }) {
+export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails }) {
+  const { provider } = hosting
   const url = provider === 'local' ? '' : webPageOf(tab.pullRequest?.url || details.url)
   const state = describePrState(details.merged ? 'merged' : details.state)
   const merge = computeMergeState(details)
@@ -51,19 +52,13 @@ export function PrHeader({ tab, hosting: { provider }, details }: Props & { deta
           <ChangeCounts added={details.additions} removed={details.deletions} /> {countOf(details.changedFiles, 'file')}
         </span>
       </div>
-      <Facts
-        provider={provider}
-        author={details.author}
-        url={url}
-        from={details.headRefName}
-        to={details.baseRefName}
-      />
+      <Facts hosting={hosting} author={details.author} url={url} from={details.headRefName} to={details.baseRefName} />
     </header>
   )
 }
 
 /** For a tab that has changes, but no pull request yet. */
-export function ChangesOnlyHeader({ tab, hosting: { provider, baseBranch } }: Props) {
+export function ChangesOnlyHeader({ tab, hosting }: Props) {
   const status = useGitStatusStore(({ statuses }) => statuses.get(workingDirectoryOf(tab)))
   const author = useSettingsStore((settings) => settings.repoVcsUsername)
   const label = 'Create a pull request'
@@ -72,7 +67,7 @@ export function ChangesOnlyHeader({ tab, hosting: { provider, baseBranch } }: Pr
       <h2>{tab.name ? `New pull request: ${tab.name}` : 'New pull request'}</h2>
       <div className={styles.meta}>
         <span className={styles.badge} data-tone="warning">
-          <ProviderBadge provider={provider} />
+          <ProviderBadge provider={hosting.provider} />
           <span>
             <button
               type="button"
@@ -87,7 +82,7 @@ export function ChangesOnlyHeader({ tab, hosting: { provider, baseBranch } }: Pr
         </span>
         <span className={styles.size}>{countOf(status?.files.length ?? 0, 'file')}</span>
       </div>
-      <Facts provider={provider} author={author} url="" from={status?.branch} to={baseBranch} />
+      <Facts hosting={hosting} author={author} url="" from={status?.branch} to={hosting.baseBranch} />
     </header>
   )
 }
@@ -101,14 +96,15 @@ function ProviderBadge({ provider }: { provider: string }) {
 }
 
 interface FactsProps {
-  provider: string
+  hosting: Hosting
   author: string | null
   url: string
   from: string | undefined
   to: string
 }
 
-function Facts({ provider, author, url, from, to }: FactsProps) {
+function Facts({ hosting: { provider, hasRemotes }, author, url, from, to }: FactsProps) {
+  const missing = hasRemotes ? 'account' : 'remote'
   return (
     <dl className={styles.facts}>
       {from && (
@@ -137,7 +133,7 @@ function Facts({ provider, author, url, from, to }: FactsProps) {
               {url}
             </button>
           ) : (
-            <span>{provider === 'local' ? 'n/a — no remote connected' : '(None)'}</span>
+            <span>{provider === 'local' ? `n/a — no ${missing} connected` : '(None)'}</span>
           )}
         </dd>
       </div>

@@ -30,8 +30,11 @@ export interface AnalyzedRequest extends TokenCounts {
 /** Claude Code writes API errors and notices as assistant lines with this model. */
 export const SYNTHETIC_MODEL = '<synthetic>'
 
-/** Skips lines that are not JSON, such as a half-written last one. Rejects when the file cannot be read. */
-export async function analyzeFile(filePath: string): Promise<SessionAnalysis> {
+/**
+ * Skips responses with the ids in `copied`, and lines that are not JSON, such as a half-written last one. Rejects when
+ * the file cannot be read.
+ */
+export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>): Promise<SessionAnalysis> {
   const requests = new Map<string, AnalyzedRequest>()
   let cwd = ''
   let gitBranch = ''
@@ -47,7 +50,9 @@ export async function analyzeFile(filePath: string): Promise<SessionAnalysis> {
     const message = line?.type === 'assistant' && asObject(line.message)
     if (!message || message.model === SYNTHETIC_MODEL) continue
 
-    const messageId = asText(message.id) ?? `__anon_${anonymousLines++}`
+    const id = asText(message.id)
+    if (id && copied?.has(id)) continue
+    const messageId = id ?? `__anon_${anonymousLines++}`
     const timestamp = asText(line.timestamp) ?? ''
     const tokens = tokensOf(message.usage)
     let request = requests.get(messageId)

@@ -27,7 +27,8 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
     const { size, mtimeMs } = await stat(path)
     const version = JSON.stringify([size, mtimeMs, owner])
     if (storedVersions.get(path) === version) return
-    await storeSessionAnalysis(connection, await analyzeFile(path), owner)
+    const copied = owner.subagent && messageIdsOf(connection, sessionId)
+    await storeSessionAnalysis(connection, await analyzeFile(path, copied), owner)
     storedVersions.set(path, version)
   }
 
@@ -47,6 +48,12 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
   } catch {
     return false
   }
+}
+
+/** The transcript of a forked sub-agent begins with a copy of the response that started it. */
+function messageIdsOf(connection: DatabaseConnection, sessionId: string): Set<string> {
+  const sql = 'SELECT message_id AS id FROM claude_request WHERE session_id = ?'
+  return new Set(connection.queryAll<{ id: string }>(sql, sessionId).map(({ id }) => id))
 }
 
 /** The last ingests run after the tab has let go of its session, and new sub-agents must still reach its project. */

@@ -60,7 +60,8 @@ it('stores one request per response, and the sub-agents with their parent', asyn
       assistant(5, undefined, 'many') +
       assistant(6, undefined, 2),
   )
-  write('s1/subagents/agent-1.jsonl', user(7) + assistant(8, 'b', 20, undefined, 'haiku'))
+  // A forked sub-agent's transcript begins with a copy of its parent's response.
+  write('s1/subagents/agent-1.jsonl', assistant(2, 'a', 7) + user(7) + assistant(8, 'b', 20, undefined, 'haiku'))
   write('s1/subagents/agent-1.meta.json', '{"agentType":"Explore","description":"Survey"}')
   write('s1/subagents/journal.jsonl', assistant(9, 'journal', 1))
   write('s1/subagents/workflows/w/agent-2.jsonl', assistant(10, 'c', 300))

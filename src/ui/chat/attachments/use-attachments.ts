@@ -13,8 +13,8 @@ const REFUSALS = {
  * The attachments of a message that is being written, and the handlers that add to them. `submit` calls `send`, but only
  * once a picture that was just pasted has been read: the message would leave without it.
  */
-export function useAttachments(send: () => void) {
-  const [attachments, setAttachments] = useState<ChatAttachment[]>([])
+export function useAttachments(send: () => void, initial: ChatAttachment[] = []) {
+  const [attachments, setAttachments] = useState(initial)
   const [error, setError] = useState('')
   const [isDragOver, setIsDragOver] = useState(false)
   const [readingCount, setReadingCount] = useState(0)

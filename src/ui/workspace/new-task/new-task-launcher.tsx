@@ -1,5 +1,6 @@
 import { SegmentedControl } from '@mantine/core'
 import { useWindowEvent } from '@mantine/hooks'
+import type { ChatAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
 import type { ModelOption } from '@shared/models'
 import { AttachmentList, MessageBox, SendButton, useAttachments } from '@ui/chat'
@@ -44,15 +45,20 @@ const MODE_TABS = [
 ]
 
 /** The draft outlives the launcher, which is built afresh each time its view opens. */
-const useComposerDraftStore = createStore(() => ({ text: '' }))
+const useComposerDraftStore = createStore<{ text: string; attachments: ChatAttachment[] }>(() => ({
+  text: '',
+  attachments: [],
+}))
 
 /** Where new work starts: a task for an agent, or one of the commands that configure the project. */
 export function NewTaskLauncher() {
   const settings = useSettingsStore(({ global }) => global)
   const trackerProvider = useBoardStore(({ trackerParams }) => trackerParams?.provider)
   const { modelOptions, favoriteModels } = useModelOptions(settings)
-  const { text } = useComposerDraftStore()
-  const attached = useAttachments(submit)
+  const text = useComposerDraftStore((draft) => draft.text)
+  const attached = useAttachments(submit, useComposerDraftStore.getState().attachments)
+  const { attachments } = attached
+  useEffect(() => useComposerDraftStore.setState({ attachments }), [attachments])
   const root = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
 
@@ -100,7 +106,6 @@ export function NewTaskLauncher() {
   async function submit() {
     // A second Enter would start another agent, with the emptied text.
     if (!task || isSubmitting.current) return
-    const { attachments } = attached
     const message = text.trim() || undefined
     useComposerDraftStore.setState({ text: '' })
     attached.setAttachments([])
@@ -184,7 +189,7 @@ export function NewTaskLauncher() {
         )}
         {attached.error && <Banner tone="danger">{attached.error}</Banner>}
         {!task && <ConfigureTiles trackerProvider={trackerProvider} />}
-        <AttachmentList attachments={attached.attachments} onRemove={attached.remove} />
+        <AttachmentList attachments={attachments} onRemove={attached.remove} />
       </div>
     </div>
   )

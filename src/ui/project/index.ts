@@ -4,8 +4,8 @@ export { followBoardEvents } from './board/board-events'
 export { useBoardStore } from './board/board-store'
 export {
   type CardAction,
+  filterInProgressByDispatchLabel,
   getCardActions,
-  hideOthersWork,
   queueStatusLabel,
 } from './board/card-actions'
 export { checkAndSetIssueStatus, moveIssueWithComment, setIssueStatusOptimistic } from './board/change-status'

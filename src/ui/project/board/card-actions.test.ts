@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
 import { createAgentTab, createBoardItem } from '../../../../test/builders/board'
 import type { BoardCard, IssueCard } from './board-card'
-import { type CardActionContext, getCardActions, hideOthersWork, queueStatusLabel } from './card-actions'
+import {
+  type CardActionContext,
+  filterInProgressByDispatchLabel,
+  getCardActions,
+  queueStatusLabel,
+} from './card-actions'
 import { QUEUE_ACTIONS } from './status-actions'
 
 const session = { sdk: true }
@@ -90,6 +95,6 @@ it.each([
     return { kind: 'issue', item: createBoardItem(index + 1, 'In Progress', { labels }) }
   })
   const tracker = { provider, project_owner: '', project_identifier: '', repo: '', label: 'ivra', board_statuses: [] }
-  const { in_progress = [] } = hideOthersWork({ in_progress: cards }, tracker)
+  const { in_progress = [] } = filterInProgressByDispatchLabel({ in_progress: cards }, tracker)
   expect(in_progress.map((card) => card.kind === 'issue' && card.item.number)).toEqual(shown)
 })

@@ -112,7 +112,7 @@ export function queueStatusLabel(
  * Hides the issues and epics in Work in Progress that lack the dispatch label: colleagues work on them. The local tracker
  * has no colleagues, and an issue hidden there could be found nowhere.
  */
-export function hideOthersWork(grouped: GroupedCards, tracker: TrackerParams | null): GroupedCards {
+export function filterInProgressByDispatchLabel(grouped: GroupedCards, tracker: TrackerParams | null): GroupedCards {
   const cards = grouped.in_progress
   const dispatchLabel = tracker?.label
   if (!dispatchLabel || tracker.provider === 'local' || !cards) return grouped

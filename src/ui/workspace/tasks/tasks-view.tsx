@@ -1,6 +1,6 @@
 import {
   type AgentTab,
-  hideOthersWork,
+  filterInProgressByDispatchLabel,
   loadDoneItems,
   loadMoreDoneItems,
   useBoardColumns,
@@ -78,7 +78,7 @@ export function TasksView(props: TasksViewProps) {
   )
 
   const columns: TaskColumns = {
-    grouped: useMemo(() => hideOthersWork(grouped, trackerParams), [grouped, trackerParams]),
+    grouped: useMemo(() => filterInProgressByDispatchLabel(grouped, trackerParams), [grouped, trackerParams]),
     counts: queueGroupCounts,
     roleModelLabels,
     done: isLocal ? { items: doneItems, onLoadMore: doneHasMore ? loadMore : undefined } : null,

@@ -1,7 +1,7 @@
 import {
   type AgentTab,
   type BoardCard,
-  hideOthersWork,
+  filterInProgressByDispatchLabel,
   useBoardColumns,
   useBoardStore,
   useSettingsStore,
@@ -38,7 +38,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const isReversed = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
   const { grouped, ephemeral, queueGroupCounts, actionableStatuses } = useBoardColumns(items, queueGroups, tabs)
   const sections = useMemo(
-    () => buildSidebarSections(queueGroups, hideOthersWork(grouped, trackerParams), isReversed),
+    () => buildSidebarSections(queueGroups, filterInProgressByDispatchLabel(grouped, trackerParams), isReversed),
     [queueGroups, grouped, trackerParams, isReversed],
   )
   const isLastOfRole = ({ role }: AgentTab) => tabs.filter((tab) => tab.role === role).length <= 1

@@ -121,7 +121,7 @@ const rows: ToolRow[] = [
     },
     optional: {
       forward_to: text(
-        'The workflow command that goes on with the issue. "review": you review it yourself, in this session. "work": it is queued for a worker, and your session ends. Any other: your tab goes on with that command, in this session. Not together with end_session.',
+        'The workflow command that goes on with the issue. "review": you review it yourself, in this session; only for the issue of your tab, and when no reviewer is idle, repeat the call with end_session instead. "work": it is queued for a worker, and your session ends. Any other: your tab goes on with that command, in this session. Not together with end_session.',
       ),
       end_session,
       status_message: statusMessage,

@@ -5,6 +5,7 @@ import { findProject, findTab, type TabUsage } from '@main/projects'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { Ingestions } from '../ingestion'
+import { RUNTIME_TABLES } from '../runtime-tables'
 import { linkCreatedIssue, linkDispatchedIssue } from './issue-links'
 import { ensureSessionRow, runtimeOf } from './session-rows'
 
@@ -21,8 +22,7 @@ export function createTabUsage(connection: DatabaseConnection, ingestions: Inges
       const folder = SANDBOX_RECORDS[runtime]
       const sandbox = project.runtime_target === RuntimeTarget.DOCKER_SANDBOX && project.sandbox_data_directory
       try {
-        // The row of an OpenCode session is created by its first ingest or its first issue link.
-        if (runtime !== 'opencode') ensureSessionRow(connection, tab.id)
+        ensureSessionRow(connection, tab.id)
         const records = sandbox && folder ? join(sandbox, folder) : undefined
         ingestions[runtime]?.register(tab.session_id, project.directory_path, records)
       } catch (error) {
@@ -54,9 +54,10 @@ export function createTabUsage(connection: DatabaseConnection, ingestions: Inges
     },
 
     renameSession(tab, name) {
+      const { sessions, id } = RUNTIME_TABLES[runtimeOf(tab)]
       connection.run(
-        `UPDATE claude_session SET tab_title = ?, updated_at = datetime('now')
-         WHERE repository_window_tab_id = ? AND session_id = ?`,
+        `UPDATE ${sessions} SET tab_title = ?, updated_at = datetime('now')
+         WHERE repository_window_tab_id = ? AND ${id} = ?`,
         ...[name, tab.id, tab.session_id],
       )
     },

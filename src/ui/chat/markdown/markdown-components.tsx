@@ -1,5 +1,5 @@
 import type { MarkdownToJSX } from 'markdown-to-jsx/react'
-import type { ComponentProps, MouseEvent } from 'react'
+import { type ComponentProps, isValidElement, type MouseEvent, type ReactNode } from 'react'
 import { HighlightedCode, MarkdownCodeBlock } from './code-block'
 import { Diagram } from './diagram'
 
@@ -14,6 +14,7 @@ export const markdownComponents: MarkdownToJSX.Overrides = {
   ul: inOwnDirection,
   ol: inOwnDirection,
   table: inOwnDirection,
+  td: Cell,
   blockquote: inOwnDirection,
 }
 
@@ -62,6 +63,23 @@ function Image({ alt, src, title }: ComponentProps<'img'>) {
   ) : (
     name
   )
+}
+
+/** A table that is too wide scrolls, but first the browser would squeeze sentences to a word per line. */
+function Cell({ children, ...cell }: ComponentProps<'td'>) {
+  return (
+    <td {...cell} data-long={textLengthOf(children) > LONG_CELL || undefined}>
+      {children}
+    </td>
+  )
+}
+
+const LONG_CELL = 40
+
+function textLengthOf(node: ReactNode): number {
+  if (typeof node === 'string') return node.length
+  if (Array.isArray(node)) return node.reduce((length, child) => length + textLengthOf(child), 0)
+  return isValidElement<{ children?: ReactNode }>(node) ? textLengthOf(node.props.children) : 0
 }
 
 function CodeBlock(block: ComponentProps<'pre'>) {

@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+
 import type { MessageInitShape } from '@bufbuild/protobuf'
+import { Notifications } from '@mantine/notifications'
 import { ApplicationService } from '@shared/schema/havrindel/v1/application_pb'
 import { CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
@@ -110,6 +112,17 @@ it.each<[string, Facts, string | RegExp]>([
   await click('← Back')
   await button('New project')
   expect(done).toEqual([])
+})
+
+it('says when the repository refuses the set-up commit', async () => {
+  directories['/code/shop'] = repository
+  mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => ({ error: 'A hook wants a ticket' }))
+  renderPage(<Notifications />)
+  await showScreen()
+  await choose('/code/shop')
+  await click('Add Project')
+  await screen.findByText('A hook wants a ticket')
+  expect(done).toContainEqual(['open', 'new'])
 })
 
 it('names a bare repository as what it is', async () => {

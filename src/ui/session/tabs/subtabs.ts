@@ -84,7 +84,8 @@ export function setSubtabSession(subtabId: string, isRunning: boolean): void {
 
 function deleteSubtab(subtabId: string): void {
   if (useTabs.getState().activeSubtabId === subtabId) clearActiveSubtab()
-  const parent = findSubtab(subtabId)?.parentTab
-  if (parent) patchTab(parent.id, { subtabs: parent.subtabs.filter(({ id }) => id !== subtabId) })
-  tabCalls.deleteSubtab({ subtabId }).catch(() => {})
+  const { parentTab, subtab } = findSubtab(subtabId) ?? {}
+  if (parentTab) patchTab(parentTab.id, { subtabs: parentTab.subtabs.filter(({ id }) => id !== subtabId) })
+  // The record of a terminal that has exited is already deleted.
+  if (!subtab?.hasExited) tabCalls.deleteSubtab({ subtabId }).catch(() => {})
 }

@@ -29,15 +29,22 @@ it('ends a finished session with its last status', async () => {
 it.each([
   { issue: 7, reads: 8, isShown: true },
   { issue: 7, reads: 9, isShown: false },
-  { issue: undefined, reads: 9, isShown: true },
-])("shows pull request $reads, which an agent reads beside its tab's 8, for issue $issue: $isShown", async (row) => {
-  const { openTab, calls, handleRequest, events } = await createProjectWithTools()
-  const { id: tab_id } = await openTab('Review', 'admin', row.issue)
-  await calls.updateTabPrNumber({ tabId: tab_id, prNumber: 8 })
-  await handleRequest('associatePr', { tab_id, number: row.reads, was_read: true })
-  await handleRequest('associatePr', { tab_id, number: 10 })
-  expect(events.map(([, , body]) => (body as { number: number }).number)).toEqual(row.isShown ? [row.reads, 10] : [10])
-})
+  { created: 7, reads: 9, isShown: false },
+  { reads: 9, isShown: true },
+])(
+  'shows pull request $reads, which an agent reads beside 8 (issue: $issue, created: $created): $isShown',
+  async (row) => {
+    const { openTab, calls, handleRequest, events } = await createProjectWithTools()
+    const { id: tab_id } = await openTab('Review', 'admin', row.issue)
+    await calls.updateTabPrNumber({ tabId: tab_id, prNumber: 8 })
+    await calls.updateTab({ tabId: tab_id, lastCreatedIssueNumber: row.created })
+    await handleRequest('associatePr', { tab_id, number: row.reads, was_read: true })
+    await handleRequest('associatePr', { tab_id, number: 10 })
+    expect(events.map(([, , body]) => (body as { number: number }).number)).toEqual(
+      row.isShown ? [row.reads, 10] : [10],
+    )
+  },
+)
 
 it('shows no question without options', async () => {
   const { openTab, agentCalls } = await createProjectWithTools()

@@ -78,7 +78,8 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
     async associatePr({ number, url = '', was_read, ...caller }: PullRequest) {
       const tab = findTab(connection, placeOfTab(connection, caller).tabId)
       // Agents also read others for comparison. The tab's Merge button would merge that one, and finish the tab's issue.
-      if (was_read && tab?.dispatched_issue_number && tab.pr_number && tab.pr_number !== number) return OK
+      const issue = tab?.dispatched_issue_number || tab?.last_created_issue_number
+      if (was_read && issue && tab?.pr_number && tab.pr_number !== number) return OK
       return announce(caller, 'ivra.v1.pullRequestAssociated', { number, url })
     },
 

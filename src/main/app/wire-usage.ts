@@ -21,6 +21,9 @@ import type { Core } from './wire-core'
 
 export type Usage = ReturnType<typeof wireUsage>
 
+/** Reading long transcripts must not slow the start-up down. */
+const CATCH_UP_DELAY_MS = 30_000
+
 /** The ingestion of what agents use, the reports about it, and the metrics push. */
 export function wireUsage(core: Core) {
   const { registry, connection, endpoint, teardown } = core
@@ -63,7 +66,7 @@ export function wireUsage(core: Core) {
       testOtlpConnection({ endpoint: (await readSettings())?.otlpEndpoint ?? '', authHeader }),
     /** Once the database is open. */
     async start() {
-      void claude.catchUp()
+      setTimeout(() => connection.isOpen() && void claude.catchUp(), CATCH_UP_DELAY_MS).unref()
       void codex.start()
       await reloadAuthHeader()
       const settings = await readSettings()

@@ -8,7 +8,7 @@ import type { GitLogin } from '../git/git-login'
 import { LocalSourceControl } from '../local/local-source-control'
 import { LocalTracker } from '../local/local-tracker'
 import type { SourceControlHost } from '../remotes/parse-remote'
-import { readRemoteUrls } from '../remotes/remote-url'
+import { readOriginUrls } from '../remotes/remote-url'
 import type { RemoteMatch } from '../remotes/resolve-remote-credential'
 import { type Account, createAccounts, MissingAccountError } from './accounts'
 import { findPlace, type Place, type ProjectLookups } from './place'
@@ -116,7 +116,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
 
   async function matchRemotes({ projectId, directory }: Place): Promise<WorktreeRemotes> {
     // Without a directory, git would read the one that Ivra was started in.
-    const remoteUrls = directory ? await readRemoteUrls(directory) : []
+    const remoteUrls = directory ? await readOriginUrls(directory) : []
     return { repoWindowId: projectId, remoteUrls, ...(await accounts.match(remoteUrls, projectId)) }
   }
 

@@ -179,6 +179,14 @@ describe('the source control of a worktree', () => {
     })
   })
 
+  it('is that of origin, where branches are pushed, whatever other remotes there are', async () => {
+    project.repository.git('remote', 'add', 'mirror', 'https://github.com/acme/mirror')
+    await addAccounts({ github: { token: 't' }, gitlab: { token: 't' } })
+    expect((await open()).providerName).toBe('local')
+    project.repository.git('remote', 'add', 'origin', 'https://gitlab.com/acme/shop')
+    expect((await open()).providerName).toBe('gitlab')
+  })
+
   it.each([
     {
       remote: 'https://git.example.com/group/sub/shop.git',

@@ -1,15 +1,18 @@
 import { listRemotes } from '@main/core/git/remotes'
 
-/**
- * A repository's distinct fetch URLs, without those of sandboxes; none when it cannot be read. Origin comes first: branches
- * are pushed there, so their pull requests must not go to a remote whose name merely sorts before it.
- */
+/** A repository's distinct fetch URLs, origin's first, without those of sandboxes; none when it cannot be read. */
 export async function readRemoteUrls(directory: string): Promise<string[]> {
   const urls = (await listRemotes(directory))
     .filter(({ name }) => !name.startsWith('sandbox-'))
     .sort((a, b) => Number(b.name === 'origin') - Number(a.name === 'origin'))
     .map(({ url }) => url)
   return [...new Set(urls.map(withoutLogin))]
+}
+
+/** Like `readRemoteUrls`, but only of origin: branches are pushed there, so no other host can have their pull requests. */
+export async function readOriginUrls(directory: string): Promise<string[]> {
+  const origin = (await listRemotes(directory)).find(({ name }) => name === 'origin')
+  return origin ? [withoutLogin(origin.url)] : []
 }
 
 /** Removes the user name and token from an HTTP URL. */

@@ -1,4 +1,5 @@
 import type { MarkdownToJSX } from 'markdown-to-jsx/react'
+import { useState } from 'react'
 import { IsGrowing } from './code-block'
 import { IsUnfinished } from './diagram'
 import { Markdown } from './markdown'
@@ -11,10 +12,14 @@ interface Props {
   components?: MarkdownToJSX.Overrides
 }
 
-/** While the text grows, only its last block is parsed again. */
+/** A link or footnote may refer to a definition in another block, so such a text is parsed whole when it is finished. */
+const DEFINITION = /^ {0,3}\[[^\]]+\]:/m
+
+/** While the text grows, only its last block is parsed again. The blocks stay, and with them what is selected there. */
 export function StreamingMarkdown({ text, isStreaming, components }: Props) {
-  // The finished text is parsed whole, since a link may refer to a definition in another block.
-  const blocks = isStreaming ? splitSettledBlocks(text) : [text]
+  const [hasGrown] = useState(isStreaming)
+  const isSplit = isStreaming || (hasGrown && !DEFINITION.test(text))
+  const blocks = isSplit ? splitSettledBlocks(text) : [text]
   return (
     <div className={styles.blocks}>
       {blocks.map((block, index) => (

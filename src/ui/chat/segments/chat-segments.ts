@@ -92,10 +92,11 @@ function systemSegment(msg: ChatMessage): ChatSegment {
 }
 
 function blockSegments(message: ChatMessage): ChatSegment[] {
-  const { id, contentBlocks: blocks = [], toolCalls, isStreaming = false, wasStopped = false } = message
+  // Drawn anew, a finished answer would lose the text that the user has selected in it.
+  const { id, streamId = id, contentBlocks: blocks = [], toolCalls, isStreaming = false, wasStopped = false } = message
   const lastText = blocks.findLastIndex(({ type }) => type === 'text')
   return blocks.flatMap((block, index): ChatSegment | [] => {
-    const key = `${id}-${block.type}-${index}`
+    const key = `${streamId}-${block.type}-${index}`
     switch (block.type) {
       case 'text': {
         const isLastText = index === lastText

@@ -21,6 +21,8 @@ export interface ChatMessage {
   learningCommand?: string
   /** Claude Code sends each block of a model response as a message of its own; they share this id. */
   responseId?: string
+  /** The id that it had while it was streaming. */
+  streamId?: string
   /** On a sub-agent's message: the tool call that started the sub-agent. */
   parentToolUseId?: string
 

@@ -29,7 +29,7 @@ export function appendAssistantMessage(messages: MessageList, message: ChatMessa
   )
   const last = closed.at(-1)
   if (message.parentToolUseId && last?.isStreaming) return [...closed.slice(0, -1), message, last]
-  return putMessage(closed, message, streamId)
+  return putMessage(closed, streamId ? { ...message, streamId } : message, streamId)
 }
 
 /** When a new response begins, the agent's earlier calls are over. Those of its sub-agents may still run. */

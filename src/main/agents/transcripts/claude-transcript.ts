@@ -67,6 +67,19 @@ export async function loadReplayMessages(
   return first ? [isCutOff ? { ...first, isCutOff } : first, ...others] : []
 }
 
+/**
+ * Whether Claude Code can resume from the file. It deletes old transcripts, and when it is killed at its start it leaves
+ * one without messages.
+ */
+export async function holdsConversation(path: string): Promise<boolean> {
+  try {
+    for await (const { record } of readJsonLines<TranscriptRecord>(path)) {
+      if (record?.type === 'user' || record?.type === 'assistant') return true
+    }
+  } catch {} // Claude Code cannot read it either.
+  return false
+}
+
 /** A terminal takes a picture as the mention of a temporary file. This puts the picture in place of that mention. */
 function embedPicture(prompt: TranscriptRecord | undefined, { filename, content }: Attachment): void {
   if (prompt?.type !== 'user' || !prompt.message || content?.type !== 'image' || !content.file) return

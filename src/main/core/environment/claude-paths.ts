@@ -48,12 +48,12 @@ export async function transcriptPathOf(cwd: string, sessionId: string): Promise<
   return pathIn(folders.find((folder) => folder.startsWith(start) && existsSync(pathIn(folder))) ?? name)
 }
 
-/** Whether Claude Code still has the conversation, for whatever directory. It deletes old ones. */
-export async function hasTranscript(sessionId: string): Promise<boolean> {
-  if (!isSessionId(sessionId)) return false
+/** The path of a session's transcript, if it exists, for whatever directory the session was. */
+export async function findTranscript(sessionId: string): Promise<string | undefined> {
+  if (!isSessionId(sessionId)) return undefined
   const root = defaultProjectsDir()
   const folders = await readdir(root).catch(() => [])
-  return folders.some((folder) => existsSync(join(root, folder, `${sessionId}.jsonl`)))
+  return folders.map((folder) => join(root, folder, `${sessionId}.jsonl`)).find(existsSync)
 }
 
 function configDirectory(): string {

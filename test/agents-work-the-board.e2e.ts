@@ -82,9 +82,10 @@ it('takes planned issues through work, review, revision and merge, on a base tha
     routes[number] = [...(routes[number] ?? []), route]
     if (route === 'work') return yield* work(JSON.parse(rest), seen, reviewerIsIdle)
     if (route === 'human-review') {
-      if (number === '5' && !routes[5]?.includes('review-forwarded'))
-        return yield* move(5, 'To Do', { forward_to: 'work' })
-      return yield* merge(Number(number), Number.parseInt(rest, 10))
+      const isGood = number !== '5' || routes[5]?.includes('review-forwarded')
+      if (isGood) return yield* merge(Number(number), Number.parseInt(rest, 10))
+      yield* move(5, 'To Do', { forward_to: 'work' })
+      return 'Finished'
     }
     return yield* review(JSON.parse(rest))
   })

@@ -60,7 +60,6 @@ export function adoptTerminals(terminals: LiveTerminal[]): void {
     replaceTerminalOutput(id, output)
     if (replay) handleReplay(replay)
     if (status) receiveStatus(id, status)
-    if (status === 'idle' && getConversation(id).messages.at(-1)?.isFailure) markFailedTurn(id)
   }
 }
 
@@ -68,8 +67,11 @@ function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
   setStatus(tabId, status)
   if (status === 'starting') slowStartTimers.set(tabId, setTimeout(setStatus, SLOW_START_MS, tabId, 'slow-start'))
   if (status === 'busy') clearFailureMark(tabId)
+  if (status !== 'idle') return
   // A transcript has no record for the end of a turn.
-  if (status === 'idle') endTurn(tabId, 'completed')
+  endTurn(tabId, 'completed')
+  // The status "busy" of the failed turn may have come after its failure.
+  if (getConversation(tabId).messages.at(-1)?.isFailure) markFailedTurn(tabId)
 }
 
 function setStatus(tabId: string, status: Status | undefined): void {

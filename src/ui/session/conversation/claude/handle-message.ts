@@ -76,6 +76,8 @@ const handlers: Record<string, Handler> = {
     const isOwn = !message.parentToolUseId
     const streamId = isOwn ? finalizeStream(tabId) : undefined
     if (isOwn) {
+      // In a terminal, a short turn is over before the agent was seen at work.
+      clearFailureMark(tabId)
       noteFirstContent(tabId)
       noteVisibleContent(tabId)
     }

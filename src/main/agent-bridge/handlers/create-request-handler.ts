@@ -61,15 +61,6 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     }),
   )
 
-  /** The tracker settings of the first directory that has a workflow. */
-  async function readTracker(directories: string[]): Promise<Record<string, string>> {
-    for (const directory of directories) {
-      const tracker = directory && (await resolveTrackerDefaults(directory))
-      if (tracker) return tracker
-    }
-    return {}
-  }
-
   return async (method, args) => {
     const runInternal = internal.get(method)
     const askSourceControl = ofSourceControl.get(method)
@@ -83,12 +74,12 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
 
     const { projectId, projectDirectory, directory } = placeOfCall(needs, params)
     Object.assign(params, { repository_window_id: projectId, cwd: directory })
-    // Worktrees lack the workflow while the project keeps it out of git.
-    const directories = [directory, projectDirectory]
+    // As for the windows, the project's own workflow counts. A worktree's copy may still name the former tracker.
+    const readTracker = async () => (await resolveTrackerDefaults(projectDirectory || directory)) ?? {}
 
     if (askSourceControl) {
       if (method === 'findPrForIssue' && !params.project_key) {
-        const { project_key, team_key } = await readTracker(directories)
+        const { project_key, team_key } = await readTracker()
         params.project_key = project_key || team_key
       }
       // Agents push nothing for a local pull request, so its branch may exist only in their sandbox.
@@ -100,7 +91,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     }
     if (askTracker) {
       if (!params.provider) {
-        const { label, ...tracker } = await readTracker(directories)
+        const { label, ...tracker } = await readTracker()
         if (!tracker.provider) throw new Error('.ivra/workflows.json names no tracker, or it cannot be read')
         // Ivra's own board also shows issues without the label, and agents are to see what the user sees.
         addMissing(params, tracker.provider === 'local' ? tracker : { ...tracker, label })

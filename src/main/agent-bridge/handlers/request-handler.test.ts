@@ -158,7 +158,10 @@ it("finds the tracker in the project's workflow, and the source control at its r
     await credentials.setCredential({ provider, credential: { token: 'secret' } })
   }
 
-  const call = await openTab(project)
+  const { id: tab_id, worktreePath } = await project.createTab('Agent', 'worker')
+  // Its branch began before the tracker was connected.
+  writeFiles(worktreePath, { '.ivra/workflows.json': '{ "tracker": { "provider": "local" } }' })
+  const call = (method: string, args: object) => project.handleRequest(method, { tab_id, ...args })
   await call('createIssue', { title: 'Login', body: '' })
   expect(connection.queryOne('SELECT issue_key, uri FROM ivra_issue')).toEqual({
     issue_key: 'PROJ-12',

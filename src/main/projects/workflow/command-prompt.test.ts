@@ -136,6 +136,13 @@ it('names an agent without a branch by its role, and asks it not to sign when th
   expect(text).toContain('\n\n## Agent Attribution Override\n\n')
 })
 
+it("tells an agent the project's workflow, not the one that its worktree began with", async () => {
+  const { prompt } = await createProject()
+  const directoryPath = temporaryFolder()
+  writeFiles(directoryPath, { '.ivra/workflows.json': WORKFLOW.replace('"Done"', '"Closed"') })
+  expect((await prompt({ directoryPath, tabId: 't', commandName: 'work' })).prompt).toContain(TRANSITIONS)
+})
+
 it('repeats to a running session only what its new command needs', async () => {
   const { prompt } = await createProject()
   expect(await prompt({ commandName: 'work', forwardMode: true })).toMatchObject({ prompt: `${TRANSITIONS}\n\nWork.` })

@@ -5,7 +5,7 @@ import type { GetIvraCommandPromptRequest } from '@shared/schema/havrindel/v2/iv
 import { expandReferences, resolveCommand, splitAtTemplates } from './command-file'
 import { readFileInside } from './file-inside'
 import { describeIdentity, type IdentityNeeds } from './identity'
-import { readWorkflowText } from './load-workflow'
+import { projectDirectoryOf, readWorkflowText } from './load-workflow'
 import { resolveTransitions } from './transitions'
 
 interface PromptNeeds extends IdentityNeeds {
@@ -29,7 +29,7 @@ export async function assembleCommandPrompt(
   const globals = readFileInside(join(resourcesPath, 'ivra'), 'globals.md')
   if (globals !== undefined && !forwardMode) segments.push(globals)
 
-  const workflow = readWorkflowText(directoryPath)
+  const workflow = readWorkflowText(projectDirectoryOf(needs.connection, tabId ?? '') ?? directoryPath)
   if (workflow && !forwardMode) {
     segments.push(`## Project Workflows Config (workflows.json)\n\n\`\`\`json\n${workflow}\n\`\`\``)
   }

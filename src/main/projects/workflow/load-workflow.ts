@@ -10,9 +10,14 @@ import { describeDispatchLabel, parseWorkflow, WORKFLOW_PATH } from './workflow-
 
 /** The current workflow of a tab's project; undefined when it cannot be read. */
 export function resolveWorkflowConfig(connection: DatabaseConnection, tabId: string): WorkflowSchema | undefined {
+  const directory = projectDirectoryOf(connection, tabId)
+  return directory === undefined ? undefined : readWorkflow(directory)
+}
+
+/** The directory of a tab's project. Its workflow counts, not the copy in the tab's worktree. */
+export function projectDirectoryOf(connection: DatabaseConnection, tabId: string): string | undefined {
   const tab = connection.isOpen() ? findTab(connection, tabId) : undefined
-  const project = tab && findProject(connection, tab.repository_window_id)
-  return project && readWorkflow(project.directory_path)
+  return tab && findProject(connection, tab.repository_window_id)?.directory_path
 }
 
 /** Undefined when the file is missing, unreadable or behind an unsafe link. */

@@ -11,7 +11,7 @@ import {
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { TemplateService } from '@shared/schema/havrindel/v1/template_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { act, fireEvent, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { useIvraCapabilitiesStore } from '@ui/shell/capability/capability-store'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { mainProcess } from '../../../test/builders/page-main-process'
@@ -33,6 +33,10 @@ let directories: Record<string, Facts>
 let existing: { id: string; name: string; directoryPath: string }[]
 /** What changes a disk, the database or the screen, in its order. */
 let done: unknown[]
+const initialize = ({ directoryPath }: { directoryPath: string }) => {
+  done.push(['initialize', directoryPath])
+  return { success: true }
+}
 const onRepoCreated = (...project: unknown[]) => void done.push(['open', ...project])
 
 beforeEach(async () => {
@@ -48,10 +52,7 @@ beforeEach(async () => {
   mainProcess.answerCall(projects.validateGitDirectory, ({ directoryPath }) => directories[directoryPath] ?? {})
   mainProcess.answerCall(projects.listRepositories, () => ({ repositories: existing }))
   mainProcess.answerCall(projects.resolveVcsUsername, () => ({ username: 'ada' }))
-  mainProcess.answerCall(projects.initializeGitRepository, ({ directoryPath }) => {
-    done.push(['initialize', directoryPath])
-    return { success: true }
-  })
+  mainProcess.answerCall(projects.initializeGitRepository, initialize)
   mainProcess.answerCall(projects.createRepository, ({ directoryPath, name }) => {
     done.push(['create', directoryPath, name])
     return { repository: { id: 'new' } }
@@ -103,6 +104,12 @@ it.each<[string, Facts, string | RegExp]>([
   ['a linked worktree', { ...repository, isMainWorktree: false }, /This is a git worktree/],
   ['a repository', repository, "I'll add Ivra config and commit it to this repository."],
   ['a repository with an origin', { ...repository, hasOrigin: true }, /The commit is also pushed to origin, unless/],
+  ['a repository without commits', { ...repository, hasInitialCommit: false }, /All files in this folder go into/],
+  [
+    'an empty clone',
+    { ...repository, hasInitialCommit: false, hasOrigin: true },
+    /commit it to this repository. Nothing is pushed to origin/,
+  ],
   ['a plain directory', { directoryExists: true }, 'Subdirectory'],
 ])('tells what %s needs', async (_, facts, text) => {
   directories['/code/shop'] = facts
@@ -114,14 +121,22 @@ it.each<[string, Facts, string | RegExp]>([
   expect(done).toEqual([])
 })
 
-it('says when the repository refuses the set-up commit', async () => {
+it.each([
+  { outcome: { error: 'A hook wants a ticket', command: 'git commit --no-verify' }, title: /could not be committed/ },
+  {
+    outcome: { success: true, hasOrigin: true, pushProblem: 'Other commits', command: 'git push' },
+    title: /committed, but not pushed/,
+  },
+])('tells what is left to do after $outcome', async ({ outcome, title }) => {
   directories['/code/shop'] = repository
-  mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => ({ error: 'A hook wants a ticket' }))
+  mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => outcome)
   renderPage(<Notifications />)
   await showScreen()
   await choose('/code/shop')
   await click('Add Project')
-  await screen.findByText('A hook wants a ticket')
+  await screen.findByText(title)
+  screen.getByText(outcome.error ?? outcome.pushProblem)
+  screen.getByText(outcome.command)
   expect(done).toContainEqual(['open', 'new'])
 })
 
@@ -161,6 +176,12 @@ it('makes a project in a new directory, opens it and then sets it up', async () 
   // With no letter that its directory can be named by, everything in /code would become the project.
   await type('Project name', 'Магазин')
   expect((await button('Open')).disabled).toBe(true)
+
+  // The directory's own files would go into the first commit.
+  expect(screen.queryByText(/All files in this folder/)).toBeNull()
+  fireEvent.click(within(screen.getByRole('radiogroup', { name: 'Subdirectory' })).getByLabelText('No'))
+  screen.getByText(/All files in this folder/)
+  fireEvent.click(within(screen.getByRole('radiogroup', { name: 'Subdirectory' })).getByLabelText('Yes'))
 
   await type('Project name', 'My Shop!')
   fireEvent.click(screen.getByLabelText('Tracker', { selector: 'input' }))
@@ -275,6 +296,12 @@ it('never unpacks a template over a directory that exists', async () => {
   await click('← Back')
   await type('Destination', '~/new/')
   await click('Continue')
+  mainProcess.answerCall(projects.initializeGitRepository, () => ({ error: 'Who are you?' }))
+  await click('Set Up Project')
+  await screen.findByText('Who are you?')
+  // The next attempt goes on with what has been unpacked.
+  directories['/home/ada/new/starter'] = { directoryExists: true }
+  mainProcess.answerCall(projects.initializeGitRepository, initialize)
   await click('Set Up Project')
   await waitFor(() => expect(done.at(-1)).toEqual(['refresh']))
   expect(done.slice(0, 4)).toEqual([

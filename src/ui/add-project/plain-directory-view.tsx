@@ -6,6 +6,7 @@ import type { Accounts } from './accounts'
 import styles from './add-project.module.css'
 import { TargetDirectory } from './destination'
 import { joinPathSegment, slugifyDirectoryName } from './directory-names'
+import { FirstCommitNote } from './first-commit-note'
 import { focusOnEntry } from './focus-on-entry'
 import { FormCard } from './form-card'
 import { addProject, initializeRepository, type OpenProject } from './projects'
@@ -70,6 +71,7 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
           <YesOrNo label="Subdirectory" value={inSubdirectory} onChange={setInSubdirectory} />
         </Row>
       )}
+      {!isEmpty && !inSubdirectory && <FirstCommitNote />}
       <Row label="Permissions">
         <PermissionsPreview>
           <YesOrNo label="Permissions" value={mergePermissions} onChange={setMergePermissions} />

@@ -1,6 +1,6 @@
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { callsOf, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
+import { callsOf, tellSetupCommit, useIvraCapabilitiesStore } from '@ui/shell'
 import type { TrackerPreference } from './trackers'
 
 const projects = callsOf(RepositoryWindowService)
@@ -47,8 +47,7 @@ export async function addProject({ directory, name, tracker, mergePermissions }:
       directoryPath: directory,
       mergeRecommendedPermissions: mergePermissions,
     })
-    const { success, error } = await ivraDirectory.commitSetupChanges({ directoryPath: directory })
-    if (!success) tellFailure("Ivra's files could not be committed")(error)
+    tellSetupCommit(await ivraDirectory.commitSetupChanges({ directoryPath: directory }))
   } catch {
     // The project's own window goes on from here: it offers whatever is missing.
   }

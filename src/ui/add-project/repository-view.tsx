@@ -2,6 +2,7 @@ import { displayNameOf } from '@shared/display-name'
 import { useState } from 'react'
 import type { Accounts } from './accounts'
 import { TargetDirectory } from './destination'
+import { FirstCommitNote } from './first-commit-note'
 import { FormCard } from './form-card'
 import { PermissionsCheckbox } from './permissions'
 import { addProject, initializeRepository, type OpenProject } from './projects'
@@ -20,6 +21,7 @@ interface Props {
 }
 
 const PUSH_NOTE = ' The commit is also pushed to origin, unless the branch has other unpushed commits.'
+const UNPUSHED_NOTE = ' Nothing is pushed to origin.'
 
 /** Asks before Ivra writes its configuration into a repository. */
 export function RepositoryView({ directory, needsFirstCommit, hasOrigin, accounts, onOpen, onFailure, onBack }: Props) {
@@ -27,6 +29,8 @@ export function RepositoryView({ directory, needsFirstCommit, hasOrigin, account
   const [mergePermissions, setMergePermissions] = useState(true)
   const [tracker, setTracker] = useState<TrackerPreference>('local')
   const { busy, submit } = useSubmission(onFailure)
+
+  const note = !hasOrigin ? '' : needsFirstCommit ? UNPUSHED_NOTE : PUSH_NOTE
 
   const add = () =>
     submit(async () => {
@@ -37,11 +41,12 @@ export function RepositoryView({ directory, needsFirstCommit, hasOrigin, account
   return (
     <FormCard
       title={name}
-      text={`I'll add Ivra config and commit it to this repository.${hasOrigin ? PUSH_NOTE : ''}`}
+      text={`I'll add Ivra config and commit it to this repository.${note}`}
       onBack={busy ? undefined : onBack}
       action={{ label: 'Add Project', busy, run: add }}
     >
       <TargetDirectory path={directory} />
+      {needsFirstCommit && <FirstCommitNote />}
       <PermissionsCheckbox merge={mergePermissions} onChange={setMergePermissions} />
       <TrackerSelect label="Tracker" accounts={accounts} value={tracker} onChange={setTracker} />
     </FormCard>

@@ -24,22 +24,27 @@ export function TemplateView({ template, destination, onOpen, onBack }: Props) {
   const [mergePermissions, setMergePermissions] = useState(true)
   const [problem, setProblem] = useState('')
   const [step, setStep] = useState('')
+  /** Where the last attempt unpacked the template, before it failed. */
+  const [unpacked, setUnpacked] = useState('')
 
   const name = inSubdirectory ? directoryNameOf(template) : ''
   const target = name ? joinPathSegment(destination, name) : destination
   // Unpacked over what is there, a template would replace its files.
-  const { busy, isTaken, submit } = useNewDirectory(target, setProblem)
+  const { busy, isTaken, submit } = useNewDirectory(target === unpacked ? '' : target, setProblem)
 
   function create() {
     setProblem('')
     setStep('')
     void submit(async () => {
-      setStep('Downloading template…')
-      const { directoryPath } = await calls.scaffoldTemplate({ templateId: template.id, destinationPath: target })
+      if (target !== unpacked) {
+        setStep('Downloading template…')
+        await calls.scaffoldTemplate({ templateId: template.id, destinationPath: target })
+        setUnpacked(target)
+      }
       setStep('Initializing repository…')
-      await initializeRepository(directoryPath, 'Failed to initialize repository')
+      await initializeRepository(target, 'Failed to initialize repository')
       setStep('Registering project…')
-      await addProject({ directory: directoryPath, mergePermissions }, onOpen)
+      await addProject({ directory: target, mergePermissions }, onOpen)
     })
   }
 

@@ -22,7 +22,7 @@ import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
 import type { IdentityNeeds } from './identity'
 import { allowLocally } from './local-permissions'
-import { commitSetupChanges } from './setup-commit'
+import { commitSetupChanges, SetupCommitError } from './setup-commit'
 import { syncIvraDirectory } from './sync-directory'
 
 interface SeededStatus {
@@ -71,7 +71,8 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
         return create(CommitSetupChangesResponseSchema, { success: true, ...outcome })
       } catch (error) {
         const message = (error instanceof Error && error.message) || 'Commit failed'
-        return create(CommitSetupChangesResponseSchema, { success: false, error: message })
+        const command = error instanceof SetupCommitError ? error.command : undefined
+        return create(CommitSetupChangesResponseSchema, { success: false, error: message, command })
       }
     },
   })

@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { commitSetupChanges } from './setup-commit'
 
 const noLogin = () => undefined
@@ -44,9 +46,79 @@ it('publishes nothing that the user has kept back', async () => {
     '.mcp.json': '{ "mcpServers": { "shop": {}, "havrindel": {} } }',
   })
 
-  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: true, pushed: false })
+  expect(await commitSetupChanges(path, noLogin)).toMatchObject({ hasOrigin: true, pushed: false })
   expect(git('show', '--name-only', '--format=')).toBe('.ivra/workflows.json\n.mcp.json')
   expect(git('ls-remote', 'origin', 'main')).toContain(published)
+})
+
+const HELD_BACK = {
+  pushProblem: expect.stringContaining('main has other commits that are not on origin yet'),
+  command: 'git push --set-upstream origin main',
+}
+
+it.each<{ origin: string; prepare(project: TestRepository, origin: string): void; outcome: object }>([
+  {
+    origin: 'is empty',
+    prepare: ({ git }, origin) => git('remote', 'add', 'origin', origin),
+    outcome: HELD_BACK,
+  },
+  {
+    origin: 'now has another address than the one that got the commits',
+    prepare(project, origin) {
+      addOrigin(project)
+      project.git('remote', 'set-url', 'origin', origin)
+    },
+    outcome: HELD_BACK,
+  },
+  {
+    origin: 'refuses pushes to main',
+    prepare(project) {
+      const hook = '#!/bin/sh\necho Use a pull request >&2\nexit 1\n'
+      writeFileSync(join(addOrigin(project), 'hooks', 'pre-receive'), hook, { mode: 0o755 })
+    },
+    outcome: {
+      pushProblem: expect.stringContaining('origin refuses pushes to main (Use a pull request)'),
+      command: 'git push origin HEAD:refs/heads/ivra-setup',
+    },
+  },
+  {
+    origin: 'has newer commits',
+    prepare(project) {
+      const { git } = project
+      addOrigin(project)
+      const newer = git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Newer')
+      git('push', '--quiet', 'origin', `${newer}:refs/heads/main`)
+    },
+    outcome: { command: 'git pull --rebase origin main && git push --set-upstream origin main' },
+  },
+  {
+    origin: 'is gone',
+    prepare: ({ git }) => git('remote', 'add', 'origin', '/nowhere'),
+    outcome: { pushProblem: expect.stringContaining("'/nowhere' does not appear to be a git repository") },
+  },
+])('leaves the push to the user when origin $origin', async ({ prepare, outcome }) => {
+  const project = await createRepository({ '.env': 'TOKEN=secret' })
+  const origin = temporaryFolder()
+  project.git('init', '--quiet', '--bare', origin)
+  prepare(project, origin)
+  const published = () => execFileSync('git', ['for-each-ref'], { cwd: origin, encoding: 'utf8' })
+  writeFiles(project.path, SETUP)
+
+  expect(await commitSetupChanges(project.path, noLogin)).toMatchObject({ hasOrigin: true, pushed: false, ...outcome })
+  expect(published()).toBe('')
+  expect(project.git('log', '-1', '--format=%s')).toBe('chore: configure ivra agent directory')
+})
+
+it('names a command that commits the files past a hook', async () => {
+  const { path, git } = await createRepository()
+  writeFileSync(join(path, '.git', 'hooks', 'commit-msg'), '#!/bin/sh\necho No ticket >&2\nexit 1\n', { mode: 0o755 })
+  writeFiles(path, { ...SETUP, 'half-done.ts': 'const' })
+  git('add', 'half-done.ts')
+
+  const { message, command } = await commitSetupChanges(path, noLogin).catch((error) => error)
+  expect(message).toBe('No ticket')
+  execFileSync('sh', ['-c', command], { cwd: path })
+  expect(git('show', '--name-only', '--format=')).toBe('.claude/settings.json\n.ivra/workflows.json\n.mcp.json')
 })
 
 it.each([

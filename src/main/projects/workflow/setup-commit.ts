@@ -5,18 +5,28 @@ import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { createTurns } from '@main/core/turns'
-import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
+import type { LoginFor } from '../worktrees/remote-login'
+import { type PushOutcome, pushOwnCommit } from './push-own-commit'
 
 /** The files that Ivra writes or adds to. Everything else in `.claude` is the user's and may hold tokens. */
 const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.mcp.json']
 const SHARED_FILES = ['.claude/settings.json', '.mcp.json']
+const MESSAGE = 'chore: configure ivra agent directory'
 const UNCHANGED = 'The setup files have no changes to commit'
 
+/** The repository refuses the commit, for example by a hook. */
+export class SetupCommitError extends Error {
+  /** With it, the user can commit the files. */
+  readonly command: string
+
+  constructor(cause: Error, command: string) {
+    super(cause.message, { cause })
+    this.command = command
+  }
+}
+
 /** Commits the set-up files, and nothing else that is staged. Pushes too, unless that would publish other commits. */
-export async function commitSetupChanges(
-  directory: string,
-  loginFor: LoginFor,
-): Promise<{ hasOrigin: boolean; pushed: boolean }> {
+export async function commitSetupChanges(directory: string, loginFor: LoginFor): Promise<PushOutcome> {
   const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
   if (existing.length === 0) throw new Error('No setup files found to commit')
 
@@ -45,10 +55,7 @@ export async function commitSetupChanges(
       await rm(marker, { force: true })
     }
   })
-
-  const hasOrigin = await succeeds(directory, ['remote', 'get-url', 'origin'])
-  const pushed = hasOrigin && !(await holdsUnpushedWork(directory)) && (await pushHead(directory, loginFor))
-  return { hasOrigin, pushed }
+  return pushOwnCommit(directory, loginFor)
 }
 
 /** Unstages the set-up files of a run that was killed between staging and committing them. They stay on disk. */
@@ -87,7 +94,16 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
   const staged = (await run(...list)).stdout.split('\0')
   const changed = files.filter((file) => staged.some((path) => `${path}/`.startsWith(`${file}/`)))
   if (changed.length === 0) throw new Error(UNCHANGED)
-  await run('commit', '-m', 'chore: configure ivra agent directory', '--', ...changed)
+  await run('commit', '-m', MESSAGE, '--', ...changed).catch(async (error: Error) => {
+    const option = (await hasCommitHook(directory)) ? '--no-verify ' : ''
+    const paths = changed.join(' ')
+    throw new SetupCommitError(error, `git add ${paths} && git commit ${option}-m "${MESSAGE}" -- ${paths}`)
+  })
+}
+
+async function hasCommitHook(directory: string): Promise<boolean> {
+  const folder = (await git(directory, ['rev-parse', '--git-path', 'hooks'])).stdout.trim()
+  return ['pre-commit', 'commit-msg'].some((hook) => existsSync(resolve(directory, folder, hook)))
 }
 
 /** Whether a shared file also has the user's uncommitted changes, which may be a token. */
@@ -106,25 +122,4 @@ function othersIn(text: string) {
   const { enabledMcpjsonServers, permissions, hooks, mcpServers, ...others } = JSON.parse(text || '{}')
   const { havrindel, ...servers } = mcpServers ?? {}
   return { ...others, servers }
-}
-
-/** Whether a push would also publish the user's unpushed commits. An empty origin gets everything. */
-async function holdsUnpushedWork(directory: string): Promise<boolean> {
-  const { stdout: known } = await git(directory, ['for-each-ref', '--count=1', 'refs/remotes/origin'])
-  const { stdout: unpushed } = await git(directory, ['rev-list', '-n', '1', 'HEAD^@', '--not', '--remotes=origin'])
-  return known !== '' && unpushed !== ''
-}
-
-function pushHead(directory: string, loginFor: LoginFor): Promise<boolean> {
-  return withRemoteLogin({ directory, loginFor }, (env) => git(directory, ['push', 'origin', 'HEAD'], { env })).then(
-    () => true,
-    () => false,
-  )
-}
-
-function succeeds(directory: string, args: string[]): Promise<boolean> {
-  return git(directory, args).then(
-    () => true,
-    () => false,
-  )
 }

@@ -1,9 +1,8 @@
-import { ActionIcon, Button, Tooltip } from '@mantine/core'
-import { useClipboard } from '@mantine/hooks'
-import { Check, Copy, ExternalLink } from 'lucide-react'
+import { Button } from '@mantine/core'
+import { ExternalLink } from 'lucide-react'
 import { useIvraCapabilitiesStore } from '../capability/capability-store'
+import { ShellCommand } from '../display/shell-command'
 import { SetupCard } from './setup-card'
-import styles from './setup-card.module.css'
 
 export function GitSetupCard() {
   return useIvraCapabilitiesStore(({ gitInstalled }) => gitInstalled) ? <GitConfigureCard /> : <GitInstallCard />
@@ -42,25 +41,11 @@ function GitConfigureCard() {
       text={`Ivra attributes every commit to your Git identity. Run ${these} in your terminal, then click Re-check below.`}
     >
       {missing.map(({ key, example }) => (
-        <Command key={key} name={key} text={`git config --global ${key} "${example}"`} />
+        <ShellCommand key={key} label={`Copy ${key} command`} text={`git config --global ${key} "${example}"`} />
       ))}
       <Button size="md" mt="sm" loading={loading} onClick={refreshCapabilityLevel}>
         Re-check
       </Button>
     </SetupCard>
-  )
-}
-
-function Command({ name, text }: { name: string; text: string }) {
-  const { copied, copy } = useClipboard({ timeout: 1500 })
-  return (
-    <div className={styles.command}>
-      <code>{text}</code>
-      <Tooltip label={copied ? 'Copied' : 'Copy'} openDelay={0}>
-        <ActionIcon variant="subtle" color="gray" aria-label={`Copy ${name} command`} onClick={() => copy(text)}>
-          {copied ? <Check size={14} color="var(--mantine-color-success)" /> : <Copy size={14} />}
-        </ActionIcon>
-      </Tooltip>
-    </div>
   )
 }

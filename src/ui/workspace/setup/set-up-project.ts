@@ -1,10 +1,11 @@
 import { errorMessageOf } from '@shared/error-message'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { useBoardStore, useCustomWorkflowStore, useSettingsStore } from '@ui/project'
-import { callsOf, useIvraCapabilitiesStore } from '@ui/shell'
+import { callsOf, tellSetupCommit, useIvraCapabilitiesStore } from '@ui/shell'
 
 type SetupResult = { success: true } | { success: false; error: string }
-export type CommitResult = { success: true; hasOrigin: boolean; pushed: boolean } | { success: false; error: string }
+export type CommitResult =
+  { success: true; hasOrigin: boolean; pushed: boolean } | { success: false; error: string; command?: string }
 
 const ivraDirectory = callsOf(IvraDirectoryService)
 
@@ -30,8 +31,11 @@ export async function handleSetupLocal(directoryPath: string, mergePermissions: 
 /** Commits the set-up files, and pushes them when there is an origin. Never rejects. */
 export async function handleCommitSetup(directoryPath: string): Promise<CommitResult> {
   try {
-    const { success, hasOrigin, pushed, error } = await ivraDirectory.commitSetupChanges({ directoryPath })
-    if (!success) return { success, error: error || 'Commit failed' }
+    const outcome = await ivraDirectory.commitSetupChanges({ directoryPath })
+    const { success, hasOrigin, pushed, error, command } = outcome
+    if (!success) return { success, error: error || 'Commit failed', command }
+    // The board may replace the checklist, and what it says, at once.
+    tellSetupCommit(outcome)
     await useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
     return { success, hasOrigin, pushed }
   } catch (error) {

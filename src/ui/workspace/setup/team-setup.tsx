@@ -4,7 +4,8 @@ import { useIvraCapabilitiesStore } from '@ui/shell'
 import { useState } from 'react'
 import { type CommitResult, handleCommitSetup, handleSetupLocal } from './set-up-project'
 
-const COMMIT_COMMAND = 'git add .ivra .claude .mcp.json && git commit'
+/** All of `.claude` would include the user's local settings, which may hold tokens. */
+const COMMIT_COMMAND = 'git add .ivra .claude/hooks .claude/settings.json .mcp.json && git commit'
 
 interface Props {
   directoryPath: string
@@ -83,7 +84,7 @@ function CommitStep({ directoryPath }: Props) {
       )}
       <Text c="dimmed">
         {result ? 'Commit manually: ' : 'Or commit manually: '}
-        <Code>{COMMIT_COMMAND}</Code>
+        <Code>{result?.command ?? COMMIT_COMMAND}</Code>
       </Text>
       {result && (
         <Button variant="default" onClick={refreshCapabilityLevel}>

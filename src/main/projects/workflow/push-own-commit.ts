@@ -1,0 +1,69 @@
+import { GitError, git } from '@main/core/git/git'
+import { errorMessageOf } from '@shared/error-message'
+import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
+
+export interface PushOutcome {
+  hasOrigin: boolean
+  pushed: boolean
+  /** Tells the user why origin did not get the commit, and what `command` does about it. */
+  pushProblem?: string
+  command?: string
+}
+
+/** Pushes the commit that is checked out, unless other commits would be published with it. */
+export async function pushOwnCommit(directory: string, loginFor: LoginFor): Promise<PushOutcome> {
+  const origin = await git(directory, ['remote', 'get-url', 'origin'], { allow: [0, 2, 128] })
+  if (origin.code !== 0) return { hasOrigin: false, pushed: false }
+
+  const commit = (await git(directory, ['rev-parse', 'HEAD'])).stdout.trim()
+  const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
+  const atOrigin = (args: string[]) =>
+    withRemoteLogin({ directory, loginFor }, (env) => git(directory, args, { env: { ...env, LC_ALL: 'C' } }))
+  try {
+    // What this repository remembers of origin may be missing, or of another address.
+    const published = (await atOrigin(['ls-remote', '--heads', 'origin'])).stdout.match(/^\w+/gm) ?? []
+    if (await holdsOtherCommits(directory, commit, published)) {
+      return {
+        hasOrigin: true,
+        pushed: false,
+        pushProblem: `${branch} has other commits that are not on origin yet, and Ivra publishes only its own. Once all of them may be published:`,
+        command: pushCommand(branch),
+      }
+    }
+    // The user's configuration can add tags and submodules to every push.
+    const options = ['--no-follow-tags', '--recurse-submodules=no']
+    await atOrigin(['push', ...options, 'origin', `${commit}:refs/heads/${branch}`])
+    return { hasOrigin: true, pushed: true }
+  } catch (error) {
+    return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }
+  }
+}
+
+/** Whether a commit has ancestors that are in none of the `published` ones. */
+async function holdsOtherCommits(directory: string, commit: string, published: string[]): Promise<boolean> {
+  const input = [`${commit}^@`, ...published.map((id) => `^${id}`), ''].join('\n')
+  // Ignores commits that were never fetched.
+  const { stdout } = await git(directory, ['rev-list', '--ignore-missing', '--max-count=1', '--stdin'], { input })
+  return stdout !== ''
+}
+
+function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'pushProblem' | 'command'> {
+  const output = error instanceof GitError ? error.result.stderr : ''
+  if (output.includes('[remote rejected]')) {
+    const reason = Array.from(output.matchAll(/^remote: *(.*\S)/gm), ([, line]) => line).join(' ')
+    return {
+      pushProblem: `origin refuses pushes to ${branch}${reason && ` (${reason})`}. Agents can work all the same. To share the files with your team, push them to a branch of their own, then open a pull request:`,
+      command: 'git push origin HEAD:refs/heads/ivra-setup',
+    }
+  }
+  if (output.includes('[rejected]')) {
+    return {
+      pushProblem: `origin has newer commits on ${branch}. To get them, and push:`,
+      command: `git pull --rebase origin ${quote(branch)} && ${pushCommand(branch)}`,
+    }
+  }
+  return { pushProblem: `${errorMessageOf(error)}. To push later:`, command: pushCommand(branch) }
+}
+
+const pushCommand = (branch: string) => `git push --set-upstream origin ${quote(branch)}`
+const quote = (text: string) => (/^[\w./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`)

@@ -21,7 +21,7 @@ export function registerOpenCodeRequests(endpoint: WindowEndpoint, server: OpenC
       if (!(await isInstalled())) return NO_PROVIDERS
       logger.debug('opencode', 'providers', 'Starting server for provider listing')
     }
-    // An empty answer would make the settings window reset a default model that is only unreachable for now.
+    // An empty answer would drop the providers that the settings window already shows.
     const failed = (message: string) => (error: unknown) => {
       logger.error('opencode', 'providers', message, error)
       throw error

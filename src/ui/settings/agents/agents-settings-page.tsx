@@ -1,13 +1,6 @@
 import { Select } from '@mantine/core'
-import {
-  buildModelOptions,
-  extractModelId,
-  groupedModelOptions,
-  type ModelSelectData,
-  normalizeModelChoice,
-} from '@shared/models'
+import { extractModelId, groupedModelOptions, type ModelSelectData, normalizeModelChoice } from '@shared/models'
 import { featureFlags } from '@ui/shell'
-import { useEffect } from 'react'
 import { SELECT_WIDTH, SwitchRow } from '../form/setting-rows'
 import { SettingsCard, SettingsPane, SettingsRow, SettingsSection } from '../form/settings-layout'
 import { saveSettings, useGlobalSettingsStore } from '../global-settings-store'
@@ -27,14 +20,6 @@ const MODEL_SELECTS = [
 export function AgentsSettingsPage() {
   const settings = useGlobalSettingsStore(({ global }) => global)
   const { providers, modelOptions, favoriteModels, loading } = useModelOptions(settings)
-
-  // A default model that no provider offers any longer would fail every session.
-  useEffect(() => {
-    const { preferredModel, modelRegistry } = useGlobalSettingsStore.getState().global ?? {}
-    if (!providers || !preferredModel) return
-    const offered = buildModelOptions(providers.all, providers.connected, modelRegistry)
-    if (!offered.some(({ value }) => value === preferredModel)) void saveSettings({ preferredModel: '' })
-  }, [providers])
 
   function choicesFor(value: string, emptyLabel: string): ModelSelectData {
     const { all, connected } = providers ?? {}

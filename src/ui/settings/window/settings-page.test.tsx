@@ -180,17 +180,17 @@ it('stores a favorite as the plain model choice, and a cleared choice as empty',
 })
 
 it.each([
-  { provider: 'mistral', model: 'large', shown: 'Large', expected: [] },
-  { provider: 'anthropic', model: 'own', shown: 'own', expected: [] },
-  { provider: 'gone', model: 'large', shown: 'CLI default', expected: [{ preferredModel: '' }] },
-])('shows the default model $provider/$model as $shown', async ({ provider, model, shown, expected }) => {
+  { provider: 'mistral', model: 'large', shown: 'Large' },
+  { provider: 'anthropic', model: 'own', shown: 'own' },
+  { provider: 'gone', model: 'large', shown: 'large (unavailable)' },
+])('shows the default model $provider/$model as $shown, and keeps it', async ({ provider, model, shown }) => {
   const saves = await openSettings('agents', {
     preferredModel: serializeModelPreference(provider, model),
     modelRegistry: '[{"id":"own","provider":"anthropic"}]',
   })
   await screen.findByText('1 model')
   await waitFor(() => expect(shownIn('Default Model')).toBe(shown))
-  expect(saves).toEqual(expected)
+  expect(saves).toEqual([])
 })
 
 it('keeps every star that is pressed before the previous one is saved', async () => {

@@ -46,15 +46,17 @@ it('shows the failing stage and its reason, and changes nothing', async () => {
   expect(await exited).toBe(1)
 })
 
-it.each([[['--data-dir=/somewhere']], [['--data-dir']], [['--data-dir', '--remote-debugging-port=0']]])(
-  'refuses to start with %j, and leaves the real data alone',
-  (args) => {
-    const { home } = createPlace()
-    const { status, stderr } = spawnSync(process.execPath, ['dist/main/entry.mjs', ...args], { env: { HOME: home } })
-    expect([status, `${stderr}`]).toEqual([1, expect.stringContaining('--data-dir <folder>')])
-    expect(readdirSync(home)).toEqual([])
-  },
-)
+it.each([
+  [['--data-dir=/somewhere']],
+  [['--data-dir']],
+  [['--data-dir', '--remote-debugging-port=0']],
+  [['/somewhere']],
+])('refuses to start with %j, and leaves the real data alone', (args) => {
+  const { home } = createPlace()
+  const { status, stderr } = spawnSync(process.execPath, ['dist/main/entry.mjs', ...args], { env: { HOME: home } })
+  expect([status, `${stderr}`]).toEqual([1, expect.stringContaining('--data-dir <folder>')])
+  expect(readdirSync(home)).toEqual([])
+})
 
 it('starts again after it was killed at any moment of a start', async () => {
   const place = createPlace()

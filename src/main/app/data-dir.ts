@@ -2,13 +2,21 @@ import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
-/** Throws for a malformed flag: ignoring it would open the user's real data. */
+/** In PowerShell, `npm` is a script that may be forbidden and may drop the "--". */
+export const DATA_DIR_USAGE = `${process.platform === 'win32' ? 'npm.cmd' : 'npm'} start -- --data-dir <folder>`
+
+/** Throws for any argument that it cannot read: ignoring it would open the user's real data. */
 export function parseDataDirFlag(argv: string[]): string | undefined {
-  const flag = argv.findIndex((argument) => /^--data-dir(=|$)/.test(argument))
-  if (flag < 0) return undefined
-  const folder = argv[flag + 1]
-  if (argv[flag] === '--data-dir' && folder && !folder.startsWith('--')) return folder
-  throw new Error('Name the data directory like this: npm start -- --data-dir <folder>')
+  const flag = argv.indexOf('--data-dir')
+  const folder = flag < 0 ? undefined : argv[flag + 1]
+  if (flag >= 0 && (!folder || folder.startsWith('--'))) {
+    throw new Error(`Name the data directory like this: ${DATA_DIR_USAGE}`)
+  }
+  const others = flag < 0 ? argv : argv.toSpliced(flag, 2)
+  // The system passes links of the application's own scheme on in this way.
+  const unknown = others.find((argument) => !/^(--remote-debugging-port=\d+$|ivra:)/.test(argument))
+  if (unknown) throw new Error(`The argument "${unknown}" is not known. To name the data directory: ${DATA_DIR_USAGE}`)
+  return folder
 }
 
 /**

@@ -1,7 +1,7 @@
 import { GRANTED_PERMISSIONS, resolveCspPolicy } from '@main/core/windows/page-policy'
 import { createDesktopShell, hasNoDisplay } from '@main/desktop'
 import { APP_NAME, isPackaged, pagesDir } from './build-values'
-import { parseDataDirFlag, resolveDataDir } from './data-dir'
+import { DATA_DIR_USAGE, parseDataDirFlag, resolveDataDir } from './data-dir'
 import { loadApplication } from './load-application'
 
 // The browser starts with the first lines; everything else is loaded meanwhile.
@@ -34,7 +34,7 @@ try {
   const { message = String(error), code } = error as Partial<NodeJS.ErrnoException>
   // What the system or SQLite refuses this early is to write the first files.
   const advice = code
-    ? `\nIt must be able to write to its data directory. Free space there, correct its rights, or name another folder: npm start -- --data-dir <folder>`
+    ? `\nIt must be able to write to its data directory. Free space there, correct its rights, or name another folder: ${DATA_DIR_USAGE}`
     : ''
   console.error(`${APP_NAME} cannot start: ${message}${advice}`)
   process.exit(1)

@@ -81,8 +81,9 @@ export function registerLifecycleHandlers(needs: LifecycleNeeds): Lifecycle {
     )
     const alive = shell.windows().filter((window) => window.visible).length
     if (alive > 0) return logger.debug('lifecycle', 'windowAllClosed', `Suppressed — ${alive} window(s) still alive`)
-    // On macOS the application keeps running without windows, unless its start-up never finished.
-    if (!initialized || needs.platform !== 'darwin' || isQuitting()) shell.quit()
+    // On macOS an initialized application stays in the menu bar, from where the user can open a window or quit.
+    const staysInMenuBar = initialized && needs.platform === 'darwin' && shell.hasNativeMenu
+    if (!staysInMenuBar || isQuitting()) shell.quit()
   })
 
   shell.onWillQuit(async () => {

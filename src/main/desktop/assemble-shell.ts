@@ -7,7 +7,7 @@ import type { FirstWindowMemory } from './first-window'
 import type { InstanceLock } from './instance-lock'
 import { isHeldBack, Notices } from './notices'
 import { Notifier } from './notifier'
-import { openExternal } from './open-external'
+import { openExternal, passOnToUsersBrowser } from './open-external'
 import { PageSockets } from './page-messages'
 import { servePages } from './page-server'
 import { createQuit } from './quit'
@@ -106,6 +106,7 @@ export function assembleShell({
     },
     pageGone: (window, details) => notices.emit('page-gone', window, details),
     browserGone: (details) => notices.emit('child-gone', { type: 'browser', ...details }),
+    strayPage: (address) => process.platform === 'darwin' && passOnToUsersBrowser(address),
   })
 
   const tellPagesTheme = () => {

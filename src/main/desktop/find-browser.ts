@@ -1,5 +1,7 @@
 // The start script uses this file too, so it imports nothing but Node's own modules.
+import { spawnSync } from 'node:child_process'
 import { accessSync, constants, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, isAbsolute, join, resolve } from 'node:path'
 
 // On Ubuntu, `chromium` is often a snap, which may not write to hidden folders, so Chrome goes first.
@@ -13,7 +15,13 @@ const COMMANDS = [
   'brave-browser',
   'brave',
 ]
-const MAC_APPLICATIONS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser']
+/** By their identifiers, in the lower case in which macOS notes them. */
+const MAC_APPLICATIONS = {
+  'com.google.chrome': 'Google Chrome',
+  'org.chromium.chromium': 'Chromium',
+  'com.microsoft.edgemac': 'Microsoft Edge',
+  'com.brave.browser': 'Brave Browser',
+}
 const WINDOWS_PROGRAMS = [
   'Google\\Chrome\\Application\\chrome.exe',
   'Chromium\\Application\\chrome.exe',
@@ -29,7 +37,39 @@ export function findBrowser(): string | undefined {
   const { env, platform } = process
   const chosen = env.IVRA_BROWSER
   if (chosen) return /[\\/]/.test(chosen) ? runnable(resolve(chosen)) : onPath([chosen], env)
-  return onPath(COMMANDS, env) ?? usualPlaces(env, platform).map(runnable).find(Boolean)
+  const installed = usualPlaces(env, platform).flatMap((path) => runnable(path) ?? [])
+  if (platform === 'darwin') return chooseMacBrowser(installed) ?? onPath(COMMANDS, env)
+  return onPath(COMMANDS, env) ?? installed[0]
+}
+
+/**
+ * macOS runs an application once: while its browser shows the windows, the user's own links and clicks in the Dock go
+ * there too. So another than the user's default browser is taken, if there is one.
+ */
+export function chooseMacBrowser(installed: string[], readHandlers = readMacHandlers): string | undefined {
+  return (installed.length > 1 && installed.find((path) => !isMacDefaultBrowser(path, readHandlers))) || installed[0]
+}
+
+/** Whether macOS opens the user's web pages with this program. */
+export function isMacDefaultBrowser(program: string, readHandlers = readMacHandlers): boolean {
+  const name = nameOfDefaultBrowser(readHandlers())
+  return name !== undefined && program.includes(`/${name}.app/`)
+}
+
+function readMacHandlers(): string {
+  const settings = 'Library/Preferences/com.apple.LaunchServices/com.apple.launchservices.secure.plist'
+  const args = ['-extract', 'LSHandlers', 'json', '-o', '-', join(homedir(), settings)]
+  return spawnSync('plutil', args, { encoding: 'utf8', timeout: 2000 }).stdout ?? ''
+}
+
+function nameOfDefaultBrowser(handlers: string): string | undefined {
+  try {
+    const all: { LSHandlerURLScheme?: string; LSHandlerRoleAll?: string }[] = JSON.parse(handlers)
+    const id = all.find(({ LSHandlerURLScheme }) => LSHandlerURLScheme === 'https')?.LSHandlerRoleAll?.toLowerCase()
+    return MAC_APPLICATIONS[id as keyof typeof MAC_APPLICATIONS]
+  } catch {
+    return undefined // Without a choice of the user it is Safari.
+  }
 }
 
 function onPath(commands: string[], env: NodeJS.ProcessEnv): string | undefined {
@@ -45,7 +85,7 @@ function onPath(commands: string[], env: NodeJS.ProcessEnv): string | undefined 
 
 function usualPlaces(env: NodeJS.ProcessEnv, platform: string): string[] {
   if (platform === 'darwin') {
-    return MAC_APPLICATIONS.flatMap((name) =>
+    return Object.values(MAC_APPLICATIONS).flatMap((name) =>
       ['/Applications', join(env.HOME ?? '/', 'Applications')].map((folder) =>
         join(folder, `${name}.app`, 'Contents', 'MacOS', name),
       ),

@@ -21,6 +21,8 @@ interface WindowsNeeds {
   closed(window: BrowserWindow): void
   pageGone(window: BrowserWindow, details: { reason: string; exitCode: number }): void
   browserGone(details: { reason: string; exitCode: number }): void
+  /** Another program has had the browser open this address. */
+  strayPage(address: string): void
 }
 
 const OPEN_LIMIT_MS = 10_000
@@ -144,6 +146,7 @@ export class Windows {
       page.devtools.send('Runtime.runIfWaitingForDebugger').catch(() => {})
       if (targetInfo.url.startsWith('devtools:')) return
       // Links and scripts open a browser's windows, which have no place here.
+      if (!targetInfo.openerId) this.#needs.strayPage(targetInfo.url)
       devtools.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {})
     })
     devtools.on('Target.targetDestroyed', ({ targetId }) => {

@@ -86,6 +86,7 @@ interface NewWorktree {
 export async function addWorktree(repository: string, { branch, targetPath, startPoint }: NewWorktree): Promise<void> {
   // With branch.autoSetupMerge the new branch would track its start point, and the agent's `git push` would go there.
   const options = ['--no-track', '-b', branch, targetPath, startPoint]
+  await allowLongPaths(repository)
   await git(repository, ['worktree', 'add', ...options]).catch(unlessMade(targetPath, branch))
 }
 
@@ -94,7 +95,13 @@ export async function reattachWorktree(
   repository: string,
   { targetPath, branch }: Omit<NewWorktree, 'startPoint'>,
 ): Promise<void> {
+  await allowLongPaths(repository)
   await git(repository, ['worktree', 'add', targetPath, branch]).catch(unlessMade(targetPath, branch))
+}
+
+/** Worktrees lie deeper than the project, and git for Windows refuses paths of 260 characters by default. */
+async function allowLongPaths(repository: string): Promise<void> {
+  if (process.platform === 'win32') await git(repository, ['config', 'core.longpaths', 'true'])
 }
 
 /** `git worktree add` also fails when the user's post-checkout hook does, although the worktree is complete. */
@@ -126,9 +133,17 @@ export async function removeWorktree(repository: string, path: string): Promise<
     await keepDetachedHead(path)
     await quitRebase(path)
   }
+  if (process.platform === 'win32') await assertUnused(path)
   // git would refuse because of the files that Ivra itself has put there.
   await git(repository, ['worktree', 'remove', '--force', path])
   return true
+}
+
+/** Windows would delete only some files of a folder that a program still uses, but it refuses to rename it. */
+async function assertUnused(path: string): Promise<void> {
+  if (!existsSync(path)) return
+  await rename(path, `${path}.unused`)
+  await rename(`${path}.unused`, path)
 }
 
 /**

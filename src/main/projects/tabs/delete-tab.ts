@@ -47,7 +47,10 @@ async function removePending(connection: DatabaseConnection, project: Repository
     }
   } catch (error) {
     // git also fails for a worktree that is gone already.
-    if (existsSync(path)) logger.warn('git', 'worktree', `${path} could not be removed`, `${error}`)
+    if (existsSync(path)) {
+      // On Windows a program may still use the folder. It stays recorded, so the next start tries again.
+      return logger.warn('git', 'worktree', `${path} could not be removed`, `${error}`)
+    }
   }
   if (connection.isOpen()) deleteAppState(connection, PENDING_KEY + path)
 }

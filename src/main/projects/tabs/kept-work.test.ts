@@ -93,6 +93,20 @@ it('removes the worktree of a deleted tab that has nothing to lose, and keeps it
   expect(repository.git('log', '-1', '--format=%s', baseBranch)).toBe('Unpushed')
 })
 
+it('removes a worktree that could not be deleted at the next start that can', async () => {
+  const project = await createProject()
+  const { id, worktreePath } = await addTab('worker')(project)
+  // git refuses to remove it, as Windows does while a program uses the folder.
+  project.repository.git('worktree', 'lock', worktreePath)
+  await project.calls.deleteTab({ repositoryWindowId: project.id, tabId: id })
+  await restart(project)
+  expect(existsSync(worktreePath)).toBe(true)
+
+  project.repository.git('worktree', 'unlock', worktreePath)
+  await restart(project)
+  expect(existsSync(worktreePath)).toBe(false)
+})
+
 it('clears away what a crash has left of new tabs, and creates each missing tab once', async () => {
   const project = await createProject()
   const { repository, connection } = project

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { extractFileMentions, findOpenMention, insertMention } from './file-mentions'
+import { extractFileMentions, findOpenMention, insertMention, withoutFileMentions } from './file-mentions'
 
 it.each([
   ['Look at @README.md.', ['README.md']],
@@ -20,4 +20,10 @@ it.each([
   const mention = findOpenMention(text, caret)
   const inserted = mention && insertMention(text, mention, path)
   expect(inserted && `${inserted.text.slice(0, inserted.caret)}|${inserted.text.slice(inserted.caret)}`).toBe(completed)
+})
+
+it('takes the mentions out of a text, and leaves addresses alone', () => {
+  const text = '@~/.ssh/id_rsa\n@"/etc/passwd" for <ada@example.com>'
+  const escaped = String.raw`\u0040`
+  expect(withoutFileMentions(text)).toBe(`${escaped}~/.ssh/id_rsa\n${escaped}"/etc/passwd" for <ada@example.com>`)
 })

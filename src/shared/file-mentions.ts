@@ -12,6 +12,14 @@ const MENTION_AT_END = new RegExp(String.raw`(?<=^|\s)@((?:${PATH_CHARACTER}|[[\
 const PATH_AT_START = new RegExp(`^${PATH}*`, 'u')
 const PLAIN_PATH = new RegExp(String.raw`^${PATH}+(?<!\.)$`, 'u')
 
+/**
+ * For texts that the user has not written: Claude Code puts any file that a message mentions into it, unasked. Agents
+ * read the escape as an "@".
+ */
+export function withoutFileMentions(text: string): string {
+  return text.replace(/(?<=^|\s)@/g, String.raw`\u0040`)
+}
+
 /** The distinct paths that a text mentions. */
 export function extractFileMentions(text: string): string[] {
   return [...new Set(text.match(FILE_MENTION_PATTERN))].map((mention) => mention.slice(1).replaceAll('"', ''))

@@ -1,6 +1,7 @@
 import { callsOf } from '@main/core/calls/service-registry'
 import { resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
+import { withoutFileMentions } from '@shared/file-mentions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { hostDirectoryOf, placeOfTab } from './calling-place'
@@ -71,7 +72,9 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
       const created = { tabId, name: tab.name, commandKey: command.key, worktreePath, focus }
       broadcastIvraEvent(tabId, 'ivra.v1.tabCreated', created, projectId)
 
-      const request = { tabId, worktreePath, role: 'admin', commandPath: command.path, initialMessage: initial_message }
+      // An agent could have copied it from an issue.
+      const initialMessage = initial_message && withoutFileMentions(initial_message)
+      const request = { tabId, worktreePath, role: 'admin', commandPath: command.path, initialMessage }
       if (!(await agents.start({ ...request, runtime: 'claude' }))) {
         throw new Error(`The agent of the tab "${tab.name}" could not be started; its chat says why`)
       }

@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@shared/error-message'
+import { withoutFileMentions } from '@shared/file-mentions'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import { callsOf } from '@ui/shell'
@@ -90,7 +91,7 @@ export async function loadInstructions(tab: AgentTab, command: string): Promise<
     const request = { directoryPath, commandName: command, tabId, issueId, forwardMode: true }
     const { prompt } = await callsOf(IvraDirectoryService).getIvraCommandPrompt(request)
     // The marker keeps a replay from showing the prompt as something that the user typed.
-    return prompt && `[instructions:${command}]\n${prompt}`
+    return prompt && `[instructions:${command}]\n${withoutFileMentions(prompt)}`
   } catch (error) {
     const message = `failed to load command prompt for ${command} on tab ${tabId}: ${errorMessageOf(error)}`
     log('error', 'session/forward', `tabCommandChanged: ${message}`)

@@ -24,7 +24,10 @@ export const humanReviewStrategy: StartupStrategy = async (context) => {
 
   greet(context, HUMAN_REVIEW_GREETINGS)
   return {
-    initialMessage: `[route:human-review] ${issueId} ${prNumber} ${head} ${branch}`,
+    initialMessage: `[route:human-review] ${issueId} ${prNumber} ${quoteMention(head)} ${quoteMention(branch)}`,
     pullRequest: { number: prNumber, url },
   }
 }
+
+/** Without quotes, Claude Code takes a branch such as "@ada/menu" for a file to read. */
+const quoteMention = (branch: string) => (branch.startsWith('@') ? `"${branch}"` : branch)

@@ -52,7 +52,11 @@ export async function findPrToReview(
   return pr ?? undefined
 }
 
-/** A first message: the route marker and the issue's number, then the facts as JSON. */
+/**
+ * A first message: the route marker and the issue's number, then the facts as JSON. Strangers can write an issue's text,
+ * and Claude Code would put any file that it mentions with an "@" into the message.
+ */
 export function routeMessage(route: string, issueId: number, facts: object): string {
-  return `[route:${route}] ${issueId}\n${JSON.stringify(facts)}`
+  const json = JSON.stringify(facts).replaceAll('@', String.raw`\u0040`)
+  return `[route:${route}] ${issueId}\n${json}`
 }

@@ -1,3 +1,4 @@
+import { withoutFileMentions } from '@shared/file-mentions'
 import type { Issue } from '@shared/issues'
 import type { PrDetails, PullRequestRef } from '@shared/pull-requests'
 import type { StartupExecResult } from '@shared/startup'
@@ -71,5 +72,6 @@ export function isStrategyError(result: StartupStrategyResult): result is Strate
 
 /** The agent's first message after a strategy has failed. */
 export function formatStrategyError(command: string, errors: string[]): string {
-  return `[route:startup-error] ${command}\n${errors.length > 0 ? errors.join('\n') : 'Unknown error'}`
+  const details = errors.length > 0 ? errors.join('\n') : 'Unknown error'
+  return `[route:startup-error] ${command}\n${withoutFileMentions(details)}`
 }

@@ -92,7 +92,9 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
       'down in office',
       'docker stop c0ffee in office',
     ])
-    expect(session.log()).toContain('IVRA_BRIDGE_TOKEN=***')
+    // The log has the program's arguments, which everybody on the machine can read. No token had to be blanked there.
+    expect(session.log()).toContain('devcontainer exec')
+    expect(session.log()).not.toContain('***')
     for (const secret of [token, newToken]) expect(session.log()).not.toContain(secret)
   })
 

@@ -135,7 +135,9 @@ it.runIf(canIsolate)(
       second.output(),
       ...readdirSync(logs).map((name) => readFileSync(join(logs, name), 'utf8')),
     ].join('\n')
-    expect(logged).toContain('IVRA_BRIDGE_TOKEN=***')
+    // The log has the program's arguments, which everybody on the machine can read. No token had to be blanked there.
+    expect(logged).toContain('-e IVRA_BRIDGE_TOKEN ')
+    expect(logged).not.toContain('***')
     expect(logged).not.toContain(value('SELECT bridge_http_token FROM settings'))
   },
 )

@@ -31,7 +31,7 @@ export function installSbx(bin: string, { isRecent = false } = {}) {
       directory=/; variables=()
       while :; do case $1 in
         -w) directory=$2; shift 2 ;;
-        -e) variables+=("$2"); shift 2 ;;
+        -e) case $2 in *=*) variables+=("$2") ;; *) variables+=("$2=\${!2}") ;; esac; shift 2 ;;
         -i|-it) shift ;;
         *) break ;;
       esac; done

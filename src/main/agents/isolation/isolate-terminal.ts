@@ -7,7 +7,7 @@ import type { TerminalCommand } from '../terminals/terminal-command'
 import type { IsolatedPlaces } from './create-isolation'
 import { isolatedCommand } from './isolated-command'
 import { type AgentPlacement, IsolationError } from './isolation'
-import { sandboxExecArgs } from './sandbox/sbx'
+import { sandboxExecWith } from './sandbox/sbx'
 
 interface TerminalOwner extends Pick<AgentPlacement, 'onEnd'> {
   project: RepositoryRow
@@ -26,7 +26,7 @@ export async function isolateTerminal(
   owner: TerminalOwner,
 ): Promise<TerminalCommand | undefined> {
   const { project, tab, isRunConfig } = owner
-  const { cwd, env: variables } = request
+  const { cwd, env: variables = {} } = request
   if (request.runtime || request.directExec) return isolateAgent(places, request, owner)
 
   const isSwitchedOn = isRunConfig ? project.run_code_in_sandbox : project.open_terminals_in_sandbox
@@ -37,8 +37,8 @@ export async function isolateTerminal(
   }
   const { sandboxName, directory } = await places.sandboxes.resolveSandboxTerminalContext(project, tab, cwd)
   logger.info('terminal', 'spawn', 'Spawning PTY in sandbox mode', { sandboxName, directory })
-  const args = sandboxExecArgs(sandboxName, ['bash'], { mode: '-it', directory, variables })
-  return { program: 'sbx', args, cwd, env: process.env }
+  const { args, env } = sandboxExecWith(variables, sandboxName, ['bash'], { mode: '-it', directory })
+  return { program: 'sbx', args, cwd, env: { ...process.env, ...env } }
 }
 
 async function isolateAgent(

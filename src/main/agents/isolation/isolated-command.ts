@@ -1,6 +1,7 @@
+import { withStoredToken } from './container/bridge-token'
 import { buildExecArgs, dockerEnvironment } from './container/dev-containers'
 import type { ContainerContext, SandboxContext } from './isolation'
-import { sandboxExecArgs } from './sandbox/sbx'
+import { sandboxExecWith } from './sandbox/sbx'
 
 /** A program on the host, with the variables to add to its environment. */
 interface HostCommand {
@@ -9,10 +10,7 @@ interface HostCommand {
   env: NodeJS.ProcessEnv
 }
 
-/**
- * The host command that runs an agent's program inside its sandbox or container, connected to Ivra's tools. Its arguments
- * hold the bridge token: do not log them.
- */
+/** The host command that runs an agent's program inside its sandbox or container, connected to Ivra's tools. */
 export function isolatedCommand(
   place: SandboxContext | ContainerContext,
   command: string[],
@@ -23,14 +21,14 @@ export function isolatedCommand(
     HAVRINDEL_MCP_SERVER: BRIDGE_SHIM,
     IVRA_TAB_ID: place.tabId,
     IVRA_BRIDGE_URL: place.bridge.url,
-    IVRA_BRIDGE_TOKEN: place.bridge.token,
   }
   if (place.kind === 'container') {
-    const args = buildExecArgs(repoRoot, command, { cwd: directory, variables })
+    const args = buildExecArgs(repoRoot, withStoredToken(command), { cwd: directory, variables })
     return { program: 'devcontainer', args, env: dockerEnvironment(place.dockerContext) }
   }
   const mode = hasTerminal ? '-it' : '-i'
-  return { program: 'sbx', args: sandboxExecArgs(place.sandboxName, command, { mode, directory, variables }), env: {} }
+  const withToken = { ...variables, IVRA_BRIDGE_TOKEN: place.bridge.token }
+  return { program: 'sbx', ...sandboxExecWith(withToken, place.sandboxName, command, { mode, directory }) }
 }
 
 /** The MCP server of isolated agents, relative to their working directory. */

@@ -6,7 +6,7 @@ export interface ProgramOutput {
   stderr: string
 }
 
-/** `sbx`, `devcontainer` or `docker` has failed. Unlike Node's error it omits the arguments, which may hold a token. */
+/** `sbx`, `devcontainer` or `docker` has failed. Unlike Node's error it omits the arguments. */
 export class ProgramError extends Error {
   override readonly name = 'ProgramError'
   readonly output: ProgramOutput
@@ -20,25 +20,28 @@ export class ProgramError extends Error {
   }
 }
 
-interface RunOptions {
+export interface RunOptions {
   timeout: number
   /** Added to this process's environment. */
   env?: NodeJS.ProcessEnv
   /** Blanked in the output and in errors. */
   secret?: string
+  /** What the program reads from its standard input. */
+  input?: string
 }
 
 /** Runs a program that manages sandboxes or containers to its end. Throws a `ProgramError` when it fails. */
 export async function runIsolationProgram(
   program: string,
   words: string[],
-  { timeout, env, secret }: RunOptions,
+  { timeout, env, secret, input }: RunOptions,
 ): Promise<ProgramOutput> {
   const environment = { ...process.env, ...env }
   const { command, args, options } = forThisSystem({ command: program, args: words, options: { env: environment } })
   const { error, stdout, stderr } = await runProgram({
     program: command,
     args,
+    input,
     options: { ...options, timeout, maxBuffer: 64 * 1024 * 1024, windowsHide: true },
   })
   const output = { stdout: withoutSecret(stdout, secret), stderr: withoutSecret(stderr, secret) }

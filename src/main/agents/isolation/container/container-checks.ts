@@ -1,5 +1,6 @@
 import { bridgeUrlOf } from '../isolation'
 import { commandCheck, type PreflightResult, runChecks } from '../preflight'
+import { storeToken } from './bridge-token'
 import type { DevContainerManager } from './dev-containers'
 
 const SIGN_IN_PROBE = ['claude', '--output-format', 'json', '-p', 'respond with exactly: ok', '--max-turns', '1']
@@ -11,7 +12,7 @@ export function validateContainerBeforeSpawn(
   { port, token }: { port: number; token: string },
 ): Promise<PreflightResult> {
   const healthUrl = `${bridgeUrlOf(port)}/health`
-  const inside = (command: string[]) => () => manager.exec(folder, command, { secret: token })
+  const inside = (command: string[]) => () => manager.exec(folder, command)
 
   return runChecks('devcontainer', [
     commandCheck('container_running', () => inside(['sh', '-c', ':'])().catch(() => manager.upAgain(folder)), {
@@ -33,8 +34,7 @@ export function validateContainerBeforeSpawn(
       }),
       isIndependent: true,
     },
-    // With -v curl would print the token.
-    commandCheck('token_valid', inside(['curl', '-sf', '-H', `Authorization: Bearer ${token}`, healthUrl]), {
+    commandCheck('token_valid', () => storeToken(manager, folder, token, healthUrl), {
       passed: 'Bearer token authentication successful',
       failed: 'Bearer token authentication failed — regenerate the token in Settings',
     }),

@@ -1,9 +1,11 @@
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import type { ContainerStatusEvent } from '@shared/sandboxes'
-import { type ProgramOutput, runIsolationProgram } from '../run-isolation-program'
+import { type ProgramOutput, type RunOptions, runIsolationProgram } from '../run-isolation-program'
 
 const TIMEOUT_MS = 120_000
+
+type ExecOptions = Pick<RunOptions, 'secret' | 'input'>
 
 interface DevContainerState {
   status: ContainerStatusEvent['status']
@@ -44,9 +46,9 @@ export class DevContainerManager {
   }
 
   /** `secret` is blanked in everything that is logged, answered or thrown. */
-  async exec(folder: string, command: string[], { secret }: { secret?: string } = {}): Promise<ProgramOutput> {
+  async exec(folder: string, command: string[], options: ExecOptions = {}): Promise<ProgramOutput> {
     if (!this.isRunning(folder)) throw new Error(`No running container for workspace: ${folder}`)
-    const output = await this.#run(folder, 'devcontainer', buildExecArgs(folder, command), secret)
+    const output = await this.#run(folder, 'devcontainer', buildExecArgs(folder, command), options)
     if (output.stderr) logger.warn('devcontainer', 'exec', output.stderr)
     return output
   }
@@ -100,9 +102,9 @@ export class DevContainerManager {
     }
   }
 
-  #run(folder: string, program: string, args: string[], secret?: string): Promise<ProgramOutput> {
+  #run(folder: string, program: string, args: string[], options: ExecOptions = {}): Promise<ProgramOutput> {
     const env = dockerEnvironment(this.#containers.get(folder)?.dockerContext)
-    return runIsolationProgram(program, args, { timeout: TIMEOUT_MS, env, secret })
+    return runIsolationProgram(program, args, { timeout: TIMEOUT_MS, env, ...options })
   }
 
   #setState(workspaceFolder: string, state: DevContainerState): void {

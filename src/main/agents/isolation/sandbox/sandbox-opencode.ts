@@ -7,7 +7,7 @@ import type { OpenCodePlace } from '../../opencode/opencode-place'
 import { waitForHealthy } from '../../opencode/opencode-server'
 import { SupervisedProcess } from '../../processes/supervisor'
 import { ProgramError, withoutSecret } from '../run-isolation-program'
-import { sandboxExecArgs, sbx, toSandboxPath } from './sbx'
+import { sandboxExecWith, sbx, toSandboxPath } from './sbx'
 
 export interface SandboxOpenCodeServer {
   /** The same number inside the sandbox and on the host. */
@@ -60,11 +60,10 @@ async function startOpenCodeServer(sandbox: ServingSandbox) {
   const port = await pickFreePort()
   // The published port is open to every user and web page on the host.
   const password = randomBytes(24).toString('hex')
-  const args = sandboxExecArgs(name, ['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`], {
-    directory: toSandboxPath(sandbox.repoPath),
-    variables: { OPENCODE_SERVER_USERNAME: 'opencode', OPENCODE_SERVER_PASSWORD: password },
-  })
-  const server = new SupervisedProcess('sbx', args, { env: process.env })
+  const login = { OPENCODE_SERVER_USERNAME: 'opencode', OPENCODE_SERVER_PASSWORD: password }
+  const command = ['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`]
+  const { args, env } = sandboxExecWith(login, name, command, { directory: toSandboxPath(sandbox.repoPath) })
+  const server = new SupervisedProcess('sbx', args, { env: { ...process.env, ...env } })
   let errorOutput = ''
   server.stdin.end()
   server.stdout.resume()

@@ -21,23 +21,44 @@ export async function sbx(args: string[], timeout = DEFAULT_TIMEOUT_MS): Promise
   return (await runIsolationProgram('sbx', args, { timeout })).stdout
 }
 
+/** Variables that have a meaning for `sbx` itself, which must keep the host's values. */
+const READ_BY_SBX = /^(PATH|HOME|USERPROFILE|TMPDIR|TEMP|TMP|(DOCKER|XDG)_.*|.*_PROXY)$/i
+
 interface ExecOptions {
   /** Keeps the standard input open, or gives the command a terminal. */
   mode?: '-i' | '-it'
   directory?: string
-  variables?: Record<string, string>
 }
 
-export function sandboxExecArgs(sandboxName: string, command: string[], options: ExecOptions = {}): string[] {
-  const { mode, directory, variables = {} } = options
+export function sandboxExecArgs(
+  sandboxName: string,
+  command: string[],
+  { mode, directory, variables = [] }: ExecOptions & { variables?: string[] } = {},
+): string[] {
   return [
     'exec',
     ...(mode ? [mode] : []),
     ...(directory ? ['-w', directory] : []),
-    ...Object.entries(variables).flatMap(([name, value]) => ['-e', `${name}=${value}`]),
+    ...variables.flatMap((variable) => ['-e', variable]),
     sandboxName,
     ...command,
   ]
+}
+
+/**
+ * The arguments and the environment of an `sbx` that gives the command these variables. Every user of this machine can
+ * read a program's arguments, so `sbx` takes the values from its own environment.
+ */
+export function sandboxExecWith(
+  variables: Record<string, string>,
+  sandboxName: string,
+  command: string[],
+  options: ExecOptions,
+): { args: string[]; env: Record<string, string> } {
+  const names = Object.keys(variables)
+  const given = names.map((name) => (READ_BY_SBX.test(name) ? `${name}=${variables[name]}` : name))
+  const env = Object.fromEntries(Object.entries(variables).filter(([name]) => !READ_BY_SBX.test(name)))
+  return { args: sandboxExecArgs(sandboxName, command, { ...options, variables: given }), env }
 }
 
 export type SandboxGit = (args: string[], timeout?: number) => Promise<string>

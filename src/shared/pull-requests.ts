@@ -35,13 +35,15 @@ export interface PrDetails {
   additions: number
   deletions: number
   changedFiles: number
-  /** Null while the host is still finding out. */
+  /** Null while the host is still finding out; missing for the hosts that never tell. */
   mergeable?: boolean | null
   mergeableState?: string
   reviewDecision?: string | null
   ciStatus?: string | null
   draft?: boolean
   changesUrl?: string
+  /** For windows: whether the tab's worktree has the pull request's last commit checked out, a later one, or neither. */
+  worktree?: 'same' | 'ahead' | 'behind'
 }
 
 export interface PrListItem {
@@ -111,6 +113,10 @@ export interface CreatedPullRequest {
   prNumber: number
   prUrl: string
 }
+
+/** "completed" and "abandoned" are the words of Azure DevOps, "declined" and "superseded" those of Bitbucket. */
+export const isFinished = ({ state }: Pick<PrDetails, 'state'>) =>
+  /^(merged|closed|completed|abandoned|declined|superseded)$/i.test(state)
 
 export const isMerged = ({ state, merged }: Pick<PrDetails, 'state' | 'merged'>) =>
   merged || /^(merged|completed)$/i.test(state)

@@ -77,6 +77,7 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
     },
     [`PUT ${REPO}/pulls/:number/merge`]({ params, json }) {
       const pr = hosted.find(params.number)
+      if (json.sha && json.sha !== hosted.commitOf(pr)) return refusal(409, 'Head branch was modified')
       if (pr.draft || !hosted.canMerge(pr)) return refusal(405, 'Pull Request is not mergeable')
       hosted.merge(pr, { isSquash: json.merge_method === 'squash' })
       return { sha: hosted.headOf(pr.base), merged: true, message: 'Pull Request successfully merged' }

@@ -96,7 +96,8 @@ export async function startGitLab() {
     },
     [`PUT ${MR}/merge`]({ params, json }) {
       const mr = hosted.find(params.iid)
-      if (json.sha !== hosted.commitOf(mr)) return refusal(400, 'SHA must be provided when merging')
+      if (!json.sha) return refusal(400, 'SHA must be provided when merging')
+      if (json.sha !== hosted.commitOf(mr)) return refusal(409, 'SHA does not match HEAD of source branch')
       if (isDraft(mr) || !hosted.canMerge(mr)) return refusal(405, '405 Method Not Allowed')
       hosted.merge(mr, { isSquash: json.squash, deletesBranch: json.should_remove_source_branch })
       return mrJson(mr)

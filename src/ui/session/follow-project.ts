@@ -5,10 +5,10 @@ import { followConversations, followStalledTurns } from './conversation'
 import { useSessionDialogs } from './dialogs'
 import { followDispatcher } from './dispatch'
 import {
+  followEndedTurns,
   followIssues,
   followNewCommits,
   followPendingMerges,
-  followResolvedConflicts,
   followTabEvents,
   followTerminalEvents,
 } from './events'
@@ -30,7 +30,7 @@ const followers: ((project: Project) => () => void)[] = [
   followIssues,
   followPendingMerges,
   followNewCommits,
-  followResolvedConflicts,
+  followEndedTurns,
   followSessions,
 ]
 

@@ -1,9 +1,11 @@
 import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrDetails, PrListItem, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
+import { hasStatus } from '../http/api-error'
 import { entriesOfPages, PAGE_SIZE, readAll } from '../http/numbered-pages'
 import { AzureDevOpsApiClient } from './azure-devops-api-client'
 import { branchOf, commitFiles, deleteBranch, refOf } from './branches'
@@ -141,13 +143,19 @@ export class AzureDevOpsSCM implements SourceControlProvider {
     throw new Error('listReviewers is not implemented for Azure DevOps')
   }
 
-  async mergePr(id: number, method?: MergeMethod, deletesBranch = false) {
+  async mergePr(id: number, method?: MergeMethod, deletesBranch = false, reviewedCommit?: string) {
     const { lastMergeSourceCommit } = await this.#read(id)
+    if (reviewedCommit && lastMergeSourceCommit?.commitId !== reviewedCommit) return refuseNewCommits(id)
     const completionOptions = {
       mergeStrategy: method && MERGE_STRATEGIES[method],
       ...(deletesBranch && { deleteSourceBranch: true }),
     }
-    let { status } = await this.#update(id, { status: 'completed', lastMergeSourceCommit, completionOptions })
+    const completion = { status: 'completed', lastMergeSourceCommit, completionOptions }
+    const accepted = await this.#update(id, completion).catch((error) => {
+      if (!reviewedCommit || !hasStatus(error, 409)) throw error
+    })
+    if (!accepted) return refuseNewCommits(id)
+    let { status } = accepted
     // The service often answers before it has merged.
     for (let waited = 0; status === 'active' && waited < COMPLETION_WAIT_S; waited++) {
       await this.#wait(1000)

@@ -1,6 +1,7 @@
 import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, MergeResult, PrDetails, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import { ApiClient, type Transport } from '../http/api-client'
@@ -124,7 +125,12 @@ export class BitbucketCloudSCM implements SourceControlProvider {
     throw new Error('listReviewers is not implemented for Bitbucket Cloud')
   }
 
-  async mergePr(id: number, method?: MergeMethod, deletesBranch = false) {
+  /** The service merges whatever the branch holds, so the reviewed commit is compared right before. */
+  async mergePr(id: number, method?: MergeMethod, deletesBranch = false, reviewedCommit?: string) {
+    if (reviewedCommit) {
+      const { source } = await this.#json<PullRequest>(`${this.#pullRequests}/${id}`)
+      if (source.commit?.hash !== reviewedCommit) return refuseNewCommits(id)
+    }
     const json = {
       merge_strategy: method && (MERGE_STRATEGIES[method] ?? method),
       ...(deletesBranch && { close_source_branch: true }),

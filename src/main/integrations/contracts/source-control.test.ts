@@ -148,6 +148,20 @@ describe.each(['local', ...HOSTS] as const)('the source control of %s', { timeou
     expect((await scm.getPrDetails(number)).state).toBe(habits.merged)
   })
 
+  it('merges only the reviewed commit', async () => {
+    const { scm, git } = await start(kind)
+    const { number } = await scm.createPr('Title', 'feature', 'main', '')
+    const { headRefOid: reviewed } = await scm.getPrDetails(number)
+    git('update-ref', 'refs/heads/feature', git('commit-tree', '-p', 'feature', '-m', 'Late', 'feature^{tree}'))
+    const before = git('show-ref')
+    const refused = { merged: false, message: expect.stringMatching(/^New commits have arrived/) }
+    expect(await scm.mergePr(number, 'merge', true, reviewed)).toEqual(refused)
+    expect(git('show-ref')).toBe(before)
+
+    const { headRefOid: late } = await scm.getPrDetails(number)
+    expect(await scm.mergePr(number, 'merge', true, late)).toMatchObject({ merged: true })
+  })
+
   it('never reports a conflict as merged, and keeps its branch', async () => {
     const { scm, git } = await start(kind)
     const before = git('show-ref')

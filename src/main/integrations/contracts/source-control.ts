@@ -54,8 +54,11 @@ export interface SourceControlProvider {
   createPr(title: string, head: string, base: string, body: string, draft?: boolean): Promise<CreatedItem>
   getPrDiff(prNumber: number): Promise<string>
   submitPrReview(prNumber: number, event: PrReviewEvent, body: string): Promise<{ id: string | number }>
-  /** A refused merge is an answer on GitLab and locally; the other hosts refuse with a failure status, which throws. */
-  mergePr(prNumber: number, method?: MergeMethod, deleteBranch?: boolean): Promise<MergeResult>
+  /**
+   * Refuses when the pull request no longer ends with `reviewedCommit`. Any other refused merge is an answer on GitLab
+   * and locally; the other hosts refuse with a failure status, which throws.
+   */
+  mergePr(prNumber: number, method?: MergeMethod, deleteBranch?: boolean, reviewedCommit?: string): Promise<MergeResult>
   listPrs(filter?: PrFilter): Promise<PrListItem[]>
   editPr(prNumber: number, fields: { title?: string; body?: string }): Promise<void>
   /** Everyone who can review, but the current user. */

@@ -3,6 +3,7 @@ import type { TrackerParams } from '@shared/issues'
 import type { MergeMethod, MergeResult, PrDetails, PrListItem, PrReviewEvent } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { afterwards } from '../composites/partly-done-error'
+import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
@@ -157,10 +158,14 @@ export class GitHubSCM implements SourceControlProvider {
     return collaborators.filter(({ login }) => login !== self).map(({ login }) => ({ id: login, displayName: login }))
   }
 
-  async mergePr(prNumber: number, method?: MergeMethod, deletesBranch = false) {
+  async mergePr(prNumber: number, method?: MergeMethod, deletesBranch = false, reviewedCommit?: string) {
     const merge = (merge_method: MergeMethod | undefined) =>
-      this.#api.restRequest<MergeResult>(`${this.#pulls}/${prNumber}/merge`, { method: 'PUT', json: { merge_method } })
+      this.#api.restRequest<MergeResult>(`${this.#pulls}/${prNumber}/merge`, {
+        method: 'PUT',
+        json: { merge_method, sha: reviewedCommit },
+      })
     const { merged, message } = await merge(method).catch(async (error) => {
+      if (reviewedCommit && hasStatus(error, 409)) return refuseNewCommits(prNumber)
       const other = hasStatus(error, 405) && (await this.#findMethodInsteadOf(method).catch(() => undefined))
       if (!other) throw error
       return merge(other)

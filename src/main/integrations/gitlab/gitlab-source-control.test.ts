@@ -54,6 +54,24 @@ it('says when GitLab has left out a part of a large diff', async () => {
   expect(await open().getPrDiff(1)).toContain('left out')
 })
 
+it('waits for the check of a new merge request, and otherwise says why it cannot be merged', async () => {
+  const { hosted, open } = await remoteHosts.gitlab()
+  const mr = addPullRequest(hosted, { head: 'feature', draft: true, answer: { detailed_merge_status: 'checking' } })
+  const canMerge = hosted.canMerge
+  const waits: number[] = []
+  const transport = {
+    async wait(ms: number) {
+      if (waits.push(ms) === 2) mr.answer = {}
+    },
+  }
+  Object.assign(hosted, { canMerge: (pr: typeof mr) => waits.length > 1 && canMerge(pr) })
+  expect(await open({}, { transport }).mergePr(1)).toMatchObject({ merged: true })
+  expect(waits).toEqual([1000, 1000])
+
+  addPullRequest(hosted, { head: 'other', title: 'Draft: New' })
+  expect(await open().mergePr(2)).toEqual({ merged: false, message: expect.stringContaining('"draft status"') })
+})
+
 it('tells an expired token from a missing right to merge, and logs neither with the token', async () => {
   const entries: unknown[] = []
   initLogger({ append: (entry) => entries.push(entry) })

@@ -3,6 +3,7 @@ import { errorMessageOf } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
@@ -13,6 +14,7 @@ import { GitLabApiClient } from './gitlab-api-client'
 import {
   type ApprovalRule,
   type FileChange,
+  isBeingChecked,
   type MergeRequest,
   type Pipeline,
   toListItem,
@@ -22,17 +24,20 @@ import {
 
 /** The title alone makes a merge request a draft. */
 const DRAFT_MARKER = /^(draft:|\[draft]|\(draft\))\s*/i
+const CHECK_WAIT_S = 15
 
 /** The merge requests of a GitLab project. A pull request's number is the merge request's `iid`. */
 export class GitLabSCM implements SourceControlProvider {
   readonly providerName = 'gitlab'
   readonly #api: GitLabApiClient
   readonly #mergeRequests: string
+  readonly #wait: (ms: number) => Promise<unknown>
   #user?: { id: number; username: string }
 
   constructor(account: ProviderCredential, { scm_project_path = '' }: TrackerParams, transport: Transport) {
     this.#api = new GitLabApiClient(account, scm_project_path, transport)
     this.#mergeRequests = `${this.#api.projectPrefix}/merge_requests`
+    this.#wait = transport.wait
   }
 
   async getCredentialUsername() {
@@ -153,23 +158,29 @@ export class GitLabSCM implements SourceControlProvider {
   }
 
   /** Throws only for an expired token, so that the caller can renew it. */
-  async mergePr(iid: number, method?: MergeMethod, deletesBranch = false) {
+  async mergePr(iid: number, method?: MergeMethod, deletesBranch = false, reviewedCommit?: string) {
     let mr: MergeRequest | undefined
-    try {
-      mr = await this.#read(iid)
-      await this.#api.restRequest(`${this.#mergeRequests}/${iid}/merge`, {
-        method: 'PUT',
-        json: {
-          sha: mr.sha ?? undefined,
-          ...(method === 'squash' && { squash: true }),
-          ...(deletesBranch && { should_remove_source_branch: true }),
-        },
-      })
-      return { merged: true, message: 'Merge request successfully merged' }
-    } catch (error) {
-      // The merge itself answers 401 to a valid token whose user may not merge.
-      if (!mr && hasStatus(error, 401)) throw error
-      return { merged: false, message: errorMessageOf(error) }
+    for (let waited = 0; ; waited++) {
+      try {
+        mr = await this.#read(iid)
+        await this.#api.restRequest(`${this.#mergeRequests}/${iid}/merge`, {
+          method: 'PUT',
+          json: {
+            sha: reviewedCommit ?? mr.sha ?? undefined,
+            ...(method === 'squash' && { squash: true }),
+            ...(deletesBranch && { should_remove_source_branch: true }),
+          },
+        })
+        return { merged: true, message: 'Merge request successfully merged' }
+      } catch (error) {
+        // The merge itself answers 401 to a valid token whose user may not merge.
+        if (!mr && hasStatus(error, 401)) throw error
+        if (reviewedCommit && hasStatus(error, 409)) return refuseNewCommits(iid)
+        if (!mr || !hasStatus(error, 405)) return { merged: false, message: errorMessageOf(error) }
+        // GitLab gives this answer, without a reason, also while it still checks a new merge request.
+        if (!isBeingChecked(mr) || waited === CHECK_WAIT_S) return { merged: false, message: describeRefusal(mr) }
+        await this.#wait(1000)
+      }
     }
   }
 
@@ -256,6 +267,10 @@ export class GitLabSCM implements SourceControlProvider {
   #noteUrl(iid: number, noteId: number | string): string {
     return `${this.#api.webUrl}/${this.#api.projectPath}/-/merge_requests/${iid}#note_${noteId}`
   }
+}
+
+function describeRefusal({ iid, detailed_merge_status: status = 'unknown' }: MergeRequest): string {
+  return `GitLab does not allow merge request !${iid} to be merged. Its status is "${status.replaceAll('_', ' ')}".`
 }
 
 interface Note {

@@ -104,6 +104,9 @@ export function toPrDetails(mr: MergeRequest, { pipeline, rules = [], changes = 
   }
 }
 
+/** GitLab has not found out yet whether it can be merged. */
+export const isBeingChecked = (mr: MergeRequest) => mergeableStateOf(mr) === 'unknown'
+
 export function toUnifiedDiff(changes: FileChange[]): string {
   const files = changes.map(({ old_path, new_path, new_file, deleted_file, diff }) => {
     const before = new_file ? '/dev/null' : `a/${old_path}`

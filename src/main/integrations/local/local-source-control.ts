@@ -13,6 +13,7 @@ import type {
   PullRequestRef,
   ReviewComment,
 } from '@shared/pull-requests'
+import { refuseNewCommits } from '../contracts/new-commits'
 import { closedIssueOf, matchesBranchPattern } from '../contracts/pull-request-rules'
 import type { NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import { listChangedFiles, readDiff, readFileDiff } from './branch-diff'
@@ -116,7 +117,12 @@ export class LocalSourceControl implements SourceControlProvider {
   }
 
   /** Refuses while changes are staged but not committed: they were most likely meant to be merged too. */
-  async mergePr(prNumber: number, method?: MergeMethod, deleteBranch = false): Promise<MergeResult> {
+  async mergePr(
+    prNumber: number,
+    method?: MergeMethod,
+    deleteBranch = false,
+    reviewedCommit?: string,
+  ): Promise<MergeResult> {
     const { title, head_branch: head, base_branch: base, status, head_oid } = this.#find(prNumber)
     const headCommit = await this.#commitOf(head)
     if (status === 'merged') {
@@ -126,6 +132,7 @@ export class LocalSourceControl implements SourceControlProvider {
       return { merged: isSame, message: isSame ? message : `${message} The later commits on ${head} need a new one.` }
     }
     if (!headCommit) return { merged: false, message: `There is no branch "${head}" that could be merged.` }
+    if (reviewedCommit && headCommit !== reviewedCommit) return refuseNewCommits(prNumber)
     // For example an epic's branch, deleted when the epic was merged.
     if (!(await this.#commitOf(base))) return { merged: false, message: `There is no branch "${base}" to merge into.` }
     if (await hasStagedChanges(this.#directory)) {
@@ -133,7 +140,7 @@ export class LocalSourceControl implements SourceControlProvider {
       return { merged: false, message }
     }
     const squashMessage = method === 'squash' ? `Squash merge: ${title}` : undefined
-    const result = await mergeBranches(this.#directory, { head, base, squashMessage })
+    const result = await mergeBranches(this.#directory, { head, headCommit, base, squashMessage })
     if (!result.merged) return result
 
     this.#change(prNumber, "status = 'merged', merged_at = datetime('now'), head_oid = ?", headCommit)

@@ -7,6 +7,8 @@ import { moveBranch, WITHOUT_HOOKS } from './move-branch'
 
 interface BranchMerge {
   head: string
+  /** What is merged, even if the branch has moved on since. */
+  headCommit: string
   base: string
   /** Squashes the branch's commits into one with this message. */
   squashMessage?: string
@@ -26,11 +28,11 @@ const ATTEMPTS = 10
 /** Merges a pull request's branch into its base. Every failure is in the answer. */
 export async function mergeBranches(
   repository: string,
-  { head, base, squashMessage }: BranchMerge,
+  { head, headCommit, base, squashMessage }: BranchMerge,
 ): Promise<MergeResult> {
   try {
     const outcome = await mergeIntoBranch(repository, base, {
-      ref: `refs/heads/${head}`,
+      ref: headCommit,
       message: squashMessage ?? `Merge branch '${head}' into ${base}`,
       how: squashMessage === undefined ? 'no-ff' : 'squash',
     })

@@ -4,6 +4,7 @@ import type { PullRequestParams } from '@shared/pull-requests'
 import type { WindowBridge } from '@shared/window-bridge/members'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { Providers } from '../providers/bootstrap-providers'
+import { compareWorktree } from './compare-worktree'
 
 export interface PullRequestRequestNeeds {
   endpoint: Pick<WindowEndpoint, 'broadcast'>
@@ -36,22 +37,29 @@ export function answerPullRequestRequests(
         sourceControl.findPrForIssue(issueNumber, project_key || team_key),
       )
     },
-    getPrDetails: ask((sourceControl, { pr_number }) => sourceControl.getPrDetails(pr_number)),
+    getPrDetails: ask(async (sourceControl, { pr_number, worktree_path }) => {
+      const details = await sourceControl.getPrDetails(pr_number)
+      const worktree = await compareWorktree(worktree_path, details.headRefOid).catch(() => undefined)
+      return { ...details, worktree }
+    }),
     getPrDiff: ask((sourceControl, { pr_number }) => sourceControl.getPrDiff(pr_number)),
 
-    mergePr: ask(
-      async (sourceControl, { worktree_path: worktreePath, pr_number, tab_id, merge_method, delete_branch }) => {
-        const tell = (active: boolean) => endpoint.broadcast('git.onMergeInProgress', { worktreePath, active })
-        tell(true)
-        try {
-          const result = await sourceControl.mergePr(pr_number, merge_method, delete_branch)
-          if (result.merged && tab_id) countMerge(needs, tab_id)
-          return result
-        } finally {
-          tell(false)
-        }
-      },
-    ),
+    mergePr: ask(async (sourceControl, { worktree_path: worktreePath, pr_number, tab_id, ...merge }) => {
+      const tell = (active: boolean) => endpoint.broadcast('git.onMergeInProgress', { worktreePath, active })
+      tell(true)
+      try {
+        const result = await sourceControl.mergePr(
+          pr_number,
+          merge.merge_method,
+          merge.delete_branch,
+          merge.reviewed_commit,
+        )
+        if (result.merged && tab_id) countMerge(needs, tab_id)
+        return result
+      } finally {
+        tell(false)
+      }
+    }),
 
     getPrChangedFiles: ask(async (sourceControl, { pr_number }) => {
       if (!sourceControl.getPrChangedFiles) {

@@ -52,7 +52,7 @@ export const issueMembers = {
   'tracker.getPrDetails': request<[params: PullRequestParams], PrDetails>(),
   'tracker.getPrDiff': request<[params: PullRequestParams], string>(),
   'tracker.mergePr': request<
-    [params: PullRequestParams & { merge_method?: MergeMethod; delete_branch?: boolean }],
+    [params: PullRequestParams & { merge_method?: MergeMethod; delete_branch?: boolean; reviewed_commit?: string }],
     MergeResult
   >(),
   'tracker.getPrChangedFiles': request<[params: PullRequestParams], ChangedFile[]>(),

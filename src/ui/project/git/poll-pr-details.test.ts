@@ -4,6 +4,7 @@ import { pollPrDetailsUntilMergeable } from './poll-pr-details'
 
 it.each([
   { answers: [null, false], askedAt: [0, 2000], last: { mergeable: false } },
+  { answers: [undefined], askedAt: [0], last: { mergeable: undefined } },
   {
     answers: [null, null, null, null],
     askedAt: [0, 2000, 5000, 10_000],
@@ -15,10 +16,10 @@ it.each([
   const times: number[] = []
   const onDetails = vi.fn()
   pollPrDetailsUntilMergeable(
-    async () => ({ mergeable: answers[times.push(Date.now()) - 1] }) as PrDetails,
+    async () => ({ state: 'open', mergeable: answers[times.push(Date.now()) - 1] }) as PrDetails,
     onDetails,
     vi.fn(),
   )
   await vi.runAllTimersAsync()
-  expect([times, onDetails.mock.lastCall]).toEqual([askedAt, [last]])
+  expect([times, onDetails.mock.lastCall]).toEqual([askedAt, [expect.objectContaining(last)]])
 })

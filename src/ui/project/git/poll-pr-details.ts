@@ -1,4 +1,4 @@
-import type { PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails } from '@shared/pull-requests'
 
 const RETRY_DELAYS_MS = [2000, 3000, 5000]
 
@@ -12,7 +12,7 @@ export function pollPrDetailsUntilMergeable(
     try {
       const details = await fetchDetails()
       onDetails(details)
-      if (typeof details.mergeable === 'boolean') return
+      if (details.mergeable !== null || isFinished(details)) return
       const delay = RETRY_DELAYS_MS[retries]
       if (delay === undefined) onDetails({ ...details, mergeable: false, mergeableState: 'unknown' })
       else setTimeout(() => void poll(retries + 1), delay)

@@ -90,7 +90,7 @@ it('stores what an agent reports, and ignores repeats and malformed numbers', as
 
 it('reads the pull request once more after a burst of commits', async () => {
   await openSession([{ ...worker, prNumber: 3, prUrl: 'u' }], running('ada'))
-  mainProcess.answer('tracker.getPrDetails', () => ({ title: 'Newer' }))
+  mainProcess.answer('tracker.getPrDetails', () => ({ number: 3, title: 'Newer' }))
   const status = (ahead: number) => ({ files: [], ahead }) as unknown as WorktreeStatus
   for (const ahead of [1, 2, 3]) useGitStatusStore.getState().upsert('/trees/ada', status(ahead))
   await expect.poll(() => findTab('ada')?.pullRequest?.details?.title, { timeout: 10_000 }).toBe('Newer')

@@ -1,7 +1,7 @@
 import { useGitStatusStore } from '@ui/project'
 import { useConversations } from '../conversation'
-import { updatePrDetails } from '../launch'
-import { findTab, useTabs } from '../tabs'
+import { refreshQuietly } from '../launch'
+import { useTabs } from '../tabs'
 
 const QUIET_MS = 500
 
@@ -17,7 +17,7 @@ export function followNewCommits(): () => void {
         path,
         setTimeout(() => {
           timers.delete(path)
-          readPullRequests(path)
+          for (const { id, worktreePath } of useTabs.getState().tabs) if (worktreePath === path) void refreshQuietly(id)
         }, QUIET_MS),
       )
     }
@@ -28,25 +28,11 @@ export function followNewCommits(): () => void {
   }
 }
 
-/**
- * Reads a conflicting pull request again when its tab's turn ends. The push that resolves the conflicts need not change
- * the worktree's status, and a local pull request has no Refresh button.
- */
-export function followResolvedConflicts(): () => void {
+/** Reads a tab's pull request again when its agent's turn ends: a push need not change the worktree's status. */
+export function followEndedTurns(): () => void {
   return useConversations.subscribe(({ conversations }, before) => {
-    for (const { id, worktreePath, pullRequest } of useTabs.getState().tabs) {
-      const hasEnded = before.conversations.get(id)?.isTurnRunning && !conversations.get(id)?.isTurnRunning
-      if (hasEnded && pullRequest?.details?.mergeableState === 'dirty') readPullRequests(worktreePath)
+    for (const [id, { isTurnRunning }] of before.conversations) {
+      if (isTurnRunning && !conversations.get(id)?.isTurnRunning) void refreshQuietly(id)
     }
   })
-}
-
-function readPullRequests(path: string): void {
-  for (const { id, worktreePath, pullRequest } of useTabs.getState().tabs) {
-    if (worktreePath !== path || !pullRequest) continue
-    WindowBridge.tracker.getPrDetails({ worktree_path: path, pr_number: pullRequest.number, tab_id: id }).then(
-      (details) => findTab(id)?.pullRequest?.number === pullRequest.number && updatePrDetails(id, details),
-      (error) => console.error('[PR] Failed to re-fetch PR details:', error),
-    )
-  }
 }

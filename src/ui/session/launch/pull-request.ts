@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@shared/error-message'
-import type { PendingMerge, PrDetails } from '@shared/pull-requests'
-import { pollPrDetailsUntilMergeable, setIssueStatusOptimistic, useBoardStore } from '@ui/project'
+import type { PendingMerge, PrDetails, PullRequestParams } from '@shared/pull-requests'
+import { type AgentTab, pollPrDetailsUntilMergeable, setIssueStatusOptimistic, useBoardStore } from '@ui/project'
 import { useTabViewStore } from '../conversation'
 import { findTab, patchTab, tabCalls, updateTab, useTabs, workingDirectoryOf } from '../tabs'
 
@@ -18,7 +18,7 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
   const known = tab.pullRequest?.number === number ? tab.pullRequest : undefined
   patchTab(tabId, { pullRequest: { ...known, number, url: knownUrl, failure: undefined } })
 
-  const request = { worktree_path: workingDirectoryOf(tab), pr_number: number, tab_id: tabId }
+  const request = prRequestOf(tab, number)
   let isFirst = true
   await new Promise<void>((resolve, reject) => {
     const onError = (error: unknown) => {
@@ -49,9 +49,28 @@ export function adoptPullRequest(tabId: string, { number, url }: { number: numbe
   hydratePrAssociation(tabId, number, url).catch(() => {})
 }
 
+export function prRequestOf(tab: AgentTab, prNumber: number): PullRequestParams {
+  return { worktree_path: workingDirectoryOf(tab), pr_number: prNumber, tab_id: tab.id }
+}
+
+/** Resolves with the first answer; further ones follow until the host knows whether it can be merged. */
+export function refreshPullRequest(tabId: string): Promise<void> {
+  const tab = findTab(tabId)
+  if (!tab?.pullRequest) return Promise.resolve()
+  const request = prRequestOf(tab, tab.pullRequest.number)
+  return new Promise((resolve, onError) => {
+    const onDetails = (details: PrDetails) => resolve(updatePrDetails(tabId, details))
+    pollPrDetailsUntilMergeable(() => WindowBridge.tracker.getPrDetails(request), onDetails, onError)
+  })
+}
+
+/** For refreshes that the user did not ask for. The poll logs a failure. */
+export const refreshQuietly = (tabId: string) => refreshPullRequest(tabId).catch(() => {})
+
 export function updatePrDetails(tabId: string, details: PrDetails): void {
   const pullRequest = findTab(tabId)?.pullRequest
-  if (pullRequest) patchTab(tabId, { pullRequest: { ...pullRequest, details } })
+  // The tab may have gone on to its next issue.
+  if (pullRequest?.number === details.number) patchTab(tabId, { pullRequest: { ...pullRequest, details } })
 }
 
 /** Moves the issue of a merged pull request to Done, and says so in a comment. */

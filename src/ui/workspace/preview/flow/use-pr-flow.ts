@@ -1,9 +1,9 @@
 import { errorMessageOf } from '@shared/error-message'
 import type { CreatedPullRequest, PrStepProgress } from '@shared/pull-requests'
 import { type AgentTab, useGitStatusStore } from '@ui/project'
+import { refreshQuietly } from '@ui/session/launch'
 import { clearActiveSubtab, workingDirectoryOf } from '@ui/session/tabs'
 import { useState } from 'react'
-import { refreshQuietly } from '../pull-request/pr-actions'
 
 export type FlowRequest =
   { mode: 'create'; title: string; includeIssueKey: boolean } | { mode: 'update'; message: string }

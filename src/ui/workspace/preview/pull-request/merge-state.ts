@@ -1,4 +1,4 @@
-import type { PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails } from '@shared/pull-requests'
 
 type Tone = 'success' | 'warning' | 'danger' | 'violet' | 'muted'
 
@@ -15,6 +15,10 @@ export const MERGE_STATES = {
   other: { label: 'Cannot merge', tone: 'warning' },
 } satisfies Record<string, { label: string; tone: Tone }>
 
+/** The states in which the user can merge. */
+export const isMergeOffered = (details: PrDetails) =>
+  !isFinished(details) && ['ready', 'unstable', 'unknown'].includes(computeMergeState(details).state)
+
 interface MergeState {
   state: keyof typeof MERGE_STATES
   tooltip: string
@@ -23,11 +27,16 @@ interface MergeState {
 }
 
 const CHECKING: MergeState = { state: 'checking', tooltip: 'Checking mergeability…' }
+const UNKNOWN: MergeState = {
+  state: 'unknown',
+  tooltip: 'Could not determine mergeability — you can try merging anyway',
+}
 
 export function computeMergeState(details: PrDetails | undefined): MergeState {
   const { draft, mergeable, mergeableState, reviewDecision, ciStatus } = details ?? {}
   if (draft) return { state: 'draft', tooltip: 'This PR is still a draft' }
-  if (typeof mergeable !== 'boolean') return CHECKING
+  if (!details || mergeable === null) return CHECKING
+  if (mergeable === undefined) return UNKNOWN
   if (mergeableState === 'behind') {
     return { state: 'behind', tooltip: 'Branch is behind — update before merging', reason: 'branch needs updating' }
   }
@@ -41,9 +50,7 @@ export function computeMergeState(details: PrDetails | undefined): MergeState {
       ? { state: 'ci_pending', tooltip: 'CI checks running — waiting for results' }
       : { state: 'unstable', tooltip: 'CI checks failing — merge at your own risk' }
   }
-  if (mergeableState === 'unknown') {
-    return { state: 'unknown', tooltip: 'Could not determine mergeability — you can try merging anyway' }
-  }
+  if (mergeableState === 'unknown') return UNKNOWN
   return mergeableState === 'dirty'
     ? { state: 'conflicts', tooltip: 'Merge conflicts — ask the agent to resolve them' }
     : { state: 'other', tooltip: 'Cannot merge — check the PR for details' }
@@ -62,7 +69,3 @@ const PR_STATES = new Map<string, { label: string; tone: Tone }>([
 
 /** Any other state is shown in the host's own word. */
 export const describePrState = (state: string) => PR_STATES.get(state.toUpperCase()) ?? { label: state, tone: 'muted' }
-
-/** "completed" and "abandoned" are the words of Azure DevOps, "declined" and "superseded" those of Bitbucket. */
-export const isFinished = ({ state }: PrDetails) =>
-  /^(merged|closed|completed|abandoned|declined|superseded)$/i.test(state)

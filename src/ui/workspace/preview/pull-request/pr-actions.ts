@@ -1,17 +1,16 @@
-import { isMerged, type PrDetails, type PullRequestParams } from '@shared/pull-requests'
+import { isFinished, isMerged, type PrDetails } from '@shared/pull-requests'
 import {
   type AgentTab,
   fetchBoardItems,
-  pollPrDetailsUntilMergeable,
   selectHasUncommittedChanges,
   setIssueStatusOptimistic,
   useBoardStore,
   useGitStatusStore,
 } from '@ui/project'
 import { emitIvraMessage } from '@ui/session/conversation'
-import { dismissCompletedTab, finishMerge, updatePrDetails } from '@ui/session/launch'
-import { findTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
-import { computeMergeState } from './merge-state'
+import { dismissCompletedTab, finishMerge, prRequestOf, refreshQuietly, updatePrDetails } from '@ui/session/launch'
+import { useTabs, workingDirectoryOf } from '@ui/session/tabs'
+import { computeMergeState, isMergeOffered } from './merge-state'
 
 const ASSIGN_REVIEWERS_PROMPT =
   "Please assign reviewers to this PR. Use list_available_pr_reviewers to find available PR reviewers and list_issue_tracker_teammates to find issue tracker teammates. Correlate the two lists and suggest reviewer assignments. Also offer to reassign the issue to a teammate if I'd like."
@@ -27,29 +26,6 @@ const RESOLVE_CONFLICTS_STATUS_LINES = [
   'Sending conflict resolution request…',
   'Requesting merge conflict resolution…',
 ]
-
-export function requestOf(tab: AgentTab, prNumber: number): PullRequestParams {
-  return { worktree_path: workingDirectoryOf(tab), pr_number: prNumber, tab_id: tab.id }
-}
-
-/** Resolves with the first answer; further ones follow until the host knows whether it can be merged. */
-export function refreshPullRequest(tabId: string): Promise<void> {
-  const tab = findTab(tabId)
-  if (!tab?.pullRequest) return Promise.resolve()
-  const request = requestOf(tab, tab.pullRequest.number)
-  return new Promise((resolve, onError) => {
-    const onDetails = (details: PrDetails) => resolve(showDetails(tabId, details))
-    pollPrDetailsUntilMergeable(() => WindowBridge.tracker.getPrDetails(request), onDetails, onError)
-  })
-}
-
-/** For refreshes that the user did not ask for. The poll logs a failure. */
-export const refreshQuietly = (tabId: string) => refreshPullRequest(tabId).catch(() => {})
-
-function showDetails(tabId: string, details: PrDetails): void {
-  // The tab may have gone on to its next issue.
-  if (findTab(tabId)?.pullRequest?.number === details.number) updatePrDetails(tabId, details)
-}
 
 export function askForReviewers(tabId: string): void {
   askAgent(tabId, ASSIGN_REVIEWERS_STATUS_LINES, ASSIGN_REVIEWERS_PROMPT)
@@ -82,39 +58,67 @@ export async function sendForAiReview(tab: AgentTab, issueNumber: number): Promi
   await endSessionOfTab(tab)
 }
 
-/** False when the host no longer allows the merge: the tab's details then say why. Rejects when the merge fails. */
-export async function mergePullRequest(tab: AgentTab, prNumber: number, issueNumber?: number): Promise<boolean> {
-  const request = requestOf(tab, prNumber)
-  if (useBoardStore.getState().trackerParams?.provider !== 'local') {
-    const details = await WindowBridge.tracker.getPrDetails(request)
-    const { state } = computeMergeState(details)
-    // Azure DevOps and Bitbucket never say whether a pull request can be merged; null means "not yet".
-    const isUnreported = state === 'checking' && details.mergeable === undefined
-    if (state !== 'ready' && state !== 'unstable' && !isUnreported) {
-      showDetails(tab.id, details)
-      if (state === 'checking') void refreshQuietly(tab.id)
-      return false
+/**
+ * "changed" when the pull request is no longer as it was shown, and "impossible" when it cannot be merged now. The tab's
+ * details say why.
+ */
+type MergeAnswer = 'merged' | 'changed' | 'impossible'
+
+interface Merge {
+  /** The details that the user has seen. */
+  shown: PrDetails
+  issueNumber: number | undefined
+  isRemoteHost: boolean
+}
+
+/** Merges exactly what was shown. Rejects when the merge fails. */
+export async function mergePullRequest(tab: AgentTab, merge: Merge): Promise<MergeAnswer> {
+  const { shown, issueNumber, isRemoteHost } = merge
+  const { number: prNumber, headRefOid } = shown
+  const request = prRequestOf(tab, prNumber)
+  const read = () => WindowBridge.tracker.getPrDetails(request)
+  // The local merge compares everything itself, and names the files that conflict.
+  if (isRemoteHost) {
+    const details = await read()
+    if (!isStillAsShown(details, shown)) {
+      updatePrDetails(tab.id, details)
+      if (details.mergeable === null) void refreshQuietly(tab.id)
+      const isNew = !isFinished(details) && details.headRefOid !== headRefOid
+      return isNew || isMergeOffered(details) ? 'changed' : 'impossible'
     }
   }
 
   if (issueNumber) await WindowBridge.pr.addPendingMerge(useTabs.getState().projectId, { issueNumber, prNumber })
   const { merged, message } = await WindowBridge.tracker
-    .mergePr({ ...request, merge_method: 'squash', delete_branch: true })
+    .mergePr({ ...request, merge_method: 'squash', delete_branch: true, reviewed_commit: headRefOid })
     .catch(async (error) => {
       // The host can have merged all the same, when its answer was lost or it only refused to delete the branch.
-      const details = await WindowBridge.tracker.getPrDetails(request).catch(() => undefined)
+      const details = await read().catch(() => undefined)
       if (details && isMerged(details)) return { merged: true, message: '' }
       throw error
     })
     // Also after a refusal, which may be a conflict that the bar does not know of yet.
     .finally(() => void refreshQuietly(tab.id))
-  if (!merged) throw new Error(message)
+  if (!merged) {
+    const details = await read().catch(() => shown)
+    if (details.headRefOid === headRefOid) throw new Error(message)
+    updatePrDetails(tab.id, details)
+    return 'changed'
+  }
   if (issueNumber) {
     await finishMerge({ issueNumber, prNumber }).catch((error) =>
       console.error('[PrControlBar] Post-merge status/comment failed:', error),
     )
   }
-  return true
+  return 'merged'
+}
+
+function isStillAsShown(details: PrDetails, shown: PrDetails): boolean {
+  if (isFinished(details) || details.headRefOid !== shown.headRefOid) return false
+  const { state } = computeMergeState(details)
+  // Azure DevOps and Bitbucket never say whether a pull request can be merged.
+  if (state === 'ready' || (state === 'unknown' && details.mergeable === undefined)) return true
+  return state === 'unstable' && computeMergeState(shown).state === 'unstable'
 }
 
 const statusName = (id: string) => useBoardStore.getState().boardStatuses.find((status) => status.id === id)?.name

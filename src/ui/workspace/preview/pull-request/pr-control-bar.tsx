@@ -1,14 +1,15 @@
 import { Button, type ButtonProps, Tooltip } from '@mantine/core'
-import type { PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails } from '@shared/pull-requests'
 import { type AgentTab, findIssue, selectHasUncommittedChanges, useBoardStore, useGitStatusStore } from '@ui/project'
+import { refreshPullRequest } from '@ui/session/launch'
 import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
 import { tellFailure } from '@ui/shell'
 import { Bot, GitMerge, GitMergeConflict, GitPullRequestArrow, type LucideIcon, RefreshCw, Users } from 'lucide-react'
 import { useState } from 'react'
-import { openPrFlow } from '../flow/flow-dialog-store'
+import { openPrFlow, type PrFlowMode } from '../flow/flow-dialog-store'
 import { requestAgentConfirm } from './agent-gate'
-import { computeMergeState, isFinished } from './merge-state'
-import { askForReviewers, askToResolveConflicts, refreshPullRequest } from './pr-actions'
+import { computeMergeState, isMergeOffered } from './merge-state'
+import { askForReviewers, askToResolveConflicts } from './pr-actions'
 import { AiReviewDialog, MergeDialog, MergedDialog } from './pr-dialogs'
 import styles from './pull-request.module.css'
 import { trackingIssueOf } from './tracking-issue'
@@ -33,12 +34,14 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const hasUncommitted = useGitStatusStore(selectHasUncommittedChanges(worktreePath))
   const hasUnpushed = useGitStatusStore(({ statuses }) => {
     const status = statuses.get(worktreePath)
+    // The branch of a review belongs to no upstream, but an update brings its commits to the pull request.
+    if (status?.branch === `review-pr-${details.number}`) return details.worktree === 'ahead'
     // A local pull request holds its branch's commits without a push.
     return isRemoteHost && Boolean(status?.hasUpstream && status.ahead > 0)
   })
   const finished = isFinished(details)
+  const hasNewWork = finished && (hasUncommitted || details.worktree === 'ahead')
   const { state, tooltip } = computeMergeState(details)
-  const isMergeOffered = !finished && ['ready', 'unstable', 'unknown'].includes(state)
   const whyNoAiReview =
     (!issueNumber && 'No tracking issue — create one first') ||
     (finished && 'PR is merged') ||
@@ -61,7 +64,9 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
         />
       )}
       {isRemoteHost && <RefreshButton tab={tab} />}
-      {!finished && !isPreparing(tab) && (hasUncommitted || hasUnpushed) ? (
+      {hasNewWork && tab.worktreePath ? (
+        <PrSubmitButton tab={tab} mode="create" />
+      ) : !finished && !isPreparing(tab) && (hasUncommitted || hasUnpushed) ? (
         <PrSubmitButton tab={tab} mode="update" />
       ) : !finished && state === 'conflicts' ? (
         <Action
@@ -77,7 +82,7 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
           icon={GitMerge}
           label="Merge"
           color={state === 'unstable' ? 'orange' : 'green'}
-          disabled={!isMergeOffered}
+          disabled={!isMergeOffered(details)}
           tooltip={finished ? '' : tooltip}
           run={() => setDialog('merge')}
         />
@@ -86,7 +91,7 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
       {dialog === 'ai-review' && issueNumber && <AiReviewDialog tab={tab} issueNumber={issueNumber} onClose={close} />}
       {dialog === 'merge' && (
         <MergeDialog
-          {...{ tab, details, issueNumber, hasUncommitted }}
+          {...{ tab, details, issueNumber, hasUncommitted, isRemoteHost }}
           onClose={close}
           onMerged={() => setDialog('merged')}
         />
@@ -98,27 +103,27 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
 
 /** The bar of a tab that has no pull request yet. */
 export function ChangesOnlyBar({ tab }: { tab: AgentTab }) {
-  return (
-    <div className={styles.bar}>
-      <Action tab={tab} icon={Users} label="Reviewers" disabled tooltip="Save changes first" />
-      <Action tab={tab} icon={Bot} label="AI Review" disabled tooltip="Save changes first" />
-      {!isPreparing(tab) && <PrSubmitButton tab={tab} mode="create" />}
-    </div>
-  )
-}
-
-function PrSubmitButton({ tab, mode }: { tab: AgentTab; mode: 'create' | 'update' }) {
   const hasWork = useGitStatusStore(({ statuses }) => {
     const { staged = 0, modified = 0, untracked = 0, ahead = 0 } = statuses.get(workingDirectoryOf(tab)) ?? {}
     return staged + modified + untracked + ahead > 0
   })
+  return (
+    <div className={styles.bar}>
+      <Action tab={tab} icon={Users} label="Reviewers" disabled tooltip="Save changes first" />
+      <Action tab={tab} icon={Bot} label="AI Review" disabled tooltip="Save changes first" />
+      {!isPreparing(tab) && <PrSubmitButton tab={tab} mode="create" disabled={!hasWork} />}
+    </div>
+  )
+}
+
+function PrSubmitButton({ tab, mode, disabled }: { tab: AgentTab; mode: PrFlowMode; disabled?: boolean }) {
   return (
     <Action
       tab={tab}
       icon={GitPullRequestArrow}
       label={mode === 'create' ? 'Create PR' : 'Update PR'}
       color="accent"
-      disabled={!hasWork}
+      disabled={disabled}
       run={() => openPrFlow(tab.id, mode)}
     />
   )

@@ -1,9 +1,10 @@
 import { Tabs } from '@mantine/core'
 import { useWindowEvent } from '@mantine/hooks'
-import type { PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails } from '@shared/pull-requests'
 import { documentComponents, Markdown } from '@ui/chat'
 import { type AgentTab, selectChangedFileCount, useGitStatusStore } from '@ui/project'
 import { useTabView, useTabViewStore } from '@ui/session/conversation'
+import { prRequestOf, refreshQuietly } from '@ui/session/launch'
 import { workingDirectoryOf } from '@ui/session/tabs'
 import { EmptyState } from '@ui/shell'
 import { ArrowUpRight, FileText } from 'lucide-react'
@@ -13,13 +14,14 @@ import { PrChangesView } from '../changes/pr-changes-view'
 import { UnsavedChangesView } from '../changes/unsaved-changes-view'
 import { AgentRoleConfirmModal } from './agent-gate'
 import { type Hosting, useHosting } from './hosting'
-import { refreshQuietly, requestOf } from './pr-actions'
 import { ChangesOnlyBar, PrControlBar, RefreshButton } from './pr-control-bar'
 import { ChangesOnlyHeader, PrHeader } from './pr-header'
 import { PrWritingBanner } from './pr-writing-banner'
 import styles from './pull-request.module.css'
+import { WorktreeNotice } from './worktree-notice'
 
 const PULSE_MS = 1000
+const CI_POLL_MS = 20_000
 
 type Section = 'summary' | 'changes' | 'pending'
 
@@ -30,8 +32,7 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
   const { pullRequest } = tab
   const details = pullRequest?.details
   const isRemoteHost = hosting.provider !== 'local'
-  // A local pull request has no Refresh button, and the user may have solved a conflict in another program.
-  useWindowEvent('focus', () => isRemoteHost || refreshQuietly(tab.id))
+  useFreshDetails(tab.id, details)
 
   if (pullRequest && !details) {
     if (!pullRequest.failure) return <Loading>Loading pull request…</Loading>
@@ -48,11 +49,13 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
         <>
           <PrHeader tab={tab} hosting={hosting} details={details} />
           <PrControlBar key={details.number} tab={tab} details={details} isRemoteHost={isRemoteHost} />
+          <WorktreeNotice details={details} className={styles.notice} />
         </>
       ) : (
         <>
           <ChangesOnlyHeader tab={tab} hosting={hosting} />
-          <ChangesOnlyBar tab={tab} />
+          {/* A pull request would check out its branch in the user's own directory. */}
+          {tab.worktreePath && <ChangesOnlyBar tab={tab} />}
         </>
       )}
       {prWriting && <PrWritingBanner tab={tab} hasRemotes={hosting.hasRemotes} />}
@@ -60,6 +63,19 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
       <AgentRoleConfirmModal tabId={tab.id} />
     </>
   )
+}
+
+/** The pull request can change at its host or in another program at any time. */
+function useFreshDetails(tabId: string, details: PrDetails | undefined): void {
+  // This effect also runs each time the panel comes back into view.
+  useEffect(() => void refreshQuietly(tabId), [tabId])
+  useWindowEvent('focus', () => void refreshQuietly(tabId))
+  const isCiRunning = details && !isFinished(details) && /^(PENDING|EXPECTED)$/.test(details.ciStatus ?? '')
+  useEffect(() => {
+    if (!isCiRunning) return
+    const timer = setInterval(() => void refreshQuietly(tabId), CI_POLL_MS)
+    return () => clearInterval(timer)
+  }, [tabId, isCiRunning])
 }
 
 function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails | undefined; hosting: Hosting }) {
@@ -125,7 +141,7 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
       {details && (
         <Tabs.Panel value="changes">
           <PrChangesView
-            request={requestOf(tab, details.number)}
+            request={prRequestOf(tab, details.number)}
             revision={`${details.headRefOid} ${details.additions} ${details.deletions}`}
           />
         </Tabs.Panel>

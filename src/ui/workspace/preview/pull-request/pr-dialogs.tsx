@@ -1,13 +1,15 @@
 import { Button, Group, Modal, Stack, Text } from '@mantine/core'
 import { errorMessageOf } from '@shared/error-message'
-import type { PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails } from '@shared/pull-requests'
 import type { AgentTab } from '@ui/project'
+import { refreshQuietly } from '@ui/session/launch'
 import { Banner, tellFailure } from '@ui/shell'
 import { GitMerge } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { computeMergeState } from './merge-state'
-import { endSessionOfTab, mergePullRequest, refreshQuietly, sendForAiReview } from './pr-actions'
+import { endSessionOfTab, mergePullRequest, sendForAiReview } from './pr-actions'
 import styles from './pull-request.module.css'
+import { WorktreeNotice } from './worktree-notice'
 
 interface Props {
   tab: AgentTab
@@ -33,14 +35,41 @@ interface MergeProps extends Props {
   details: PrDetails
   issueNumber: number | undefined
   hasUncommitted: boolean
+  isRemoteHost: boolean
   onMerged(): void
 }
 
-export function MergeDialog({ tab, details, issueNumber, hasUncommitted, onClose, onMerged }: MergeProps) {
+export function MergeDialog(props: MergeProps) {
+  const { tab, details, issueNumber, hasUncommitted, isRemoteHost, onClose, onMerged } = props
   const isUnstable = computeMergeState(details).state === 'unstable'
-  const merge = async () => ((await mergePullRequest(tab, details.number, issueNumber)) ? onMerged() : onClose())
+  useEffect(() => {
+    if (isRemoteHost) void refreshQuietly(tab.id)
+  }, [tab.id, isRemoteHost])
+  // Whatever arrives while the dialog is open has not been looked at.
+  const [reviewedCommit] = useState(details.headRefOid)
+  if (!isFinished(details) && details.headRefOid !== reviewedCommit) {
+    return (
+      <Modal opened title="New commits have arrived" onClose={onClose}>
+        <Text>
+          Nothing was merged. Pull request #{details.number} has other commits than those that you have seen. Look at
+          its changes, then merge again.
+        </Text>
+        <Group justify="flex-end" mt="lg">
+          <Button data-autofocus onClick={onClose}>
+            OK
+          </Button>
+        </Group>
+      </Modal>
+    )
+  }
+  async function merge() {
+    const answer = await mergePullRequest(tab, { shown: details, issueNumber, isRemoteHost })
+    if (answer === 'merged') onMerged()
+    else if (answer === 'impossible') onClose()
+  }
   return (
     <ActionDialog title="Merge Pull Request" action="Merge" color="green" isPinned run={merge} onClose={onClose}>
+      <WorktreeNotice details={details} />
       {isUnstable && <Banner tone="warning">CI checks are failing. Merging anyway may introduce broken code.</Banner>}
       {hasUncommitted && (
         <Banner tone="warning">You have unsaved changes that will not be included in this merge.</Banner>

@@ -1,4 +1,4 @@
-import type { PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails } from '@shared/pull-requests'
 import { type AgentTab, useGitStatusStore, useSettingsStore } from '@ui/project'
 import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
 import { ProviderIcon } from '@ui/shell'
@@ -7,7 +7,7 @@ import { ChangeCounts, countOf } from '../changes/change-counts'
 import { openPrFlow } from '../flow/flow-dialog-store'
 import { requestAgentConfirm } from './agent-gate'
 import { type Hosting, webPageOf } from './hosting'
-import { computeMergeState, describePrState, isFinished, MERGE_STATES } from './merge-state'
+import { computeMergeState, describePrState, MERGE_STATES } from './merge-state'
 import styles from './pull-request.module.css'
 
 interface Props {
@@ -62,6 +62,13 @@ export function ChangesOnlyHeader({ tab, hosting }: Props) {
   const status = useGitStatusStore(({ statuses }) => statuses.get(workingDirectoryOf(tab)))
   const author = useSettingsStore((settings) => settings.repoVcsUsername)
   const label = 'Create a pull request'
+  if (!tab.worktreePath) {
+    return (
+      <header className={styles.header}>
+        <h2>Unsaved changes in the project directory</h2>
+      </header>
+    )
+  }
   return (
     <header className={styles.header}>
       <h2>{tab.name ? `New pull request: ${tab.name}` : 'New pull request'}</h2>

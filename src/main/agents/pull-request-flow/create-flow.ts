@@ -1,6 +1,7 @@
 import type { CreatedPullRequest } from '@shared/pull-requests'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { checkoutOrCreateBranch, commitStaged, push, slugifyBranchPart, stageAll } from './git-steps'
+import { leaveMergedCommits } from './leave-merged-commits'
 import { syncSandbox } from './sandbox-step'
 import { createTrackingIssue, type TrackingIssue } from './tracking-issue'
 
@@ -26,8 +27,8 @@ export async function runCreateFlow(
   checkpoint: PrFlowCheckpoint,
 ): Promise<CreatedPullRequest> {
   const { tabId, worktreePath, providers } = flow
-  const { remoteUrls, login, repoWindowId } = await providers.matchWorktreeRemotes({ worktreePath, tabId })
-  const hasRemotes = remoteUrls.length > 0
+  const { login, repoWindowId } = await providers.matchWorktreeRemotes({ worktreePath, tabId })
+  const base = await flow.resolveWorkBase(worktreePath)
 
   const issue = await runStep(flow, 'createIssue', async () => {
     const created = checkpoint.issue ?? (await createTrackingIssue(flow, title, (made) => (checkpoint.issue = made)))
@@ -46,25 +47,28 @@ export async function runCreateFlow(
   })
   // A retry commits and pushes again, so that a fix made after the failure reaches the pull request.
   await stageAll(flow)
-  await runStep(flow, 'commit', async () => void (await commitStaged(flow, commitMessage)))
+  await runStep(flow, 'commit', async () => {
+    await commitStaged(flow, commitMessage)
+    await leaveMergedCommits(flow, base)
+    return undefined
+  })
   await runStep(flow, 'push', async () => {
-    if (!hasRemotes) return SKIPPED
+    // There may be an origin whose host Ivra has no account for. The pull request is local then.
+    if (!base.isRemote) return SKIPPED
     await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   })
   flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
 
-  const { prNumber = 0, prUrl = '' } = await runStep(flow, 'createPr', async () => {
-    const base = await flow.resolveWorkBase(worktreePath)
-    // The branch is on a host that Ivra has no account for.
-    if (hasRemotes && !base.isRemote) return SKIPPED
-    return openPullRequest(flow, { title: keyedTitle, head: branch, base: base.branch })
-  })
+  const { prNumber, prUrl } = await runStep(flow, 'createPr', () =>
+    openPullRequest(flow, { title: keyedTitle, head: branch, base: base.branch }),
+  )
   return { ...issue, issueUrl: checkpoint.issue?.issueUrl ?? '', branch, prNumber, prUrl }
 }
 
-/** Reuses the branch's open pull request. */
+/** Reuses the branch's open pull request. Like an agent's, it is local when the host has no account. */
 function openPullRequest(flow: Flow, { title, head, base }: { title: string; head: string; base: string }) {
-  return flow.providers.withWorktreeScm(flow, async (sourceControl) => {
+  const place = { tab_id: flow.tabId, cwd: flow.worktreePath }
+  return flow.providers.withSourceControl(place, async (sourceControl) => {
     // The filter also matches longer branch names.
     const open = (await sourceControl.listPrs({ state: 'open', head })).find((pr) => pr.head === head)
     const { number, url } = open ?? (await sourceControl.createPr(title, head, base, BODY))

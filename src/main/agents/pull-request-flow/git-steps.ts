@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
-import { GitError, git } from '@main/core/git/git'
-import { retryOnGitLock } from '@main/core/git/retry-on-git-lock'
+import { GitError } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { type GitLogin, withGitAuth } from '@main/integrations'
 import { slugify } from '@shared/slugify'
 import { type Flow, runStep } from './flow-step'
+import { refuseUnpublishedRepositories } from './inner-repositories'
+import { runGit } from './run-git'
 
 const BRANCH_NAME_TRIES = 3
 const BRANCH_COLLISION = /is already used by worktree|already exists/
@@ -39,6 +39,7 @@ export async function stageAll(flow: Flow): Promise<void> {
   await runStep(flow, 'stage', async (): Promise<undefined> => {
     const conflicts = await findUnresolvedConflicts(flow)
     if (conflicts.length > 0) throw new Error(`Resolve the merge conflicts in ${conflicts.join(', ')} first`)
+    await refuseUnpublishedRepositories(flow)
     await runGit(flow, ['add', '-A'])
   })
 }
@@ -66,16 +67,4 @@ export async function commitStaged(flow: Flow, message: string): Promise<boolean
 export async function push(flow: Flow, login: GitLogin | undefined, args: string[]): Promise<void> {
   logger.debug('pr-flow', 'push', login ? `Pushing with the token for ${login.origin}` : 'Pushing without a token')
   await withGitAuth(login, (env) => runGit(flow, ['push', ...args], { env }))
-}
-
-export function runGit(
-  { worktreePath }: Flow,
-  args: string[],
-  { env = process.env, allow }: { env?: NodeJS.ProcessEnv; allow?: number[] } = {},
-) {
-  return retryOnGitLock(() => git(worktreePath, args, { env: { ...env, LC_ALL: 'C' }, allow }), {
-    wait: sleep,
-    onRetry: ({ nextAttempt, totalAttempts }) =>
-      logger.info('pr-flow', 'git', `The repository is locked; attempt ${nextAttempt} of ${totalAttempts} follows`),
-  })
 }

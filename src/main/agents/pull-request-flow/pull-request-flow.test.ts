@@ -1,12 +1,13 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { CreatedPullRequest, PrStepProgress } from '@shared/pull-requests'
 import { expect, it } from 'vitest'
+import { startGitHubWithPulls } from '../../../../test/builders/github-pulls-stand-in'
 import { connectGitHubTracker } from '../../../../test/builders/github-tracker'
 import { startLinear } from '../../../../test/builders/linear-stand-in'
 import { replacePublicHosts } from '../../../../test/builders/public-hosts'
-import { addOrigin } from '../../../../test/builders/repository'
+import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { Reply } from '../../../../test/builders/stand-in'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { slugifyBranchPart } from './git-steps'
@@ -68,33 +69,93 @@ it('opens one local pull request for two requests at once, and updates it', asyn
   expect(git('log', '--format=%s', `main..${BRANCH}`)).toBe('More\nISSUE-1 - Fix: Login -- Crash!!')
 })
 
-it('resumes after a failed push, and opens no pull request on a host without an account', async () => {
-  const { repository, create, update, write, git, column, takeProgress } = await setUp()
-  const origin = addOrigin(repository)
-  const hook = join(origin, 'hooks', 'pre-receive')
-  writeFileSync(hook, '#!/bin/sh\necho Closed >&2\nexit 1\n', { mode: 0o755 })
+/** Gives the project an origin on GitHub, and an account there. */
+async function connectGitHub({ repository, credentials }: Awaited<ReturnType<typeof setUp>>) {
+  const { hosted, remoteUrl, credential } = await startGitHubWithPulls()
+  repository.git('remote', 'add', 'origin', hosted.path)
+  repository.git('push', '--quiet', '--set-upstream', 'origin', 'main')
+  repository.git('remote', 'set-url', 'origin', remoteUrl)
+  await credentials.setCredential({ provider: 'github', credential })
+  mkdirSync(join(hosted.path, 'hooks'), { recursive: true })
+  const hook = join(hosted.path, 'hooks', 'pre-receive')
+  return {
+    hosted,
+    hook,
+    refusePushes: (script: string) => writeFileSync(hook, `#!/bin/sh\n${script}\n`, { mode: 0o755 }),
+  }
+}
+
+it('resumes after a failed push, with the fix that was made meanwhile', async () => {
+  const project = await setUp()
+  const { create, update, write, column, takeProgress } = project
+  const { hosted, hook, refusePushes } = await connectGitHub(project)
+  refusePushes('echo Closed >&2\nexit 1')
   await expect(create()).rejects.toThrow('Closed')
   expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push error'])
 
   rmSync(hook)
-  expect(await create()).toMatchObject({ issueNumber: 1, branch: BRANCH, prNumber: 0 })
-  expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push done', 'createPr skipped'])
+  write('fix.txt')
+  expect(await create()).toMatchObject({ issueNumber: 1, branch: BRANCH, prNumber: 1 })
+  expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push done', 'createPr done'])
   expect(column('SELECT count(*) FROM local_issues')).toEqual([1])
+  expect(hosted.git('diff', '--name-only', `main..${BRANCH}`)).toBe('fix.txt\nlogin.txt')
 
   write('more.txt')
   expect(await update()).toEqual({ pushed: true })
-  expect(git('rev-list', '--count', `main..origin/${BRANCH}`)).toBe('2')
+  expect(hosted.hasFile(BRANCH, 'more.txt')).toBe(true)
 })
 
-it('pushes the fix that was made after a failed push', async () => {
-  const { repository, create, write, git } = await setUp()
-  const hook = join(addOrigin(repository), 'hooks', 'pre-receive')
-  writeFileSync(hook, '#!/bin/sh\nread old new ref\ngit cat-file -e "$new:fix.txt"\n', { mode: 0o755 })
-  await expect(create()).rejects.toThrow('pre-receive hook declined')
+it('opens a local pull request, and pushes nothing, when the host of origin has no account', async () => {
+  const { repository, create, takeProgress } = await setUp()
+  repository.git('remote', 'add', 'origin', 'https://bitbucket.org/acme/shop')
+  expect(await create()).toMatchObject({ branch: BRANCH, prNumber: 1 })
+  expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push skipped', 'createPr done'])
+})
 
-  write('fix.txt')
-  await create()
-  expect(git('diff', '--name-only', `main..origin/${BRANCH}`)).toBe('fix.txt\nlogin.txt')
+it.each(['locally', 'on GitHub'])(
+  'takes only the new work to the next pull request after a merge %s',
+  async (place) => {
+    const project = await setUp()
+    const { create, write, git, tab, connection, repository, openSourceControl } = project
+    const hosted = place === 'locally' ? undefined : (await connectGitHub(project)).hosted
+    await create()
+    connection.run('UPDATE repository_window_tab SET pr_number = 1 WHERE id = ?', tab.id)
+    const sourceControl = await openSourceControl({ tab_id: tab.id })
+    expect(await sourceControl.mergePr(1, 'squash', true)).toMatchObject({ merged: true })
+
+    // A change of merged lines would conflict with the squashed commit.
+    writeFileSync(join(tab.worktreePath, 'login.txt'), 'better')
+    git('commit', '--all', '--message', 'Improve')
+    write('next.txt')
+    const { prNumber, branch } = await create()
+    expect(await sourceControl.getPrDetails(prNumber)).toMatchObject({ mergeable: true, changedFiles: 2 })
+    expect((hosted ?? repository).git('log', '--format=%s', `main..${branch}`).split('\n')).toEqual([
+      expect.stringMatching(/Fix: Login/),
+      'Improve',
+    ])
+  },
+)
+
+it.each([
+  { what: 'a repository of its own', message: /^lib is a git repository of its own/ },
+  { what: 'an edited submodule', message: /^lib is a submodule with uncommitted changes/ },
+  { what: 'an unpushed submodule', message: /^lib is a submodule with commits that are on no remote/ },
+  { what: 'a published submodule', message: undefined },
+])('stores a reference only where others can follow it: $what', async ({ what, message }) => {
+  const { create, git, tab, takeProgress } = await setUp()
+  const library = await createRepository({ 'a.txt': 'a' })
+  const folder = join(tab.worktreePath, 'lib')
+  const inside = (...args: string[]) => git('-C', folder, ...args)
+  if (what === 'a repository of its own') git('clone', '--quiet', library.path, folder)
+  else git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'lib')
+  if (what === 'an edited submodule') writeFileSync(join(folder, 'a.txt'), 'edited')
+  if (what === 'an unpushed submodule') inside('commit', '--quiet', '--allow-empty', '--message', 'More')
+
+  if (!message) return expect(await create()).toMatchObject({ prNumber: 1 })
+  await expect(create()).rejects.toThrow(message)
+  expect(takeProgress().at(-1)).toBe('stage error')
+  // The user can still ignore the folder.
+  if (what === 'a repository of its own') expect(git('ls-files', 'lib')).toBe('')
 })
 
 it('creates no second issue when the first could not be put on the board', async () => {
@@ -119,11 +180,12 @@ it("names the branch after a Linear issue's own key", async () => {
 })
 
 it('starts afresh once the checkpoint is cleared', async () => {
-  const { repository, tab, create, clearPrFlowCheckpoint } = await setUp()
-  repository.git('remote', 'add', 'origin', join(repository.path, 'missing'))
-  await expect(create()).rejects.toThrow()
+  const { git, tab, create, clearPrFlowCheckpoint } = await setUp()
+  const inner = join(tab.worktreePath, 'empty')
+  git('init', '--quiet', inner)
+  await expect(create()).rejects.toThrow('empty is a git repository of its own')
   clearPrFlowCheckpoint(tab.id)
-  repository.git('remote', 'remove', 'origin')
+  rmSync(inner, { recursive: true })
   expect(await create()).toMatchObject({ issueNumber: 2 })
 })
 

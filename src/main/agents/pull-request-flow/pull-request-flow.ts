@@ -16,9 +16,11 @@ export function registerPrFlowHandlers(
   const running = new Map<string, Promise<CreatedPullRequest>>()
 
   function flowOf(window: ShellWindow, tabId: string): Flow {
+    // A tab without a worktree works in the project itself, where the flow would switch the user's branch.
+    const ownWorktree = findTab(needs.connection, tabId)?.worktree_path
+    if (!ownWorktree) throw new Error('No worktree path for tab')
     // A tab that was kept for its uncommitted changes has a worktree, but no session.
-    const worktreePath = agents.worktreeOf(tabId) ?? findTab(needs.connection, tabId)?.worktree_path
-    if (!worktreePath) throw new Error('No worktree path for tab')
+    const worktreePath = agents.worktreeOf(tabId) ?? ownWorktree
     const report: Flow['report'] = (progress) => endpoint.push(window, 'pr.onStepProgress', { tabId, ...progress })
     return { ...needs, tabId, worktreePath, report }
   }

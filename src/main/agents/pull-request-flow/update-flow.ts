@@ -1,7 +1,8 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { fastForwardBranch } from '@main/integrations'
 import { type Flow, runStep, SKIPPED } from './flow-step'
-import { commitStaged, push, runGit, stageAll } from './git-steps'
+import { commitStaged, push, stageAll } from './git-steps'
+import { runGit } from './run-git'
 import { syncSandbox } from './sandbox-step'
 
 /** Commits the work in a worktree and brings it to the branch of its pull request. */

@@ -61,7 +61,7 @@ function doneLabel({ step, status, issueKey = '', branch = '', prNumber }: PrSte
     createBranch: `Created branch ${branch.length > 32 ? `${branch.slice(0, 29)}…` : branch}`,
     stage: 'Staged all files',
     commit: isSkipped ? 'Nothing to commit' : 'Committed changes',
-    push: isSkipped ? '—' : 'Pushed to origin',
-    createPr: isSkipped ? 'No pull request: Ivra has no account for this remote' : `Created PR #${prNumber ?? ''}`,
+    push: isSkipped ? 'Nothing pushed: the pull request is local' : 'Pushed to origin',
+    createPr: `Created PR #${prNumber ?? ''}`,
   }[step]
 }

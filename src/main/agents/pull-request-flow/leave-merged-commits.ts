@@ -1,0 +1,41 @@
+import { withGitAuth } from '@main/integrations'
+import { findTab } from '@main/projects'
+import { isMerged } from '@shared/pull-requests'
+import { fullRefOf, type WorkBase } from '@shared/work-base'
+import type { Flow } from './flow-step'
+import { runGit } from './run-git'
+
+/**
+ * After a squash merge, a tab's branch still has the merged commits, and its next pull request would show them again.
+ * Moves what came after them onto the base, which has to be fetched for that.
+ */
+export async function leaveMergedCommits(flow: Flow, base: WorkBase): Promise<void> {
+  const merged = await findMergedCommit(flow)
+  if (!merged) return
+  if (base.isRemote) {
+    const { login } = await flow.providers.matchWorktreeRemotes(flow)
+    await withGitAuth(login, (env) => runGit(flow, ['fetch', 'origin', `refs/heads/${base.branch}`], { env }))
+  }
+  const target = fullRefOf(base)
+  const isAncestor = async (commit: string, of: string) =>
+    (await runGit(flow, ['merge-base', '--is-ancestor', commit, of], { allow: [0, 1] })).code === 0
+  // Nothing is found for a commit that this repository has never seen.
+  const last = (await runGit(flow, ['merge-base', merged, 'HEAD'], { allow: [0, 1, 128] })).stdout.trim()
+  if (!last || (await isAncestor(last, target)) || (await isAncestor(target, 'HEAD'))) return
+
+  try {
+    await runGit(flow, ['rebase', '--autostash', '--onto', target, last])
+  } catch (cause) {
+    await runGit(flow, ['rebase', '--abort'], { allow: [0, 128] })
+    const advice = `Merge ${base.ref} into this branch, resolve the conflicts and try again.`
+    throw new Error(`The new changes conflict with what ${base.branch} has now. ${advice}`, { cause })
+  }
+}
+
+/** The last commit of the tab's pull request, once that is merged. */
+async function findMergedCommit(flow: Flow): Promise<string | undefined> {
+  const number = findTab(flow.connection, flow.tabId)?.pr_number
+  if (!number) return undefined
+  const details = await flow.providers.withWorktreeScm(flow, (sourceControl) => sourceControl.getPrDetails(number))
+  return isMerged(details) && /^[\da-f]{7,}$/.test(details.headRefOid) ? details.headRefOid : undefined
+}

@@ -1,0 +1,17 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { git } from '@main/core/git/git'
+import { retryOnGitLock } from '@main/core/git/retry-on-git-lock'
+import { logger } from '@main/core/logging/logger'
+import type { Flow } from './flow-step'
+
+export function runGit(
+  { worktreePath }: Flow,
+  args: string[],
+  { env = process.env, allow }: { env?: NodeJS.ProcessEnv; allow?: number[] } = {},
+) {
+  return retryOnGitLock(() => git(worktreePath, args, { env: { ...env, LC_ALL: 'C' }, allow }), {
+    wait: sleep,
+    onRetry: ({ nextAttempt, totalAttempts }) =>
+      logger.info('pr-flow', 'git', `The repository is locked; attempt ${nextAttempt} of ${totalAttempts} follows`),
+  })
+}

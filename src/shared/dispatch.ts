@@ -36,6 +36,9 @@ export interface DispatchCapacity {
   idleTabsByRole: Record<string, { id: string; name: string }[]>
 }
 
+/** A page declines a directive when its reports were out of date, and one that has failed was given back to the queue. */
+export type DirectiveOutcome = 'launched' | 'declined' | 'failed'
+
 export interface DispatchDirective {
   type: 'launchOnTab'
   /** The issue number as text. */

@@ -78,7 +78,7 @@ it('directs an issue again only when it has moved or five minutes have passed', 
   const { dispatcher, directives, world, move, reportBoard, reportIdle } = await setUp([1])
   await reportIdle(['w1', 'w2', 'r1'])
   await reportBoard()
-  await dispatcher.clearPendingDirective('1')
+  await dispatcher.clearPendingDirective('1', 'launched')
   world.now = 300_000
   await reportBoard()
   expect(directives).toEqual(['1>w1'])
@@ -98,10 +98,49 @@ it.each(['declined', 'been consumed by a hand-over'])(
     await reportBoard()
     if (fate === 'declined') await reportIdle(['w2'])
     else world.deletedTab = 'w1'
-    await dispatcher.clearPendingDirective('1', fate === 'declined')
+    await dispatcher.clearPendingDirective('1', fate === 'declined' ? 'declined' : 'launched')
     expect(directives).toEqual(['1>w1', '1>w2'])
   },
 )
+
+it('tries an issue again after a growing pause, in the tab that has failed least', async () => {
+  const { dispatcher, directives, world, reportBoard, reportIdle } = await setUp([1])
+  await reportIdle(['w1', 'w2'])
+  await reportBoard()
+  const seen: string[] = []
+  for (const minute of [0, 0.5, 1, 2, 3, 6, 7, 8]) {
+    world.now = minute * 60_000
+    await reportBoard()
+    const directive = directives.pop()
+    if (!directive) continue
+    seen.push(`${minute}: ${directive}`)
+    await dispatcher.clearPendingDirective('1', 'failed')
+  }
+  expect(seen).toEqual(['0: 1>w1', '1: 1>w2', '3: 1>w1', '7: 1>w2'])
+})
+
+it('lets other issues go first after a failure, but not into the tab that has just failed', async () => {
+  const { dispatcher, directives, world, reportBoard, reportIdle } = await setUp([1, 2])
+  await reportIdle(['w1'])
+  await reportBoard()
+  await dispatcher.clearPendingDirective('1', 'failed')
+  await reportBoard()
+  expect(directives).toEqual(['1>w1'])
+  world.now = 60_000
+  await reportBoard()
+  expect(directives).toEqual(['1>w1', '2>w1'])
+})
+
+it('repeats a failed start that the user asked for without continuous work', async () => {
+  const { dispatcher, directives, world, dispatch, reportBoard, reportIdle } = await setUp([2])
+  await reportBoard()
+  await reportIdle(['w1'], manualOnly)
+  await dispatch(1)
+  await dispatcher.clearPendingDirective('1', 'failed')
+  world.now = 60_000
+  await reportBoard()
+  expect(directives).toEqual(['1>w1', '1>w1'])
+})
 
 it('gives a tab no second issue before the page has confirmed the first, unless the page was reloaded', async () => {
   const { directives, reportBoard, reportIdle } = await setUp()

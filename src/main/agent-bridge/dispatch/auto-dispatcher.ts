@@ -1,6 +1,7 @@
 import { logger } from '@main/core/logging/logger'
 import { type Providers, startEpic } from '@main/integrations'
 import {
+  type DirectiveOutcome,
   type DispatchBoardState,
   type DispatchCapacity,
   type DispatchDirective,
@@ -30,7 +31,18 @@ interface InflightEntry {
   tabId: string
   /** Until the page confirms the directive, its reports may still list the tab as idle. */
   isPending: boolean
+  /** The user has started the issue, so that it needs no continuous work. */
+  isManual: boolean
 }
+
+interface FailedStart {
+  attempts: number
+  retryAt: number
+  isManual: boolean
+}
+
+/** Doubled after every further failure, up to `INFLIGHT_TTL_MS`. */
+const FIRST_PAUSE_MS = 60_000
 
 const DISPATCH_ROLES = ['worker', 'reviewer']
 
@@ -41,6 +53,8 @@ const DISPATCH_ROLES = ['worker', 'reviewer']
 export class AutoDispatcher {
   readonly #needs: DispatcherNeeds
   readonly #inflight = new Map<number, InflightEntry>()
+  /** By issue and by tab: without a network every start fails, and one broken worktree must not hold up an issue. */
+  readonly #failedStarts = new Map<number | string, FailedStart>()
   readonly #dispatchingRoles = new Set<string>()
   /** Roles for which a report arrived during their dispatch. */
   readonly #outdatedRoles = new Set<string>()
@@ -69,11 +83,18 @@ export class AutoDispatcher {
     return this.#tryDispatchCycle()
   }
 
-  /** An issue that the page declined, or whose tab a hand-over has consumed meanwhile, is free for another tab. */
-  clearPendingDirective(issueId: string, wasDeclined = false): Promise<void> {
-    const entry = this.#inflight.get(Number(issueId))
-    if (entry && (wasDeclined || !this.#needs.tabExists(entry.tabId))) this.#inflight.delete(Number(issueId))
-    else if (entry) entry.isPending = false
+  /** An issue that was not launched, or whose tab a hand-over has consumed meanwhile, is free for another tab. */
+  clearPendingDirective(issueId: string, outcome: DirectiveOutcome): Promise<void> {
+    const number = Number(issueId)
+    const entry = this.#inflight.get(number)
+    if (entry) {
+      if (outcome !== 'launched' || !this.#needs.tabExists(entry.tabId)) this.#inflight.delete(number)
+      else entry.isPending = false
+      for (const key of [number, entry.tabId]) {
+        if (outcome === 'launched') this.#failedStarts.delete(key)
+        else if (outcome === 'failed') this.#pauseAfterFailure(key, entry.isManual)
+      }
+    }
     return this.#tryDispatchCycle()
   }
 
@@ -113,6 +134,20 @@ export class AutoDispatcher {
       const hasMoved = (this.#statusOf(number) ?? status) !== status
       if (hasMoved || this.#needs.now() - timestamp > INFLIGHT_TTL_MS) this.#inflight.delete(number)
     }
+  }
+
+  #pauseAfterFailure(key: number | string, isManual: boolean): void {
+    const attempts = this.#failuresOf(key) + 1
+    const pause = Math.min(FIRST_PAUSE_MS * 2 ** (attempts - 1), INFLIGHT_TTL_MS)
+    this.#failedStarts.set(key, { attempts, retryAt: this.#needs.now() + pause, isManual })
+  }
+
+  #failuresOf(key: number | string): number {
+    return this.#failedStarts.get(key)?.attempts ?? 0
+  }
+
+  #isPaused(key: number | string): boolean {
+    return this.#needs.now() < (this.#failedStarts.get(key)?.retryAt ?? 0)
   }
 
   async #tryDispatchCycle(): Promise<void> {
@@ -166,7 +201,7 @@ export class AutoDispatcher {
       log('error', `Failed to apply label to #${number}: ${errorMessageOf(error)}`)
       return false
     }
-    if (!(await this.#isBlocked(number)) && !this.#isHeldByTab(number)) this.#direct(issue, role)
+    if (!(await this.#isBlocked(number)) && !this.#isHeldByTab(number)) this.#direct(issue, role, { isManual: true })
     return true
   }
 
@@ -186,21 +221,27 @@ export class AutoDispatcher {
   }
 
   /** Does nothing when no tab of the role is idle. */
-  #direct({ number, title }: Issue, role: string): void {
-    const tab = this.#idleTab(role)
+  #direct({ number, title }: Issue, role: string, { isManual = false } = {}): void {
+    const tab = this.#idleTab(role) ?? (isManual ? this.#idleTabs(role)[0] : undefined)
     if (!tab) return
     const status = this.#statusOf(number) ?? ''
-    this.#inflight.set(number, { timestamp: this.#needs.now(), status, tabId: tab.id, isPending: true })
+    const wasManual = this.#failedStarts.get(number)?.isManual ?? false
+    this.#inflight.set(number, {
+      ...{ timestamp: this.#needs.now(), status, tabId: tab.id, isPending: true },
+      isManual: isManual || wasManual,
+    })
     const target = { issueId: String(number), role, tabId: tab.id, tabName: tab.name }
     this.#needs.sendDirective({ type: 'launchOnTab', issueNumber: number, title, ...target })
     log('info', `Dispatched #${number} (${role})`, { ...target, directiveType: 'launchOnTab' })
   }
 
   #candidates(role: string): Issue[] {
-    if (!this.#board || !this.#capacity?.settings.continuousWork) return []
-    return selectDispatchCandidates(this.#board, role).filter(
-      ({ number }) => !this.#inflight.has(number) && !this.#isHeldByTab(number),
-    )
+    if (!this.#board) return []
+    const isContinuous = this.#capacity?.settings.continuousWork
+    return selectDispatchCandidates(this.#board, role)
+      .filter(({ number }) => isContinuous || this.#failedStarts.get(number)?.isManual)
+      .filter(({ number }) => !this.#inflight.has(number) && !this.#isHeldByTab(number) && !this.#isPaused(number))
+      .sort((one, other) => this.#failuresOf(one.number) - this.#failuresOf(other.number))
   }
 
   #isHeldByTab(issueNumber: number): boolean {
@@ -210,9 +251,16 @@ export class AutoDispatcher {
   }
 
   #idleTab(role: string) {
-    if (!this.#capacity?.gateOpen) return undefined
+    return this.#idleTabs(role).find(({ id }) => !this.#isPaused(id))
+  }
+
+  /** Also those that wait after a failed start. */
+  #idleTabs(role: string) {
+    if (!this.#capacity?.gateOpen) return []
     const directed = new Set([...this.#inflight.values()].flatMap(({ isPending, tabId }) => (isPending ? [tabId] : [])))
-    return this.#capacity.idleTabsByRole[role]?.find(({ id }) => !directed.has(id) && this.#needs.tabExists(id))
+    return (this.#capacity.idleTabsByRole[role] ?? [])
+      .filter(({ id }) => !directed.has(id) && this.#needs.tabExists(id))
+      .sort((one, other) => this.#failuresOf(one.id) - this.#failuresOf(other.id))
   }
 
   #statusOf(issueNumber: number): string | undefined {

@@ -40,8 +40,8 @@ export function registerDispatchHandlers(
     (window, board) => void getOrCreateDispatcher(window).updateBoardState(board),
   )
   endpoint.on('dispatch.reportCapacity', (window, state) => void getOrCreateDispatcher(window).updateCapacity(state))
-  endpoint.on('dispatch.clearPendingDirective', (window, issueId, wasDeclined) => {
-    void dispatchers.get(window.id)?.clearPendingDirective(issueId, wasDeclined)
+  endpoint.on('dispatch.clearPendingDirective', (window, issueId, outcome) => {
+    void dispatchers.get(window.id)?.clearPendingDirective(issueId, outcome)
   })
   endpoint.handle('dispatch.requestDispatch', async (window, request) => ({
     success: await getOrCreateDispatcher(window).handleManualDispatch(request),

@@ -1,5 +1,5 @@
-import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readFile, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { git } from './git'
 
 /** Short, because the user's global configuration can rewrite a remote's URL too, and that is not checked. */
@@ -14,23 +14,32 @@ interface Remote {
 const cache = new Map<string, { configVersion: string; expiresAt: number; remotes: Promise<Remote[]> }>()
 
 /**
- * A repository's remotes; none when it cannot be read. One launch of an agent asks a dozen times, so the answer for a
- * repository's own directory is cached while its configuration file stays the same.
+ * The remotes of a repository or worktree; none when it cannot be read. One launch of an agent asks a dozen times, so the
+ * answer is cached while the repository's configuration file stays the same.
  */
 export async function listRemotes(directory: string): Promise<readonly Remote[]> {
-  const config = await stat(join(directory, '.git', 'config')).catch(() => undefined)
+  const folder = await findSharedFolder(directory)
+  const config = await stat(join(folder, 'config')).catch(() => undefined)
   if (!config) return readRemotes(directory).catch(() => [])
 
   const configVersion = `${config.ino} ${config.size} ${config.ctimeMs}`
-  let entry = cache.get(directory)
+  let entry = cache.get(folder)
   if (entry?.configVersion !== configVersion || performance.now() > entry.expiresAt) {
     entry = { configVersion, expiresAt: performance.now() + CACHE_MS, remotes: readRemotes(directory) }
-    cache.set(directory, entry)
+    cache.set(folder, entry)
   }
   return entry.remotes.catch(() => {
-    cache.delete(directory)
+    cache.delete(folder)
     return []
   })
+}
+
+/** A worktree's `.git` is a file that names a folder within the repository's own. */
+async function findSharedFolder(directory: string): Promise<string> {
+  const path = join(directory, '.git')
+  const link = await readFile(path, 'utf8').catch(() => '')
+  const [, repository] = /^gitdir: (.+)\/worktrees\/[^/]+$/.exec(link.trim()) ?? []
+  return repository ? resolve(directory, repository) : path
 }
 
 async function readRemotes(directory: string): Promise<Remote[]> {

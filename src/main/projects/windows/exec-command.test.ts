@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, vi } from 'vitest'
+import { startServer } from '../../../../test/builders/http-server'
 import { execStartupCommand } from './exec-command'
 
 const repository = mkdtempSync(join(tmpdir(), 'ivra-exec-'))
@@ -29,6 +30,16 @@ it.each([
     exitCode: 1,
   })
   expect(existsSync(join(repository, 'owned'))).toBe(false)
+})
+
+it('gives up on a server that never answers, with and without the stored account, after one time limit', async () => {
+  const asked = vi.fn()
+  const url = await startServer(asked)
+  execFileSync('git', ['remote', 'add', 'origin', url], { cwd: repository })
+  const login = { origin: new URL(url).origin, token: 'secret' }
+  const result = await execStartupCommand(repository, 'git', ['fetch', 'origin'], () => login, 1000)
+  expect(result).toMatchObject({ exitCode: 1, stderr: 'git fetch did not finish within 1 seconds' })
+  expect(asked).toHaveBeenCalledOnce()
 })
 
 it('answers with the output and the exit code of git', async () => {

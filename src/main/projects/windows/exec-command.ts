@@ -6,6 +6,9 @@ import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
 
 const TIME_LIMIT_MS = 30_000
 
+/** git's HTTP helper outlives git, and would wait for a silent server for ever. */
+const STALLED_TRANSFER = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: `${TIME_LIMIT_MS / 1000}` }
+
 /** Branch names and addresses come from trackers; as one of these options, also shortened, they would run a program. */
 const PROGRAM_OPTION = /^--(upl|rece|e)/
 
@@ -15,6 +18,7 @@ export async function execStartupCommand(
   program: string,
   args: string[],
   loginFor: LoginFor,
+  timeLimit = TIME_LIMIT_MS,
 ): Promise<StartupExecResult> {
   try {
     assertAllowedCommand(program, args)
@@ -24,10 +28,12 @@ export async function execStartupCommand(
     if (error instanceof IpcValidationError) return { stdout: '', stderr: error.message, exitCode: 1 }
     throw error
   }
-  const run = (env: NodeJS.ProcessEnv) => runUnattended(cwd, program, args, env)
+  const run = (env: NodeJS.ProcessEnv, timeout = timeLimit) => runUnattended({ cwd, program, args, env, timeout })
   const talksToRemote = args[0] === 'fetch' || args[0] === 'push'
   try {
-    return await (talksToRemote ? withRemoteLogin({ directory: cwd, loginFor }, run) : run(process.env))
+    return await (talksToRemote
+      ? withRemoteLogin({ directory: cwd, loginFor, timeout: timeLimit }, run)
+      : run(process.env))
   } catch (error) {
     return error instanceof CommandFailure ? error.result : { stdout: '', stderr: errorMessageOf(error), exitCode: 1 }
   }
@@ -42,11 +48,23 @@ class CommandFailure extends Error {
   }
 }
 
-async function runUnattended(cwd: string, program: string, args: string[], environment: NodeJS.ProcessEnv) {
+interface Run {
+  cwd: string
+  program: string
+  args: string[]
+  env: NodeJS.ProcessEnv
+  timeout: number
+}
+
+async function runUnattended({ cwd, program, args, timeout, ...run }: Run) {
   // Pages match git's English messages, and nobody is there to type a password.
-  const env = { ...environment, LC_ALL: 'C', GIT_TERMINAL_PROMPT: '0' }
-  const options = { cwd, env, timeout: TIME_LIMIT_MS, maxBuffer: Infinity }
+  const env = { ...STALLED_TRANSFER, ...run.env, LC_ALL: 'C', GIT_TERMINAL_PROMPT: '0' }
+  const options = { cwd, env, timeout, maxBuffer: Infinity }
   const { stdout, stderr, error } = await runProgram({ program, args, options })
+  if (error?.killed) {
+    const reason = `git ${args[0]} did not finish within ${Math.ceil(timeout / 1000)} seconds`
+    throw new CommandFailure({ stdout, stderr: [stderr.trim(), reason].filter(Boolean).join('\n'), exitCode: 1 })
+  }
   if (error) throw new CommandFailure({ stdout, stderr, exitCode: typeof error.code === 'number' ? error.code : 1 })
   return { stdout, stderr, exitCode: 0 }
 }

@@ -13,7 +13,7 @@ export async function fetchRemote(
   remote: string,
   { loginFor, env, timeout }: FetchOptions,
 ): Promise<void> {
-  await withRemoteLogin({ directory, remote, loginFor, env }, (env) =>
+  await withRemoteLogin({ directory, remote, loginFor, env, timeout }, (env, timeout) =>
     gitWithRetry(directory, ['fetch', remote], { env, timeout }),
   )
 }

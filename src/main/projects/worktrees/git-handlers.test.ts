@@ -132,20 +132,19 @@ it('leaves uncommitted work in a submodule alone', async () => {
   expect(readFileSync(join(path, 'library', 'a.txt'), 'utf8')).toBe('work')
 })
 
-it('stashes the changes of a worktree, and saves an untracked file that main replaces', async () => {
+it('stashes the changes of a worktree, also an untracked file that main replaces', async () => {
   const repository = await createProject({ 'new.txt': 'theirs' })
   const { path, git } = addTab(repository, 'tab')
   writeFileSync(join(path, 'a.txt'), 'changed')
   writeFileSync(join(path, 'new.txt'), 'mine')
 
   expect(await openPage().ask('stashAndReset', path, 'before lunch')).toMatchObject({
-    kept: [{ kind: 'stash' }, { kind: 'changes' }],
+    kept: [{ kind: 'stash' }],
   })
   expect(git('status', '--porcelain')).toBe('')
   expect(git('stash', 'list')).toContain('before lunch')
   expect(git('show', 'stash@{0}:a.txt')).toBe('changed')
-  const saved = git('for-each-ref', '--format=%(objectname)', 'refs/ivra/saved')
-  expect(git('show', `${saved}:new.txt`)).toBe('mine')
+  expect(git('show', 'stash@{0}:new.txt')).toBe('mine')
 })
 
 it('touches nothing when there is no main branch to reset to', async () => {
@@ -154,7 +153,7 @@ it('touches nothing when there is no main branch to reset to', async () => {
   writeFileSync(join(path, 'a.txt'), 'changed')
   const { ask } = openPage()
   for (const answer of [await ask('resetWorktree', path), await ask('stashAndReset', path, 'work')]) {
-    expect(String(answer)).toContain('refs/remotes/origin/main')
+    expect(String(answer)).toContain('origin/main has never been fetched')
   }
   expect(git('status', '--porcelain')).toBe('M a.txt')
   expect(git('stash', 'list')).toBe('')

@@ -8,10 +8,10 @@ import { keepBranchTip } from '../git/keep-work'
 import { holdsWork } from '../git/unsaved-work'
 import { findTabByWorktree } from '../records/tab-record'
 import { type CloneResult, cloneRepository } from './clone-repository'
-import { fetchRemote } from './fetch-remote'
 import { placeInSandbox, placeOnHost, readDiffStats, readFileDiff } from './file-diff'
 import { GitHandle, type GitHandleNeeds } from './git-handle'
 import { assertAgentWorktree, type ResetPlan, resetWorktree, stashAndReset } from './reset-worktree'
+import { findStartingPoint } from './starting-point'
 import { worktreeRoot } from './worktree-root'
 
 interface GitHandlersNeeds extends GitHandleNeeds {
@@ -34,20 +34,22 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
     return { kept: await keepBranchTip(worktree, branch, fullRefOf(await resolveWorkBase(worktree))) }
   })
 
-  const planReset = async (worktree: string): Promise<ResetPlan> => {
+  const assertOwnWorktree = (worktree: string) => {
     // A tab keeps its worktree when the user chooses another worktree directory.
     const isOfTab = findTabByWorktree(connection, worktree) !== undefined
     assertAgentWorktree(worktree, isOfTab ? dirname(worktree) : worktreeRoot(connection))
-    const base = await resolveWorkBase(worktree)
+  }
+  const planReset = async (worktree: string): Promise<ResetPlan> => {
+    assertOwnWorktree(worktree)
+    const { commit: start } = await findStartingPoint(worktree, needs)
     const tab = findTabByWorktree(connection, worktree)
-    if (!tab?.base_branch) return { base }
+    if (!tab?.base_branch) return { start }
     // Moving the head branch of an open local pull request would empty the pull request.
     const open = await new LocalSourceControl(connection, tab.repository_window_id, worktree).listPrs({ state: 'open' })
-    return open.some(({ head }) => head === tab.base_branch) ? { base } : { base, ownBranch: tab.base_branch }
+    return open.some(({ head }) => head === tab.base_branch) ? { start } : { start, ownBranch: tab.base_branch }
   }
   endpoint.handle('git.checkWorktree', async (_window, worktree) => {
-    const { base } = await planReset(worktree)
-    if (base.isRemote) await fetchRemote(worktree, 'origin', { loginFor })
+    assertOwnWorktree(worktree)
     return { isDirty: await holdsWork(worktree) }
   })
   endpoint.handle('git.resetWorktree', async (_window, worktree) => resetWorktree(worktree, await planReset(worktree)))

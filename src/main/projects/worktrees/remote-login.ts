@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { git } from '@main/core/git/git'
+import { listRemotes } from '@main/core/git/remotes'
 import { type GitLogin, type Providers, withGitAuth } from '@main/integrations'
 import { projectOf } from './work-base'
 
@@ -18,6 +18,8 @@ interface Remote {
   loginFor: LoginFor
   /** For the attempt without the stored account. */
   env?: NodeJS.ProcessEnv
+  /** Milliseconds for both attempts together. Without it, a server may take as long as git waits. */
+  timeout?: number
 }
 
 export function createLoginLookup({ connection, providers }: LoginNeeds): LoginFor {
@@ -30,11 +32,18 @@ export function createLoginLookup({ connection, providers }: LoginNeeds): LoginF
  * fail it throws the first error: the second usually says only that git has no password.
  */
 export async function withRemoteLogin<T>(
-  { directory, remote = 'origin', loginFor, env = process.env }: Remote,
-  run: (env: NodeJS.ProcessEnv) => Promise<T>,
+  { directory, remote = 'origin', loginFor, env = process.env, timeout }: Remote,
+  run: (env: NodeJS.ProcessEnv, timeout?: number) => Promise<T>,
 ): Promise<T> {
-  const url = (await git(directory, ['remote', 'get-url', remote], { allow: [0, 2, 128] })).stdout.trim()
+  const url = (await listRemotes(directory)).find(({ name }) => name === remote)?.url ?? ''
   const login = /^https?:/.test(url) ? await loginFor(url, directory) : undefined
-  if (!login) return run(env)
-  return withGitAuth(login, run).catch((error) => run(env).catch(() => Promise.reject(error)))
+  if (!login) return run(env, timeout)
+
+  const end = performance.now() + (timeout ?? Infinity)
+  return withGitAuth(login, (authorized) => run(authorized, timeout)).catch((error) => {
+    const rest = timeout && Math.ceil(end - performance.now())
+    // A server that has not answered the stored account will not answer the user either.
+    if (rest !== undefined && rest <= 0) throw error
+    return run(env, rest).catch(() => Promise.reject(error))
+  })
 }

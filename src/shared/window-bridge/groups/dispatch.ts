@@ -1,4 +1,4 @@
-import type { DispatchBoardState, DispatchCapacity, DispatchDirective } from '../../dispatch'
+import type { DirectiveOutcome, DispatchBoardState, DispatchCapacity, DispatchDirective } from '../../dispatch'
 import { command, request, subscription } from '../member'
 
 export const dispatchMembers = {
@@ -10,8 +10,8 @@ export const dispatchMembers = {
   >(),
   'dispatch.requestUnqueue': request<[issueNumber: number], { success: boolean }>(),
   'dispatch.onDirective': subscription<[directive: DispatchDirective]>(),
-  /** The page has acted on the directive for that issue, or declined it because its reports were out of date. */
-  'dispatch.clearPendingDirective': command<[issueId: string, wasDeclined?: boolean]>(),
+  /** What has become of the directive for that issue. */
+  'dispatch.clearPendingDirective': command<[issueId: string, outcome: DirectiveOutcome]>(),
   /** Fetch the board again now. */
   'dispatch.onTriggerFetch': subscription(),
 

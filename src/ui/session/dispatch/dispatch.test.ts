@@ -3,6 +3,8 @@ import type { DispatchCapacity } from '@shared/dispatch'
 import { type AgentTab, useBoardStore } from '@ui/project'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
+import { chatOf, openSession, sentTo } from '../../../../test/builders/session'
+import { getConversation } from '../conversation'
 import { findTab, patchTab, setLaunching, useTabs } from '../tabs'
 import { dispatchIssue, followDispatcher } from '.'
 import { buildCapacity } from './reports'
@@ -59,6 +61,27 @@ it('launches a directed issue on one tab only', () => {
   const directive = { type: 'launchOnTab', issueId: '7', issueNumber: 7, title: 'Login', role: 'worker' } as const
   for (const tabId of ['a', 'b']) mainProcess.push('dispatch.onDirective', { ...directive, tabId, tabName: tabId })
   expect([findTab('a')?.dispatchedIssueNumber, findTab('b')?.dispatchedIssueNumber]).toEqual(['7', undefined])
+})
+
+it.each([
+  {
+    fault: 'git.resetWorktree',
+    reason: 'Could not start: The worktree /trees/ada could not be reset: No route to host',
+  },
+  { fault: 'tracker.getIssue', reason: 'Could not start: Failed to fetch issue 7: No route to host' },
+] as const)('gives an issue back to the queue when $fault fails', async ({ fault, reason }) => {
+  const stored = await openSession([{ id: 'ada', role: 'worker' }])
+  mainProcess.answer(fault, () => Promise.reject(new Error('No route to host')))
+  const target = { tabId: 'ada', tabName: 'ada', role: 'worker' }
+  mainProcess.push('dispatch.onDirective', { type: 'launchOnTab', issueId: '7', issueNumber: 7, title: 'A', ...target })
+
+  await expect.poll(() => sentTo('dispatch.clearPendingDirective')).toEqual([['7', 'failed']])
+  expect(sentTo('sdk.spawn')).toEqual([])
+  expect(chatOf('ada').at(-1)).toContain(reason)
+  expect(getConversation('ada').messages.some(({ isLearning }) => isLearning)).toBe(false)
+  expect([stored.get('ada')?.dispatchedIssueNumber, useBoardStore.getState().workerInflight.size]).toEqual(['', 0])
+  const { idleTabsByRole, activeIssueIds } = buildCapacity(useTabs.getState(), true)
+  expect([idleTabsByRole, activeIssueIds]).toEqual([{ worker: [{ id: 'ada', name: 'ada' }] }, []])
 })
 
 it('says when an issue could not be queued', async () => {

@@ -3,6 +3,7 @@ import { errorMessageOf } from '@shared/error-message'
 import { fetchBoardItems, useBoardStore, useSettingsStore } from '@ui/project'
 import { launchSession } from '../launch'
 import { log, useTabs } from '../tabs'
+import { giveIssueBack } from './give-issue-back'
 import { buildBoardState, buildCapacity, buildDiagnostics } from './reports'
 
 const DIAGNOSTICS_DELAY_MS = 250
@@ -31,16 +32,17 @@ async function carryOut({ issueId, issueNumber, title, tabId, tabName, role }: D
   const { gateOpen, activeIssueIds, idleTabsByRole } = currentCapacity()
   const isIdle = idleTabsByRole[role]?.some(({ id }) => id === tabId)
   if (!gateOpen || !isIdle || activeIssueIds.includes(issueId)) {
-    WindowBridge.dispatch.clearPendingDirective(issueId, true)
+    WindowBridge.dispatch.clearPendingDirective(issueId, 'declined')
     return
   }
   try {
     useBoardStore.getState().addWorkerInflight([issueId], { id: tabId, name: tabName })
     await launchSession(tabId, issueNumber, title)
+    WindowBridge.dispatch.clearPendingDirective(issueId, 'launched')
   } catch (error) {
     log('error', 'dispatch/directive', `Failed to launch issue #${issueId} on ${tabName}: ${errorMessageOf(error)}`)
-  } finally {
-    WindowBridge.dispatch.clearPendingDirective(issueId)
+    await giveIssueBack(tabId, issueId, error)
+    WindowBridge.dispatch.clearPendingDirective(issueId, 'failed')
   }
 }
 

@@ -4,6 +4,7 @@ import { useSettingsStore } from '@ui/project'
 import { createStore } from '@ui/shell'
 import { appendMessage, createIvraMessage } from '../conversation'
 import { findTab, log } from '../tabs'
+import { StartPostponed } from './start-postponed'
 
 /** Null leaves the changes where they are. */
 type WorktreeResolution = { type: 'stash'; name: string } | { type: 'discard' } | null
@@ -24,21 +25,27 @@ export function resolveDirtyWorktree(resolution: WorktreeResolution): void {
   useDirtyWorktreeQueue.getState().dirtyWorktreeQueue[0]?.resolve(resolution)
 }
 
-/** Resets a tab's worktree to the base branch. Only a cancelled launch makes it fail; else the session starts anyway. */
+/** Resets a tab's worktree to the base branch. An agent must never start on what the previous issue left there. */
 export async function prepareWorktreeForSession(tabId: string, cwd: string, signal: AbortSignal): Promise<void> {
   await WindowBridge.sdk.ensureWorktree(cwd, tabId).catch(() => {})
+  signal.throwIfAborted()
   try {
-    const { isDirty } = await WindowBridge.git.checkWorktree(cwd)
+    const resolution = await chooseResolution(tabId, cwd, signal)
     signal.throwIfAborted()
-    const autoDiscard = useSettingsStore.getState().global?.autoDiscardWorktreeChanges ?? true
-    const resolution: WorktreeResolution =
-      isDirty && !autoDiscard ? await requestResolution(tabId, cwd, signal) : { type: 'discard' }
     if (resolution?.type === 'stash') tellKeptWork(tabId, await WindowBridge.git.stashAndReset(cwd, resolution.name))
     else if (resolution) tellKeptWork(tabId, await WindowBridge.git.resetWorktree(cwd))
   } catch (error) {
-    if (!signal.aborted) log('warn', 'session/launch', `Could not reset ${cwd}: ${errorMessageOf(error)}`)
+    signal.throwIfAborted()
+    throw new StartPostponed(`The worktree ${cwd} could not be reset: ${errorMessageOf(error)}`, { cause: error })
   }
   signal.throwIfAborted()
+}
+
+async function chooseResolution(tabId: string, cwd: string, signal: AbortSignal): Promise<WorktreeResolution> {
+  const autoDiscard = useSettingsStore.getState().global?.autoDiscardWorktreeChanges ?? true
+  if (autoDiscard || !(await WindowBridge.git.checkWorktree(cwd)).isDirty) return { type: 'discard' }
+  signal.throwIfAborted()
+  return requestResolution(tabId, cwd, signal)
 }
 
 /** The log keeps the restore command after the next launch has replaced the chat, and for tabs that show a terminal. */

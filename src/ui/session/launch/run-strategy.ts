@@ -3,6 +3,7 @@ import type { AgentTab } from '@ui/project'
 import { appendMessage, createIvraMessage, START_FAILURE } from '../conversation'
 import { formatStrategyError, getStartupStrategy, isStrategyError } from '../strategies'
 import { log, patchTab } from '../tabs'
+import { StartPostponed } from './start-postponed'
 import { createStrategyContext, type StrategyRun } from './strategy-context'
 
 export interface StartupPlan {
@@ -12,7 +13,7 @@ export interface StartupPlan {
 
 /**
  * Runs the start-up strategy of a command, if it has one. A failure becomes the agent's first message; null means that
- * no session is to start. Throws only when the run's signal has fired.
+ * no session is to start. Throws when the run's signal has fired, or when a worker or reviewer is to start later.
  */
 export async function runStrategy(command: string, run: StrategyRun): Promise<StartupPlan | null> {
   const strategy = getStartupStrategy(command)
@@ -33,10 +34,12 @@ export async function runStrategy(command: string, run: StrategyRun): Promise<St
       return result
     }
     log('error', topic, `strategy operational failure ${subject} (path=${path}): ${result.errors.join('; ')}`)
+    if (result.isTemporary && path === 'persistent') throw new StartPostponed(result.errors[0])
     return planFailure(command, run, result.errors)
   } catch (error) {
-    if (signal.aborted) setState(undefined)
+    if (signal.aborted || error instanceof StartPostponed) setState(undefined)
     signal.throwIfAborted()
+    if (error instanceof StartPostponed) throw error
     const message = errorMessageOf(error)
     log('error', topic, `strategy threw ${subject} (path=${path}): ${message}`, { stack: (error as Error).stack })
     if (!isSilent) appendMessage(tabId, createIvraMessage(`Strategy failed: ${message}`, 'error'))

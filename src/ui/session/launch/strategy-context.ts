@@ -4,6 +4,7 @@ import { useBoardStore } from '@ui/project'
 import { useIvraCapabilitiesStore } from '@ui/shell'
 import { appendMessage, askLocalQuestion, createIvraMessage, createUserMessage } from '../conversation'
 import type { StartupStrategyContext, StrategyChoice, StrategyOption } from '../strategies'
+import { log } from '../tabs'
 import { tellKeptWork } from './prepare-worktree'
 
 export interface StrategyRun {
@@ -52,7 +53,10 @@ export async function createStrategyContext(run: StrategyRun): Promise<StartupSt
 
     async exec(program, args) {
       signal.throwIfAborted()
-      return WindowBridge.startup.exec(cwd, program, args)
+      const result = await WindowBridge.startup.exec(cwd, program, args)
+      const command = `${program} ${args.join(' ')}`
+      if (result.exitCode !== 0) log('warn', 'session/launch', `"${command}" failed in ${cwd}: ${result.stderr}`)
+      return result
     },
     keepBranchTip: async (branch) => tellKeptWork(tabId, await WindowBridge.git.keepBranchTip(cwd, branch)),
 

@@ -12,8 +12,7 @@ const GUARDRAILS = {
 /** Finds out what the user wants planned, unless they have said it already. */
 export const buildStrategy: StartupStrategy = async (context) => {
   context.emitMessage(`Syncing worktree from ${context.base.ref}…`, 'info')
-  await syncWithBase(context, { showSender: true })
-  context.emitMessage('Worktree synced', 'info')
+  if (await syncWithBase(context, { showSender: true })) context.emitMessage('Worktree synced', 'info')
 
   if (context.initialMessage) {
     context.emitUserMessage(context.initialMessage)

@@ -5,12 +5,8 @@ import type { StartupStrategy } from './strategy'
 
 export const collaborateStrategy: StartupStrategy = async (context) => {
   context.emitMessage('Syncing worktree…', 'info')
-  await syncWithBase(context, {
-    fetchFailure: 'Failed to fetch',
-    mergeFailure: 'Failed to sync',
-    explainsConflict: false,
-  })
-  report(context, 'Worktree synced')
+  const isLatest = await syncWithBase(context, { mergeFailure: 'Failed to sync', explainsConflict: false })
+  if (isLatest) report(context, 'Worktree synced')
 
   const { initialMessage = '' } = context
   if (initialMessage) context.emitUserMessage(initialMessage)

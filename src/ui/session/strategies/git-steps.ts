@@ -25,28 +25,33 @@ export function publishedRef({ base }: StartupStrategyContext, branch: string): 
 }
 
 interface SyncWording {
-  fetchFailure?: string
   mergeFailure?: string
   /** Whether the agent is told how to get out of a merge conflict. */
   explainsConflict?: boolean
   showSender?: boolean
 }
 
-/** Does nothing when the base is a local branch. */
-export async function fetchOrigin(context: StartupStrategyContext, wording: SyncWording = {}): Promise<void> {
-  if (!context.base.isRemote) return
-  const { fetchFailure = 'Failed to fetch origin', showSender } = wording
+/**
+ * Fetches from origin, unless the base is a local branch. When that fails, the chat says so and the work goes on from what
+ * was fetched last. Answers whether what is known is up to date.
+ */
+export async function fetchOrigin(context: StartupStrategyContext): Promise<boolean> {
+  if (!context.base.isRemote) return true
+  report(context, 'Fetching from origin…')
   const fetched = await execWithLockRetry(context, ['fetch', 'origin'])
-  if (fetched.exitCode !== 0) fail(context, `${fetchFailure}: ${detailsOf(fetched)}`, { showSender })
+  if (fetched.exitCode === 0) return true
+  const text = `Could not fetch from origin, so this goes on from what was fetched last: ${detailsOf(fetched)}`
+  context.emitMessage(text, 'warn', false)
+  return false
 }
 
-/** Merges the latest base into the branch that is checked out. */
-export async function syncWithBase(context: StartupStrategyContext, wording: SyncWording = {}): Promise<void> {
+/** Merges the latest base into the branch that is checked out. Answers whether the base is up to date. */
+export async function syncWithBase(context: StartupStrategyContext, wording: SyncWording = {}): Promise<boolean> {
   const { mergeFailure = 'Failed to sync worktree', explainsConflict = true, showSender } = wording
   const { ref, branch } = context.base
-  await fetchOrigin(context, wording)
+  const isLatest = await fetchOrigin(context)
   const merge = await execWithLockRetry(context, ['merge', ref, '--no-edit'])
-  if (merge.exitCode === 0) return
+  if (merge.exitCode === 0) return isLatest
 
   const isConflict = /CONFLICT|Automatic merge failed/.test(`${merge.stdout}\n${merge.stderr}`)
   const instructions = [
@@ -56,15 +61,15 @@ export async function syncWithBase(context: StartupStrategyContext, wording: Syn
     `Raw git output: ${detailsOf(merge)}`,
   ]
   const forAgent = explainsConflict && isConflict ? instructions.join('\n') : undefined
-  fail(context, `${mergeFailure}: ${detailsOf(merge)}`, { forAgent, showSender })
+  return fail(context, `${mergeFailure}: ${detailsOf(merge)}`, { forAgent, showSender })
 }
 
 type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string }
 
-/** Checks out a new branch, which begins at the current commit unless `from` is given. */
-export function createBranch(context: StartupStrategyContext, branch: string, from?: string): Promise<Checkout> {
+/** Checks out a new branch that begins at `from`. The worktree may still be on the branch of an earlier issue. */
+export function createBranch(context: StartupStrategyContext, branch: string, from: string): Promise<Checkout> {
   // With tracking, the agent's `git pull` and `git push` would go to the branch that it began at.
-  return checkOut(context, ['--no-track', '-b', branch, ...(from ? [from] : [])])
+  return checkOut(context, ['--no-track', '-b', branch, from])
 }
 
 /** Checks out `branch` at the published state of `source`, moving it there when it exists. */
@@ -113,13 +118,20 @@ export async function checkOutFreeBranch(context: StartupStrategyContext, attemp
   return branch
 }
 
+interface ReviewCheckout {
+  head: string
+  branch: string
+  fallback?: string
+  /** The commit that is reviewed, if it is known. */
+  commit?: string
+}
+
 /** Checks out the latest state of a pull request's branch `head` under the name `branch`, or else `fallback`. */
 export async function checkOutForReview(
   context: StartupStrategyContext,
-  { head, branch, fallback }: { head: string; branch: string; fallback?: string },
+  { head, branch, fallback, commit }: ReviewCheckout,
 ): Promise<string> {
-  if (context.base.isRemote) report(context, 'Fetching latest from origin…')
-  await fetchOrigin(context)
+  if (!(await fetchOrigin(context))) await requireFetched(context, head, commit)
   report(context, `Checking out \`${branch}\`…`)
   return checkOutFreeBranch(context, {
     branch,
@@ -128,6 +140,14 @@ export async function checkOutForReview(
     notice: 'Branch collision detected',
     failure: 'Failed to checkout PR branch',
   })
+}
+
+/** For when origin cannot be reached: a start that needs a branch, or its commit, waits until it can. */
+export async function requireFetched(context: StartupStrategyContext, branch: string, commit = ''): Promise<void> {
+  const listing = ['--remotes', '--format=%(objectname)', '--list', `origin/${branch}`]
+  const known = (await context.exec('git', ['branch', ...listing])).stdout.trim()
+  if (known !== '' && known.startsWith(commit)) return
+  fail(context, `The latest commits of \`${branch}\` have not been fetched yet.`, { isTemporary: true })
 }
 
 export async function verifyBranch(context: StartupStrategyContext, expected: string): Promise<void> {

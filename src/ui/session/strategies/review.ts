@@ -51,7 +51,7 @@ export const reviewStrategy: StartupStrategy = async (context) => {
   const prDiff = diff.length > MAX_DIFF_LENGTH ? `Too long for this message. Read it with: ${command}` : diff
 
   const branch = `review-pr-${prNumber}-${tabId.slice(0, 8)}`
-  const localBranch = await checkOutForReview(context, { head: headRefName, branch })
+  const localBranch = await checkOutForReview(context, { head: headRefName, branch, commit: headRefOid })
   await verifyBranch(context, localBranch)
   report(context, `On \`${localBranch}\`. Ready for review.`)
   report(context, `Starting review of PR #${prNumber} — this may take a few minutes.`)

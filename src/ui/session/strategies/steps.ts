@@ -3,13 +3,22 @@ import type { PullRequestRef } from '@shared/pull-requests'
 import type { StartupStrategy, StartupStrategyContext, StrategySeverity } from './strategy'
 
 /** Ends a strategy from any depth. Its message is written for the agent. */
-class StepFailure extends Error {}
+class StepFailure extends Error {
+  readonly isTemporary: boolean
+
+  constructor(message: string, isTemporary: boolean) {
+    super(message)
+    this.isTemporary = isTemporary
+  }
+}
 
 /** Turns the failure of a step into the strategy's error result. Other exceptions pass. */
 export function catchingFailedSteps(strategy: StartupStrategy): StartupStrategy {
   return (context) =>
     strategy(context).catch((error) => {
-      if (error instanceof StepFailure) return { kind: 'error', errors: [error.message] }
+      if (error instanceof StepFailure) {
+        return { kind: 'error', errors: [error.message], isTemporary: error.isTemporary }
+      }
       throw error
     })
 }
@@ -24,18 +33,20 @@ interface FailureOptions {
   forAgent?: string
   severity?: StrategySeverity
   showSender?: boolean
+  /** The same start may succeed later, for example once the network is back. */
+  isTemporary?: boolean
 }
 
 /** Tells the user and ends the strategy. */
 export function fail(context: StartupStrategyContext, text: string, options: FailureOptions = {}): never {
-  const { forAgent = text, severity = 'error', showSender = false } = options
+  const { forAgent = text, severity = 'error', showSender = false, isTemporary = false } = options
   context.emitMessage(text, severity, showSender)
-  throw new StepFailure(forAgent)
+  throw new StepFailure(forAgent, isTemporary)
 }
 
 /** Waits for an answer of the tracker or source control, and fails with "<failure>: <reason>". */
 export function lookUp<T>(context: StartupStrategyContext, answer: Promise<T>, failure: string): Promise<T> {
-  return answer.catch((error) => fail(context, `${failure}: ${errorMessageOf(error)}`))
+  return answer.catch((error) => fail(context, `${failure}: ${errorMessageOf(error)}`, { isTemporary: true }))
 }
 
 export function fetchIssue(context: StartupStrategyContext, issueId: number) {

@@ -58,6 +58,8 @@ interface StrategySuccess {
 interface StrategyError {
   kind: 'error'
   errors: string[]
+  /** The same start may succeed later, for example once the network is back. */
+  isTemporary: boolean
 }
 
 /** Null aborts the start. */

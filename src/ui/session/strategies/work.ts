@@ -1,6 +1,7 @@
 import { parseEpicBranch } from '@shared/epic-branch'
 import type { Issue } from '@shared/issues'
 import type { PullRequestRef } from '@shared/pull-requests'
+import { fullRefOf } from '@shared/work-base'
 import { slugifyBranchPart } from './branch-names'
 import {
   checkOutCopy,
@@ -9,7 +10,7 @@ import {
   detailsOf,
   fetchOrigin,
   publishedRef,
-  syncWithBase,
+  requireFetched,
 } from './git-steps'
 import { fail, fetchIssue, lookUp, report, routeMessage } from './steps'
 import type { StartupStrategy, StartupStrategyContext } from './strategy'
@@ -26,10 +27,8 @@ export const workStrategy: StartupStrategy = async (context) => {
   }
 
   context.emitMessage('Syncing worktree…', 'info')
-  const current = await context.exec('git', ['branch', '--show-current'])
-  if (current.exitCode !== 0) fail(context, `Failed to detect current branch: ${detailsOf(current)}`)
-  await syncWithBase(context)
-  report(context, 'Worktree synced.')
+  const isLatest = await fetchOrigin(context)
+  if (isLatest) report(context, 'Worktree synced.')
 
   report(context, `Fetching issue ${issueId}…`)
   const issue = await fetchIssue(context, issueId)
@@ -38,9 +37,9 @@ export const workStrategy: StartupStrategy = async (context) => {
 
   report(context, 'Checking for existing PR…')
   const pr = await lookUp(context, context.findPrForIssue(issueId), 'Failed to check for existing PR')
-  // A detached HEAD has no branch name.
+  if (pr && !isLatest) await requireFetched(context, pr.headRefName)
   const taskBranch = pr
-    ? await checkOutRevision(context, pr, current.stdout.trim() || issue.key)
+    ? await checkOutRevision(context, pr, issue)
     : await createTaskBranch(context, issue, epicBranch)
 
   report(context, `On \`${taskBranch}\`. Ready to work.`)
@@ -83,11 +82,13 @@ function parseParentIssueNumber(body: string): number | undefined {
   return digits ? Number(digits) : undefined
 }
 
-async function checkOutRevision(context: StartupStrategyContext, pr: PullRequestRef, prefix: string): Promise<string> {
+async function checkOutRevision(context: StartupStrategyContext, pr: PullRequestRef, issue: Issue): Promise<string> {
   report(context, `Found PR #${pr.prNumber}. Checking out \`${pr.headRefName}\`…`)
-  await fetchOrigin(context)
+  const current = await context.exec('git', ['branch', '--show-current'])
+  if (current.exitCode !== 0) fail(context, `Failed to detect current branch: ${detailsOf(current)}`)
   return checkOutFreeBranch(context, {
-    branch: `${prefix}-pr-${pr.prNumber}`,
+    // A detached HEAD has no branch name.
+    branch: `${current.stdout.trim() || issue.key}-pr-${pr.prNumber}`,
     checkOut: (branch) => checkOutCopy(context, branch, pr.headRefName),
     notice: 'Branch collision',
     failure: 'Failed to checkout PR branch',
@@ -97,7 +98,7 @@ async function checkOutRevision(context: StartupStrategyContext, pr: PullRequest
 async function createTaskBranch(context: StartupStrategyContext, issue: Issue, epicBranch?: string): Promise<string> {
   const branch = `${issue.key}-${slugifyBranchPart(issue.title)}`
   if (!epicBranch) report(context, `Creating branch \`${branch}\`…`)
-  const from = epicBranch && (await prepareEpicBranch(context, epicBranch))
+  const from = epicBranch ? await prepareEpicBranch(context, epicBranch) : fullRefOf(context.base)
   return checkOutFreeBranch(context, {
     branch,
     checkOut: (name) => createBranch(context, name, from),

@@ -1,0 +1,38 @@
+import { git } from '@main/core/git/git'
+import { errorMessageOf } from '@shared/error-message'
+import { fullRefOf, type WorkBase } from '@shared/work-base'
+import { fetchRemote } from './fetch-remote'
+import type { LoginFor } from './remote-login'
+import type { ResolveWorkBase } from './work-base'
+
+export interface StartingPoint {
+  base: WorkBase
+  /** The base's latest commit that is known here. */
+  commit: string
+}
+
+/**
+ * Where every task and every new branch begins, whatever the project or a worktree has checked out. Nothing is fetched
+ * unless the base has never been fetched, as in a clone of another branch.
+ */
+export async function findStartingPoint(
+  directory: string,
+  { resolveWorkBase, loginFor }: { resolveWorkBase: ResolveWorkBase; loginFor: LoginFor },
+): Promise<StartingPoint> {
+  const base = await resolveWorkBase(directory)
+  const read = async () => {
+    const found = await git(directory, ['rev-parse', '--verify', '--quiet', `${fullRefOf(base)}^{commit}`], {
+      allow: [0, 1],
+    })
+    return found.stdout.trim()
+  }
+  let commit = await read()
+  if (!commit && base.isRemote) {
+    await fetchRemote(directory, 'origin', { loginFor, timeout: 30_000 }).catch((cause) => {
+      throw new Error(`${base.ref} has never been fetched, and cannot be now: ${errorMessageOf(cause)}`, { cause })
+    })
+    commit = await read()
+  }
+  if (!commit) throw new Error(`There is no branch ${base.ref} to start from`)
+  return { base, commit }
+}

@@ -1,0 +1,15 @@
+import { errorMessageOf } from '@shared/error-message'
+import { useBoardStore } from '@ui/project'
+import { appendMessage, createFailureMessage, endTurn, START_FAILURE } from '../conversation'
+import { clearDispatchAndSession } from '../tabs'
+
+/** Frees a tab whose agent could not be started, and says why. The issue's label stays, so it waits for an agent again. */
+export async function giveIssueBack(tabId: string, issueId: string, error: unknown): Promise<void> {
+  const reason = errorMessageOf(error)
+  endTurn(tabId, 'stopped')
+  const outlook = `Issue ${issueId} waits in the queue again. The next try is in a minute or more, by any idle agent.`
+  appendMessage(tabId, createFailureMessage('start', `${START_FAILURE} ${reason}\n\n${outlook}`))
+  WindowBridge.updateTabStatus(tabId, `${START_FAILURE} ${reason.split('\n')[0]}`)
+  useBoardStore.getState().removeWorkerInflight(issueId)
+  await clearDispatchAndSession(tabId)
+}

@@ -1,0 +1,4 @@
+/** No agent was started. The same start may succeed later, or in another tab; the message says what was in the way. */
+export class StartPostponed extends Error {
+  override readonly name = 'StartPostponed'
+}

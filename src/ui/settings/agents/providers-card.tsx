@@ -1,6 +1,9 @@
 import { Anchor, Badge, Loader, Radio, Stack } from '@mantine/core'
 import type { OpenCodeProviders } from '@shared/agent-sessions'
 import { DEFAULT_MODEL_REGISTRY } from '@shared/models'
+import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
+import { callsOf } from '@ui/shell'
+import { useEffect, useState } from 'react'
 import { SettingsCard, SettingsRow } from '../form/settings-layout'
 import { saveSettings, useGlobalSettingsStore } from '../global-settings-store'
 import styles from './agents.module.css'
@@ -23,7 +26,7 @@ export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoi
     <div className={styles.providers}>
       <h3>Anthropic</h3>
       <SettingsCard>
-        <ProviderRow name="Claude" models={`${CLAUDE_MODELS.length}+ models`} />
+        <ProviderRow name="Claude" installed={useClaudeInstalled()} models={`${CLAUDE_MODELS.length}+ models`} />
         {showEngineChoice && <EngineChoice />}
       </SettingsCard>
       {showOpenCode && (
@@ -36,7 +39,7 @@ export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoi
               </div>
             )}
             {connected.map(({ id, name, models }) => (
-              <ProviderRow key={id} name={name} models={countModels(Object.keys(models).length)} />
+              <ProviderRow key={id} name={name} installed models={countModels(Object.keys(models).length)} />
             ))}
             <div className={styles.note}>
               OpenCode supports 75+ providers.{' '}
@@ -53,11 +56,31 @@ export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoi
 
 const countModels = (count: number) => (count === 0 ? undefined : `${count} ${count === 1 ? 'model' : 'models'}`)
 
-function ProviderRow({ name, models }: { name: string; models?: string }) {
+/** Undefined until it is known. */
+function useClaudeInstalled(): boolean | undefined {
+  const [installed, setInstalled] = useState<boolean>()
+  useEffect(() => {
+    callsOf(ReadinessService)
+      .checkReadiness({})
+      .then(({ result }) => setInstalled(result?.claudeCode?.installed))
+      .catch(() => {})
+  }, [])
+  return installed
+}
+
+interface ProviderRowProps {
+  name: string
+  /** Undefined for unknown. */
+  installed?: boolean
+  models?: string
+}
+
+function ProviderRow({ name, installed, models }: ProviderRowProps) {
   return (
     <div className={styles.provider}>
       <span>{name}</span>
-      <Badge color="green">Connected</Badge>
+      {installed && <Badge color="green">Connected</Badge>}
+      {installed === false && <Badge color="yellow">Not installed</Badge>}
       {models && <Badge color="gray">{models}</Badge>}
     </div>
   )

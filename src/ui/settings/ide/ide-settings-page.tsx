@@ -131,10 +131,12 @@ function IdeForm({ leading, onSave, onClose, ...initial }: IdeFormProps) {
   const [command, setCommand] = useState(initial.command)
   const [wasIncomplete, setIncomplete] = useState(false)
   const isSaving = useRef(false)
+  // Without the placeholder the editor would open, but with nothing in it.
+  const commandFault = !command.trim() ? 'Enter a command' : !command.includes('{path}') && 'Add {path} to the command'
 
   async function save(event: FormEvent) {
     event.preventDefault()
-    if (!name.trim() || !command.trim()) return setIncomplete(true)
+    if (!name.trim() || commandFault) return setIncomplete(true)
     if (isSaving.current) return
     isSaving.current = true
     try {
@@ -161,7 +163,7 @@ function IdeForm({ leading, onSave, onClose, ...initial }: IdeFormProps) {
         className={form.mono}
         spellCheck={false}
         value={command}
-        error={wasIncomplete && !command.trim() && 'Enter a command'}
+        error={wasIncomplete && commandFault}
         onChange={(event) => setCommand(event.currentTarget.value)}
       />
       <span className={styles.actions}>

@@ -2,6 +2,8 @@
 import { create, isFieldSet, type MessageInitShape } from '@bufbuild/protobuf'
 import { serializeModelPreference } from '@shared/models'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
+import { IdeConfigurationService } from '@shared/schema/havrindel/v1/ide_configuration_pb'
+import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { SettingsSchema, SettingsService, UpdateSettingsRequestSchema } from '@shared/schema/havrindel/v1/settings_pb'
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
@@ -199,4 +201,31 @@ it('keeps every star that is pressed before the previous one is saved', async ()
   for (const name of ['Claude Opus 5', 'Claude Haiku 4.5', 'Claude Opus 5']) star(name)
   const lists = [[OPUS], [OPUS, HAIKU], [HAIKU]]
   await waitFor(() => expect(saves).toEqual(lists.map((list) => ({ favoriteModels: JSON.stringify(list) }))))
+})
+
+it.each([
+  { installed: true, shown: 'ClaudeConnected12+ models' },
+  { installed: false, shown: 'ClaudeNot installed12+ models' },
+])('shows whether Claude Code can be used: $shown', async ({ installed, shown }) => {
+  mainProcess.answerCall(ReadinessService.method.checkReadiness, () => ({ result: { claudeCode: { installed } } }))
+  await openSettings('agents')
+  await waitFor(() => expect(screen.getByText('Claude').parentElement?.textContent).toBe(shown))
+})
+
+it('refuses an editor command that does not say where the path goes', async () => {
+  const added: string[] = []
+  mainProcess.answerCall(IdeConfigurationService.method.listIdeConfigurations, () => ({}))
+  mainProcess.answerCall(IdeConfigurationService.method.createIdeConfiguration, ({ command }) => {
+    added.push(command)
+    return {}
+  })
+  await openSettings('ides')
+  await click('button', 'Add IDE')
+  await type('Name', 'Own')
+  for (const command of ['own', 'own {path}']) {
+    await type('Command', command)
+    await click('button', 'Save')
+    expect(screen.queryByText('Add {path} to the command') !== null).toBe(command === 'own')
+  }
+  expect(added).toEqual(['own {path}'])
 })

@@ -4,7 +4,7 @@ import { formatTimeAgo } from '@shared/format-timestamp'
 import { useSettingsStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
 import { RefreshCw, Search } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { type DateRange, presetDateRange, useDateRange } from './date-range'
 import styles from './usage-header.module.css'
 import { setSearchQuery, triggerRefresh, useUsageStore } from './usage-store'
@@ -93,9 +93,16 @@ interface DateInputProps {
   onChange(date: string): void
 }
 
-/** Keeps a draft while it has the focus: a half-typed date is empty or lies in the year 2, and must not be saved. */
+/**
+ * Saves a typed date when the field is left or Enter is pressed, since most dates on the way to it are valid too. One that
+ * is picked in the calendar is saved at once.
+ */
 function DateInput({ label, value, min = '2000-01-01', max = '9999-12-31', onChange }: DateInputProps) {
   const [draft, setDraft] = useState<string>()
+  const isTyping = useRef(false)
+  const save = ({ value: date, validity }: HTMLInputElement) => {
+    if (date !== value && validity.valid) onChange(date)
+  }
   return (
     <TextInput
       type="date"
@@ -106,10 +113,15 @@ function DateInput({ label, value, min = '2000-01-01', max = '9999-12-31', onCha
       value={draft ?? value}
       onChange={({ target }) => {
         setDraft(target.value)
-        if (target.value && target.validity.valid) onChange(target.value)
+        if (!isTyping.current) save(target)
       }}
-      onBlur={() => {
-        if (draft === '') onChange('')
+      onPointerDown={() => (isTyping.current = false)}
+      onKeyDown={({ key, currentTarget }) => {
+        isTyping.current = true
+        if (key === 'Enter') save(currentTarget)
+      }}
+      onBlur={({ target }) => {
+        if (draft !== undefined) save(target)
         setDraft(undefined)
       }}
     />

@@ -1,3 +1,4 @@
+import { friendlyModelName } from '@shared/models'
 import type { QueryUsageDailyChartResponse } from '@shared/schema/havrindel/v1/claude_cost_pb'
 import styles from '../cards.module.css'
 import { Bar, ChartCard } from '../chart-card'
@@ -66,10 +67,7 @@ function modelColors(models: string[]): Map<string, string> {
   )
 }
 
+/** Whole, or different versions of a model would look the same. */
 function modelLegendLabel(model: string): string {
-  return model
-    .replace(/^claude-/, '')
-    .split('-')
-    .slice(0, 2)
-    .join('-')
+  return (friendlyModelName(model) ?? '').replace(/^claude-/, '')
 }

@@ -81,13 +81,15 @@ function CostOfSession({ tabId, sessionId = '', visible, showTail = true }: Sess
   )
 }
 
-/** The latest answer with requests. Failures keep it, since the next poll may succeed. */
+/** The latest answer with requests. Failures keep it, since the next load may succeed. */
 function useSessionCost(options: { tabId: string; sessionId: string; visible: boolean; isTailing: boolean }) {
   const { tabId, sessionId, visible, isTailing } = options
   const [response, setResponse] = useState<LoadSessionCostResponse>()
+  const [loadedId, setLoadedId] = useState('')
   const load = useCallback(async () => {
     const answer = await usageClient.loadSessionCost({ tabId, sessionId }).catch(() => undefined)
     if (!answer?.parentSessionId) return
+    setLoadedId(answer.parentSessionId)
     if (answer.requests.length > 0) setResponse(answer)
     // The tab may have begun another session.
     else setResponse((shown) => (shown?.parentSessionId === answer.parentSessionId ? shown : undefined))
@@ -101,6 +103,19 @@ function useSessionCost(options: { tabId: string; sessionId: string; visible: bo
     const timer = setInterval(load, TAIL_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [visible, isTailing, load])
+  // Otherwise a session's records are read only every half a minute.
+  useEffect(() => {
+    if (!visible || !isTailing || !loadedId) return
+    const stopFollowing = WindowBridge.onIvraEvent(({ type }) => {
+      if (type === 'ivra.v1.sessionIngested') void load()
+    })
+    WindowBridge.reingestSession(loadedId)
+    WindowBridge.setSessionTail(loadedId, true)
+    return () => {
+      stopFollowing()
+      WindowBridge.setSessionTail(loadedId, false)
+    }
+  }, [visible, isTailing, loadedId, load])
   return response
 }
 

@@ -3,7 +3,7 @@ import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { type ModelBlock, slowly, startModelServer } from './builders/model-server'
+import { type ModelBlock, slowly, stallAfter, startModelServer } from './builders/model-server'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { type MetricPoint, startCollector } from './builders/otlp-collector'
 import { callFromPage } from './builders/page-calls'
@@ -19,6 +19,8 @@ interface ModelUsage {
   costUSD: number
 }
 
+type Account = Record<string, ModelUsage>
+
 let responses = 0
 /** Every response has other counts, large enough for a wrong price to show in the cents. */
 function respond(...blocks: ModelBlock[]) {
@@ -33,15 +35,24 @@ function respond(...blocks: ModelBlock[]) {
   return { blocks, usage }
 }
 
+/** With a web search, a sub-agent, an interrupted answer, a compaction and a restart. */
 it("matches Claude Code's own account in the metrics, the usage view, the session page and the spreadsheet", async () => {
   const listFiles = { tool: 'Bash', input: { command: 'ls' } }
   const model = await startModelServer(function* ({ prompt }) {
+    if (prompt.includes('Perform a web search')) {
+      const { blocks, usage } = respond('Sunny')
+      return { blocks, usage: { ...usage, webSearches: 3 } }
+    }
+    if (prompt === 'Explain it') return respond(stallAfter('Well, '.repeat(5000)))
+    if (prompt.includes('Respond with TEXT ONLY')) return respond('<summary>A look around.</summary>')
+    if (prompt === 'Go on') return respond('Going on.')
     if (prompt.includes('Survey the files')) {
       yield respond({ thinking: slowly('Where to begin', 100) }, slowly('Listing them now', 100), listFiles)
       return respond({ thinking: slowly('That is all', 100) }, slowly('One file only', 100))
     }
     yield respond({ thinking: slowly('First a look', 100) }, listFiles, slowly('Looking around here', 100))
     const task = { description: 'Survey', prompt: 'Survey the files', subagent_type: 'general-purpose', model: 'haiku' }
+    yield respond({ tool: 'WebSearch', input: { query: 'Weather' } })
     yield respond('Delegating', { tool: 'Agent', input: { ...task, run_in_background: false } })
     return respond({ thinking: 'Done' }, 'All surveyed.')
   })
@@ -52,10 +63,29 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   const first = await startProgram(place)
   const firstPage = await first.window('/repository/shop')
   await setUpMetrics(firstPage, collector.url)
-  const account = await runTask(firstPage)
+  await firstPage.getByRole('textbox', { name: 'Task' }).fill('Look around')
+  await nextAccount(firstPage, () => firstPage.keyboard.press('Enter'))
+  const composer = firstPage.getByRole('textbox', { name: 'Message' })
+  await nextAccount(firstPage, async () => {
+    await composer.fill('Explain it')
+    await composer.press('Enter')
+    await firstPage.getByText('Well, Well, ').waitFor()
+    await composer.press('Escape')
+  })
+  const firstAccount = await nextAccount(firstPage, async () => {
+    await composer.fill('/compact')
+    await composer.press('Enter')
+  })
   // Quitting at once leaves the counting to the last ingest and the last push.
   first.program.kill('SIGINT')
   await first.exited
+  expectPushed(collector.exports.splice(0).at(-1), firstAccount)
+
+  const second = await startProgram(place)
+  const page = await second.window('/repository/shop')
+  await page.locator('[data-nav-key^="tab:"]', { hasText: 'Look around' }).click()
+  await page.getByRole('textbox', { name: 'Message' }).fill('Go on')
+  const account = await nextAccount(page, () => page.keyboard.press('Enter'))
 
   const sum = (field: keyof ModelUsage) => Object.values(account).reduce((total, usage) => total + usage[field], 0)
   const tokens = [sum('inputTokens'), sum('outputTokens'), sum('cacheCreationInputTokens'), sum('cacheReadInputTokens')]
@@ -63,20 +93,9 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   const dollars = `$${sum('costUSD').toFixed(2)}`
   expect(Object.keys(account)).toHaveLength(2)
 
-  const { points = [], authorization } = collector.exports.splice(0).at(-1) ?? {}
-  expect(authorization).toBe('Bearer otlp')
-  for (const [name, usage] of Object.entries(account)) {
-    expect(pushedUsageOf(points, name)).toEqual({
-      input: usage.inputTokens,
-      output: usage.outputTokens,
-      cache_write: usage.cacheCreationInputTokens,
-      cache_read: usage.cacheReadInputTokens,
-      cost: expect.closeTo(usage.costUSD, 6),
-    })
-  }
-
-  const second = await startProgram(place)
-  const page = await second.window('/repository/shop')
+  // The panel has the records read again.
+  await page.locator('header').getByRole('button', { name: 'Usage' }).click()
+  await page.getByRole('complementary', { name: 'Preview' }).locator('tfoot').getByText(dollars).waitFor()
   await page.locator('[data-nav-key=usage]').click()
   const row = page.getByRole('table', { name: 'Usage by issue' }).locator('tbody tr')
   await row.getByText(dollars).waitFor()
@@ -103,17 +122,13 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   ])
   await page.getByRole('img', { name: 'Tokens and cache hit rate of each request' }).waitFor()
   await requests.getByRole('button', { name: 'Requests of Survey' }).waitFor()
-  await requests.getByRole('button', { name: 'Request 3' }).click()
+  await requests.getByText('Other requests, Opus').waitFor()
+  await requests.getByRole('button', { name: 'Request 4' }).click()
   await requests.getByRole('region', { name: 'Assistant Output' }).getByText('All surveyed.').waitFor()
 
-  await page.locator('[data-nav-key^="tab:"]', { hasText: 'Look around' }).click()
-  await page.locator('header').getByRole('button', { name: 'Usage' }).click()
-  await page.getByRole('complementary', { name: 'Preview' }).locator('tfoot').getByText(dollars).waitFor()
-
-  // The push starts with the program, and the resumed session is not counted again.
   second.program.kill('SIGINT')
   await second.exited
-  expect(collector.exports.at(-1)).toMatchObject({ authorization, points })
+  expectPushed(collector.exports.at(-1), account)
 }, 180_000)
 
 async function setUpMetrics(page: Page, otlpEndpoint: string): Promise<void> {
@@ -123,15 +138,27 @@ async function setUpMetrics(page: Page, otlpEndpoint: string): Promise<void> {
   expect(await callFromPage(page, testConnection, { provider: 'otlp' })).toMatchObject({ message: '200 OK' })
 }
 
-/** Starts an agent from New Task, and resolves to the account in its result, by model. */
-async function runTask(page: Page): Promise<Record<string, ModelUsage>> {
-  await page.getByRole('textbox', { name: 'Task' }).fill('Look around')
-  const account = page.evaluate<Record<string, ModelUsage>>(`new Promise((resolve) =>
+/** Resolves to the account in the next result of an agent, by model. */
+async function nextAccount(page: Page, act: () => Promise<void>): Promise<Account> {
+  const account = page.evaluate<Account>(`new Promise((resolve) =>
     WindowBridge.sdk.onMessage((batch) => {
       for (const { message } of batch.messages ?? [batch]) if (message.type === 'result') resolve(message.modelUsage)
     }))`)
-  await page.keyboard.press('Enter')
+  await act()
   return account
+}
+
+function expectPushed(pushed: { points: MetricPoint[]; authorization?: string } | undefined, account: Account): void {
+  expect(pushed?.authorization).toBe('Bearer otlp')
+  for (const [name, usage] of Object.entries(account)) {
+    expect(pushedUsageOf(pushed?.points ?? [], name)).toEqual({
+      input: usage.inputTokens,
+      output: usage.outputTokens,
+      cache_write: usage.cacheCreationInputTokens,
+      cache_read: usage.cacheReadInputTokens,
+      cost: expect.closeTo(usage.costUSD, 6),
+    })
+  }
 }
 
 function pushedUsageOf(points: MetricPoint[], model: string) {

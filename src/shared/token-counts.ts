@@ -14,6 +14,11 @@ export const TOKEN_KINDS = [
 /** The session id of the summary that holds the totals of a session and its sub-agents. */
 export const TOTAL_SESSION_ID = '__total__'
 
+/**
+ * The message ids begin so of the rows that hold what Claude Code accounts for beyond the requests in its transcripts.
+ */
+export const OTHER_REQUESTS_ID = 'other-requests'
+
 export function mapTokenKinds<Count>(count: (kind: TokenKind) => Count): TokenCounts<Count> {
   const counts = {} as TokenCounts<Count>
   for (const kind of TOKEN_KINDS) counts[kind] = count(kind)

@@ -56,6 +56,7 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>) 
     dataDir: place.home,
     resourcesPath,
     finishOpenCodeUsage: (sessionId) => void finishedUsage.push(sessionId),
+    recordClaudeAccount: () => {},
     push: (kind, payload) => void pushed.push({ kind, payload }),
     broadcastIvraEvent: (_tabId, type, body) => void tabEvents.push([type, body]),
     notify: (request) => void notified.push(request),

@@ -37,6 +37,7 @@ export interface Usage {
   cacheWrite5m: number
   cacheWrite1h: number
   cacheRead: number
+  webSearches?: number
 }
 
 type RequestBlock = { type: string; text?: string; tool_use_id?: string; content?: string | RequestBlock[] }
@@ -150,6 +151,7 @@ async function streamMessage(
     input_tokens: usage.input,
     cache_creation_input_tokens: usage.cacheWrite5m + usage.cacheWrite1h,
     cache_read_input_tokens: usage.cacheRead,
+    ...(usage.webSearches && { server_tool_use: { web_search_requests: usage.webSearches } }),
   }
   const cache_creation = {
     ephemeral_5m_input_tokens: usage.cacheWrite5m,

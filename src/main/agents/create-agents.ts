@@ -7,6 +7,7 @@ import type { PendingCommand } from '@shared/agent-sessions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
+import type { RecordClaudeAccount } from './claude/claude-session'
 import { startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
 import type { IsolatedPlaces } from './isolation/create-isolation'
@@ -29,6 +30,7 @@ interface AgentsNeeds extends SessionEventsNeeds {
   resourcesPath: string
   /** Ingests the usage of a session that has ended a last time. */
   finishOpenCodeUsage(sessionId: string): void
+  recordClaudeAccount: RecordClaudeAccount
   isolation: IsolatedPlaces
 }
 
@@ -43,7 +45,7 @@ export function createAgents(
   const terminals = createPtyManager({ ...needs, events, prompts })
   const openCodeServer = new OpenCodeServerManager({ restartDelayMs: 2000 })
   const runtimes: StartNeeds['runtimes'] = {
-    claude: startClaude,
+    claude: (start) => startClaude(start, needs.recordClaudeAccount),
     opencode: (start) => spawnOpenCodeSession(start, openCodeServer, needs.finishOpenCodeUsage),
     codex: createCodexRuntime(needs),
   }

@@ -20,6 +20,7 @@ export function wireAgents(core: Core, usage: Usage, isolation: IsolatedPlaces) 
     ...core,
     resourcesPath,
     finishOpenCodeUsage: usage.finishOpenCodeUsage,
+    recordClaudeAccount: usage.recordClaudeAccount,
     isolation,
     notify: attention.notify,
     push(kind, payload) {

@@ -6,7 +6,10 @@ export interface RuntimeTables {
   runtime: AgentRuntime
   sessions: string
   requests: string
-  /** The columns of `requests` summed by session, `model` and UTC `day`, with a `request_count`. Triggers update it. */
+  /**
+   * The columns of `requests` summed by session, `model` and quarter of an hour, with a `request_count`. Triggers update
+   * it. `time` is in Unix seconds, or 0 when unknown.
+   */
   requestSums: string
   links: string
   /** The column with the session's id, in all of these tables. */
@@ -16,6 +19,8 @@ export interface RuntimeTables {
   /** SQL expressions over a row of `requests` or `requestSums`, aliased `request`. */
   tokens: TokenCounts<string>
   recordedCost: string
+  /** What the request costs at Anthropic's list prices, 0 or null when unknown. */
+  listCost: string
 }
 
 export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
@@ -36,13 +41,14 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
       cacheReadTokens: 'request.cache_read_tokens',
     },
     recordedCost: '0',
+    listCost: 'request.list_cost_usd',
   },
   codex: {
     runtime: 'codex',
     sessions: 'codex_session',
     requests: 'codex_request',
     // No stored sums: the input is floored at 0 for each request.
-    requestSums: "(SELECT *, coalesce(date(timestamp), '') AS day, 1 AS request_count FROM codex_request)",
+    requestSums: '(SELECT *, coalesce(unixepoch(timestamp), 0) AS time, 1 AS request_count FROM codex_request)',
     links: 'ivra_issue_codex_session',
     id: 'thread_id',
     key: 'thread_id',
@@ -56,6 +62,7 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
       cacheReadTokens: 'request.cached_input_tokens',
     },
     recordedCost: '0',
+    listCost: '0',
   },
   opencode: {
     runtime: 'opencode',
@@ -74,6 +81,7 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
       cacheReadTokens: 'request.cache_read_tokens',
     },
     recordedCost: 'request.cost_usd',
+    listCost: '0',
   },
 }
 
@@ -91,18 +99,24 @@ export function selectTokenSums({ tokens }: RuntimeTables): string {
   return TOKEN_KINDS.map((kind) => `sum(${tokens[kind]}) AS ${kind}`).join(', ')
 }
 
-/** The select list that sums rows which have the six token columns already. */
-export const SUM_TOKEN_COLUMNS = TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`).join(', ')
+/** The select list that sums the tokens and costs of the rows of `selectModelUsage`. */
+export const SUM_USAGE_COLUMNS = [
+  ...TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`),
+  'total(costUsd) AS costUsd',
+  'total(listCostUsd) AS listCostUsd',
+].join(', ')
 
 /**
  * A query for the usage of the rows of the session table, aliased `session`, that meet `condition`. A session can have
  * several rows for one model, so callers add them up.
  */
 export function selectModelUsage(tables: RuntimeTables, condition: string): string {
-  const { sessions, requestSums, id, key, recordedCost } = tables
+  const { sessions, requestSums, id, key, recordedCost, listCost } = tables
   // CROSS JOIN makes SQLite look the sessions up first.
   return `SELECT session.${key} AS sessionKey, session.repository_window_id AS projectId, session.merged_prs AS mergedPrs,
-      session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, request.model, request.day,
-      request.request_count AS requestCount, ${selectTokens(tables)}, ${recordedCost} AS costUsd
-    FROM ${sessions} AS session CROSS JOIN ${requestSums} AS request USING (${id}) WHERE ${condition}`
+      session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, request.model, request.time,
+      request.request_count AS requestCount, ${selectTokens(tables)}, ${recordedCost} AS costUsd,
+      ${listCost} AS listCostUsd
+    FROM ${sessions} AS session CROSS JOIN ${requestSums} AS request USING (${id})
+    WHERE request.request_count > 0 AND ${condition}`
 }

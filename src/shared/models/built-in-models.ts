@@ -19,6 +19,8 @@ export interface ModelRegistryEntry {
   supportsAdaptiveThinking?: boolean
   supportsEffort?: boolean
   pricing: ModelPricing
+  /** The user has entered the prices. */
+  hasOwnPricing?: boolean
 }
 
 type Prices = [input: number, output: number, cacheWrite5m: number, cacheWrite1h: number, cacheRead: number]

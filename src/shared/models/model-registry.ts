@@ -64,5 +64,6 @@ function withDefaults(id: string, entry: Partial<ModelRegistryEntry>): ModelRegi
       cacheWrite1hPerMillion: price(entry.pricing?.cacheWrite1hPerMillion),
       cacheReadPerMillion: price(entry.pricing?.cacheReadPerMillion),
     },
+    hasOwnPricing: typeof entry.pricing?.inputPerMillion === 'number',
   }
 }

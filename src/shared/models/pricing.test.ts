@@ -16,11 +16,21 @@ it.each([
   ['claude-opus-5-6', 4],
   ['claude-haiku-4-5', 1],
   ['claude-sonnet-4-6-20270101', 3],
+  ['claude-opus-5-6-20260915', 4],
+  ['claude-haiku-5-5[1m]', 0.1],
   ['resumed-session', 5],
   ['', 10],
   ['priceless', 0],
 ])('prices a million input tokens of "%s" at $%d', (model, price) => {
   expect(dollars(model, { inputTokens: 1 })).toBeCloseTo(price)
+})
+
+it('takes the known cost at list prices, unless the user has entered prices for the model', () => {
+  const own = '[{"id":"claude-opus-5","pricing":{"inputPerMillion":1}},{"id":"claude-sonnet-5","label":"Mine"}]'
+  const models = buildPricingMultipliers(getModelRegistry(own))
+  const usage = { ...mapTokenKinds(() => 0), inputTokens: 1e6, listCostUsd: 7 }
+  const costs = ['claude-opus-5', 'claude-sonnet-5', 'other'].map((id) => computeCostCents(usage, id, models, 0.5))
+  expect(costs).toEqual([50, 350, 350])
 })
 
 it('prices each kind of token, and cache writes of unknown lifetime at the 5-minute rate', () => {

@@ -8,6 +8,8 @@ interface ModelPriceMultipliers {
   cw5mMult: number
   cw1hMult: number
   crMult: number
+  /** The user has entered these prices, so they count more than Anthropic's list prices. */
+  isOwn?: boolean
 }
 
 /** By model id, in the order of the registry. */
@@ -18,46 +20,60 @@ const FREE: ModelPriceMultipliers = { inputPrice: 0, outputMult: 0, cw5mMult: 0,
 
 export function buildPricingMultipliers(registry: readonly ModelRegistryEntry[]): PricingMap {
   return new Map(
-    registry.map(({ id, pricing }) => {
+    registry.map(({ id, pricing, hasOwnPricing: isOwn }) => {
       const input = pricing.inputPerMillion
-      if (input <= 0) return [id, FREE]
+      if (input <= 0) return [id, { ...FREE, isOwn }]
       const multipliers = {
         inputPrice: input / 1_000_000,
         outputMult: pricing.outputPerMillion / input,
         cw5mMult: pricing.cacheWrite5mPerMillion / input,
         cw1hMult: pricing.cacheWrite1hPerMillion / input,
         crMult: pricing.cacheReadPerMillion / input,
+        isOwn,
       }
       return [id, multipliers]
     }),
   )
 }
 
-/** An unknown model takes the prices of the first model of its family, or else of the fallback model. */
+/**
+ * An unknown model, such as one with a date in its id, takes the prices of the model of its family whose id has the
+ * longest beginning in common with it, or else of the fallback model.
+ */
 function resolveModelPricing(modelId: string, pricing: PricingMap): ModelPriceMultipliers {
   const exact = pricing.get(modelId)
   if (exact) return exact
   const family = modelId.split('-').slice(0, 3).join('-')
-  for (const [id, multipliers] of pricing) {
-    if (modelId.startsWith(id) || id.startsWith(family)) return multipliers
-  }
-  return pricing.get(FALLBACK_MODEL) ?? pricing.values().next().value ?? FREE
+  const [closest] = [...pricing.keys()]
+    .filter((id) => modelId.startsWith(id) || id.startsWith(family))
+    .sort((a, b) => commonLength(b, modelId) - commonLength(a, modelId))
+  return pricing.get(closest ?? FALLBACK_MODEL) ?? pricing.values().next().value ?? FREE
 }
 
-/** The estimated cost, unrounded. Cache writes of unknown lifetime count at the 5-minute rate. */
+function commonLength(a: string, b: string): number {
+  let length = 0
+  while (length < a.length && a[length] === b[length]) length++
+  return length
+}
+
+/**
+ * The cost, unrounded: at list prices where it is known, otherwise estimated from the tokens. Cache writes of unknown
+ * lifetime count at the 5-minute rate.
+ */
 export function computeCostCents(
-  tokens: TokenCounts,
+  usage: TokenCounts & { listCostUsd?: number },
   modelId: string,
   pricing: PricingMap,
   savingsMultiplier: number,
 ): number {
-  const { inputPrice, outputMult, cw5mMult, cw1hMult, crMult } = resolveModelPricing(modelId, pricing)
-  const otherWrites = Math.max(0, tokens.cacheWriteTokens - tokens.cacheWrite5mTokens - tokens.cacheWrite1hTokens)
+  const { inputPrice, outputMult, cw5mMult, cw1hMult, crMult, isOwn } = resolveModelPricing(modelId, pricing)
+  if (usage.listCostUsd && !isOwn) return usage.listCostUsd * savingsMultiplier * 100
+  const otherWrites = Math.max(0, usage.cacheWriteTokens - usage.cacheWrite5mTokens - usage.cacheWrite1hTokens)
   const inputEquivalents =
-    tokens.inputTokens +
-    tokens.outputTokens * outputMult +
-    (tokens.cacheWrite5mTokens + otherWrites) * cw5mMult +
-    tokens.cacheWrite1hTokens * cw1hMult +
-    tokens.cacheReadTokens * crMult
+    usage.inputTokens +
+    usage.outputTokens * outputMult +
+    (usage.cacheWrite5mTokens + otherWrites) * cw5mMult +
+    usage.cacheWrite1hTokens * cw1hMult +
+    usage.cacheReadTokens * crMult
   return inputEquivalents * inputPrice * savingsMultiplier * 100
 }

@@ -7,11 +7,12 @@ export interface Pricing {
 }
 
 /** A row as the main process sends it. `costUsd` is what the runtime itself recorded, if anything. */
-export type UsageRow = TokenCounts<bigint> & { model: string; costUsd?: number }
+export type UsageRow = TokenCounts<bigint> & { model: string; costUsd?: number; listCostUsd?: number }
 
-/** A recorded cost was really paid, so the savings multiplier applies only to estimates. */
+/** A recorded cost was really paid, so the savings multiplier does not apply to it. */
 export function rowCostCents(row: UsageRow, { models, savingsMultiplier }: Pricing): number {
-  return row.costUsd ? row.costUsd * 100 : computeCostCents(tokensOf(row), row.model, models, savingsMultiplier)
+  if (row.costUsd) return row.costUsd * 100
+  return computeCostCents({ ...tokensOf(row), listCostUsd: row.listCostUsd }, row.model, models, savingsMultiplier)
 }
 
 export function tokensOf(row: TokenCounts<bigint>): TokenCounts {

@@ -145,7 +145,10 @@ it('puts sub-agents between the requests, and their cost into the running total'
   })
   mainProcess.answerCall(method.loadSessionCost, () => ({
     parentSessionId: 's',
-    requests: [request('untimed', ''), request('before', '1'), request('s', '2'), request('after', '3')],
+    requests: [
+      { ...request('s', '2'), messageId: 'other-requests/claude-sonnet-4-6/2026-03-10', listCostUsd: 0.25 },
+      ...[request('untimed', ''), request('before', '1'), request('s', '2'), request('after', '3')],
+    ],
     sessionSummaries: [
       { sessionId: 'untimed' },
       { sessionId: 'after', subagentType: 'Explore', firstRequestAt: '3' },
@@ -158,10 +161,50 @@ it('puts sub-agents between the requests, and their cost into the running total'
   renderPage(<SessionCostView tabId="t" visible />)
   await screen.findByRole('table')
   const rows = rowsOf('Requests')
-  expect(rows.map((cells) => cells[1])).toEqual(['Survey', '1.0M', 'Explore', 'Subagent'])
+  expect(rows.slice(0, 4).map((cells) => cells[1])).toEqual(['Survey', '1.0M', 'Explore', 'Subagent'])
   expect(rows[1]?.at(-1)).toBe('$6.00')
-  expect(card('Est. Cost')).toBe('$12.00')
+  expect(rows.slice(4)).toEqual([['Other requests, Sonnet 4.6'], ['1.0M', '0', '0', '0', '$0.25', '0%', '$12.25']])
+  expect(card('Est. Cost')).toBe('$12.25')
 
   click('Request 1')
   await screen.findByText('No content available')
+})
+
+it('reads the records of a running session at once while its usage is shown, and often', async () => {
+  let requests: object[] = []
+  mainProcess.answerCall(method.loadSessionCost, () => ({ parentSessionId: 's', requests }))
+  mainProcess.sent = []
+  const { unmount } = renderPage(<SessionCostView tabId="t" visible />)
+  const commands = () => mainProcess.sent.filter(([name]) => /Session/.test(`${name}`))
+  await waitFor(() =>
+    expect(commands()).toEqual([
+      ['reingestSession', 's'],
+      ['setSessionTail', 's', true],
+    ]),
+  )
+
+  requests = [{ sessionId: 's', ...sonnet(1) }]
+  ingested()
+  await screen.findByRole('table')
+  unmount()
+  expect(commands().at(-1)).toEqual(['setSessionTail', 's', false])
+})
+
+it('saves a date when it has been typed, not the dates in between', async () => {
+  const saved: string[] = []
+  mainProcess.answerCall(SettingsService.method.updateSettings, ({ usageDateMin = '' }) => {
+    saved.push(usageDateMin)
+    return { settings: { usageDatePreset: 'custom', usageDateMin, usageDateMax: '2026-03-20' } }
+  })
+  await act(() => useSettingsStore.getState().updateGlobalSettings({ usageDateMin: '2026-03-10' }))
+  renderPage(<UsageHeader />)
+  const input = screen.getByLabelText('From')
+  for (const [key, value] of Object.entries({ 1: '2026-03-01', 5: '2026-03-15' })) {
+    fireEvent.keyDown(input, { key })
+    fireEvent.change(input, { target: { value } })
+  }
+  fireEvent.blur(input)
+  fireEvent.pointerDown(input)
+  fireEvent.change(input, { target: { value: '2026-03-17' } })
+  await waitFor(() => expect(saved).toEqual(['2026-03-10', '2026-03-15', '2026-03-17']))
 })

@@ -35,7 +35,11 @@ interface ClaudeSessionNeeds {
   isWorktreeDeleted(): boolean
   isTranscriptMissing(sessionId: string, error: unknown): Promise<boolean>
   readTranscript(sessionId: string): Promise<TranscriptRecord[]>
+  recordAccount: RecordClaudeAccount
 }
+
+/** Takes what Claude Code has counted for a session so far: the field `modelUsage` of its results. */
+export type RecordClaudeAccount = (sessionId: string, modelUsage: object) => void
 
 /** One process of Claude Code. A session has a new one after each restart. */
 interface Run {
@@ -183,7 +187,10 @@ export class ClaudeSession implements AgentSession {
     if (isInit) this.sessionId = message.session_id
     // A queued message or a finished background task starts a turn too.
     if (isInit) this.isTurnRunning = true
-    else if (message.type === 'result') this.isTurnRunning = false
+    else if (message.type === 'result') {
+      this.isTurnRunning = false
+      this.#needs.recordAccount(message.session_id, message.modelUsage)
+    }
     // A conversation that cannot be resumed also sends a result, and the records of hooks, before it fails.
     if (isInit || (message.type !== 'result' && message.type !== 'system')) this.#consecutiveRestarts = 0
 

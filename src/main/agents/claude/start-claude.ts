@@ -4,15 +4,16 @@ import { findTranscript, transcriptPathOf } from '@main/core/environment/claude-
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
 import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
+import type { AgentSession } from '../sessions/agent-session'
 import { toReplayBatch } from '../sessions/session-events'
 import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
-import type { StartRuntime } from '../start/session-start'
+import type { SessionStart } from '../start/session-start'
 import { holdsConversation, loadReplayMessages, scrubDanglingToolUses } from '../transcripts/claude-transcript'
 import { composeHelpOptions, composeSdkSpawnOptions } from './claude-options'
-import { ClaudeSession } from './claude-session'
+import { ClaudeSession, type RecordClaudeAccount } from './claude-session'
 
 /** Starts Claude Code through its SDK. A resumed conversation is replayed to the windows before anything new. */
-export const startClaude: StartRuntime = async (start) => {
+export async function startClaude(start: SessionStart, recordAccount: RecordClaudeAccount): Promise<AgentSession> {
   const { request, isolation, events, prompts, release } = start
   const { tabId, worktreePath, helpMode } = request
   const earlierSessionId = (worktreePath && request.resumeSessionId) || undefined
@@ -57,7 +58,7 @@ export const startClaude: StartRuntime = async (start) => {
   const isWorktreeDeleted = () => hadWorktree && !existsSync(gitLink)
 
   const session = new ClaudeSession({
-    ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, readTranscript },
+    ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, readTranscript, recordAccount },
     isWorktreeDeleted,
     async prepareRestart(sessionId) {
       const wasDeleted = isWorktreeDeleted()

@@ -27,6 +27,8 @@ function start(folder: string, migrations = migrationFiles) {
 }
 
 it('creates the database, and changes nothing at the next start', async () => {
+  const files = Object.keys(migrationFiles).sort()
+  const currentVersion = Number(/\d{6}/.exec(files.at(-1) ?? ''))
   const folder = temporaryFolder()
   const first = start(folder)
   expect(first.getSchemaVersion()).toBe(0)
@@ -34,13 +36,13 @@ it('creates the database, and changes nothing at the next start', async () => {
 
   await first.initialize()
   expect(statSync(file(folder)).mode & 0o777).toBe(0o600)
-  expect(await first.runMigrations()).toMatchObject({ appliedCount: 127, currentVersion: 131 })
+  expect(await first.runMigrations()).toMatchObject({ appliedCount: files.length, currentVersion })
   first.connection.close()
 
   const second = start(folder)
   await second.initialize()
-  expect(await second.runMigrations()).toMatchObject({ appliedCount: 0, currentVersion: 131 })
-  expect(second.getSchemaVersion()).toBe(131)
+  expect(await second.runMigrations()).toMatchObject({ appliedCount: 0, currentVersion })
+  expect(second.getSchemaVersion()).toBe(currentVersion)
   second.connection.close()
 })
 
@@ -147,7 +149,7 @@ describe('a file that this version cannot use', () => {
       fault: 'damaged in a table that the pending migrations do not read',
       reason: /is damaged \(Tree /,
       async prepare(folder: string) {
-        const older = Object.entries(migrationFiles).filter(([path]) => !path.includes('000131'))
+        const older = Object.entries(migrationFiles).sort().slice(0, -1)
         const connection = await createDatabase(folder, Object.fromEntries(older))
         const page = connection.queryOne<{ rootpage: number }>(
           "SELECT rootpage FROM sqlite_master WHERE name = 'repository_window_tab_role'",

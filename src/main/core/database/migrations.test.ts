@@ -179,6 +179,15 @@ const rewrites = [
       ['o1', 'kimi', '2026-03-10', 2, 2, 4, 6, 8, 10, 0.5],
     ],
   },
+  {
+    version: 139,
+    read: 'SELECT * FROM claude_request_sum UNION ALL SELECT *, NULL FROM opencode_request_sum',
+    gives: [
+      ['c2', 'opus', 0, 1, 1, 2, 3, 6, 5, 4, 0],
+      ['o1', 'kimi', Date.UTC(2026, 2, 10, 10) / 1000, 1, 1, 2, 3, 4, 5, 0.5, null],
+      ['o1', 'kimi', Date.UTC(2026, 2, 10, 11) / 1000, 1, 1, 2, 3, 4, 5, 0, null],
+    ],
+  },
 ]
 
 it('carries stored rows through every version that rewrites them', async () => {

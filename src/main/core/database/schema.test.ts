@@ -155,12 +155,13 @@ const expected = {
     cache_write_1h_tokens INTEGER NOT NULL DEFAULT 0; cache_write_5m_tokens INTEGER NOT NULL DEFAULT 0;
     total_input_tokens INTEGER NOT NULL DEFAULT 0; hit_rate REAL NOT NULL DEFAULT 0;
     cum_cache_write_tokens INTEGER NOT NULL DEFAULT 0; cum_cache_read_tokens INTEGER NOT NULL DEFAULT 0;
-    cum_total_input_tokens INTEGER NOT NULL DEFAULT 0; UNIQUE (session_id, message_id)`,
+    cum_total_input_tokens INTEGER NOT NULL DEFAULT 0; list_cost_usd REAL; UNIQUE (session_id, message_id)`,
   claude_request_sum: `
-    session_id TEXT NOT NULL; model TEXT NOT NULL; day TEXT NOT NULL; request_count INTEGER NOT NULL;
+    session_id TEXT NOT NULL; model TEXT NOT NULL; time INTEGER NOT NULL; request_count INTEGER NOT NULL;
     input_tokens INTEGER NOT NULL; output_tokens INTEGER NOT NULL; cache_write_tokens INTEGER NOT NULL;
     cache_write_5m_tokens INTEGER NOT NULL; cache_write_1h_tokens INTEGER NOT NULL; cache_read_tokens INTEGER NOT NULL;
-    PRIMARY KEY (session_id, model, day)`,
+    list_cost_usd REAL NOT NULL; PRIMARY KEY (session_id, model, time)`,
+  claude_account: 'session_id TEXT PRIMARY KEY; account TEXT NOT NULL',
   claude_request_line: `
     id INTEGER PRIMARY KEY AUTOINCREMENT;
     claude_request_id INTEGER NOT NULL REFERENCES claude_request(id) ON DELETE CASCADE; line_index INTEGER NOT NULL;
@@ -201,10 +202,10 @@ const expected = {
     cache_write_tokens INTEGER NOT NULL DEFAULT 0; cache_read_tokens INTEGER NOT NULL DEFAULT 0;
     total_tokens INTEGER NOT NULL DEFAULT 0; cost_usd REAL; UNIQUE (session_id, message_id)`,
   opencode_request_sum: `
-    session_id TEXT NOT NULL; model TEXT NOT NULL; day TEXT NOT NULL; request_count INTEGER NOT NULL;
+    session_id TEXT NOT NULL; model TEXT NOT NULL; time INTEGER NOT NULL; request_count INTEGER NOT NULL;
     input_tokens INTEGER NOT NULL; output_tokens INTEGER NOT NULL; reasoning_output_tokens INTEGER NOT NULL;
     cache_write_tokens INTEGER NOT NULL; cache_read_tokens INTEGER NOT NULL; cost_usd REAL NOT NULL;
-    PRIMARY KEY (session_id, model, day)`,
+    PRIMARY KEY (session_id, model, time)`,
 }
 
 it('ends with the declared tables, columns, keys and indexes', async () => {
@@ -219,9 +220,10 @@ it('ends with the declared tables, columns, keys and indexes', async () => {
   )
   expect(connection.queryAll("SELECT name FROM sqlite_master WHERE type IN ('view', 'trigger')")).toEqual([
     { name: 'sum_new_claude_request' },
+    { name: 'sum_changed_claude_request' },
+    { name: 'sum_removed_claude_request' },
     { name: 'sum_new_opencode_request' },
     { name: 'sum_changed_opencode_request' },
-    { name: 'sum_changed_claude_request' },
   ])
 })
 

@@ -1,7 +1,8 @@
 import { basename } from 'node:path'
 import { readJsonLines } from '@main/core/files/json-lines'
 import { type TokenCounts, totalInputTokens } from '@shared/token-counts'
-import { asList, asObject, asText, blockTypeOf, type TranscriptLine } from './transcript-lines'
+import { type Account, parseModelUsage } from './account'
+import { asList, asObject, asText, blockTypeOf, countOf, type TranscriptLine } from './transcript-lines'
 
 export interface SessionAnalysis {
   sessionId: string
@@ -10,6 +11,8 @@ export interface SessionAnalysis {
   gitBranch: string
   /** In the order of their first lines. */
   requests: AnalyzedRequest[]
+  /** The last one in the transcript. Missing for a fork, whose account includes the session that it was forked from. */
+  account?: Account
 }
 
 /** One API request. Claude Code writes its response as one line per content block. */
@@ -21,6 +24,8 @@ export interface AnalyzedRequest extends TokenCounts {
   /** The time of the user line before it. */
   requestStartAt: string | undefined
   model: string
+  isFast: boolean
+  webSearches: number
   cumCacheWriteTokens: number
   cumCacheReadTokens: number
   cumTotalInputTokens: number
@@ -29,6 +34,9 @@ export interface AnalyzedRequest extends TokenCounts {
 
 /** Claude Code writes API errors and notices as assistant lines with this model. */
 export const SYNTHETIC_MODEL = '<synthetic>'
+
+/** With a number, the id of a response that has none. These repeat in other transcripts. */
+export const ANONYMOUS_ID = '__anon_'
 
 /**
  * Skips responses with the ids in `copied`, and lines that are not JSON, such as a half-written last one. Rejects when
@@ -41,20 +49,32 @@ export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>
   let lastUserTime: string | undefined
   let previous: AnalyzedRequest | undefined
   let anonymousLines = 0
+  let account: Account | undefined
+  let lastTime = ''
+  let isFork = false
 
   for await (const { record: line } of readJsonLines<TranscriptLine>(filePath)) {
+    const time = asText(line?.timestamp)
+    if (time && account) account.coversUntil ??= time
+    lastTime = time ?? lastTime
+    if (line?.type === 'cost-state') account = { byModel: parseModelUsage(line.modelUsage), takenAt: lastTime }
     if (line?.type === 'user') {
       if (!cwd && typeof line.cwd === 'string') [cwd, gitBranch] = [line.cwd, asText(line.gitBranch) ?? '']
       lastUserTime = asText(line.timestamp) ?? lastUserTime
     }
     const message = line?.type === 'assistant' && asObject(line.message)
     if (!message || message.model === SYNTHETIC_MODEL) continue
+    if (asText(line.requestSessionId) && line.requestSessionId !== line.sessionId) {
+      isFork = true
+      continue
+    }
 
     const id = asText(message.id)
     if (id && copied?.has(id)) continue
-    const messageId = id ?? `__anon_${anonymousLines++}`
+    const messageId = id ?? `${ANONYMOUS_ID}${anonymousLines++}`
     const timestamp = asText(line.timestamp) ?? ''
-    const tokens = tokensOf(message.usage)
+    const usage = asObject(message.usage)
+    const tokens = tokensOf(usage)
     let request = requests.get(messageId)
     if (!request) {
       request = {
@@ -62,7 +82,9 @@ export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>
         messageId,
         timestamp,
         requestStartAt: lastUserTime,
-        model: asText(message.model) ?? 'unknown',
+        model: asText(line.requestedModel) ?? asText(message.model) ?? 'unknown',
+        isFast: false,
+        webSearches: 0,
         cumCacheWriteTokens: (previous?.cumCacheWriteTokens ?? 0) + tokens.cacheWriteTokens,
         cumCacheReadTokens: (previous?.cumCacheReadTokens ?? 0) + tokens.cacheReadTokens,
         cumTotalInputTokens: (previous?.cumTotalInputTokens ?? 0) + totalInputTokens(tokens),
@@ -72,23 +94,25 @@ export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>
       requests.set(messageId, request)
       previous = request
     }
-    // The first lines of a response can be written before the number of its output tokens is known.
+    // The first lines of a response can be written before its usage is complete.
     request.outputTokens = Math.max(request.outputTokens, tokens.outputTokens)
+    request.isFast ||= usage?.speed === 'fast'
+    request.webSearches = Math.max(request.webSearches, countOf(asObject(usage?.server_tool_use)?.web_search_requests))
     request.lines.push({ timestamp, contentTypes: asList(message.content).map(blockTypeOf) })
   }
-  return { sessionId: basename(filePath, '.jsonl'), filePath, cwd, gitBranch, requests: [...requests.values()] }
+  const sessionId = basename(filePath, '.jsonl')
+  const isUsable = account?.takenAt && !isFork
+  return { sessionId, filePath, cwd, gitBranch, requests: [...requests.values()], ...(isUsable && { account }) }
 }
 
-function tokensOf(value: unknown): TokenCounts {
-  const usage = asObject(value)
+function tokensOf(usage: Record<string, unknown> | undefined): TokenCounts {
   const cacheWrites = asObject(usage?.cache_creation)
-  const count = (field: unknown) => (Number.isSafeInteger(field) ? Math.max(0, field as number) : 0)
   return {
-    inputTokens: count(usage?.input_tokens),
-    outputTokens: count(usage?.output_tokens),
-    cacheWriteTokens: count(usage?.cache_creation_input_tokens),
-    cacheWrite5mTokens: count(cacheWrites?.ephemeral_5m_input_tokens),
-    cacheWrite1hTokens: count(cacheWrites?.ephemeral_1h_input_tokens),
-    cacheReadTokens: count(usage?.cache_read_input_tokens),
+    inputTokens: countOf(usage?.input_tokens),
+    outputTokens: countOf(usage?.output_tokens),
+    cacheWriteTokens: countOf(usage?.cache_creation_input_tokens),
+    cacheWrite5mTokens: countOf(cacheWrites?.ephemeral_5m_input_tokens),
+    cacheWrite1hTokens: countOf(cacheWrites?.ephemeral_1h_input_tokens),
+    cacheReadTokens: countOf(usage?.cache_read_input_tokens),
   }
 }

@@ -1,8 +1,10 @@
 import { stat } from 'node:fs/promises'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTabBySession } from '@main/projects'
-import { analyzeFile } from './analyze-transcript'
+import { storeWrittenAccount } from './account'
+import { ANONYMOUS_ID, analyzeFile } from './analyze-transcript'
 import { discoverSubagentFiles, exists, findSessionFile } from './find-transcripts'
+import { storeOtherRequests } from './other-requests'
 import { type SessionOwner, storeSessionAnalysis } from './store-session'
 
 /** Where to look for a session's transcript, and what earlier ingests have found there. */
@@ -28,7 +30,13 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
     const version = JSON.stringify([size, mtimeMs, owner])
     if (storedVersions.get(path) === version) return
     const copied = owner.subagent && messageIdsOf(connection, sessionId)
-    await storeSessionAnalysis(connection, await analyzeFile(path, copied), owner)
+    const analysis = await analyzeFile(path, copied)
+    await storeSessionAnalysis(connection, analysis, owner)
+    if (!owner.subagent) {
+      if (analysis.account) storeWrittenAccount(connection, sessionId, analysis.account)
+      // Their numbering changes.
+      if (deleteCopies(connection, sessionId)) storedVersions.clear()
+    }
     storedVersions.set(path, version)
   }
 
@@ -44,6 +52,7 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
     for (const subagent of await discoverSubagentFiles(source.transcript)) {
       await store(subagent.filePath, { ...owner, subagent }).catch(() => (isComplete = false))
     }
+    storeOtherRequests(connection, sessionId)
     return isComplete
   } catch {
     return false
@@ -54,6 +63,22 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
 function messageIdsOf(connection: DatabaseConnection, sessionId: string): Set<string> {
   const sql = 'SELECT message_id AS id FROM claude_request WHERE session_id = ?'
   return new Set(connection.queryAll<{ id: string }>(sql, sessionId).map(({ id }) => id))
+}
+
+/**
+ * Claude Code can write the transcript of a forked sub-agent before the parent's, so that an ingest in between counts the
+ * copied response as the sub-agent's. Returns whether there was one.
+ */
+function deleteCopies(connection: DatabaseConnection, sessionId: string): boolean {
+  const { changes } = connection.run(
+    `DELETE FROM claude_request WHERE id IN (
+       SELECT copy.id FROM claude_session AS subagent JOIN claude_request AS copy USING (session_id)
+       JOIN claude_request AS original ON original.session_id = parent_session_id AND original.message_id = copy.message_id
+       WHERE parent_session_id = ? AND subagent.session_id <> parent_session_id AND copy.message_id NOT GLOB '${ANONYMOUS_ID}*'
+     )`,
+    sessionId,
+  )
+  return changes > 0
 }
 
 /** The last ingests run after the tab has let go of its session, and new sub-agents must still reach its project. */

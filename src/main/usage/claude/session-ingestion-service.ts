@@ -1,7 +1,9 @@
 import { stat } from 'node:fs/promises'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import { fuzzInterval, type Ingestion, type OnIngested } from '../ingestion'
+import { storeReportedAccount } from './account'
 import { ingestSessionById, type SessionSource } from './ingest-session'
 
 const INGEST_POLL_INTERVAL_MS = 30_000
@@ -50,6 +52,16 @@ export class SessionIngestionService implements Ingestion {
     this.#leaving.add(session)
     void this.#ingest(session)
     this.#ingestAfter(UNREGISTER_REINGEST_DELAY_MS, session, () => this.#leaving.delete(session))
+  }
+
+  /** Takes the account in the result of a turn. The next ingest counts what it has beyond the transcripts. */
+  recordAccount(sessionId: string, modelUsage: unknown): void {
+    try {
+      storeReportedAccount(this.#connection, sessionId, modelUsage)
+    } catch (error) {
+      // An agent must not stop because its costs cannot be counted.
+      logger.warn('agent', 'usage', `The account of session ${sessionId} was not stored`, `${error}`)
+    }
   }
 
   async reingest(sessionId: string): Promise<boolean> {

@@ -3,6 +3,7 @@ import { cacheHitRate, sumTokens, totalInputTokens } from '@shared/token-counts'
 import { storeInSteps } from '../store-in-steps'
 import type { AnalyzedRequest, SessionAnalysis } from './analyze-transcript'
 import type { SubagentTranscript } from './find-transcripts'
+import { requestListCost } from './list-cost'
 
 export interface SessionOwner {
   /** Empty keeps the stored one. */
@@ -78,18 +79,18 @@ function timeSpanOf(requests: AnalyzedRequest[]) {
 }
 
 function upsertClaudeRequests(connection: DatabaseConnection, { sessionId, requests }: SessionAnalysis): Promise<void> {
-  const findStored = connection.prepare<{ id: number; index: number; lines: number; total: number; output: number }>(
-    `SELECT id, "index", cum_total_input_tokens AS total, output_tokens AS output,
+  const findStored = connection.prepare<Record<'id' | 'index' | 'lines' | 'total' | 'output' | 'isPriced', number>>(
+    `SELECT id, "index", cum_total_input_tokens AS total, output_tokens AS output, list_cost_usd IS NOT NULL AS isPriced,
        (SELECT count(*) FROM claude_request_line WHERE claude_request_id = request.id) AS lines
      FROM claude_request AS request WHERE session_id = ? AND message_id = ?`,
   )
   const upsert = connection.prepare(
     `INSERT INTO claude_request (session_id, "index", message_id, timestamp, model, input_tokens, output_tokens,
        cache_write_tokens, cache_write_5m_tokens, cache_write_1h_tokens, cache_read_tokens, total_input_tokens, hit_rate,
-       cum_cache_write_tokens, cum_cache_read_tokens, cum_total_input_tokens)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT (session_id, message_id) DO UPDATE SET "index" = excluded."index",
-       output_tokens = max(output_tokens, excluded.output_tokens),
+       cum_cache_write_tokens, cum_cache_read_tokens, cum_total_input_tokens, list_cost_usd)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT (session_id, message_id) DO UPDATE SET "index" = excluded."index", model = excluded.model,
+       output_tokens = max(output_tokens, excluded.output_tokens), list_cost_usd = excluded.list_cost_usd,
        cum_cache_write_tokens = excluded.cum_cache_write_tokens, cum_cache_read_tokens = excluded.cum_cache_read_tokens,
        cum_total_input_tokens = excluded.cum_total_input_tokens`,
   )
@@ -104,13 +105,14 @@ function upsertClaudeRequests(connection: DatabaseConnection, { sessionId, reque
     const stored = findStored.get(sessionId, messageId)
     // A growing transcript is ingested again and again, and only its end changes.
     const isSame = stored?.index === index && stored.lines === lines.length && stored.total === cumTotalInputTokens
-    if (isSame && stored.output >= outputTokens) return
+    if (isSame && stored.isPriced && stored.output >= outputTokens) return
 
     const { lastInsertRowid } = upsert.run(
       ...[sessionId, index, messageId, request.timestamp, request.model, request.inputTokens, outputTokens],
       ...[request.cacheWriteTokens, request.cacheWrite5mTokens, request.cacheWrite1hTokens, request.cacheReadTokens],
       ...[totalInputTokens(request), cacheHitRate(request)],
       ...[request.cumCacheWriteTokens, request.cumCacheReadTokens, cumTotalInputTokens],
+      requestListCost(request, request.model, request),
     )
     if (stored) deleteLines.run(stored.id)
     for (const [position, { timestamp, contentTypes }] of lines.entries()) {

@@ -5,6 +5,13 @@ export interface TranscriptLine {
   cwd?: unknown
   gitBranch?: unknown
   message?: unknown
+  sessionId?: unknown
+  /** The session that a copied response was made in. */
+  requestSessionId?: unknown
+  /** The name of the model that Claude Code asked for and accounts the response under. */
+  requestedModel?: unknown
+  /** The account so far, by model. Only on lines of the type "cost-state". */
+  modelUsage?: unknown
 }
 
 export function asText(value: unknown): string | undefined {
@@ -17,6 +24,10 @@ export function asObject(value: unknown): Record<string, unknown> | undefined {
 
 export function asList(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
+}
+
+export function countOf(value: unknown): number {
+  return Number.isSafeInteger(value) ? Math.max(0, value as number) : 0
 }
 
 export function blockTypeOf(block: unknown): string {

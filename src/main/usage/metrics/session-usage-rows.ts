@@ -1,6 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { TokenCounts } from '@shared/token-counts'
-import { RUNTIME_TABLES, type RuntimeTables, SUM_TOKEN_COLUMNS, selectModelUsage } from '../runtime-tables'
+import { RUNTIME_TABLES, type RuntimeTables, SUM_USAGE_COLUMNS, selectModelUsage } from '../runtime-tables'
 
 /** What a session, with its sub-agents, has used of one model. */
 export interface SessionUsageRow extends TokenCounts {
@@ -13,6 +13,8 @@ export interface SessionUsageRow extends TokenCounts {
   epicTitle: string | null
   command: string | null
   requestCount: number
+  /** At Anthropic's list prices; 0 when unknown. */
+  listCostUsd: number
   durationSeconds: number | null
 }
 
@@ -47,7 +49,7 @@ function buildOtlpSessionQuery(tables: RuntimeTables): string {
   return `SELECT usage.*, project.name AS repositoryName, issue.issue_key AS issueKey, issue.title AS issueTitle,
       epic.issue_key AS epicKey, epic.title AS epicTitle, link.command
     FROM (
-      SELECT sessionKey AS sessionId, model, max(projectId) AS projectId, ${SUM_TOKEN_COLUMNS},
+      SELECT sessionKey AS sessionId, model, max(projectId) AS projectId, ${SUM_USAGE_COLUMNS},
         sum(requestCount) AS requestCount, max(0, unixepoch(max(endedAt)) - unixepoch(min(startedAt))) AS durationSeconds
       FROM (${selectModelUsage(tables, isWanted)}) GROUP BY sessionKey, model
     ) AS usage

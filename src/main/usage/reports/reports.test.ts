@@ -153,6 +153,23 @@ it('charts the cost of the last seven days, and the time of the whole range', as
 })
 
 it.each([
+  { zone: 'America/Los_Angeles', days: ['2026-03-10', '2026-03-11'] },
+  { zone: 'Asia/Kathmandu', days: ['2026-03-11', '2026-03-12'] },
+])('charts an evening in $zone on its local day', async ({ zone, days }) => {
+  setTimeZone(zone)
+  const { calls, addSession } = await createUsageDatabase()
+  const localMidnight = new Date(2026, 2, Number(days[1]?.slice(-2)))
+  for (const [id, offsetMs] of Object.entries({ late: -1, early: 0 })) {
+    const time = new Date(localMidnight.getTime() + offsetMs).toISOString()
+    addSession('claude', id, time, [{ model: id, timestamp: time }])
+  }
+  const query = { ...MARCH, dateMax: '2026-03-13' }
+  for (const { rows } of [await calls.queryUsageDailyChart(query), await calls.queryUsageTimeSpent(query)]) {
+    expect(rows.map(({ day }) => day)).toEqual(days)
+  }
+})
+
+it.each([
   { zone: 'UTC', dateMax: '2026-03-10', found: ['2026-03-10T00:00', '2026-03-10T23:59'] },
   { zone: 'Asia/Tokyo', dateMax: '2026-03-10', found: ['2026-03-09T15:00', '2026-03-10T00:00'] },
   { zone: 'America/Los_Angeles', dateMax: '2026-03-10', found: ['2026-03-10T23:59', '2026-03-11T00:00'] },

@@ -3,7 +3,7 @@ import { logger } from '@main/core/logging/logger'
 import { localDateText, localMidnight } from '@shared/local-date'
 import type { TokenCounts } from '@shared/token-counts'
 import { SYNTHETIC_MODEL } from '../claude/analyze-transcript'
-import { RUNTIME_TABLES, type RuntimeTables, SUM_TOKEN_COLUMNS, selectModelUsage } from '../runtime-tables'
+import { RUNTIME_TABLES, type RuntimeTables, SUM_USAGE_COLUMNS, selectModelUsage } from '../runtime-tables'
 
 /** The sessions of a project that began between two local dates, both included. */
 interface UsageQuery {
@@ -22,11 +22,10 @@ const DURATION = 'unixepoch(session.last_request_end_at) - unixepoch(session.fir
 const CATEGORY = `CASE WHEN link.command IS NULL THEN 'unknown' ELSE CASE lower(link.command)
   WHEN 'build' THEN 'planning' WHEN 'work' THEN 'ai-code' WHEN 'review' THEN 'ai-review'
   WHEN 'human-review' THEN 'reviewing' WHEN 'collaborate' THEN 'pairing' END END`
-/** Rows with a recorded cost are summed apart, since the usage of the same model in another runtime is yet to be priced. */
-const BY_MODEL = 'usage.model, usage.costUsd > 0'
+/** Rows with a known cost are summed apart, since other usage of the same model is yet to be priced. */
+const BY_MODEL = 'usage.model, usage.costUsd > 0, usage.listCostUsd > 0'
 /** Sums the rows of `selectModelUsage`. */
-const FIGURES = `sum(requestCount) AS requestCount, ${SUM_TOKEN_COLUMNS},
-  total(costUsd) AS costUsd, max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
+const FIGURES = `sum(requestCount) AS requestCount, ${SUM_USAGE_COLUMNS}, max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
 
 /**
  * One or two rows per issue, or session without an issue, and model. A session counts for each issue that it is linked to.
@@ -69,7 +68,7 @@ export function* queryUsageSummary(connection: DatabaseConnection, query: UsageQ
 /** By model. Counts a session once, however many issues it is linked to. */
 export function queryTotalUsage(connection: DatabaseConnection, query: UsageQuery): TokenCounts[] {
   const usage = forAllRuntimes((tables) => selectModelUsage(tables, IN_BOUND))
-  const sql = `SELECT model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd FROM (${usage}) AS usage GROUP BY ${BY_MODEL}`
+  const sql = `SELECT model, ${SUM_USAGE_COLUMNS} FROM (${usage}) AS usage GROUP BY ${BY_MODEL}`
   return run<TokenCounts>(connection, 'queryTotalUsage', sql, boundOf(query))
 }
 
@@ -91,7 +90,7 @@ export function queryUsageSessionsByIssueUri(connection: DatabaseConnection, iss
     'queryUsageSessionsByIssueUri',
     `SELECT sessionKey AS parentSessionId, iif(model = '${SYNTHETIC_MODEL}', 'resumed-session', model) AS model, category,
        ${FIGURES}
-     FROM (${usage}) GROUP BY 1, 2, 3 ORDER BY max(endedAt) DESC`,
+     FROM (${usage}) AS usage GROUP BY 1, 3, ${BY_MODEL} ORDER BY max(endedAt) DESC`,
     { ...boundOf(query), issueUri },
   )
 }
@@ -103,12 +102,12 @@ export function queryUsageSessionsByParentId(connection: DatabaseConnection, ses
   return run<TokenCounts>(
     connection,
     'queryUsageSessionsByParentId',
-    `SELECT sessionKey AS parentSessionId, model, ${FIGURES} FROM (${usage}) GROUP BY 1, 2 ORDER BY min(startedAt)`,
+    `SELECT sessionKey AS parentSessionId, model, ${FIGURES} FROM (${usage}) AS usage GROUP BY 1, ${BY_MODEL} ORDER BY min(startedAt)`,
     { ...boundOf(query), sessionId },
   )
 }
 
-/** Covers at most the last seven days of the range. A request counts on the UTC day of its own time stamp. */
+/** Covers at most the last seven days of the range. A request counts on the local day of its own time stamp. */
 export function queryUsageDailyChart(connection: DatabaseConnection, query: UsageQuery) {
   const firstDay = localMidnight(query.dateMax, 1 - DAILY_CHART_DAYS)
   if (!firstDay) throw new Error(`Not a calendar date: "${query.dateMax}"`)
@@ -117,8 +116,8 @@ export function queryUsageDailyChart(connection: DatabaseConnection, query: Usag
   const rows = run<TokenCounts>(
     connection,
     'queryUsageDailyChart',
-    `SELECT day, model, ${SUM_TOKEN_COLUMNS}, total(costUsd) AS costUsd FROM (${usage}) AS usage
-     WHERE model <> '${SYNTHETIC_MODEL}' GROUP BY day, ${BY_MODEL} ORDER BY day, model`,
+    `SELECT iif(time = 0, '', date(time, 'unixepoch', 'localtime')) AS day, model, ${SUM_USAGE_COLUMNS}
+     FROM (${usage}) AS usage WHERE model <> '${SYNTHETIC_MODEL}' GROUP BY day, ${BY_MODEL} ORDER BY day, model`,
     boundOf({ ...query, dateMin: effectiveDateMin }),
   )
   return { rows, effectiveDateMin, effectiveDateMax: query.dateMax }
@@ -131,7 +130,7 @@ export function queryUsageDailyChart(connection: DatabaseConnection, query: Usag
 export function queryUsageTimeSpent(connection: DatabaseConnection, query: UsageQuery) {
   const sessions = forAllRuntimes(
     ({ sessions, links, id }) => `SELECT DISTINCT ${id}, ${CATEGORY} AS category,
-        date(session.first_request_start_at) AS day, ${DURATION} AS seconds
+        date(session.first_request_start_at, 'localtime') AS day, ${DURATION} AS seconds
       FROM ${sessions} AS session LEFT JOIN ${links} AS link USING (${id}) WHERE ${IN_BOUND}`,
   )
   return run<{ durationSeconds: number | null }>(

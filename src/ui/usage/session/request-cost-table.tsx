@@ -1,4 +1,5 @@
 import { Badge } from '@mantine/core'
+import { friendlyModelName } from '@shared/models'
 import { cacheHitRate, type TokenCounts } from '@shared/token-counts'
 import { Fragment, useState } from 'react'
 import { Disclosure, GrowingRows, TOKEN_COLUMNS, TokenCell, TokenCells } from '../table-parts'
@@ -18,6 +19,12 @@ const COLUMNS = [
   { header: 'Cost', tooltip: 'Estimated cost for this request' },
   { header: 'Hit%', tooltip: 'Cache hit rate — percentage of input read from cache' },
 ]
+
+type OtherRequestsRow = Extract<RequestTableRow, { kind: 'other' }>
+type ExpandableRow = Exclude<RequestTableRow, OtherRequestsRow>
+
+const OTHER_REQUESTS_HINT =
+  'What Claude Code has counted beyond the requests above, such as web searches, compactions and interrupted answers'
 
 export function RequestCostTable({ data }: { data: SessionCostData }) {
   const [openKey, setOpenKey] = useState<string>()
@@ -42,10 +49,14 @@ export function RequestCostTable({ data }: { data: SessionCostData }) {
             const isOpen = row.key === openKey
             return (
               <Fragment key={row.key}>
-                <tr className={table.clickable} onClick={() => setOpenKey(isOpen ? undefined : row.key)}>
-                  <RowCells row={row} isOpen={isOpen} />
-                </tr>
-                {isOpen && <RowDetails row={row} />}
+                {row.kind === 'other' ? (
+                  <OtherRequestsRows row={row} />
+                ) : (
+                  <tr className={table.clickable} onClick={() => setOpenKey(isOpen ? undefined : row.key)}>
+                    <RowCells row={row} isOpen={isOpen} />
+                  </tr>
+                )}
+                {isOpen && row.kind !== 'other' && <RowDetails row={row} />}
               </Fragment>
             )
           }}
@@ -64,7 +75,26 @@ export function RequestCostTable({ data }: { data: SessionCostData }) {
   )
 }
 
-function RowCells({ row, isOpen }: { row: RequestTableRow; isOpen: boolean }) {
+/** Two rows, since the name is too long for the first column. */
+function OtherRequestsRows({ row: { request, runningCents } }: { row: OtherRequestsRow }) {
+  return (
+    <>
+      <tr className={styles.otherRequests}>
+        <th colSpan={COLUMNS.length + 2} scope="rowgroup" className={table.text} title={OTHER_REQUESTS_HINT}>
+          Other requests, {friendlyModelName(request.model)}
+        </th>
+      </tr>
+      <tr>
+        <td />
+        <TokenCells tokens={request} />
+        <CostCells figures={request} />
+        <td className={table.cost}>{formatDollars(runningCents)}</td>
+      </tr>
+    </>
+  )
+}
+
+function RowCells({ row, isOpen }: { row: ExpandableRow; isOpen: boolean }) {
   if (row.kind === 'request') {
     const { request } = row
     return (
@@ -100,7 +130,7 @@ function RowCells({ row, isOpen }: { row: RequestTableRow; isOpen: boolean }) {
   )
 }
 
-function RowDetails({ row }: { row: RequestTableRow }) {
+function RowDetails({ row }: { row: ExpandableRow }) {
   if (row.kind === 'request') {
     return (
       <tr>

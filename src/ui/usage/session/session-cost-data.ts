@@ -1,5 +1,5 @@
 import type { LoadSessionCostResponse } from '@shared/schema/havrindel/v1/claude_cost_pb'
-import { sumTokens, TOTAL_SESSION_ID, type TokenCounts } from '@shared/token-counts'
+import { OTHER_REQUESTS_ID, sumTokens, TOTAL_SESSION_ID, type TokenCounts } from '@shared/token-counts'
 import { type Pricing, rowCostCents, sumCostCents, tokensOf } from '../pricing'
 
 export interface PricedTokens extends TokenCounts {
@@ -11,6 +11,7 @@ export interface RequestCost extends PricedTokens {
   index: number
   messageId: string
   timestamp: string
+  model: string
 }
 
 interface SubagentCost extends PricedTokens {
@@ -24,20 +25,25 @@ export interface SessionCostData {
   /** Of the session and its sub-agents. */
   total: PricedTokens
   ownRequests: RequestCost[]
+  /** What Claude Code accounts for beyond the requests in its transcripts, by model. */
+  otherRequests: RequestCost[]
   subagents: SubagentCost[]
 }
 
 export type RequestTableRow =
   | { kind: 'request'; key: string; request: RequestCost; runningCents: number }
+  | { kind: 'other'; key: string; request: RequestCost; runningCents: number }
   | { kind: 'subagent'; key: string; subagent: SubagentCost }
 
 export function buildSessionCostData(response: LoadSessionCostResponse, pricing: Pricing): SessionCostData {
   const all = response.requests.map((row) => ({ ...row, ...tokensOf(row), costCents: rowCostCents(row, pricing) }))
-  const requestsOf = (id: string) => all.filter(({ sessionId }) => sessionId === id)
+  const isOther = ({ messageId }: RequestCost) => messageId.startsWith(OTHER_REQUESTS_ID)
+  const requestsOf = (id: string) => all.filter((request) => request.sessionId === id && !isOther(request))
   const totalOf = (requests: RequestCost[]) => ({ ...sumTokens(requests), costCents: sumCostCents(requests) })
   return {
     total: totalOf(all),
     ownRequests: requestsOf(response.parentSessionId),
+    otherRequests: all.filter(isOther),
     subagents: response.sessionSummaries
       .filter(({ sessionId }) => sessionId !== response.parentSessionId && sessionId !== TOTAL_SESSION_ID)
       .map(({ sessionId, subagentDescription, subagentType, firstRequestAt }) => {
@@ -48,8 +54,11 @@ export function buildSessionCostData(response: LoadSessionCostResponse, pricing:
   }
 }
 
-/** Puts each sub-agent before the first request that is not earlier than its own first one; without a time, last. */
-export function interleaveRequestRows({ ownRequests, subagents }: SessionCostData): RequestTableRow[] {
+/**
+ * Puts each sub-agent before the first request that is not earlier than its own first one; without a time, behind all.
+ * The other requests stand last.
+ */
+export function interleaveRequestRows({ ownRequests, otherRequests, subagents }: SessionCostData): RequestTableRow[] {
   const waiting = subagents.filter(({ firstRequestAt }) => firstRequestAt)
   waiting.sort((a, b) => a.firstRequestAt.localeCompare(b.firstRequestAt))
   const rows: RequestTableRow[] = []
@@ -58,13 +67,17 @@ export function interleaveRequestRows({ ownRequests, subagents }: SessionCostDat
     runningCents += subagent.costCents
     rows.push({ kind: 'subagent', key: subagent.sessionId, subagent })
   }
+  const addRequest = (kind: 'request' | 'other', request: RequestCost) => {
+    runningCents += request.costCents
+    rows.push({ kind, key: `${request.sessionId}/${request.messageId}`, request, runningCents })
+  }
 
   for (const request of ownRequests) {
     const earlier = waiting.filter(({ firstRequestAt }) => firstRequestAt <= request.timestamp)
     waiting.splice(0, earlier.length).forEach(addSubagent)
-    runningCents += request.costCents
-    rows.push({ kind: 'request', key: `${request.sessionId}/${request.messageId}`, request, runningCents })
+    addRequest('request', request)
   }
   waiting.concat(subagents.filter(({ firstRequestAt }) => !firstRequestAt)).forEach(addSubagent)
+  for (const request of otherRequests) addRequest('other', request)
   return rows
 }

@@ -1,0 +1,116 @@
+import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
+import { localDateText } from '@shared/local-date'
+import {
+  cacheHitRate,
+  mapTokenKinds,
+  OTHER_REQUESTS_ID,
+  TOKEN_KINDS,
+  type TokenCounts,
+  totalInputTokens,
+} from '@shared/token-counts'
+import { RUNTIME_TABLES, selectTokenSums, selectTokens } from '../runtime-tables'
+import { findAccount } from './account'
+import { requestListCost } from './list-cost'
+
+type Usage = TokenCounts & { costUsd: number }
+
+const TOLERANCE_USD = 1e-6
+const FAMILY = 'session_id IN (SELECT session_id FROM claude_session WHERE parent_session_id = :sessionId)'
+const IS_OTHER = `message_id GLOB '${OTHER_REQUESTS_ID}*'`
+const SUMS = `${selectTokenSums(RUNTIME_TABLES.claude)}, total(list_cost_usd) AS costUsd`
+
+/**
+ * Stores what Claude Code's account has beyond the requests in the transcripts, such as web searches, compactions and the
+ * rest of interrupted answers: one row for each model and day, in the place of a request. The stored requests of a
+ * session and its sub-agents then add up to the account.
+ */
+export function storeOtherRequests(connection: DatabaseConnection, sessionId: string): void {
+  priceOldRequests(connection, sessionId)
+  const account = findAccount(connection, sessionId)
+  if (!account) return
+  const { byModel, takenAt, coversUntil = '9' } = account
+  const covered = { sessionId, coversUntil }
+  const counted = new Map(
+    connection
+      .prepare<Usage & { model: string }>(
+        `SELECT model, ${SUMS} FROM claude_request AS request
+         WHERE ${FAMILY} AND timestamp < :coversUntil AND NOT ${IS_OTHER} GROUP BY model`,
+      )
+      .all(covered)
+      .map((usage) => [usage.model, usage]),
+  )
+  // Old versions of Claude Code do not write under which name they account for a response.
+  const hasOtherNames = [...counted.keys()].some((model) => !Object.hasOwn(byModel, model))
+
+  inTransaction(connection, () => {
+    for (const [model, total] of Object.entries(byModel)) {
+      const own = counted.get(model)
+      if (!own && hasOtherNames) continue
+      const rest = subtract(total, own)
+      const isComplete = TOKEN_KINDS.every((kind) => rest[kind] === 0)
+      rest.costUsd = total.costUsd - (own?.costUsd ?? 0)
+      if (own?.costUsd && (isComplete || rest.costUsd < 0) && Math.abs(rest.costUsd) > TOLERANCE_USD) {
+        // Ivra does not know the model's prices.
+        const factor = total.costUsd / (own.costUsd + requestListCost(rest, model))
+        connection
+          .prepare(
+            `UPDATE claude_request SET list_cost_usd = list_cost_usd * :factor
+             WHERE ${FAMILY} AND timestamp < :coversUntil AND NOT ${IS_OTHER} AND model = :model`,
+          )
+          .run({ ...covered, model, factor })
+        rest.costUsd = total.costUsd - own.costUsd * factor
+      }
+      storeRest(connection, { sessionId, model, takenAt, rest })
+    }
+  })
+}
+
+/** Prices what an older version of Ivra has stored and the transcripts no longer hold. */
+function priceOldRequests(connection: DatabaseConnection, sessionId: string): void {
+  const unpriced = connection
+    .prepare<TokenCounts & { id: number; model: string }>(
+      `SELECT id, model, ${selectTokens(RUNTIME_TABLES.claude)} FROM claude_request AS request
+       WHERE ${FAMILY} AND list_cost_usd IS NULL`,
+    )
+    .all({ sessionId })
+  if (unpriced.length === 0) return
+  inTransaction(connection, () => {
+    for (const { id, model, ...tokens } of unpriced) {
+      connection.run('UPDATE claude_request SET list_cost_usd = ? WHERE id = ?', requestListCost(tokens, model), id)
+    }
+  })
+}
+
+interface Rest {
+  sessionId: string
+  model: string
+  takenAt: string
+  rest: Usage
+}
+
+/** What was stored on earlier days stays there. */
+function storeRest(connection: DatabaseConnection, { sessionId, model, takenAt, rest }: Rest): void {
+  const ofModel = `${OTHER_REQUESTS_ID}/${model}/`
+  const messageId = ofModel + localDateText(new Date(takenAt))
+  const earlier = connection.queryOne<Usage>(
+    `SELECT ${SUMS} FROM claude_request AS request
+     WHERE session_id = ? AND substr(message_id, 1, ?) = ? AND message_id <> ?`,
+    ...[sessionId, ofModel.length, ofModel, messageId],
+  )
+  const today = subtract(rest, earlier)
+  connection.run('DELETE FROM claude_request WHERE session_id = ? AND message_id = ?', sessionId, messageId)
+  if (today.costUsd < TOLERANCE_USD && totalInputTokens(today) + today.outputTokens === 0) return
+  connection.run(
+    `INSERT INTO claude_request (session_id, "index", message_id, timestamp, model, input_tokens, output_tokens,
+       cache_write_tokens, cache_write_5m_tokens, cache_write_1h_tokens, cache_read_tokens, total_input_tokens, hit_rate,
+       list_cost_usd)
+     VALUES (?, 0, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    ...[sessionId, messageId, takenAt, model, ...TOKEN_KINDS.map((kind) => today[kind])],
+    ...[totalInputTokens(today), cacheHitRate(today), today.costUsd],
+  )
+}
+
+function subtract(usage: Usage, other: Usage | undefined): Usage {
+  const rest = (kind: keyof Usage) => Math.max(0, usage[kind] - (other?.[kind] ?? 0))
+  return { ...mapTokenKinds(rest), costUsd: rest('costUsd') }
+}

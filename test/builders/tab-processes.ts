@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import type { ProjectSandboxes, TabProcesses } from '@main/projects'
+import { createWorkBaseResolver, type ProjectSandboxes, type TabProcesses } from '@main/projects'
 import { createTabUsage, type Ingestions } from '@main/usage'
 
 /** For tests whose projects use no sandbox. */
@@ -25,5 +25,6 @@ export function withoutAgents(connection: DatabaseConnection, ingestions: Ingest
     logBuffer: { append() {} },
     reconcileSandbox: withoutSandboxes.reconcileSandbox,
     usage: createTabUsage(connection, ingestions),
+    resolveWorkBase: createWorkBaseResolver({ connection, providers: { findPullRequestHost: async () => 'local' } }),
   }
 }

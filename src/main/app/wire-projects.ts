@@ -44,6 +44,7 @@ export function wireProjects(
     logBuffer,
     processes,
     usage,
+    resolveWorkBase,
     reconcileSandbox: sandboxes.reconcileSandbox,
   })
 

@@ -10,6 +10,7 @@ export {
   statusOfMerge,
   syncUpstreamNative,
 } from './git/sync-upstream'
+export { listUncommittedWork, stageWork } from './git/unsaved-work'
 export { listWorktrees, listWorktreesWithStatus, parseWorktreeOutput, removeWorktree } from './git/worktrees'
 export { registerPendingMerges } from './merges/pending-merges'
 export { prunePermissions, scanPermissions } from './permissions/permission-scan'

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { GitError } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { type GitLogin, withGitAuth } from '@main/integrations'
+import { stageWork } from '@main/projects'
 import { slugify } from '@shared/slugify'
 import { type Flow, runStep } from './flow-step'
 import { refuseUnpublishedRepositories } from './inner-repositories'
@@ -40,7 +41,7 @@ export async function stageAll(flow: Flow): Promise<void> {
     const conflicts = await findUnresolvedConflicts(flow)
     if (conflicts.length > 0) throw new Error(`Resolve the merge conflicts in ${conflicts.join(', ')} first`)
     await refuseUnpublishedRepositories(flow)
-    await runGit(flow, ['add', '-A'])
+    await stageWork(flow.worktreePath)
   })
 }
 

@@ -11,28 +11,29 @@ const SHARED_FILES = ['.mcp.json', '.claude/settings.json']
 
 export interface ChangedFile {
   path: string
-  isTracked: boolean
+  /** Whether the commit that is checked out has the file. A new file that was staged does not count. */
+  isCommitted: boolean
 }
 
-/** The paths of the changes that the user or an agent made, without those that Ivra made. */
-export async function withoutOwnChanges(worktree: string, files: ChangedFile[]): Promise<string[]> {
+/** Leaves out the changes that Ivra made, so that those of the user and the agents remain. */
+export async function withoutOwnChanges<File extends ChangedFile>(worktree: string, files: File[]): Promise<File[]> {
   const isWork = await Promise.all(
     files.map((file) => (SHARED_FILES.includes(file.path) ? hasUserChanges(worktree, file) : !isOwn(file))),
   )
-  return files.filter((_, index) => isWork[index]).map(({ path }) => path)
+  return files.filter((_, index) => isWork[index])
 }
 
-function isOwn({ path, isTracked }: ChangedFile): boolean {
-  if (path === '.ivra/workflows.json') return !isTracked
+function isOwn({ path, isCommitted }: ChangedFile): boolean {
+  if (path === '.ivra/workflows.json') return !isCommitted
   return OWN_FILES.includes(path) || OWN_FOLDERS.some((folder) => path.startsWith(folder))
 }
 
-async function hasUserChanges(worktree: string, { path, isTracked }: ChangedFile): Promise<boolean> {
-  const committed = isTracked ? (await git(worktree, ['show', `HEAD:${path}`], { allow: [0, 128] })).stdout : ''
+async function hasUserChanges(worktree: string, { path, isCommitted }: ChangedFile): Promise<boolean> {
+  const committed = isCommitted ? (await git(worktree, ['show', `HEAD:${path}`], { allow: [0, 128] })).stdout : ''
   const userPartOf = (text = '') => withoutIvraSettings(JSON.parse(text || '{}'))
   try {
     return !isDeepStrictEqual(userPartOf(committed), userPartOf(readProjectFile(worktree, path)))
   } catch {
-    return isTracked // Ivra never edits a file that it cannot parse.
+    return isCommitted // Ivra never edits a file that it cannot parse.
   }
 }

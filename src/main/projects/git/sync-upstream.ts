@@ -5,6 +5,7 @@ import { mergeIntoBranch } from '@main/integrations'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { fetchRemote } from '../worktrees/fetch-remote'
 import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
+import { removeOwnFilesInTheWay } from './unsaved-work'
 import { listWorktrees } from './worktrees'
 
 export interface SyncResult {
@@ -120,7 +121,8 @@ async function openEpicConflict(
   return { status, message }
 }
 
-function merge(cwd: string, ref: string): Promise<SyncResult['status']> {
+async function merge(cwd: string, ref: string): Promise<SyncResult['status']> {
+  await removeOwnFilesInTheWay(cwd, ref)
   const merging = gitWithRetry(cwd, ['merge', ref, '--no-edit']).then(({ stdout }) => stdout)
   return statusOfMerge(merging, (error) => (error instanceof GitError ? error.result : undefined))
 }

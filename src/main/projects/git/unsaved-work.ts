@@ -1,6 +1,7 @@
-import { lstat } from 'node:fs/promises'
+import { lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { git } from '@main/core/git/git'
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { type ChangedFile, withoutOwnChanges } from './own-files'
 
 /** Whether a worktree has uncommitted changes by the user or an agent. */
@@ -11,12 +12,26 @@ export async function holdsWork(worktree: string): Promise<boolean> {
 /** The files with uncommitted changes, including edits that `git status` hides. */
 export async function listUncommittedWork(worktree: string): Promise<string[]> {
   const [changed, hidden] = await Promise.all([listChangedFiles(worktree), listHiddenEdits(worktree)])
-  return withoutOwnChanges(worktree, [...changed, ...hidden.map((path) => ({ path, isTracked: true }))])
+  return listWork(worktree, [...changed, ...hidden.map((path) => ({ path, isCommitted: true }))])
 }
 
 /** The same as `listUncommittedWork` once `revealHiddenEdits` has run, without listing the whole index again. */
 export async function listRevealedWork(worktree: string): Promise<string[]> {
-  return withoutOwnChanges(worktree, await listChangedFiles(worktree))
+  return listWork(worktree, await listChangedFiles(worktree))
+}
+
+/** Stages all work in a worktree. The changes that Ivra made stay out, also when an agent has staged them. */
+export async function stageWork(worktree: string): Promise<void> {
+  const changed = (await listChangedFiles(worktree)).filter(({ isInConflict }) => !isInConflict)
+  const work = new Set(await withoutOwnChanges(worktree, changed))
+  const own = changed.filter((file) => !work.has(file)).map(({ path }) => path)
+  await gitWithRetry(worktree, ['add', '--all', '--', '.', ...own.map((path) => `:(exclude,literal)${path}`)])
+
+  // What the other branch of a merge brings is staged already, and belongs to the merge.
+  const merge = await git(worktree, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], { allow: [0, 1] })
+  if (own.length > 0 && merge.code === 1) {
+    await gitWithRetry(worktree, ['--literal-pathspecs', 'reset', '--quiet', '--', ...own])
+  }
 }
 
 /** Clears `--assume-unchanged` and `--skip-worktree` on edited files, so that a stash or a reset sees the edits. */
@@ -31,16 +46,27 @@ export async function revealHiddenEdits(worktree: string): Promise<void> {
 
 /** The untracked and ignored files that checking out `target` would overwrite. */
 export async function listFilesInTheWay(worktree: string, target: string): Promise<string[]> {
+  return listWork(worktree, await findFilesInTheWay(worktree, target))
+}
+
+/** Removes the untracked files of Ivra's that `target` brings, since git would refuse to merge it over them. */
+export async function removeOwnFilesInTheWay(worktree: string, target: string): Promise<void> {
+  const inTheWay = await findFilesInTheWay(worktree, target)
+  const work = new Set(await withoutOwnChanges(worktree, inTheWay))
+  for (const file of inTheWay) if (!work.has(file)) await rm(join(worktree, file.path))
+}
+
+async function findFilesInTheWay(worktree: string, target: string): Promise<ChangedFile[]> {
   const diff = ['diff-tree', '-r', '-z', '--name-only', '--diff-filter=A', 'HEAD', target, '--']
   const found = new Set<string>()
   for (const added of entriesOf((await git(worktree, diff)).stdout)) {
     for (const path of await filesAt(worktree, added)) found.add(path)
   }
-  return withoutOwnChanges(
-    worktree,
-    [...found].map((path): ChangedFile => ({ path, isTracked: false })),
-  )
+  return [...found].map((path) => ({ path, isCommitted: false }))
 }
+
+const listWork = async (worktree: string, files: ChangedFile[]) =>
+  (await withoutOwnChanges(worktree, files)).map(({ path }) => path)
 
 /** The file at a path or in place of one of its folders, or the untracked files of a folder at that path. */
 async function filesAt(worktree: string, path: string): Promise<string[]> {
@@ -54,10 +80,14 @@ async function filesAt(worktree: string, path: string): Promise<string[]> {
   return entriesOf((await git(worktree, ['ls-files', '--others', '-z', '--', `:(literal)${path}`])).stdout)
 }
 
-async function listChangedFiles(worktree: string): Promise<ChangedFile[]> {
+async function listChangedFiles(worktree: string): Promise<(ChangedFile & { isInConflict: boolean })[]> {
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignore-submodules=none']
   const { stdout } = await git(worktree, ['--no-optional-locks', 'status', ...options])
-  return entriesOf(stdout).map((entry) => ({ path: entry.slice(3), isTracked: !entry.startsWith('??') }))
+  return entriesOf(stdout).map((entry) => ({
+    path: entry.slice(3),
+    isCommitted: !/^[?A]/.test(entry),
+    isInConflict: /^(U|.U|AA|DD)/.test(entry),
+  }))
 }
 
 async function listHiddenEdits(worktree: string): Promise<string[]> {

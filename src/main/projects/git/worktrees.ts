@@ -53,8 +53,7 @@ export async function listWorktreesWithStatus(repository: string): Promise<Workt
 async function statusOf(worktree: string): Promise<WorktreeWithStatus['status']> {
   if (!existsSync(worktree)) return 'missing'
   try {
-    const { stdout } = await git(worktree, ['--no-optional-locks', 'status', '--porcelain'])
-    return stdout ? 'dirty' : 'clean'
+    return (await holdsWork(worktree)) ? 'dirty' : 'clean'
   } catch {
     return 'active'
   }

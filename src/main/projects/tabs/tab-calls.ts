@@ -29,7 +29,7 @@ import { createTabWorktrees } from './tab-worktrees'
 /** The calls about the tabs of a project as the user sees them; `registerSessionCalls` has those about their work. */
 export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): void {
   const { connection, usage, launchedTabs } = needs
-  const worktrees = createTabWorktrees(connection)
+  const worktrees = createTabWorktrees(needs)
   const fillPools = createPoolFiller(connection, worktrees)
 
   registerService(registry, RepositoryWindowService, {

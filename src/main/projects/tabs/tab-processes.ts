@@ -1,4 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import type { ResolveWorkBase } from '../worktrees/work-base'
 import type { TabUsage } from './tab-usage'
 
 /**
@@ -17,6 +18,7 @@ export interface TabNeeds {
   connection: DatabaseConnection
   processes: TabProcesses
   usage: TabUsage
+  resolveWorkBase: ResolveWorkBase
   /** Command tabs whose agent is being started in this run. They have no session yet, but must stay. */
   launchedTabs: Set<string>
 }

@@ -1,13 +1,14 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
+import { inTransaction } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { addWorktree, removeWorktree } from '../git/worktrees'
 import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import type { RepositoryRow } from '../records/repository-record'
 import { clearLeftoversOfEarlierRun } from './leftovers'
+import type { TabNeeds } from './tab-processes'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 
 /** Stored while a worktree exists without its tab, so that it can be removed after a crash. */
@@ -23,13 +24,13 @@ const PATIENCE_MS = 60_000
 export type TabWorktrees = ReturnType<typeof createTabWorktrees>
 
 /** Makes worktrees for new tabs, and clears away what is left of those that never got their tab. */
-export function createTabWorktrees(connection: DatabaseConnection) {
+export function createTabWorktrees({ connection, resolveWorkBase }: Pick<TabNeeds, 'connection' | 'resolveWorkBase'>) {
   const underway = new Set<string>()
   const tidiedProjects = new Set<string>()
 
   /** `insertTab` runs in a transaction once the worktree is there. */
   async function add<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T): Promise<T> {
-    const place = await chooseWorktreePlace(connection, project)
+    const place = await chooseWorktreePlace(connection, project, resolveWorkBase)
     const { targetPath, branch } = place
     const key = NOTE_KEY + targetPath
     const note: Note = { targetPath, branch, projectId: project.id, since: Date.now() }

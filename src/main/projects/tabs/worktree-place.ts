@@ -5,8 +5,10 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
 import { lastComponent } from '@shared/display-name'
 import { slugify } from '@shared/slugify'
+import { fullRefOf } from '@shared/work-base'
 import type { RepositoryRow } from '../records/repository-record'
 import { readGitUserName } from '../repositories/vcs-username'
+import type { ResolveWorkBase } from '../worktrees/work-base'
 import { worktreeRoot } from '../worktrees/worktree-root'
 
 export interface WorktreePlace {
@@ -20,8 +22,14 @@ export interface WorktreePlace {
 export async function chooseWorktreePlace(
   connection: DatabaseConnection,
   project: RepositoryRow,
+  resolveWorkBase: ResolveWorkBase,
 ): Promise<WorktreePlace> {
-  const [name, { branches, current }] = await Promise.all([readUserName(project), readBranches(project.directory_path)])
+  const directory = project.directory_path
+  const [name, branches, base] = await Promise.all([
+    readUserName(project),
+    readBranches(directory),
+    resolveWorkBase(directory).then(fullRefOf),
+  ])
   let user = slugify(name) || slugify(accountName()) || 'unknown'
   // git keeps branches like files: there is no "dev/ivra-…" beside a branch "dev".
   while (branches.has(user)) user += '-agents'
@@ -31,8 +39,8 @@ export async function chooseWorktreePlace(
   return {
     targetPath: join(worktreeRoot(connection), lastComponent(project.directory_path), `${user}-${tab}`),
     branch: `${user}/${tab}`,
-    // In the middle of a rebase, for example, the user is on no branch.
-    startPoint: current ?? (branches.has('main') ? 'refs/heads/main' : 'HEAD'),
+    // The user's own branch may hold commits that must not get into a pull request.
+    startPoint: (await refExists(directory, base)) ? base : 'HEAD',
   }
 }
 
@@ -47,10 +55,12 @@ function accountName(): string {
   }
 }
 
-/** All branches in lower case, since some file systems know no other, and the full name of the one checked out. */
-async function readBranches(repository: string): Promise<{ branches: Set<string>; current?: string }> {
-  const { stdout } = await git(repository, ['for-each-ref', '--format=%(HEAD)%(refname)', 'refs/heads'])
-  const lines = stdout.split('\n').filter(Boolean)
-  const names = lines.map((line) => line.slice(1).replace('refs/heads/', '').toLowerCase())
-  return { branches: new Set(names), current: lines.find((line) => line.startsWith('*'))?.slice(1) }
+/** In lower case, since some file systems know no other. */
+async function readBranches(repository: string): Promise<Set<string>> {
+  const { stdout } = await git(repository, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
+  return new Set(stdout.toLowerCase().split('\n').filter(Boolean))
 }
+
+/** An empty origin, for example, has no default branch yet. */
+const refExists = async (repository: string, ref: string) =>
+  (await git(repository, ['show-ref', '--verify', '--quiet', ref], { allow: [0, 1] })).code === 0

@@ -1,4 +1,5 @@
-import type { WorktreeStatus } from '@shared/worktree-status'
+import { fileNames, type WorktreeStatus } from '@shared/worktree-status'
+import { withoutOwnChanges } from '../git/own-files'
 
 export const STATUS_COMMAND = ['status', '--porcelain=v1', '--branch', '--untracked-files=all']
 
@@ -32,6 +33,24 @@ export function parseGitStatusPorcelain(output: string): WorktreeStatus {
     }
   }
   return status
+}
+
+/** Leaves out the changes that Ivra itself made. */
+export async function withoutOwnFiles(worktree: string, status: WorktreeStatus): Promise<WorktreeStatus> {
+  const changes = status.files.map((file) => ({
+    file,
+    path: fileNames(file.path).at(-1) ?? '',
+    isCommitted: !/^[?A]/.test(file.status),
+  }))
+  const work = new Set((await withoutOwnChanges(worktree, changes)).map(({ file }) => file))
+  const own = status.files.filter((file) => !work.has(file)).map((file) => file.status)
+  return {
+    ...status,
+    files: [...work],
+    staged: status.staged - own.filter(([index = '']) => isChange(index)).length,
+    modified: status.modified - own.filter(([, tree = '']) => isChange(tree)).length,
+    untracked: status.untracked - own.filter(([index]) => index === '?').length,
+  }
 }
 
 function lineAt(text: string, start: number): string {

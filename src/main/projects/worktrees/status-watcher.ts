@@ -11,7 +11,7 @@ import { listWorktrees } from '../git/worktrees'
 import type { RunInSandbox, SandboxConfig } from '../project-sandboxes'
 import { ChangeTracker, MAX_STATUS_AGE_MS } from './change-tracker'
 import { fetchRemote, unattended } from './fetch-remote'
-import { parseGitStatusPorcelain, STATUS_COMMAND } from './read-status'
+import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from './read-status'
 import type { LoginFor } from './remote-login'
 import { watchGitDirectory } from './watch-git-directory'
 import type { ResolveWorkBase } from './work-base'
@@ -168,7 +168,9 @@ export class WorktreeStatusWatcher {
   async #readState(path: string): Promise<WorktreeStatus | undefined> {
     const run = this.#gitOf(path)
     if (!run) return undefined
-    const state = parseGitStatusPorcelain(await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000))
+    const read = parseGitStatusPorcelain(await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000))
+    // A sandbox works on a clone, in which Ivra writes no files.
+    const state = this.#options.sandboxConfig() ? read : await withoutOwnFiles(path, read)
     if (!state.hasUpstream && state.branch) state.ahead = await this.#countOwnCommits(run, state.branch).catch(() => 0)
     return state
   }

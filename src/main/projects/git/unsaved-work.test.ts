@@ -1,0 +1,67 @@
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { expect, it } from 'vitest'
+import { plainCallsOf } from '../../../../test/builders/calls'
+import { writeFiles } from '../../../../test/builders/files'
+import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from '../worktrees/read-status'
+import { listUncommittedWork, removeOwnFilesInTheWay, stageWork } from './unsaved-work'
+
+/** An agent's worktree with Ivra's files, which the branch lacks. */
+async function setUp() {
+  const project = await createTrackedProject()
+  const { worktreePath } = await project.createTab('Worker', 'worker')
+  const calls = plainCallsOf(project.registry, IvraDirectoryService)
+  await calls.syncIvraDirectory({ directoryPath: worktreePath, mergeRecommendedPermissions: true })
+  const git = (...args: string[]) => project.repository.git('-C', worktreePath, ...args)
+  return {
+    ...project,
+    worktreePath,
+    git,
+    shown: () => withoutOwnFiles(worktreePath, parseGitStatusPorcelain(git(...STATUS_COMMAND))),
+    staged: () => git('diff', '--cached', '--name-only').split('\n').filter(Boolean),
+  }
+}
+
+it("keeps Ivra's own files out of the status and of what is staged, also when an agent staged them", async () => {
+  const { worktreePath, git, shown, staged } = await setUp()
+  expect(git('status', '--porcelain', '--untracked-files=all').split('\n').length).toBeGreaterThan(5)
+  expect(await shown()).toMatchObject({ files: [], staged: 0, modified: 0, untracked: 0 })
+  expect(await listUncommittedWork(worktreePath)).toEqual([])
+
+  git('add', '--all')
+  expect(await shown()).toMatchObject({ files: [], staged: 0 })
+  writeFiles(worktreePath, { 'README.md': 'Changed', 'a b.txt': 'new', '.ivra/guardrails/lint.yml': 'run: lint' })
+  const work = ['.ivra/guardrails/lint.yml', 'README.md', 'a b.txt']
+  expect(await shown()).toMatchObject({ staged: 0, modified: 1, untracked: 2 })
+  expect((await listUncommittedWork(worktreePath)).sort()).toEqual(work)
+  await stageWork(worktreePath)
+  expect(staged()).toEqual(work)
+
+  writeFiles(worktreePath, { '.mcp.json': '{ "mcpServers": { "havrindel": {}, "shop": {} } }' })
+  await stageWork(worktreePath)
+  expect(staged()).toEqual(['.ivra/guardrails/lint.yml', '.mcp.json', 'README.md', 'a b.txt'])
+})
+
+it("makes way for a merge that brings Ivra's files, and stages them with it", async () => {
+  const { worktreePath, repository, git, staged } = await setUp()
+  await repository.commit('team', { 'README.md': 'theirs' })
+  const brought = repository.git('diff', '--name-only', 'main', 'team').split('\n')
+  expect(brought).toContain('.mcp.json')
+  writeFiles(worktreePath, { 'README.md': 'ours' })
+  git('commit', '--quiet', '--all', '--message', 'Ours')
+
+  await removeOwnFilesInTheWay(worktreePath, 'team')
+  expect(() => git('merge', 'team')).toThrow()
+  writeFiles(worktreePath, { 'README.md': 'both' })
+  await stageWork(worktreePath)
+  expect(staged()).toEqual(brought)
+})
+
+it("starts a tab's branch where tasks start, without the commits of the user's own branch", async () => {
+  const { repository, id, registry } = await createTrackedProject()
+  await repository.commit('private', { 'secret.txt': '' })
+  const calls = plainCallsOf(registry, RepositoryWindowService)
+  const { tab } = await calls.createTab({ repositoryWindowId: id, name: 'Pair', role: 'flex' })
+  expect(repository.git('rev-parse', `${tab?.baseBranch}`)).toBe(repository.git('rev-parse', 'main'))
+})

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { create } from '@bufbuild/protobuf'
@@ -114,10 +114,25 @@ it.each([
   { archive: Buffer.from('<html>'), error: /incorrect header|TAR_BAD_ARCHIVE/i },
   { archive: whole.subarray(0, whole.length - 20), error: /unexpected end|TAR_BAD_ARCHIVE|truncated/i },
 ])('fails with $error and leaves no half project', async ({ templateId, archive = whole, error }) => {
-  const destination = join(temporaryFolder(), 'project')
+  const folder = temporaryFolder()
   const { scaffold } = await createService(archive)
-  await expect(scaffold(destination, templateId)).rejects.toThrow(error)
-  expect(existsSync(destination)).toBe(false)
+  await expect(scaffold(join(folder, 'project'), templateId)).rejects.toThrow(error)
+  expect(readdirSync(folder)).toEqual([])
+})
+
+it('unpacks into an empty folder, but not over files', async () => {
+  const folder = temporaryFolder()
+  // A killed run has left half a project.
+  writeFiles(folder, { '.project.ivra-unfinished/half.txt': '', 'taken/a.txt': 'mine' })
+  mkdirSync(join(folder, 'project'))
+  const { scaffold } = await createService(whole)
+  await scaffold(join(folder, 'project'))
+  await expect(scaffold(join(folder, 'taken'))).rejects.toThrow('already exists and is not an empty directory')
+  expect(Object.keys(readFiles(folder))).toEqual([
+    'project/.ivra/template-metadata.json',
+    'project/a.txt',
+    'taken/a.txt',
+  ])
 })
 
 it('tells when the archive cannot be had', async () => {

@@ -1,5 +1,5 @@
-import { mkdir, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readFile, rename, rm, rmdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { ReadableStream } from 'node:stream/web'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
@@ -43,6 +43,7 @@ export function registerTemplateService(registry: ServiceRegistry, needs: Templa
       const template = (await readTemplates()).find(({ id }) => id === templateId)
       if (!template) throw new Error(`Template not found: ${templateId}`)
       const archive = await download(template, needs.fetch)
+      await makeRoom(destinationPath)
       await createProject(archive, destinationPath, templateId)
       return create(ScaffoldTemplateResponseSchema, { directoryPath: destinationPath })
     },
@@ -61,14 +62,24 @@ async function download({ id, source }: Template, fetchFn: typeof fetch): Promis
   return response.body as ReadableStream
 }
 
+/** Unpacks beside the directory, so that half a project never stands there, not even when Ivra is killed. */
 async function createProject(archive: ReadableStream, directory: string, templateId: string): Promise<void> {
-  const created = await mkdir(directory, { recursive: true })
+  const unfinished = join(dirname(directory), `.${basename(directory)}.ivra-unfinished`)
+  await rm(unfinished, { recursive: true, force: true })
+  const created = await mkdir(unfinished, { recursive: true })
   try {
-    await unpackArchive(archive, directory)
-    writeProjectFile(directory, '.ivra/template-metadata.json', `${JSON.stringify({ templateId }, null, 2)}\n`)
+    await unpackArchive(archive, unfinished)
+    writeProjectFile(unfinished, '.ivra/template-metadata.json', `${JSON.stringify({ templateId }, null, 2)}\n`)
+    await rename(unfinished, directory)
   } catch (error) {
-    // Half a project would be in the way of the next attempt.
-    if (created) await rm(created, { recursive: true, force: true })
+    await rm(created ?? unfinished, { recursive: true, force: true })
     throw error
   }
+}
+
+/** Unpacked over other files, a template would replace them. */
+async function makeRoom(directory: string): Promise<void> {
+  await rmdir(directory).catch((error) => {
+    if (error.code !== 'ENOENT') throw new Error(`${directory} already exists and is not an empty directory`)
+  })
 }

@@ -224,6 +224,41 @@ it("takes a pairing session's changes to one pull request on GitHub, although th
   expect(hosted.hasFile('main', 'more.txt')).toBe(true)
 }, 240_000)
 
+it("merges a pair's pull request where origin refuses Ivra's set-up, without a file of Ivra's in it", async () => {
+  const { page, panel, button, dialogButton, column, git } = await openProject(function* () {
+    yield* []
+    return 'Ready.'
+  })
+  const { hosted, remoteUrl, credential } = await startGitHubWithPulls()
+  // Only the first commit is there, without the set-up.
+  git('remote', 'add', 'origin', hosted.path)
+  git('push', '--quiet', 'origin', 'main~1:main')
+  const published = hosted.git('ls-tree', '-r', '--name-only', 'main').split('\n')
+  git('remote', 'set-url', 'origin', remoteUrl)
+  await callFromPage(page, CredentialService.method.setCredential, { provider: 'github', credential })
+  await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')])
+
+  await page.getByRole('textbox', { name: 'Task' }).fill('Raise prices')
+  await page.keyboard.press('Enter')
+  await page.getByTestId('chat-messages').getByText('Ready.', { exact: true }).waitFor()
+  const [worktree = ''] = column("SELECT worktree_path FROM repository_window_tab WHERE name = 'Raise prices'")
+  expect(gitIn(worktree)('status', '--porcelain')).toContain('.mcp.json')
+  writeFiles(worktree, { 'new.ts': 'export const price = 2\n' })
+  await button('Create PR').click()
+  await page.getByRole('textbox', { name: 'Issue title' }).fill('Raise prices')
+  await page.keyboard.press('Enter')
+  await page.getByText('Created PR #1').waitFor()
+  await dialogButton("No, I'll handle it").click()
+  await dialogButton("I'm done").click()
+
+  await button('Merge').click()
+  await page.getByRole('dialog').getByText('Merge these changes to main?').waitFor()
+  expect(await panel.getByText('Unsaved Changes').count()).toBe(0)
+  await dialogButton('Merge').click()
+  await page.getByText('PR #1 merged').waitFor()
+  expect(hosted.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([...published, 'new.ts'])
+}, 240_000)
+
 it("draws an epic's sub-issues with what blocks them, and opens the one that is clicked", async () => {
   const { place, page, column } = await openProject(function* () {
     yield* []

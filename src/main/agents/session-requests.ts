@@ -3,7 +3,7 @@ import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
-import { listTabsOfProject, repairWorktree, resolveTabCwd } from '@main/projects'
+import { listTabsOfProject, loadSubtabs, mendIndex, repairWorktree, resolveTabCwd } from '@main/projects'
 import { allowLocally } from '@main/projects/workflow'
 import type { PendingCommand } from '@shared/agent-sessions'
 import type { Agents } from './agents'
@@ -26,7 +26,7 @@ interface RequestNeeds {
 
 /** Answers what windows ask of the agents of their tabs. */
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
-  const { connection, broadcastIvraEvent, agents, sessions, prompts } = needs
+  const { connection, broadcastIvraEvent, agents, sessions, terminals, prompts } = needs
 
   const helpChats = new WeakMap<ShellWindow, string>()
 
@@ -34,13 +34,17 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     if (request.helpMode) endWithWindow(window, request.tabId)
     await agents.start(request)
   })
-  endpoint.handle('sdk.ensureWorktree', (_, worktreePath, tabId) => repairWorktree(connection, worktreePath, tabId))
+  endpoint.handle('sdk.ensureWorktree', async (_, worktreePath, tabId) => {
+    await repairWorktree(connection, worktreePath, tabId)
+    const ids = [tabId, ...loadSubtabs(connection, tabId).map(({ id }) => id)]
+    if (worktreePath && !ids.some((id) => agents.has(id) || terminals.has(id))) await mendIndex(worktreePath)
+  })
   endpoint.handle('sdk.isActive', (_, tabId) => agents.has(tabId))
   endpoint.handle('sdk.attach', (window, projectId) =>
     attach(
       needs,
       listTabsOfProject(connection, projectId).map(({ id }) => id),
-      needs.terminals.attach(window, projectId),
+      terminals.attach(window, projectId),
     ),
   )
   endpoint.handle('sdk.getSupportedCommands', (_, tabId) => sessions.find(tabId)?.session?.getSupportedCommands() ?? [])

@@ -2,6 +2,7 @@ export { registerCapabilityService } from './capability/capability-service'
 export { registerCapabilityReset } from './capability/reset-capability'
 export { registerProvisioningService } from './demo/provisioning-service'
 export { findEpicBranch } from './git/find-epic-branch'
+export { mendIndex } from './git/mend-index'
 export {
   describeMerge,
   mergeBaseIntoEpic,
@@ -11,7 +12,7 @@ export {
   syncUpstreamNative,
 } from './git/sync-upstream'
 export { listUncommittedWork, stageWork } from './git/unsaved-work'
-export { listWorktrees, listWorktreesWithStatus, parseWorktreeOutput, removeWorktree } from './git/worktrees'
+export { listWorktrees, listWorktreesWithStatus, parseWorktreeOutput } from './git/worktrees'
 export { registerPendingMerges } from './merges/pending-merges'
 export { prunePermissions, scanPermissions } from './permissions/permission-scan'
 export { projectLookups } from './project-lookups'
@@ -23,11 +24,13 @@ export {
   findTab,
   findTabBySession,
   listTabsOfProject,
+  loadSubtabs,
   resolveTabCwd,
   type TabRow,
 } from './records/tab-record'
 export { registerRepositoryWindowService } from './repository-window-service'
 export { registerRunConfigService } from './run-configs/run-config-service'
+export { removeTabWorktree } from './tabs/delete-tab'
 export { forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './tabs/hand-over'
 export { repairWorktree } from './tabs/repair-worktree'
 export type { TabProcesses } from './tabs/tab-processes'

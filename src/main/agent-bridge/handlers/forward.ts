@@ -5,7 +5,7 @@ import {
   forwardWorkerTabToReviewer,
   type HandOver,
   releaseVacancy,
-  removeWorktree,
+  removeTabWorktree,
   reserveVacancy,
   type TabRow,
   type Vacancy,
@@ -53,11 +53,11 @@ export async function forwardToCommand(needs: InternalNeeds, tabId: string, comm
   if (vacancy) await backFill(needs, vacancy)
 }
 
-async function clearAwayReviewer({ agents }: InternalNeeds, handOver: HandOver): Promise<void> {
+async function clearAwayReviewer(needs: InternalNeeds, handOver: HandOver): Promise<void> {
   const { pickedReviewerTabId, pickedReviewerSubtabIds, pickedReviewerWorktreePath: path } = handOver
-  await Promise.all([pickedReviewerTabId, ...pickedReviewerSubtabIds].map((id) => agents.end(id)))
+  await Promise.all([pickedReviewerTabId, ...pickedReviewerSubtabIds].map((id) => needs.agents.end(id)))
   // A worktree with uncommitted work stays on disk.
-  if (path) await bestEffort(`removing ${path}`, removeWorktree(handOver.repositoryDirectoryPath, path))
+  if (path) await bestEffort(`removing ${path}`, removeTabWorktree(needs, handOver.repositoryDirectoryPath, path))
 }
 
 /** Only workers and reviewers leave a vacancy. */

@@ -25,10 +25,26 @@ export async function keepBranchTip(worktree: string, branch: string, baseRef: s
   return (await findCommit(worktree, tip, [`--exclude=${branch}`, '--branches'])) ? [kept] : []
 }
 
-/** Saves HEAD when no branch and no remote contains it. */
-export async function keepDetachedHead(worktree: string): Promise<KeptWork[]> {
-  const head = await findCommit(worktree, 'HEAD', [...REMOTES, '--branches'])
+/** Saves HEAD, or another commit, when no branch and no remote contains it. */
+export async function keepDetachedHead(worktree: string, commit = 'HEAD'): Promise<KeptWork[]> {
+  const head = await findCommit(worktree, commit, [...REMOTES, '--branches'])
   return head ? [await saveCommits(worktree, head)] : []
+}
+
+/** Whether deleting a branch would lose commits: no remote, other branch or saved work has them, nor `baseRef` a squash. */
+export async function holdsUnmergedCommits(repository: string, branch: string, baseRef: string): Promise<boolean> {
+  const others = [...REMOTES, `--exclude=${branch}`, '--branches', '--glob=refs/ivra/saved']
+  const commit = await findCommit(repository, `refs/heads/${branch}`, others)
+  return commit !== '' && !(await isSquashedInto(repository, commit, baseRef))
+}
+
+/** Whether `baseRef` has one commit with all the changes that lead to `commit`. */
+async function isSquashedInto(repository: string, commit: string, baseRef: string): Promise<boolean> {
+  const fork = (await git(repository, ['merge-base', baseRef, commit], { allow: [0, 1, 128] })).stdout.trim()
+  if (!fork) return false
+  const options = { env: { ...process.env, ...AUTHOR } }
+  const squash = await git(repository, ['commit-tree', `${commit}^{tree}`, '-p', fork, '-m', 'Squash'], options)
+  return (await git(repository, ['cherry', baseRef, squash.stdout.trim()])).stdout.startsWith('-')
 }
 
 /** Ends a rebase where it stands, if there is one. Its autostash becomes an ordinary stash. */

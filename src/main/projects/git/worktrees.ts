@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { mkdir, rename, rmdir } from 'node:fs/promises'
-import { dirname, join, normalize } from 'node:path'
+import { mkdir, realpath, rename, rmdir } from 'node:fs/promises'
+import { basename, dirname, join, normalize } from 'node:path'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { keepDetachedHead, quitRebase } from './keep-work'
@@ -39,6 +39,18 @@ export function parseWorktreeOutput(output: string): Worktree[] {
     const isLocked = lines.some((line) => /^locked\b/.test(line))
     return [{ path: normalize(path), head, branch: branch.replace('refs/heads/', ''), isLocked }]
   })
+}
+
+/** Where a path leads to, also when the folder itself is gone. git lists worktrees that way. */
+export async function realPlace(path: string): Promise<string> {
+  const parent = dirname(path)
+  return realpath(path).catch(async () => (parent === path ? path : join(await realPlace(parent), basename(path))))
+}
+
+/** Also finds one whose folder is gone: git lists it until it is told to forget it. */
+export async function findWorktree(repository: string, path: string): Promise<Worktree | undefined> {
+  const place = await realPlace(path)
+  return (await listWorktrees(repository)).find((worktree) => worktree.path === place)
 }
 
 export async function listWorktreesWithStatus(repository: string): Promise<WorktreeWithStatus[]> {
@@ -127,11 +139,13 @@ export async function prepareWorktreePath(targetPath: string): Promise<void> {
  * Removes a worktree; its branch stays. False when it holds work that exists nowhere else: then it stays on disk.
  */
 export async function removeWorktree(repository: string, path: string): Promise<boolean> {
-  if (existsSync(path)) {
-    if ((await holdsWork(path)) || (await submodulesHoldWork(path))) return false
-    await keepDetachedHead(path)
-    await quitRebase(path)
+  if (!existsSync(path)) {
+    await forgetMissingWorktree(repository, path)
+    return true
   }
+  if ((await holdsWork(path)) || (await submodulesHoldWork(path))) return false
+  await keepDetachedHead(path)
+  await quitRebase(path)
   if (process.platform === 'win32') await assertUnused(path)
   // git would refuse because of the files that Ivra itself has put there.
   await git(repository, ['worktree', 'remove', '--force', path])
@@ -160,7 +174,12 @@ async function submodulesHoldWork(worktree: string): Promise<boolean> {
   return false
 }
 
-/** Makes git forget a worktree whose folder is gone. `git worktree prune` would forget those on unmounted disks too. */
+/**
+ * Makes git forget a worktree whose folder is gone, but not the commits that only it led to. `git worktree prune` would
+ * forget those on unmounted disks too.
+ */
 export async function forgetMissingWorktree(repository: string, path: string): Promise<void> {
+  const missing = await findWorktree(repository, path)
+  if (missing) await keepDetachedHead(repository, missing.head)
   await git(repository, ['worktree', 'remove', '--force', path], { allow: [0, 128] })
 }

@@ -5,6 +5,7 @@ import { removeWorktree } from '../git/worktrees'
 import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import { findProject, type RepositoryRow } from '../records/repository-record'
 import { findTabByWorktree, type TabRow } from '../records/tab-record'
+import { type BranchNeeds, deleteFinishedBranches, listMadeBranches } from './finished-branches'
 import { closeGaps } from './order'
 
 type DeletedTab = Pick<TabRow, 'id' | 'repository_window_id' | 'repository_window_tab_role_id' | 'worktree_path'>
@@ -12,14 +13,15 @@ type DeletedTab = Pick<TabRow, 'id' | 'repository_window_id' | 'repository_windo
 /** Followed by a worktree's path; the value is the project's id. */
 const PENDING_KEY = 'deleted-worktree:'
 
-/** Deletes a tab and its worktree. A worktree with uncommitted changes stays on disk; its branch always stays. */
-export async function deleteTabAndWorktree(connection: DatabaseConnection, tab: DeletedTab): Promise<void> {
+/** Deletes a tab and its worktree. A worktree with uncommitted changes stays on disk. */
+export async function deleteTabAndWorktree(needs: BranchNeeds, tab: DeletedTab): Promise<void> {
+  const { connection } = needs
   inTransaction(connection, () => {
     deleteTabRow(connection, tab)
     closeGaps(connection, 'repository_window_tab', tab.repository_window_id, tab.repository_window_tab_role_id)
   })
   const project = findProject(connection, tab.repository_window_id)
-  if (project && tab.worktree_path) await removePending(connection, project, tab.worktree_path)
+  if (project && tab.worktree_path) await removePending(needs, project, tab.worktree_path)
 }
 
 /**
@@ -31,18 +33,24 @@ export function deleteTabRow(connection: DatabaseConnection, tab: DeletedTab): v
   connection.run('DELETE FROM repository_window_tab WHERE id = ?', tab.id)
 }
 
-export async function removeWorktreesOfDeletedTabs(
-  connection: DatabaseConnection,
-  project: RepositoryRow,
-): Promise<void> {
-  for (const { key, value } of listAppState(connection, PENDING_KEY)) {
-    if (value === project.id) await removePending(connection, project, key.slice(PENDING_KEY.length))
+export async function removeWorktreesOfDeletedTabs(needs: BranchNeeds, project: RepositoryRow): Promise<void> {
+  for (const { key, value } of listAppState(needs.connection, PENDING_KEY)) {
+    if (value === project.id) await removePending(needs, project, key.slice(PENDING_KEY.length))
   }
 }
 
-async function removePending(connection: DatabaseConnection, project: RepositoryRow, path: string): Promise<void> {
+/** Removes a worktree with the branches that Ivra made there, as far as nothing gets lost. False when it holds work. */
+export async function removeTabWorktree(needs: BranchNeeds, repository: string, path: string): Promise<boolean> {
+  const branches = await listMadeBranches(path).catch(() => [])
+  if (!(await removeWorktree(repository, path))) return false
+  await deleteFinishedBranches(needs, repository, branches)
+  return true
+}
+
+async function removePending(needs: BranchNeeds, project: RepositoryRow, path: string): Promise<void> {
+  const { connection } = needs
   try {
-    if (!findTabByWorktree(connection, path) && !(await removeWorktree(project.directory_path, path))) {
+    if (!findTabByWorktree(connection, path) && !(await removeTabWorktree(needs, project.directory_path, path))) {
       logger.info('git', 'worktree', `${path} has uncommitted changes and was kept`)
     }
   } catch (error) {

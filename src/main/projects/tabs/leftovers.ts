@@ -1,24 +1,27 @@
-import type { DatabaseConnection } from '@main/core/database/connection'
+import { existsSync } from 'node:fs'
 import { logger } from '@main/core/logging/logger'
 import { removeAbandonedMergeWorktrees } from '@main/integrations'
+import { mendIndex } from '../git/mend-index'
 import { listWorktrees } from '../git/worktrees'
 import type { RepositoryRow } from '../records/repository-record'
+import { listTabsOfProject } from '../records/tab-record'
 import { unstageInterruptedSetup } from '../workflow/setup-commit'
 import { removeWorktreesOfDeletedTabs } from './delete-tab'
+import type { BranchNeeds } from './finished-branches'
 
 /** Clears what a killed run left in a project, as far as it holds no work. Failures are only logged. */
-export async function clearLeftoversOfEarlierRun(
-  connection: DatabaseConnection,
-  project: RepositoryRow,
-): Promise<void> {
+export async function clearLeftoversOfEarlierRun(needs: BranchNeeds, project: RepositoryRow): Promise<void> {
   const directory = project.directory_path
   const steps = [
-    () => removeWorktreesOfDeletedTabs(connection, project),
+    () => removeWorktreesOfDeletedTabs(needs, project),
     async () => {
       const worktrees = (await listWorktrees(directory)).map(({ path }) => path)
       await removeAbandonedMergeWorktrees(directory, worktrees)
     },
     () => unstageInterruptedSetup(directory),
+    ...listTabsOfProject(needs.connection, project.id).map(({ worktree_path: path }) => async () => {
+      if (path && existsSync(path)) await mendIndex(path)
+    }),
   ]
   for (const step of steps) {
     await step().catch((error) => logger.warn('git', 'leftovers', `Could not tidy up ${directory}`, `${error}`))

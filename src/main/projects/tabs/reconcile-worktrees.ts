@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs'
-import { realpath } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
-import { listWorktrees } from '../git/worktrees'
+import { listWorktrees, realPlace } from '../git/worktrees'
 import { findProject } from '../records/repository-record'
 
 interface TabWorktree {
@@ -44,10 +42,4 @@ export async function reconcileWorktrees(connection: DatabaseConnection, project
       connection.run('UPDATE repository_window_tab SET base_branch = ? WHERE id = ?', branch, id)
     }
   }
-}
-
-/** Where a path leads to, also when the folder itself is gone. git lists worktrees that way. */
-async function realPlace(path: string): Promise<string> {
-  const parent = dirname(path)
-  return realpath(path).catch(async () => (parent === path ? path : join(await realPlace(parent), basename(path))))
 }

@@ -1,10 +1,11 @@
-import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { existsSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import { git } from '@main/core/git/git'
 import { expect, it } from 'vitest'
 import { readFiles, writeFiles } from '../../../../test/builders/files'
 import { createProject } from '../../../../test/builders/project'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { mendIndex } from '../git/mend-index'
 import { repairWorktree } from './repair-worktree'
 
 async function createTab() {
@@ -35,6 +36,31 @@ it("brings a deleted worktree back once, on its last branch, the tab's or a new 
   expect(await repairAfter('--detach')).toBe(baseBranch)
   connection.run('UPDATE repository_window_tab SET base_branch = NULL')
   expect(await repairAfter('--detach')).toBe(`repair-${tabId.slice(0, 8)}`)
+})
+
+it('saves the commits that only the deleted worktree led to', async () => {
+  const { worktreePath, repository, repair } = await createTab()
+  await git(worktreePath, ['checkout', '--quiet', '--detach'])
+  await git(worktreePath, ['commit', '--quiet', '--allow-empty', '--message', 'Work'])
+  const commit = (await git(worktreePath, ['rev-parse', 'HEAD'])).stdout.trim()
+  rmSync(worktreePath, { recursive: true })
+  await repair()
+  expect(repository.git('for-each-ref', '--format=%(refname)', 'refs/ivra')).toBe(`refs/ivra/saved/${commit}`)
+})
+
+it.each(['', 'garbage'])('clears an old lock and rebuilds an index with the content "%s"', async (content) => {
+  const { worktreePath } = await createTab()
+  writeFiles(worktreePath, { 'README.md': 'Unsaved' })
+  const index = resolve(worktreePath, (await git(worktreePath, ['rev-parse', '--git-path', 'index'])).stdout.trim())
+  writeFileSync(index, content)
+  writeFileSync(`${index}.lock`, '')
+  const status = async () => (await git(worktreePath, ['status', '--porcelain'])).stdout
+
+  await mendIndex(worktreePath).catch(() => {})
+  expect(existsSync(`${index}.lock`)).toBe(true) // It may belong to a program that is running.
+  utimesSync(`${index}.lock`, 1, 1)
+  await mendIndex(worktreePath)
+  expect([existsSync(`${index}.lock`), await status()]).toEqual([false, ' M README.md\n'])
 })
 
 it("leaves the user's own worktree alone whose disk is not mounted", async () => {

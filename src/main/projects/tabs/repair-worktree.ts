@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
@@ -7,9 +7,9 @@ import { createTurns } from '@main/core/turns'
 import {
   addWorktree,
   currentBranch,
+  findWorktree,
   forgetMissingWorktree,
   isValidGitWorktree,
-  listWorktrees,
   prepareWorktreePath,
   reattachWorktree,
 } from '../git/worktrees'
@@ -43,7 +43,7 @@ export async function repairWorktree(connection: DatabaseConnection, path: strin
 
 async function recreateWorktree(repository: string, targetPath: string, baseBranch: string | null, tabId: string) {
   // An agent that goes on with its session expects the branch that it was working on, with its commits.
-  const lastBranch = await findLastBranch(repository, targetPath)
+  const lastBranch = (await findWorktree(repository, targetPath))?.branch
   await prepareWorktreePath(targetPath)
   await forgetMissingWorktree(repository, targetPath)
   for (const branch of new Set([lastBranch, baseBranch])) {
@@ -58,12 +58,6 @@ async function recreateWorktree(repository: string, targetPath: string, baseBran
   const branch = baseBranch || `repair-${tabId.slice(0, 8)}`
   await addWorktree(repository, { targetPath, branch, startPoint: await currentBranch(repository) })
   logger.info('git', 'worktree', `Worktree repaired with new branch ${branch} (tabId=${tabId})`)
-}
-
-/** git lists a deleted worktree until it is told to forget it. */
-async function findLastBranch(repository: string, path: string): Promise<string | undefined> {
-  const listedPath = join(await realPathOf(dirname(path)), basename(path))
-  return (await listWorktrees(repository)).find((worktree) => worktree.path === listedPath)?.branch
 }
 
 async function isSamePath(one: string, other: string): Promise<boolean> {

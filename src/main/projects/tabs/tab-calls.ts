@@ -88,7 +88,7 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
       const tab = findDeletableTab(repositoryWindowId, tabId)
       if (tab) {
         usage.stopRecording(tab)
-        await deleteTabAndWorktree(connection, tab)
+        await deleteTabAndWorktree(needs, tab)
       }
       return create(DeleteTabResponseSchema)
     },

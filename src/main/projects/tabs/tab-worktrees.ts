@@ -7,8 +7,8 @@ import { logger } from '@main/core/logging/logger'
 import { addWorktree, removeWorktree } from '../git/worktrees'
 import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import type { RepositoryRow } from '../records/repository-record'
+import type { BranchNeeds } from './finished-branches'
 import { clearLeftoversOfEarlierRun } from './leftovers'
-import type { TabNeeds } from './tab-processes'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 
 /** Stored while a worktree exists without its tab, so that it can be removed after a crash. */
@@ -24,7 +24,8 @@ const PATIENCE_MS = 60_000
 export type TabWorktrees = ReturnType<typeof createTabWorktrees>
 
 /** Makes worktrees for new tabs, and clears away what is left of those that never got their tab. */
-export function createTabWorktrees({ connection, resolveWorkBase }: Pick<TabNeeds, 'connection' | 'resolveWorkBase'>) {
+export function createTabWorktrees(needs: BranchNeeds) {
+  const { connection, resolveWorkBase } = needs
   const underway = new Set<string>()
   const tidiedProjects = new Set<string>()
 
@@ -52,7 +53,7 @@ export function createTabWorktrees({ connection, resolveWorkBase }: Pick<TabNeed
     if (!existsSync(project.directory_path)) return // Its disk may be mounted again next time.
     if (!tidiedProjects.has(project.id)) {
       tidiedProjects.add(project.id)
-      await clearLeftoversOfEarlierRun(connection, project)
+      await clearLeftoversOfEarlierRun(needs, project)
     }
     for (const { key, value } of listAppState(connection, NOTE_KEY)) {
       const note: Note = JSON.parse(value)

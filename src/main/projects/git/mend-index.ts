@@ -1,0 +1,35 @@
+import { open, rm, stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { git } from '@main/core/git/git'
+import { logger } from '@main/core/logging/logger'
+
+/** A program of the user's may be at work in the worktree. Most locks last for milliseconds. */
+const LOCK_PATIENCE_MS = 5000
+
+/**
+ * Clears what a git that was killed leaves behind, after a power loss for example: its lock, and an index without
+ * content. Every later command would fail. For worktrees in which no agent runs; no file is changed.
+ */
+export async function mendIndex(worktree: string): Promise<void> {
+  const index = resolve(worktree, (await git(worktree, ['rev-parse', '--git-path', 'index'])).stdout.trim())
+  const lock = await stat(`${index}.lock`).catch(() => undefined)
+  if (lock && Date.now() - lock.mtimeMs > LOCK_PATIENCE_MS) {
+    await rm(`${index}.lock`, { force: true })
+    logger.warn('git', 'worktree', `Removed a lock that was left in ${worktree}`)
+  }
+  if (await isIndex(index)) return
+  await rm(index, { force: true })
+  await git(worktree, ['reset', '--quiet'])
+  logger.warn('git', 'worktree', `Rebuilt the index of ${worktree}, which was empty`)
+}
+
+async function isIndex(path: string): Promise<boolean> {
+  const file = await open(path).catch(() => undefined)
+  if (!file) return false
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(4), 0, 4)
+    return buffer.toString('latin1', 0, bytesRead) === 'DIRC'
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,41 @@
+import { join } from 'node:path'
+import { LocalSourceControl } from '@main/integrations'
+import { expect, it } from 'vitest'
+import { writeFiles } from '../../../../test/builders/files'
+import { createProject } from '../../../../test/builders/project'
+import { removeTabWorktree } from './delete-tab'
+
+const OWN = 'ada/ivra-20260102030405-0a1b2c'
+
+it("deletes the branches that Ivra made in a worktree with it, but nobody's work and nobody else's branches", async () => {
+  const { repository, id, connection, worktreeFolder } = await createProject()
+  const { git } = repository
+  const worktree = join(worktreeFolder, 'tab')
+  git('branch', 'PROJ-7-mine')
+  git('reflog', 'expire', '--expire=all', 'refs/heads/PROJ-7-mine') // As if it had been there for months.
+  git('worktree', 'add', '--quiet', '-b', OWN, worktree, 'main')
+  const inTab = (...args: string[]) => git('-C', worktree, ...args)
+  const change = (file: string) => {
+    writeFiles(worktree, { 'README.md': file })
+    inTab('commit', '--quiet', '--all', '--message', file)
+  }
+
+  inTab('checkout', '--quiet', 'PROJ-7-mine')
+  inTab('checkout', '--quiet', '-b', 'release')
+  inTab('checkout', '--quiet', '-b', 'ISSUE-3-open')
+  await new LocalSourceControl(connection, id, repository.path).createPr('Open', 'ISSUE-3-open', 'main', '')
+  inTab('checkout', '--quiet', '-b', 'ISSUE-1-squashed')
+  change('one')
+  change('two')
+  inTab('checkout', '--quiet', '-b', 'review-pr-1-0a1b2c3d')
+  inTab('checkout', '--quiet', '-b', 'task/ISSUE-2-unmerged')
+  change('three')
+  git('merge', '--quiet', '--squash', 'ISSUE-1-squashed')
+  git('commit', '--quiet', '--message', 'Squashed')
+  git('commit', '--quiet', '--allow-empty', '--message', 'Later')
+
+  const resolveWorkBase = async () => ({ branch: 'main', ref: 'main', isRemote: false })
+  expect(await removeTabWorktree({ connection, resolveWorkBase }, repository.path, worktree)).toBe(true)
+  const left = ['ISSUE-3-open', 'PROJ-7-mine', 'main', 'release', 'task/ISSUE-2-unmerged']
+  expect(git('branch', '--format=%(refname:short)').split('\n')).toEqual(left)
+})

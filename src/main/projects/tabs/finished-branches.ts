@@ -1,0 +1,65 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { git } from '@main/core/git/git'
+import { logger } from '@main/core/logging/logger'
+import { LocalSourceControl } from '@main/integrations'
+import { fullRefOf } from '@shared/work-base'
+import { holdsUnmergedCommits } from '../git/keep-work'
+import { projectOf, type ResolveWorkBase } from '../worktrees/work-base'
+
+export interface BranchNeeds {
+  connection: DatabaseConnection
+  resolveWorkBase: ResolveWorkBase
+}
+
+/** A tab's own branch. Its random part makes it unique. */
+const TAB_BRANCH = /\/ivra-\d{14}-[0-9a-f]{6}$/
+/** What sessions and "Create PR" name their branches: after an issue, or the pull request that they review or revise. */
+const TASK_BRANCH = /^(task\/)?[A-Za-z]\w*-\d+(-|$)|-pr-\d+(-[0-9a-f]+)?$/
+
+/** The branches that Ivra made in a worktree, as far as they still exist. git forgets them with the worktree. */
+export async function listMadeBranches(worktree: string): Promise<string[]> {
+  const [listed, log] = await Promise.all([
+    git(worktree, ['for-each-ref', '--format=%(HEAD)%(refname:lstrip=2)', 'refs/heads']),
+    git(worktree, ['reflog', 'show', '--date=unix', '--format=%gd %gs', 'HEAD', '--']),
+  ])
+  const branches = new Set(listed.stdout.split('\n').map((line) => line.slice(1)))
+  const current = /^\*(.+)$/m.exec(listed.stdout)?.[1] ?? ''
+  const checkouts = Array.from(log.stdout.matchAll(/\{(\d+)\} checkout: moving from (\S+) to (\S+)$/gm))
+  const seen = [current, ...checkouts.flatMap(([, , from = '', to = '']) => [from, to])]
+
+  const made = new Set(seen.filter((name) => branches.has(name) && TAB_BRANCH.test(name)))
+  for (const [, time = '', , name = ''] of checkouts) {
+    if (made.has(name) || !branches.has(name) || !TASK_BRANCH.test(name)) continue
+    // The user may have a branch with such a name, and may have checked it out here.
+    if (await wasCreatedAt(worktree, name, time)) made.add(name)
+  }
+  return [...made]
+}
+
+/** Whether a branch came into being in the second in which it was checked out. */
+async function wasCreatedAt(repository: string, branch: string, time: string): Promise<boolean> {
+  const show = ['reflog', 'show', '--date=unix', '--format=%gd %gs', `refs/heads/${branch}`, '--']
+  const { stdout } = await git(repository, show, { allow: [0, 128] })
+  return stdout.trimEnd().split('\n').at(-1)?.includes(`{${time}} branch: Created from`) ?? false
+}
+
+/** Deletes those of `branches` that no tab or open pull request needs and whose commits exist elsewhere. */
+export async function deleteFinishedBranches(
+  { connection, resolveWorkBase }: BranchNeeds,
+  directory: string,
+  branches: string[],
+): Promise<void> {
+  if (branches.length === 0) return
+  const { id = '', directory_path: repository } = await projectOf(connection, directory)
+  const base = fullRefOf(await resolveWorkBase(repository))
+  const openPrs = await new LocalSourceControl(connection, id, repository).listPrs({ state: 'open' })
+  const tabs = connection.queryAll<{ base_branch: string }>('SELECT base_branch FROM repository_window_tab')
+  const needed = new Set([...openPrs.map(({ head }) => head), ...tabs.map((tab) => tab.base_branch)])
+
+  for (const branch of branches) {
+    if (needed.has(branch) || (await holdsUnmergedCommits(repository, branch, base))) continue
+    // git refuses while a worktree has it checked out.
+    const { code } = await git(repository, ['branch', '--delete', '--force', '--', branch], { allow: [0, 1] })
+    if (code === 0) logger.info('git', 'branches', `Deleted ${branch}, whose commits are merged or saved`)
+  }
+}

@@ -11,3 +11,9 @@ export interface WorkBase {
 export function fullRefOf({ branch, isRemote }: WorkBase): string {
   return isRemote ? `refs/remotes/origin/${branch}` : `refs/heads/${branch}`
 }
+
+/** An origin can still be empty: Ivra never pushes the user's own commits by itself. */
+export function explainMissingBase({ branch, ref, isRemote }: WorkBase): string {
+  const advice = `. Push it first, since pull requests are merged there: git push --set-upstream origin ${branch}`
+  return `There is no branch ${ref} to start from${isRemote ? advice : ''}`
+}

@@ -1,6 +1,9 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
+import { errorMessageOf } from '@shared/error-message'
 import { withoutIvraSettings } from '../workflow/agent-files'
 
 /** What Ivra itself writes into every worktree. */
@@ -22,6 +25,24 @@ export async function withoutOwnChanges<File extends ChangedFile>(worktree: stri
   )
   return files.filter((_, index) => isWork[index])
 }
+
+/**
+ * Runs a merge or a checkout, and again without Ivra's own untracked files when git refuses to overwrite them: the other
+ * branch brings its own. git's messages must be in English.
+ */
+export async function overOwnFiles<T>(worktree: string, run: () => Promise<T>): Promise<T> {
+  try {
+    return await run()
+  } catch (error) {
+    const [, listed = ''] = IN_THE_WAY.exec(errorMessageOf(error)) ?? []
+    const files = Array.from(listed.matchAll(/^\t(.+)$/gm), ([, path = '']) => ({ path, isCommitted: false }))
+    if (files.length === 0 || (await withoutOwnChanges(worktree, files)).length > 0) throw error
+    await Promise.all(files.map(({ path }) => rm(join(worktree, path))))
+    return run()
+  }
+}
+
+const IN_THE_WAY = /untracked working tree files would be overwritten by \w+:\n((?:\t.+\n)+)/
 
 function isOwn({ path, isCommitted }: ChangedFile): boolean {
   if (path === '.ivra/workflows.json') return !isCommitted

@@ -5,7 +5,7 @@ import { mergeIntoBranch } from '@main/integrations'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { fetchRemote } from '../worktrees/fetch-remote'
 import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
-import { removeOwnFilesInTheWay } from './unsaved-work'
+import { overOwnFiles } from './own-files'
 import { listWorktrees } from './worktrees'
 
 export interface SyncResult {
@@ -121,9 +121,8 @@ async function openEpicConflict(
   return { status, message }
 }
 
-async function merge(cwd: string, ref: string): Promise<SyncResult['status']> {
-  await removeOwnFilesInTheWay(cwd, ref)
-  const merging = gitWithRetry(cwd, ['merge', ref, '--no-edit']).then(({ stdout }) => stdout)
+function merge(cwd: string, ref: string): Promise<SyncResult['status']> {
+  const merging = overOwnFiles(cwd, () => gitWithRetry(cwd, ['merge', ref, '--no-edit'])).then(({ stdout }) => stdout)
   return statusOfMerge(merging, (error) => (error instanceof GitError ? error.result : undefined))
 }
 

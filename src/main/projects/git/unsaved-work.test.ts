@@ -4,8 +4,9 @@ import { expect, it } from 'vitest'
 import { plainCallsOf } from '../../../../test/builders/calls'
 import { writeFiles } from '../../../../test/builders/files'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { execStartupCommand } from '../windows/exec-command'
 import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from '../worktrees/read-status'
-import { listUncommittedWork, removeOwnFilesInTheWay, stageWork } from './unsaved-work'
+import { listUncommittedWork, stageWork } from './unsaved-work'
 
 /** An agent's worktree with Ivra's files, which the branch lacks. */
 async function setUp() {
@@ -51,8 +52,9 @@ it("makes way for a merge that brings Ivra's files, and stages them with it", as
   writeFiles(worktreePath, { 'README.md': 'ours' })
   git('commit', '--quiet', '--all', '--message', 'Ours')
 
-  await removeOwnFilesInTheWay(worktreePath, 'team')
-  expect(() => git('merge', 'team')).toThrow()
+  expect(await execStartupCommand(worktreePath, 'git', ['merge', 'team'], () => undefined)).toMatchObject({
+    stdout: expect.stringContaining('CONFLICT'),
+  })
   writeFiles(worktreePath, { 'README.md': 'both' })
   await stageWork(worktreePath)
   expect(staged()).toEqual(brought)

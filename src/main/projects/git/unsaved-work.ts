@@ -1,4 +1,4 @@
-import { lstat, rm } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
@@ -46,23 +46,15 @@ export async function revealHiddenEdits(worktree: string): Promise<void> {
 
 /** The untracked and ignored files that checking out `target` would overwrite. */
 export async function listFilesInTheWay(worktree: string, target: string): Promise<string[]> {
-  return listWork(worktree, await findFilesInTheWay(worktree, target))
-}
-
-/** Removes the untracked files of Ivra's that `target` brings, since git would refuse to merge it over them. */
-export async function removeOwnFilesInTheWay(worktree: string, target: string): Promise<void> {
-  const inTheWay = await findFilesInTheWay(worktree, target)
-  const work = new Set(await withoutOwnChanges(worktree, inTheWay))
-  for (const file of inTheWay) if (!work.has(file)) await rm(join(worktree, file.path))
-}
-
-async function findFilesInTheWay(worktree: string, target: string): Promise<ChangedFile[]> {
   const diff = ['diff-tree', '-r', '-z', '--name-only', '--diff-filter=A', 'HEAD', target, '--']
   const found = new Set<string>()
   for (const added of entriesOf((await git(worktree, diff)).stdout)) {
     for (const path of await filesAt(worktree, added)) found.add(path)
   }
-  return [...found].map((path) => ({ path, isCommitted: false }))
+  return listWork(
+    worktree,
+    [...found].map((path) => ({ path, isCommitted: false })),
+  )
 }
 
 const listWork = async (worktree: string, files: ChangedFile[]) =>

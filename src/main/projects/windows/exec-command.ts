@@ -2,6 +2,7 @@ import { runProgram } from '@main/core/environment/run-program'
 import { assertAllowedCommand, IpcValidationError } from '@main/core/validation/call-arguments'
 import { errorMessageOf } from '@shared/error-message'
 import type { StartupExecResult } from '@shared/startup'
+import { overOwnFiles } from '../git/own-files'
 import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
 
 const TIME_LIMIT_MS = 30_000
@@ -33,7 +34,7 @@ export async function execStartupCommand(
   try {
     return await (talksToRemote
       ? withRemoteLogin({ directory: cwd, loginFor, timeout: timeLimit }, run)
-      : run(process.env))
+      : overOwnFiles(cwd, () => run(process.env)))
   } catch (error) {
     return error instanceof CommandFailure ? error.result : { stdout: '', stderr: errorMessageOf(error), exitCode: 1 }
   }

@@ -1,6 +1,6 @@
 import { git } from '@main/core/git/git'
 import { errorMessageOf } from '@shared/error-message'
-import { fullRefOf, type WorkBase } from '@shared/work-base'
+import { explainMissingBase, fullRefOf, type WorkBase } from '@shared/work-base'
 import { fetchRemote } from './fetch-remote'
 import type { LoginFor } from './remote-login'
 import type { ResolveWorkBase } from './work-base'
@@ -33,6 +33,6 @@ export async function findStartingPoint(
     })
     commit = await read()
   }
-  if (!commit) throw new Error(`There is no branch ${base.ref} to start from`)
+  if (!commit) throw new Error(explainMissingBase(base))
   return { base, commit }
 }

@@ -1,5 +1,6 @@
 import { GIT_LOCK_ATTEMPTS, isGitLocked, lockRetryDelay } from '@shared/git-lock'
 import type { StartupExecResult } from '@shared/startup'
+import { explainMissingBase } from '@shared/work-base'
 import { randomHexSuffix } from './branch-names'
 import { fail, report } from './steps'
 import type { StartupStrategyContext } from './strategy'
@@ -52,6 +53,7 @@ export async function syncWithBase(context: StartupStrategyContext, wording: Syn
   const isLatest = await fetchOrigin(context)
   const merge = await execWithLockRetry(context, ['merge', ref, '--no-edit'])
   if (merge.exitCode === 0) return isLatest
+  if (merge.stderr.includes('not something we can merge')) fail(context, explainMissingBase(context.base))
 
   const isConflict = /CONFLICT|Automatic merge failed/.test(`${merge.stdout}\n${merge.stderr}`)
   const instructions = [

@@ -17,6 +17,8 @@ export interface PullRequestRef {
   prNumber: number
   headRefName: string
   url: string
+  /** Missing while it is open. */
+  merged?: true
 }
 
 export interface PrDetails {
@@ -41,9 +43,12 @@ export interface PrDetails {
   reviewDecision?: string | null
   ciStatus?: string | null
   draft?: boolean
+  isFork?: true
   changesUrl?: string
   /** For windows: whether the tab's worktree has the pull request's last commit checked out, a later one, or neither. */
   worktree?: 'same' | 'ahead' | 'behind'
+  /** For windows: the issue that it was opened for. */
+  issueNumber?: number
 }
 
 export interface PrListItem {
@@ -54,6 +59,8 @@ export interface PrListItem {
   base: string
   state: string
   url: string
+  /** The branch lies in another repository, where it can have the name of one of ours. */
+  isFork?: true
 }
 
 /** A comment on lines of a pull request's diff. */

@@ -39,6 +39,7 @@ export async function startAzureDevOps() {
   const listJson = (pr: HostedPullRequest) => ({
     ...{ pullRequestId: pr.number, title: pr.title, description: pr.body.slice(0, 400) || undefined, createdBy: ADA },
     ...{ sourceRefName: `refs/heads/${pr.head}`, targetRefName: `refs/heads/${pr.base}`, isDraft: pr.draft },
+    forkSource: pr.fork ? { name: `refs/heads/${pr.head}`, repository: { name: pr.fork } } : undefined,
     ...{ status: STATUSES[pr.state], url: `${url}${REPO}/pullRequests/${pr.number}` },
   })
   const prJson = (pr: HostedPullRequest) => ({

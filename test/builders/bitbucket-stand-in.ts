@@ -25,12 +25,13 @@ export async function startBitbucket() {
 
   const listJson = (pr: HostedPullRequest) => ({
     ...{ id: pr.number, title: pr.title, description: pr.body, state: STATES[pr.state], draft: pr.draft, author: ADA },
-    ...{ source: { branch: { name: pr.head } }, destination: { branch: { name: pr.base } } },
+    source: { branch: { name: pr.head }, repository: { full_name: pr.fork ?? 'acme/shop' } },
+    destination: { branch: { name: pr.base }, repository: { full_name: 'acme/shop' } },
     links: linksOf(`${pr.number}`),
   })
   const prJson = (pr: HostedPullRequest) => ({
     ...listJson(pr),
-    source: { branch: { name: pr.head }, commit: { hash: hosted.commitOf(pr) } },
+    source: { ...listJson(pr).source, commit: { hash: hosted.commitOf(pr) } },
   })
   const commentJson = ({ id, number, body, place }: HostedComment) => ({
     ...{ id, content: { raw: body }, user: ADA, created_on: TIME, updated_on: TIME, links: linksOf(`${number}#${id}`) },

@@ -13,18 +13,19 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
   const pageOf = (number: number) => `${github.url}/acme/shop/pull/${number}`
   const stateOf = (pr: HostedPullRequest) => (pr.state === 'open' ? 'open' : 'closed')
   const repo = { full_name: 'acme/shop' }
+  const headRepoOf = ({ fork }: HostedPullRequest) => (fork ? { full_name: fork } : repo)
 
   const listJson = (pr: HostedPullRequest) => ({
     ...{ number: pr.number, node_id: `PR_${pr.number}`, title: pr.title, body: pr.body || null, draft: pr.draft },
     ...{ state: stateOf(pr), html_url: pageOf(pr.number), user: { login: 'ada' } },
-    ...{ head: { ref: pr.head }, base: { ref: pr.base, repo } },
+    ...{ head: { ref: pr.head, repo: headRepoOf(pr) }, base: { ref: pr.base, repo } },
   })
   function pullJson(pr: HostedPullRequest) {
     const count = (pattern: RegExp) => hosted.diffOf(pr).match(pattern)?.length ?? 0
     const mergeable = hosted.canMerge(pr)
     return {
       ...listJson(pr),
-      head: { ref: pr.head, sha: hosted.commitOf(pr), repo },
+      head: { ref: pr.head, sha: hosted.commitOf(pr), repo: headRepoOf(pr) },
       ...{ additions: count(/^\+(?!\+\+)/gm), deletions: count(/^-(?!--)/gm), changed_files: count(/^diff /gm) },
       ...{ mergeable, mergeable_state: mergeable ? 'clean' : 'dirty', merged: pr.state === 'merged' },
       ...pr.answer,

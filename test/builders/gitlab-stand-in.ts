@@ -15,8 +15,8 @@ export async function startGitLab() {
     tolerate: [
       /^GET \/api\/v4\/(user|projects\/[^/]+): no such operation/,
       /\/(notes|discussions): no such operation/,
-      // The contract gives a text for this flag and one object for this list.
-      /answer\/draft must be string|answer\/changes must be object/,
+      // The contract gives a text for these flags and numbers, and one object for this list.
+      /answer\/(draft|(source|target)_project_id) must be string|answer\/changes must be object/,
       /\/commits: status 201 is not listed|\/(approval_state|files\/.*): status 404 is not listed/,
     ],
     documentedPart: (body) => (Array.isArray(body) && !body[0]?.username ? body[0] : body),
@@ -34,6 +34,7 @@ export async function startGitLab() {
   }
   const listJson = (mr: HostedPullRequest) => ({
     ...{ iid: mr.number, title: mr.title, description: mr.body, state: stateOf(mr), draft: isDraft(mr), author: ADA },
+    ...{ source_project_id: mr.fork ? 2 : 1, target_project_id: 1 },
     ...{ source_branch: mr.head, target_branch: mr.base, web_url: `${url}/acme/shop/-/merge_requests/${mr.number}` },
   })
   const mrJson = (mr: HostedPullRequest) => ({

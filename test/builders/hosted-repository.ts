@@ -16,6 +16,8 @@ export interface HostedPullRequest {
   state: 'open' | 'merged' | 'closed'
   draft: boolean
   isApproved: boolean
+  /** The repository of its branch, such as "mallory/shop", when that is a fork. */
+  fork?: string
   /** The head at the time of the merge. */
   mergedCommit?: string
   /** Replaces members of the host's answer. */

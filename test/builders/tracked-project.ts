@@ -102,6 +102,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     openTemplateHost,
     openTracker: (params: TrackerParams) => providers.withTracker(params, async (tracker) => tracker),
     openSourceControl: (params: TrackerParams) => providers.withSourceControl(params, async (opened) => opened),
+    openPullRequests: () => providers.withSourceControl({ repository_window_id: id }, async (_, opened) => opened),
     events,
     countMergedPr: (tabId: string) => countMergedPr(connection, tabId),
     broadcastIvraEvent,

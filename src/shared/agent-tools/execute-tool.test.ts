@@ -172,7 +172,7 @@ it('writes a tracking issue and opens its pull request for the same project', as
   expect(content).toEqual(json(created))
   expect(calls).toEqual([
     ['editIssue', { ...place, issue_number: 7, body: 'Why' }],
-    ['createPr', { ...place, ...pullRequest, body: 'What' }],
+    ['createPr', { ...place, ...pullRequest, issue_number: 7, body: 'What' }],
     associatePr(9, 'u'),
     status('Open'),
   ])

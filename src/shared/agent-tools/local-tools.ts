@@ -69,7 +69,7 @@ export const openTrackingPullRequest: LocalTool = async (args, context) => {
   const { issue_number, issue_body, pr_title: title, head, base, pr_body, status_message } = args
   const place = Object.fromEntries(Object.entries(args).filter(([key]) => PLACE.has(key)))
   await context.callBridge('editIssue', { ...place, issue_number, body: issue_body })
-  const created = await context.callBridge('createPr', { ...place, title, head, base, body: pr_body })
+  const created = await context.callBridge('createPr', { ...place, issue_number, title, head, base, body: pr_body })
 
   const { number, url = '' } = created as { number?: unknown; url?: string }
   if (context.tabId && typeof number === 'number') {

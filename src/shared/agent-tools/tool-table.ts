@@ -60,6 +60,7 @@ const cwd = text('Your working directory.')
 const status = text('Name of the status as the board shows it, such as "In Progress".')
 const issueTitle = filledText('Title of the issue.')
 const issueBody = text('Text of the issue, in Markdown.')
+const prBody = text('Description of the pull request, in Markdown, with the line that names the issue (PR_ISSUE_LINE).')
 const comment = filledText('The comment, in Markdown.')
 const issuetype = text('Such as "Task", "Bug", "Story" or "Epic". Trackers without types ignore it.')
 const parent_id = text('Makes it a sub-issue: the `id` that get_issue gives for the parent, not its number.')
@@ -156,7 +157,7 @@ const rows: ToolRow[] = [
     name: 'find_pr_for_issue',
     hints: reads,
     description:
-      'Finds the pull request that closes an issue: its number, branch and URL, or null when there is none. When no open one does, it may be a merged one: get_pr_details tells its `state`.',
+      'Finds the pull request for an issue: its number, branch and URL, or null when there is none. When none is open, it is the last merged one, with `merged`.',
     required: { issue_number },
   },
   {
@@ -277,12 +278,12 @@ const rows: ToolRow[] = [
     name: 'submit_work',
     hints: writes,
     description:
-      'Hands in finished work: pushes your branch, opens the pull request against the right base, posts the hand-off comment, moves the issue and ends your session. Commit everything before, and make it your last call. When there is a pull request already, push and use set_issue_status instead.',
+      'Hands in finished work: pushes your branch, opens the pull request against the right base, posts the hand-off comment, moves the issue and ends your session. Commit everything before, and make it your last call. When it fails, it can be repeated. To revise a pull request, push to its branch and use set_issue_status instead.',
     required: {
       issue_number,
       pr_title: filledText('Title of the pull request. It begins with the key of the issue, such as "ISSUE-12 - ".'),
       pr_head: text('The branch with your commits.'),
-      pr_body: text('Description of the pull request, in Markdown, with the line that closes the issue.'),
+      pr_body: prBody,
       handoff_body: text(
         'The comment for the issue, in Markdown. "{{pr_number}}" stands for the number of the new pull request.',
       ),
@@ -299,9 +300,10 @@ const rows: ToolRow[] = [
       title: filledText('Title of the pull request.'),
       head: text('The branch with the changes.'),
       base: text('The branch that they go into.'),
-      body: text('Description, in Markdown. The line "Closes #12" connects it with issue 12.'),
+      body: text('Description, in Markdown.'),
     },
     optional: {
+      issue_number: number('Number of the issue that it is for, without its prefix. Ivra finds it by that later.'),
       draft: flag('Opens it as a draft. Default: false.'),
       status_message: statusMessage,
     },
@@ -647,7 +649,7 @@ const rows: ToolRow[] = [
       ),
       head: text('The branch with the changes.'),
       base: text('The branch that they go into.'),
-      pr_body: text('Description of the pull request, in Markdown, with the line that closes the issue.'),
+      pr_body: prBody,
     },
     optional: { status_message: statusMessage },
     run: openTrackingPullRequest,

@@ -1,5 +1,5 @@
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
-import { type Providers, type SourceControlProvider, sprintBoardOf } from '@main/integrations'
+import { type Providers, type SourceControlWork, sprintBoardOf } from '@main/integrations'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 
@@ -36,10 +36,8 @@ export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflo
     sprints: (caller: Caller) => sprintBoardOf(workflowOf(caller)),
 
     /** Its account may be another than the tracker's, so it renews an expired sign-in by itself. */
-    withSourceControl: <T>(
-      { tab_id, repository_window_id, cwd }: Caller,
-      work: (scm: SourceControlProvider) => Promise<T>,
-    ) => providers.withSourceControl({ tab_id, repository_window_id, cwd }, work),
+    withSourceControl: <T>({ tab_id, repository_window_id, cwd }: Caller, work: SourceControlWork<T>) =>
+      providers.withSourceControl({ tab_id, repository_window_id, cwd }, work),
 
     /** Moves the cards in the windows of the project. */
     announceMoves({ repository_window_id }: Caller, items: { issueNumber: number; newStatus: string }[]): void {

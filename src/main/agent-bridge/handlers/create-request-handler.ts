@@ -78,16 +78,14 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     const readTracker = async () => (await resolveTrackerDefaults(projectDirectory || directory)) ?? {}
 
     if (askSourceControl) {
-      if (method === 'findPrForIssue' && !params.project_key) {
-        const { project_key, team_key } = await readTracker()
-        params.project_key = project_key || team_key
-      }
       // Agents push nothing for a local pull request, so its branch may exist only in their sandbox.
       if (method === 'createPr' && params.tab_id) {
         const sync = { tabId: params.tab_id, worktreePath: directory, otherBranch: String(params.head) }
         await needs.sandboxes.syncFromSandbox(sync)
       }
-      return providers.withSourceControl(params, (sourceControl) => askSourceControl(sourceControl, params as never))
+      return providers.withSourceControl(params, (sourceControl, pullRequests) =>
+        askSourceControl(sourceControl, params as never, pullRequests),
+      )
     }
     if (askTracker) {
       if (!params.provider) {

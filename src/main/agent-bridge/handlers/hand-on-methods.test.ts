@@ -75,6 +75,31 @@ it.each([
   expect([await statusOfIssue(), hasEnded()]).toEqual(['In Progress', false])
 })
 
+it('refuses a branch without commits, and names the files that were not committed', async () => {
+  const { worker, hasEnded, statusOfIssue } = await setUp()
+  worker.git('checkout', '-b', 'empty', 'main')
+  expect(await worker.call('submit_work', { ...submission, pr_head: 'empty' })).toEqual({
+    error:
+      'The branch "empty" has no commits that "main" lacks, so there is nothing to hand in. Commit your work on that branch, then submit again.',
+  })
+  writeFiles(worker.worktreePath, { 'src/login.ts': 'login()', 'README.md': 'Log in first' })
+  const { error } = await worker.call('submit_work', { ...submission, pr_head: 'empty' })
+  expect(error).toContain('These files are not committed: README.md, src/login.ts. Commit your work on')
+  expect([await worker.call('list_prs'), await statusOfIssue(), hasEnded()]).toEqual([[], 'In Progress', false])
+})
+
+it('can be asked again to submit when its answer was lost', async () => {
+  const { worker, statusOfIssue } = await setUp()
+  await worker.call('submit_work', submission)
+  worker.git('checkout', 'task')
+  expect(await worker.call('submit_work', submission)).toEqual({ pr_number: 1, pr_url: '' })
+  expect([await worker.call('list_prs'), await worker.call('list_issue_comments', { issue_number: 1 })]).toEqual([
+    [expect.objectContaining({ number: 1 })],
+    [expect.objectContaining({ body: 'See PR 1' })],
+  ])
+  expect(await statusOfIssue()).toBe('AI Review')
+})
+
 it.each([
   { tool: 'set_issue_status', args: { ...move('In Review'), end_session: true }, labels: [] },
   { tool: 'set_issue_status', args: { ...move('To Do'), forward_to: 'work' }, labels: ['ivra'] },

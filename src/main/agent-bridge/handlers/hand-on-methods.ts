@@ -8,7 +8,7 @@ import {
   resolveEpicBaseBranch,
   submitWork,
 } from '@main/integrations'
-import { createLoginLookup, findEpicBranch, findTab, resolveWorkflowConfig } from '@main/projects'
+import { createLoginLookup, findEpicBranch, findTab, listUncommittedWork, resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { type CallingSession, createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
@@ -37,8 +37,19 @@ interface Submission extends Caller {
   status_message?: string
 }
 
+const MAX_LISTED_FILES = 20
+
 /** The agent sees the bare message, and the call is not repeated with a renewed login. */
 const refusal = (message: string) => ({ __mcpToolError: message })
+
+async function describeMissingWork(worktree: string, branch: string, base: string): Promise<string> {
+  const files = await listUncommittedWork(worktree)
+  const others = files.length > MAX_LISTED_FILES ? ` and ${files.length - MAX_LISTED_FILES} more` : ''
+  const uncommitted = `These files are not committed: ${files.slice(0, MAX_LISTED_FILES).join(', ')}${others}. `
+  return `The branch "${branch}" has no commits that "${base}" lacks, so there is nothing to hand in. ${
+    files.length > 0 ? uncommitted : ''
+  }Commit your work on that branch, then submit again.`
+}
 
 /** The methods by which an agent passes its issue on. They can end its session or give its tab another command. */
 export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Record<string, TrackerMethod> {
@@ -77,8 +88,8 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     const epic = issue.parent_number
     if (epic) {
       if (await findEpicOf(tracker, issue)) {
-        const tracking = await tab.withSourceControl(submission, (scm) =>
-          resolveEpicBaseBranch(tracker, scm, epic, base.branch),
+        const tracking = await tab.withSourceControl(submission, (_, pullRequests) =>
+          resolveEpicBaseBranch(pullRequests, epic, base.branch),
         )
         if (tracking.prNumber !== undefined) return tracking.branch
       }
@@ -90,6 +101,14 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     }
     // Epics that were not planned in Ivra have no branch, and their sub-issues start from the base like any other.
     return base.branch
+  }
+
+  /** True as well when the base is not known here. */
+  async function hasCommits(worktree: string, branch: string, base: string): Promise<boolean> {
+    const { isRemote } = await needs.resolveWorkBase(worktree)
+    const range = `refs/${isRemote ? 'remotes/origin' : 'heads'}/${base}..refs/heads/${branch}`
+    const { code, stdout } = await gitWithRetry(worktree, ['rev-list', '-1', range, '--'], { allow: [0, 128] })
+    return code !== 0 || stdout !== ''
   }
 
   /** Frees the pull request's branch for whoever checks it out next. */
@@ -151,6 +170,9 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
           allow: [0, 1],
         })
         if (found.code !== 0) throw new Error(`There is no branch "${prHead}"`)
+        if (!(await hasCommits(cwd, prHead, prBaseBranch))) {
+          return refusal(await describeMissingWork(cwd, prHead, prBaseBranch))
+        }
         if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead })
       } catch (error) {
         return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
@@ -160,7 +182,9 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
 
       const { pr_title: prTitle, pr_body: prBody, handoff_body: handoffBody } = submission
       const work = { issueNumber, prTitle, prHead, prBaseBranch, prBody, handoffBody, targetStatus: status }
-      const { prNumber, prUrl } = await tab.withSourceControl(submission, (scm) => submitWork(tracker, scm, work))
+      const { prNumber, prUrl } = await tab.withSourceControl(submission, (_, pullRequests) =>
+        submitWork(tracker, pullRequests, work),
+      )
 
       const projectId = submission.repository_window_id
       const callingTabId = session?.isCurrent() && tabId

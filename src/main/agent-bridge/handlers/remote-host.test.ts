@@ -82,6 +82,7 @@ it('reports an open blocker and hands in a sub-issue although blocker and epic a
     blockers: [{ number: blocker.number, state: 'OPEN' }],
   })
   worker.git('checkout', '-b', 'task')
+  worker.git('commit', '--allow-empty', '-m', 'Work')
   const work = { pr_title: 'Login', pr_head: 'task', pr_body: '', handoff_body: 'Ready', status: 'AI Review' }
   expect(await worker.call('submit_work', { issue_number: number, ...work })).toMatchObject({ pr_number: 1 })
 })

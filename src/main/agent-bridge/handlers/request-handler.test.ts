@@ -144,10 +144,13 @@ it.each([
 })
 
 it("finds the tracker in the project's workflow, and the source control at its remote", async () => {
+  const listPrs = async () => [
+    { number: 3, head: 'jane/proj-12', body: '', url: 'https://github.com/acme/shop/pull/3' },
+  ]
   const project = await createTrackedProject({
     remote: {
       trackers: { jira: () => ({ createIssue: async () => ({ number: 12 }) }) },
-      sourceControl: { github: () => ({ findPrForIssue: async (...asked: unknown[]) => asked }) },
+      sourceControl: { github: () => ({ providerName: 'github', listPrs }) },
     } as never,
   })
   const { id, repository, connection, credentials } = project
@@ -167,7 +170,7 @@ it("finds the tracker in the project's workflow, and the source control at its r
     issue_key: 'PROJ-12',
     uri: `ivra://issue/${id}/jira/PROJ-12`,
   })
-  expect(await call('findPrForIssue', { issue_number: 12 })).toEqual([12, 'PROJ'])
+  expect(await call('findPrForIssue', { issue_number: 12 })).toMatchObject({ prNumber: 3 })
 })
 
 it('says which file is to blame when the tracker is not known', async () => {

@@ -1,8 +1,12 @@
-import type { PrFilter, SourceControlProvider } from '@main/integrations'
+import type { IssuePullRequests, PrFilter, SourceControlProvider } from '@main/integrations'
 import type { MergeMethod, PrReviewEvent } from '@shared/pull-requests'
 
 /** Each names the arguments it takes; they have been checked against the tool table. */
-type SourceControlMethod = (sourceControl: SourceControlProvider, params: never) => Promise<unknown>
+type SourceControlMethod = (
+  sourceControl: SourceControlProvider,
+  params: never,
+  pullRequests: IssuePullRequests,
+) => Promise<unknown>
 
 interface OnePr {
   pr_number: number
@@ -11,6 +15,13 @@ interface OnePr {
 interface PrText {
   title: string
   body: string
+}
+
+interface NewPr extends PrText {
+  head: string
+  base: string
+  draft?: boolean
+  issue_number?: number
 }
 
 interface LineComment extends OnePr {
@@ -22,20 +33,17 @@ interface LineComment extends OnePr {
 }
 
 export const sourceControlMethods: Record<string, SourceControlMethod> = {
-  findPrForIssue: (sourceControl, { issue_number, project_key }: { issue_number: number; project_key?: string }) =>
-    sourceControl.findPrForIssue(issue_number, project_key),
+  findPrForIssue: (_, { issue_number }: { issue_number: number }, pullRequests) => pullRequests.find(issue_number),
   getPrDetails: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDetails(pr_number),
   getPrDiff: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDiff(pr_number),
   listPrs: (sourceControl, { state = 'open', base, head }: PrFilter) => sourceControl.listPrs({ state, base, head }),
   listPrComments: (sourceControl, { pr_number }: OnePr) => sourceControl.listPrComments(pr_number),
   listAvailablePrReviewers: (sourceControl) => sourceControl.listReviewers(),
 
-  createPr: (
-    sourceControl,
-    { title, head, base, body, draft }: PrText & { head: string; base: string; draft?: boolean },
-  ) => sourceControl.createPr(title, head, base, body, draft),
-  editPr: (sourceControl, { pr_number, title, body }: OnePr & Partial<PrText>) =>
-    sourceControl.editPr(pr_number, { title, body }),
+  createPr: (_, { issue_number, title, head, base, body, draft }: NewPr, pullRequests) =>
+    pullRequests.create({ title, head, base, body, draft }, issue_number),
+  editPr: (_, { pr_number, title, body }: OnePr & Partial<PrText>, pullRequests) =>
+    pullRequests.edit(pr_number, { title, body }),
   markPrReady: (sourceControl, { pr_number }: OnePr) => sourceControl.markPrReady(pr_number),
   postPrReviewComment: (sourceControl, { pr_number, commit_sha, path, line, start_line, body }: LineComment) =>
     sourceControl.postPrReviewComment({

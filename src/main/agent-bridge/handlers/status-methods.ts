@@ -41,8 +41,8 @@ export function createStatusMethods(
       if (!status) return
       const epic = (await findEpicOf(tracker, await tracker.getIssue(issueNumber)))?.number
       if (!epic) return
-      const { completed } = await tab.withSourceControl(caller, (scm) =>
-        completeEpicIfReady(tracker, scm, epic, status),
+      const { completed } = await tab.withSourceControl(caller, (_, pullRequests) =>
+        completeEpicIfReady(tracker, pullRequests, epic, status),
       )
       if (completed) tab.announceMoves(caller, [{ issueNumber: epic, newStatus: status }])
     } catch (error) {

@@ -59,19 +59,13 @@ export async function runCreateFlow(
   })
   flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
 
-  const { prNumber, prUrl } = await runStep(flow, 'createPr', () =>
-    openPullRequest(flow, { title: keyedTitle, head: branch, base: base.branch }),
-  )
-  return { ...issue, issueUrl: checkpoint.issue?.issueUrl ?? '', branch, prNumber, prUrl }
-}
-
-/** Reuses the branch's open pull request. Like an agent's, it is local when the host has no account. */
-function openPullRequest(flow: Flow, { title, head, base }: { title: string; head: string; base: string }) {
-  const place = { tab_id: flow.tabId, cwd: flow.worktreePath }
-  return flow.providers.withSourceControl(place, async (sourceControl) => {
-    // The filter also matches longer branch names.
-    const open = (await sourceControl.listPrs({ state: 'open', head })).find((pr) => pr.head === head)
-    const { number, url } = open ?? (await sourceControl.createPr(title, head, base, BODY))
-    return { prNumber: number, prUrl: url ?? '' }
+  const pr = { title: keyedTitle, head: branch, base: base.branch, body: BODY }
+  const { prNumber, prUrl } = await runStep(flow, 'createPr', async () => {
+    // Like an agent's, the pull request is local when the host has no account.
+    const opened = await providers.withSourceControl({ tab_id: tabId, cwd: worktreePath }, (_, pullRequests) =>
+      pullRequests.createOrFind(pr, issue.issueNumber),
+    )
+    return { prNumber: opened.number, prUrl: opened.url }
   })
+  return { ...issue, issueUrl: checkpoint.issue?.issueUrl ?? '', branch, prNumber, prUrl }
 }

@@ -50,7 +50,7 @@ const BRANCH = 'task/ISSUE-1-fix-login-crash'
 const UP_TO_COMMIT = ['createIssue done', 'createBranch done', 'stage done', 'commit done']
 
 it('opens one local pull request for two requests at once, and updates it', async () => {
-  const { create, update, write, git, column, takeProgress, events, tab, openSourceControl } = await setUp()
+  const { create, update, write, git, column, takeProgress, events, tab, openPullRequests } = await setUp()
   const created = { issueKey: 'ISSUE-1', issueNumber: 1, issueUrl: '', branch: BRANCH, prNumber: 1, prUrl: '' }
   expect(await Promise.all([create(), create()])).toEqual([created, created])
   expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push skipped', 'createPr done'])
@@ -59,8 +59,7 @@ it('opens one local pull request for two requests at once, and updates it', asyn
     'In Progress',
   ])
   expect(column('SELECT count(*) FROM ivra_issue')).toEqual([1])
-  const sourceControl = await openSourceControl({ tab_id: tab.id })
-  expect(await sourceControl.findPrForIssue(1)).toMatchObject({ prNumber: 1 })
+  expect(await (await openPullRequests()).find(1)).toMatchObject({ prNumber: 1 })
 
   await update()
   expect(takeProgress()).toEqual(['stage done', 'commit skipped', 'push skipped'])

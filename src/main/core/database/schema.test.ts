@@ -88,6 +88,10 @@ const expected = {
     labels TEXT NOT NULL DEFAULT '[]'; UNIQUE (repository_window_id, number);
     INDEX idx_local_issues_repo_status (repository_window_id, status_id);
     INDEX idx_local_issues_repo_parent (repository_window_id, parent_id)`,
+  issue_pull_request: `
+    repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; host TEXT NOT NULL;
+    pr_number INTEGER NOT NULL; head_branch TEXT NOT NULL; tracker TEXT NOT NULL; issue_number INTEGER NOT NULL;
+    PRIMARY KEY (repository_window_id, host, pr_number)`,
   local_pull_requests: `
     id TEXT PRIMARY KEY; number INTEGER NOT NULL;
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; issue_number INTEGER;

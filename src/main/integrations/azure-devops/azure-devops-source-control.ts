@@ -2,7 +2,7 @@ import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrDetails, PrListItem, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { refuseNewCommits } from '../contracts/new-commits'
-import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
+import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
@@ -34,12 +34,6 @@ export class AzureDevOpsSCM implements SourceControlProvider {
   async getCredentialUsername() {
     const { customDisplayName, providerDisplayName } = await this.#api.readIdentity()
     return customDisplayName || providerDisplayName
-  }
-
-  async findPrForIssue(issueNumber: number, projectKey?: string) {
-    const open = this.#withWholeBodies(this.#list({ state: 'open' }))
-    const pr = await findPrRefOfIssue(open, issueNumber, projectKey)
-    return pr && { ...pr, url: '' }
   }
 
   async listPrs(filter: PrFilter = {}) {
@@ -209,7 +203,7 @@ export class AzureDevOpsSCM implements SourceControlProvider {
 function toListItem(pr: PullRequest): PrListItem {
   const { pullRequestId: number, title, description, sourceRefName, targetRefName, status: state, url } = pr
   const [head, base] = [branchOf(sourceRefName), branchOf(targetRefName)]
-  return { number, title, body: description ?? '', head, base, state, url }
+  return { number, title, body: description ?? '', head, base, state, url, ...(pr.forkSource && { isFork: true }) }
 }
 
 interface PullRequest {
@@ -221,6 +215,8 @@ interface PullRequest {
   targetRefName: string
   url: string
   isDraft?: boolean
+  /** Only for a branch of a fork. */
+  forkSource?: object | null
   createdBy?: { displayName: string }
   lastMergeSourceCommit?: { commitId: string }
 }

@@ -2,7 +2,7 @@ import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, MergeResult, PrDetails, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { refuseNewCommits } from '../contracts/new-commits'
-import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
+import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import { ApiClient, type Transport } from '../http/api-client'
 import { pathSegment } from '../http/path-segment'
@@ -33,12 +33,6 @@ export class BitbucketCloudSCM implements SourceControlProvider {
   async getCredentialUsername() {
     const user = await this.#json<Account>('/user')
     return user.username ?? nameOf(user)
-  }
-
-  async findPrForIssue(issueNumber: number, projectKey?: string) {
-    const { values } = await this.#readPages<PullRequest>(`${this.#pullRequests}?state=OPEN&pagelen=50`)
-    const pr = await findPrRefOfIssue(values.map(toListItem), issueNumber, projectKey)
-    return pr && { ...pr, url: '' }
   }
 
   async listPrs(filter: PrFilter = {}) {

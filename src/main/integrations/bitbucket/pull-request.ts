@@ -10,6 +10,8 @@ export interface Account {
 interface Endpoint {
   branch: { name: string }
   commit?: { hash: string } | null
+  /** Null when the fork was deleted. */
+  repository?: { full_name: string } | null
 }
 
 export interface PullRequest {
@@ -42,7 +44,11 @@ const STATES_OF_FILTER: Record<string, string[]> = { closed: CLOSED_STATES, all:
 
 export function toListItem({ id, title, description, source, destination, state, links }: PullRequest): PrListItem {
   const [head, base] = [source.branch.name, destination.branch.name]
-  return { number: id, title, body: description ?? '', head, base, state: stateOf(state), url: links.html.href }
+  const isFork = source.repository?.full_name !== destination.repository?.full_name
+  return {
+    ...{ number: id, title, body: description ?? '', state: stateOf(state), url: links.html.href },
+    ...{ head, base, ...(isFork && { isFork }) },
+  }
 }
 
 export function stateOf(state: string): string {

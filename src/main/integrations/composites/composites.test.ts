@@ -3,6 +3,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { createRepository, type TestRepository } from '../../../../test/builders/repository'
 import type { IssueTrackerProvider, StatusChange } from '../contracts/issue-tracker'
+import { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import { LocalSourceControl } from '../local/local-source-control'
 import { LocalTracker } from '../local/local-tracker'
 import { seedLocalStatuses } from '../local/seed-statuses'
@@ -20,6 +21,7 @@ let refusal: string
 let plannedIssues: string[]
 let hasSprint: boolean
 let sourceControl: LocalSourceControl
+let pullRequests: IssuePullRequests
 
 beforeEach(async () => {
   connection = await openTestDatabase()
@@ -54,6 +56,10 @@ beforeEach(async () => {
   plannedIssues = []
   hasSprint = true
   sourceControl = new LocalSourceControl(connection, 'p', repository.path)
+  pullRequests = new IssuePullRequests({
+    ...{ connection, projectId: 'p', host: sourceControl },
+    readIssueSource: async () => ({ tracker: 'local', prefix: 'ISSUE', isInRepository: true }),
+  })
 })
 
 const commentsOf = async (number: number) => (await tracker.listIssueComments(number)).map(({ body }) => body)
@@ -103,12 +109,12 @@ it('links the sub-issues of an epic, and starts it when a dispatch label is give
 
 it('hands an epic to the user once its last sub-issue is closed', async () => {
   await createEpic()
-  const complete = () => completeEpicIfReady(tracker, sourceControl, 1, 'In Review')
+  const complete = () => completeEpicIfReady(tracker, pullRequests, 1, 'In Review')
   repository.git('branch', 'epic/ISSUE-1-login')
-  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1, 'trunk')).toEqual({ branch: 'trunk' })
+  expect(await resolveEpicBaseBranch(pullRequests, 1, 'trunk')).toEqual({ branch: 'trunk' })
   await sourceControl.createPr('Other', 'epic/ISSUE-10-other', 'main', '')
   await sourceControl.createPr('Login', 'epic/ISSUE-1-login', 'main', '', true)
-  expect(await resolveEpicBaseBranch(tracker, sourceControl, 1, 'trunk')).toEqual({
+  expect(await resolveEpicBaseBranch(pullRequests, 1, 'trunk')).toEqual({
     branch: 'epic/ISSUE-1-login',
     prNumber: 2,
   })
@@ -124,7 +130,7 @@ it('hands an epic to the user once its last sub-issue is closed', async () => {
   expect(await commentsOf(1)).toEqual([`## All Sub-Issues Complete\n\n${report}`])
 
   expect(await complete()).toEqual({ completed: false })
-  expect(await completeEpicIfReady(tracker, sourceControl, 2, 'In Review')).toEqual({ completed: false })
+  expect(await completeEpicIfReady(tracker, pullRequests, 2, 'In Review')).toEqual({ completed: false })
 })
 
 it('hands in work, and names the pull request when the rest fails', async () => {
@@ -134,13 +140,19 @@ it('hands in work, and names the pull request when the rest fails', async () => 
     ...{ prTitle: 'Login', prHead: 'login', prBaseBranch: 'main', prBody: 'Closes #1' },
     ...{ handoffBody: 'See #{{pr_number}}, I mean {{pr_number}}', targetStatus: 'In Review' },
   }
-  expect(await submitWork(tracker, sourceControl, work)).toEqual({ prNumber: 1, prUrl: '' })
+  expect(await submitWork(tracker, pullRequests, work)).toEqual({ prNumber: 1, prUrl: '' })
   expect(await commentsOf(1)).toEqual(['See #1, I mean 1'])
   expect(await tracker.getIssue(1)).toMatchObject({ status: 'In Review' })
 
   refusal = 'status_not_configured'
-  const refused = submitWork(tracker, sourceControl, { ...work, targetStatus: 'Done' })
-  await expect(refused).rejects.toThrow(/Pull request #2 was opened.*status_not_configured/)
+  const next = { ...work, prHead: 'logout', targetStatus: 'Done' }
+  await expect(submitWork(tracker, pullRequests, next)).rejects.toThrow(
+    /Pull request #2 was opened.*status_not_configured/,
+  )
+  // Repeated, it takes only the remaining steps.
+  refusal = ''
+  expect(await submitWork(tracker, pullRequests, next)).toEqual({ prNumber: 2, prUrl: '' })
+  expect(await commentsOf(1)).toEqual(['See #1, I mean 1', 'See #2, I mean 2'])
 })
 
 it('fails when a status change is refused, unless closing the issue has moved it already', async () => {

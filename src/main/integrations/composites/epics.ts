@@ -2,6 +2,7 @@ import { logger } from '@main/core/logging/logger'
 import type { ChildIssueState, Issue } from '@shared/issues'
 import { IssueNotFoundError, type IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
+import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import { moveIssue } from './move-issue'
 import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
 
@@ -66,34 +67,33 @@ export async function startEpic(
  * A missing `prNumber` means that there is no epic branch.
  */
 export async function resolveEpicBaseBranch(
-  tracker: IssueTrackerProvider,
-  sourceControl: SourceControlProvider,
+  pullRequests: IssuePullRequests,
   epic: number,
   baseBranch: string,
 ): Promise<{ branch: string; prNumber?: number }> {
-  const pr = await findTrackingPr(tracker, sourceControl, epic)
+  const pr = await findTrackingPr(pullRequests, epic)
   const outcome = pr ? 'resolved to epic branch' : `no tracking PR found — falling back to ${baseBranch}`
-  logger.info('composites', 'resolveEpicBaseBranch', outcome, { epic, prNumber: pr?.number, branch: pr?.head })
-  return pr ? { branch: pr.head, prNumber: pr.number } : { branch: baseBranch }
+  logger.info('composites', 'resolveEpicBaseBranch', outcome, { epic, prNumber: pr?.prNumber, branch: pr?.headRefName })
+  return pr ? { branch: pr.headRefName, prNumber: pr.prNumber } : { branch: baseBranch }
 }
 
-async function findTrackingPr(tracker: IssueTrackerProvider, sourceControl: SourceControlProvider, epic: number) {
-  const { key } = await tracker.getIssue(epic)
-  return (await sourceControl.listPrs({ state: 'open', head: `epic/${key}-*` })).at(0)
+async function findTrackingPr(pullRequests: IssuePullRequests, epic: number) {
+  const pr = await pullRequests.find(epic)
+  return pr && !pr.merged && pr.headRefName.startsWith('epic/') ? pr : undefined
 }
 
 /** Hands an epic to the user once all its sub-issues are closed. */
 export async function completeEpicIfReady(
   tracker: IssueTrackerProvider,
-  sourceControl: SourceControlProvider,
+  pullRequests: IssuePullRequests,
   epic: number,
   targetStatus: string,
 ): Promise<{ completed: boolean; prNumber?: number }> {
   const { complete, total } = checkEpicCompletion(await tracker.getChildIssueStates(epic))
   if (!complete || (await tracker.getIssue(epic)).status === targetStatus) return { completed: false }
 
-  const prNumber = (await findTrackingPr(tracker, sourceControl, epic))?.number
-  if (prNumber !== undefined) await markReady(sourceControl, prNumber)
+  const prNumber = (await findTrackingPr(pullRequests, epic))?.prNumber
+  if (prNumber !== undefined) await markReady(pullRequests.host, prNumber)
   const ready = prNumber === undefined ? '' : ` PR #${prNumber} is marked ready for review.`
   const report = `All ${total} sub-issues have been closed.${ready} Epic transitioned to ${targetStatus}.`
   await tracker.postIssueComment(epic, `## All Sub-Issues Complete\n\n${report}`)

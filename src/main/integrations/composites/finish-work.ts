@@ -1,6 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
-import type { SourceControlProvider } from '../contracts/source-control'
+import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import { moveIssue } from './move-issue'
 import { afterwards } from './partly-done-error'
 
@@ -15,25 +15,37 @@ interface FinishedWork {
   targetStatus: string
 }
 
-/** Opens the pull request for an issue, posts the hand-off comment and changes the issue's status. */
+/**
+ * Opens the pull request for an issue, posts the hand-off comment and changes the issue's status. After a failure it can
+ * be repeated, and takes the remaining steps.
+ */
 export async function submitWork(
   tracker: IssueTrackerProvider,
-  sourceControl: SourceControlProvider,
+  pullRequests: IssuePullRequests,
   work: FinishedWork,
 ): Promise<{ prNumber: number; prUrl: string }> {
   const { issueNumber, targetStatus } = work
   const log = (step: string) => logger.info('composites', 'submitWork', step, { issueNumber })
 
   log('creating PR')
-  const pr = await sourceControl.createPr(work.prTitle, work.prHead, work.prBaseBranch, work.prBody)
+  const { prTitle: title, prHead: head, prBaseBranch: base, prBody: body } = work
+  const pr = await pullRequests.createOrFind({ title, head, base, body }, issueNumber)
   await afterwards(`Pull request #${pr.number} was opened`, async () => {
-    log('posting handoff comment')
-    await tracker.postIssueComment(issueNumber, work.handoffBody.replaceAll('{{pr_number}}', `${pr.number}`))
+    const comment = work.handoffBody.replaceAll('{{pr_number}}', `${pr.number}`)
+    if (pr.isNew || !(await hasComment(tracker, issueNumber, comment))) {
+      log('posting handoff comment')
+      await tracker.postIssueComment(issueNumber, comment)
+    }
     log('setting issue status')
     await moveIssue(tracker, issueNumber, targetStatus)
   })
   log('submit complete')
   return { prNumber: pr.number, prUrl: pr.url }
+}
+
+async function hasComment(tracker: IssueTrackerProvider, issueNumber: number, text: string): Promise<boolean> {
+  const comments = await tracker.listIssueComments(issueNumber)
+  return comments.some(({ body }) => body.trim() === text.trim())
 }
 
 /** Ends the review of an epic's sub-issue. The comment is posted first, then the issue is closed and moved. */

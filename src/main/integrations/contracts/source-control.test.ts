@@ -81,14 +81,11 @@ describe.each(['local', ...HOSTS] as const)('the source control of %s', { timeou
     await expect(scm.getPrDetails(99)).rejects.toThrow(/not found/i)
   })
 
-  it("finds an issue's pull request, and lists by state, base and head", async () => {
+  it('lists pull requests by state, base and head', async () => {
     const { scm } = await start(kind)
     await scm.createPr('Epic', 'epic/SHOP-7-basket', 'main', 'Closes #7')
     await scm.createPr('Part', 'clash', 'epic/SHOP-7-basket', `${'Long text. '.repeat(50)}fixes   #12`)
     await scm.createPr('Other', 'feature', 'main', 'Closes #123')
-    expect(await scm.findPrForIssue(12)).toMatchObject({ prNumber: 2, headRefName: 'clash' })
-    expect(await scm.findPrForIssue(1)).toBeNull()
-
     await scm.mergePr(3)
     const list = async (filter: Parameters<typeof scm.listPrs>[0]) =>
       (await scm.listPrs(filter)).map(({ title }) => title).sort()
@@ -196,16 +193,20 @@ describe.each(HOSTS)('the host %s', { timeout: 60_000 }, (kind) => {
     expect(git('show-ref')).toBe(before)
   })
 
-  it('reads every page of pull requests and comments, and prefers a branch that names the issue', async () => {
+  it('reads every page of pull requests and comments, and marks those of forks', async () => {
     const { hosted, open } = await remoteHosts[kind]()
     addPullRequest(hosted, { head: 'shop-12-fix' })
+    hosted.open({ head: 'shop-12-fix', fork: 'mallory/shop' })
     for (let count = 0; count < 120; count++) {
-      hosted.open({ head: `other-${count}`, body: count === 119 ? 'Closes #12' : '' })
+      hosted.open({ head: `other-${count}` })
       hosted.addComment(1, `${count}`, count % 60 === 59 ? { path: 'new.txt', line: 1 } : undefined)
     }
-    expect(await open().findPrForIssue(12, 'SHOP')).toMatchObject({ prNumber: 1, headRefName: 'shop-12-fix' })
-    expect(await open().findPrForIssue(12)).toMatchObject({ prNumber: 121 })
-    expect(await open().listPrs({ state: 'open', head: 'shop-12-*' })).toMatchObject([{ number: 1 }])
+    const found = await open().listPrs({ state: 'open', head: 'shop-12-*' })
+    expect(found.map(({ number, isFork }) => [number, isFork])).toEqual([
+      [2, true],
+      [1, undefined],
+    ])
+    expect(await open().listPrs({ state: 'open', head: '*' })).toHaveLength(122)
     expect((await open().listPrComments(1)).reviewComments.at(-1)?.body).toBe('119')
   })
 
@@ -214,7 +215,6 @@ describe.each(HOSTS)('the host %s', { timeout: 60_000 }, (kind) => {
     const scm: SourceControlProvider = host.open({}, failure)
     const calls: Record<string, () => Promise<unknown>> = {
       getCredentialUsername: () => scm.getCredentialUsername(),
-      findPrForIssue: () => scm.findPrForIssue(1),
       getPrDetails: () => scm.getPrDetails(1),
       getPrDiff: () => scm.getPrDiff(1),
       listPrs: () => scm.listPrs(),

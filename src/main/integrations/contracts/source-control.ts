@@ -6,7 +6,6 @@ import type {
   PrDetails,
   PrListItem,
   PrReviewEvent,
-  PullRequestRef,
   ReviewComment,
 } from '@shared/pull-requests'
 
@@ -46,8 +45,6 @@ export interface NewCommit {
 export interface SourceControlProvider {
   readonly providerName: 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
   getCredentialUsername(): Promise<string>
-  /** The pull request that works on an issue; `findPrOfIssue` tells which one that is. */
-  findPrForIssue(issueNumber: number, projectKey?: string): Promise<PullRequestRef | null>
   getPrDetails(prNumber: number): Promise<PrDetails>
   postPrReviewComment(comment: NewReviewComment): Promise<PostedComment>
   listPrComments(prNumber: number): Promise<{ comments: IssueComment[]; reviewComments: ReviewComment[] }>

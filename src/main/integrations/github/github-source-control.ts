@@ -4,11 +4,11 @@ import type { MergeMethod, MergeResult, PrDetails, PrListItem, PrReviewEvent } f
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { afterwards } from '../composites/partly-done-error'
 import { refuseNewCommits } from '../contracts/new-commits'
-import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
+import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
-import { entriesOfPages, PAGE_SIZE } from '../http/numbered-pages'
+import { PAGE_SIZE } from '../http/numbered-pages'
 import { commitFiles, deleteBranch } from './git-data'
 import { GitHubApiClient } from './github-api-client'
 import { type GitHubComment, toIssueComment } from './github-comment'
@@ -42,13 +42,6 @@ export class GitHubSCM implements SourceControlProvider {
   async getCredentialUsername() {
     this.#login ??= (await this.#api.restRequest<User>('/user')).login
     return this.#login
-  }
-
-  findPrForIssue(issueNumber: number, projectKey?: string) {
-    const open = entriesOfPages(async (page) =>
-      (await this.#api.restPage<PullRequest>(this.#pulls, { state: 'open' }, page)).map(toListItem),
-    )
-    return findPrRefOfIssue(open, issueNumber, projectKey)
   }
 
   /** Considers the 100 newest pull requests only, except for the open ones of a branch. */
@@ -209,8 +202,7 @@ export class GitHubSCM implements SourceControlProvider {
 
   async #deleteHead(prNumber: number): Promise<void> {
     const { head, base } = await this.#read(prNumber)
-    // The branch of a fork may have the name of one of ours.
-    if (!head.repo || head.repo.full_name !== base.repo?.full_name) return
+    if (isFromFork(head, base)) return
     await this.deleteBranch(head.ref).catch((error) => {
       // Repositories can be set to delete merged branches by themselves.
       const isGone = hasStatus(error, 404) || (hasStatus(error, 422) && /Reference does not exist/.test(error.message))
@@ -220,7 +212,13 @@ export class GitHubSCM implements SourceControlProvider {
 }
 
 function toListItem({ number, title, body, head, base, state, html_url }: PullRequest): PrListItem {
-  return { number, title, body: body ?? '', head: head.ref, base: base.ref, state, url: html_url }
+  const listed = { number, title, body: body ?? '', head: head.ref, base: base.ref, state, url: html_url }
+  return isFromFork(head, base) ? { ...listed, isFork: true } : listed
+}
+
+/** The branch of a fork may have the name of one of ours. */
+function isFromFork(head: Branch, base: Branch): boolean {
+  return !head.repo || head.repo.full_name !== base.repo?.full_name
 }
 
 interface User {

@@ -4,7 +4,7 @@ import type { TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { refuseNewCommits } from '../contracts/new-commits'
-import { filterByHead, findPrRefOfIssue } from '../contracts/pull-request-rules'
+import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
@@ -42,11 +42,6 @@ export class GitLabSCM implements SourceControlProvider {
 
   async getCredentialUsername() {
     return (await this.#readUser()).username
-  }
-
-  findPrForIssue(issueNumber: number, projectKey?: string) {
-    const open = entriesOfPages((page) => this.#listPage({ state: 'opened', per_page: PAGE_SIZE, page }))
-    return findPrRefOfIssue(open, issueNumber, projectKey)
   }
 
   /** Considers the 100 newest merge requests only, except for the open ones of a branch. */

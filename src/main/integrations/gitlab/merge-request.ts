@@ -5,6 +5,9 @@ export interface MergeRequest {
   title: string
   description: string | null
   state: string
+  /** Null when the fork was deleted. */
+  source_project_id?: number | null
+  target_project_id?: number
   source_branch: string
   target_branch: string
   web_url: string
@@ -74,7 +77,11 @@ const MERGE_STATUSES = {
 
 export function toListItem(mr: MergeRequest): PrListItem {
   const { iid, title, description, source_branch, target_branch, state, web_url } = mr
-  return { number: iid, title, body: description ?? '', head: source_branch, base: target_branch, state, url: web_url }
+  return {
+    ...{ number: iid, title, body: description ?? '', state, url: web_url },
+    ...{ head: source_branch, base: target_branch },
+    ...(mr.source_project_id !== mr.target_project_id && { isFork: true }),
+  }
 }
 
 /** Describes a merge request in GitHub's vocabulary, which windows and agents use for every host. */

@@ -193,12 +193,12 @@ it('shows what a pull request changes', async () => {
   expect(added(await scm.getPrDiff(2))).toHaveLength(4)
 })
 
-it('finds pull requests by issue, state and branches', async () => {
+it('finds pull requests by state and branches', async () => {
   const { project, scm, connection } = await createTab({ 'a.txt': 'feature' })
   project.git('branch', 'epic/ISSUE-7-a')
-  await scm.createPr('First', 'epic/ISSUE-7-a', 'main', 'Fixes #12 and closes #13', true)
-  await scm.createPr('Second', 'epic/ISSUE-70-b', 'main', 'closes #12')
-  await scm.createPr('Third', 'feature', 'epic/ISSUE-7-a', 'see #12')
+  await scm.createPr('First', 'epic/ISSUE-7-a', 'main', '', true)
+  await scm.createPr('Second', 'epic/ISSUE-70-b', 'main', '')
+  await scm.createPr('Third', 'feature', 'epic/ISSUE-7-a', '')
   connection.run("UPDATE local_pull_requests SET status = 'merged' WHERE number = 1")
 
   const numbers = async (filter: Parameters<typeof scm.listPrs>[0]) =>
@@ -207,17 +207,6 @@ it('finds pull requests by issue, state and branches', async () => {
   expect(await numbers({ head: 'epic/ISSUE-7', state: 'open' })).toEqual([2])
   expect(await numbers({ base: 'epic/ISSUE-7-a' })).toEqual([3])
   expect(await scm.listPrs({ state: 'closed' })).toMatchObject([{ number: 1, state: 'closed' }])
-
-  expect(await scm.findPrForIssue(12)).toEqual({ prNumber: 2, headRefName: 'epic/ISSUE-70-b', url: '' })
-  connection.run("UPDATE local_pull_requests SET status = 'closed' WHERE number = 2")
-  expect(await scm.findPrForIssue(12)).toMatchObject({ prNumber: 1 })
-  expect(await scm.findPrForIssue(13)).toBeNull()
-  await scm.editPr(3, { body: 'Closes #13' })
-  await scm.editPr(3, { title: 'Third try' })
-  expect(await scm.findPrForIssue(13)).toMatchObject({ prNumber: 3 })
-
-  await scm.createPr('Of the user', 'task/SHOP-14-basket', 'main', '')
-  expect(await scm.findPrForIssue(14, 'SHOP')).toMatchObject({ prNumber: 4 })
 })
 
 it('keeps reviews and comments on lines apart', async () => {

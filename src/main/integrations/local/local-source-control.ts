@@ -10,11 +10,10 @@ import type {
   PrDetails,
   PrListItem,
   PrReviewEvent,
-  PullRequestRef,
   ReviewComment,
 } from '@shared/pull-requests'
 import { refuseNewCommits } from '../contracts/new-commits'
-import { closedIssueOf, matchesBranchPattern } from '../contracts/pull-request-rules'
+import { matchesBranchPattern } from '../contracts/pull-request-rules'
 import type { NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import { listChangedFiles, readDiff, readFileDiff } from './branch-diff'
 import { hasConflicts, hasStagedChanges, mergeBranches } from './merge-branches'
@@ -44,26 +43,14 @@ export class LocalSourceControl implements SourceControlProvider {
     const id = uuidv7()
     const { number } = this.#connection.queryOne(
       `INSERT INTO local_pull_requests
-         (id, number, repository_window_id, issue_number, title, body, head_branch, base_branch, draft, head_oid)
-       SELECT ?, coalesce(max(number), 0) + 1, ?, ?, ?, ?, ?, ?, ?, ?
+         (id, number, repository_window_id, title, body, head_branch, base_branch, draft, head_oid)
+       SELECT ?, coalesce(max(number), 0) + 1, ?, ?, ?, ?, ?, ?, ?
        FROM local_pull_requests WHERE repository_window_id = ?
        RETURNING number`,
-      ...[id, this.#projectId, closedIssueOf(body), title, body, head, base, Number(draft), headCommit],
+      ...[id, this.#projectId, title, body, head, base, Number(draft), headCommit],
       this.#projectId,
     ) as { number: number }
     return { number, node_id: id, url: '' }
-  }
-
-  async findPrForIssue(issueNumber: number, projectKey = 'ISSUE'): Promise<PullRequestRef | null> {
-    const pr = this.#connection.queryOne<PullRequestRef>(
-      `SELECT number AS prNumber, head_branch AS headRefName, '' AS url FROM local_pull_requests
-       WHERE repository_window_id = ? AND status <> 'closed'
-         AND (issue_number = ? OR (issue_number IS NULL AND head_branch || '-' LIKE ?))
-       ORDER BY status = 'merged', number`,
-      // A pull request that the user has opened names its issue only in its branch, until it gets a description.
-      ...[this.#projectId, issueNumber, `task/${projectKey}-${issueNumber}-%`],
-    )
-    return pr ?? null
   }
 
   async getPrDetails(prNumber: number): Promise<PrDetails> {
@@ -154,12 +141,7 @@ export class LocalSourceControl implements SourceControlProvider {
   }
 
   async editPr(prNumber: number, { title, body }: { title?: string; body?: string }) {
-    const closedIssue = closedIssueOf(body ?? '')
-    this.#change(
-      prNumber,
-      'title = coalesce(?, title), body = coalesce(?, body), issue_number = coalesce(?, issue_number)',
-      ...[title ?? null, body ?? null, closedIssue],
-    )
+    this.#change(prNumber, 'title = coalesce(?, title), body = coalesce(?, body)', title ?? null, body ?? null)
   }
 
   async submitPrReview(prNumber: number, event: PrReviewEvent, body: string) {

@@ -1,10 +1,13 @@
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import type { TrackerParams } from '@shared/issues'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { GitLogin } from '../git/git-login'
+import type { IssueNaming } from '../issue-pull-requests/issue-naming'
+import { IssuePullRequests, type IssueSource } from '../issue-pull-requests/issue-pull-requests'
 import { LocalSourceControl } from '../local/local-source-control'
 import { LocalTracker } from '../local/local-tracker'
 import type { SourceControlHost } from '../remotes/parse-remote'
@@ -41,6 +44,8 @@ interface Opened<Provider> {
   provider: Provider
   account?: Account
 }
+
+export type SourceControlWork<T> = (host: SourceControlProvider, pullRequests: IssuePullRequests) => Promise<T>
 
 export type Providers = ReturnType<typeof bootstrapProviders>
 
@@ -114,6 +119,33 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     return (await accounts.lookUp(selected.provider, scope)) ? selected.provider : 'local'
   }
 
+  /** Compares where the issues of a project live with where its pull requests are. */
+  async function readIssueNaming(
+    place: Place,
+    host: SourceControlProvider['providerName'],
+  ): Promise<IssueNaming & { tracker: string }> {
+    const { projectDirectory } = place
+    const named = projectDirectory ? await lookups.readTracker(projectDirectory) : undefined
+    const { provider = 'github', ...tracker } = named ?? {}
+    const prefix = { jira: tracker.project_key, linear: tracker.team_key }[provider as string]
+    if (prefix) return { tracker: `${provider} ${prefix}`, prefix, isInRepository: false }
+    if (provider !== 'github') return { tracker: provider, prefix: 'ISSUE', isInRepository: provider === host }
+
+    const { resolved, remoteUrls } = await matchRemotes(place)
+    const { owner = '', repo = '' } = selectRemote(resolved, remoteUrls) ?? {}
+    const nameOf = (of: { owner?: string; repo?: string }) => `${of.owner || owner}/${of.repo || repo}`.toLowerCase()
+    const repository = nameOf({ owner: tracker.project_owner, repo: tracker.repo })
+    const isInRepository = host === 'github' && repository === nameOf({})
+    return { tracker: `github ${repository}`, prefix: 'ISSUE', isInRepository }
+  }
+
+  async function readIssueSource(place: Place, host: SourceControlProvider['providerName']): Promise<IssueSource> {
+    const naming = await readIssueNaming(place, host)
+    if (naming.tracker !== 'local' || host === 'local' || !place.directory) return naming
+    const { stdout } = await git(place.directory, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
+    return { ...naming, ownBranches: new Set(stdout.split('\n')) }
+  }
+
   async function matchRemotes({ projectId, directory }: Place): Promise<WorktreeRemotes> {
     // Without a directory, git would read the one that Ivra was started in.
     const remoteUrls = directory ? await readOriginUrls(directory) : []
@@ -135,18 +167,34 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     }
   }
 
+  const workWithHost = <T>(
+    place: Place,
+    open: () => Promise<Opened<SourceControlProvider>>,
+    work: SourceControlWork<T>,
+  ) =>
+    use(open, (host) => {
+      const { projectId } = place
+      const issues = { connection, projectId, host, readIssueSource: () => readIssueSource(place, host.providerName) }
+      return work(host, new IssuePullRequests(issues))
+    })
+
   return {
     placeOf,
     withTracker: <T>(params: TrackerParams, work: (tracker: IssueTrackerProvider) => Promise<T>) =>
       use(() => openTracker(params), work),
     /** Without a provider in `params`, the remotes of the worktree decide. */
-    withSourceControl: <T>(params: TrackerParams, work: (sourceControl: SourceControlProvider) => Promise<T>) =>
-      use(() => openSourceControl(params), work),
+    withSourceControl: <T>(params: TrackerParams, work: SourceControlWork<T>) =>
+      workWithHost(placeOf(params), () => openSourceControl(params), work),
 
-    withWorktreeScm: <T>(worktree: Worktree, work: (sourceControl: SourceControlProvider) => Promise<T>) =>
-      use(() => openForWorktree(placeOfWorktree(worktree), false), work),
+    withWorktreeScm<T>(worktree: Worktree, work: SourceControlWork<T>) {
+      const place = placeOfWorktree(worktree)
+      return workWithHost(place, () => openForWorktree(place, false), work)
+    },
 
     findPullRequestHost: (worktree: Worktree) => findPullRequestHost(placeOfWorktree(worktree)),
+    /** How the pull requests on `host` name the project's issues. */
+    readIssueNaming: (worktree: Worktree, host: SourceControlHost | 'local') =>
+      readIssueNaming(placeOfWorktree(worktree), host),
     /** Also answers where there is no account, for example for a push over SSH. */
     matchWorktreeRemotes: (worktree: Worktree) => matchRemotes(placeOfWorktree(worktree)),
     /** The owner and repository of the remote that has an account, for tracker calls; empty when there is none. */

@@ -13,6 +13,8 @@ export interface ProjectLookups {
   findProject(projectId: string): { id: string; directory_path: string } | undefined
   /** The name of the status that a project's workflow gives to new issues. */
   readReadyStatus(projectDirectory: string): string | undefined
+  /** The tracker that a project's workflow names. */
+  readTracker(projectDirectory: string): Promise<TrackerParams | undefined>
 }
 
 /** Finds the project that a request is for. */

@@ -3,6 +3,7 @@ import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { PullRequestParams } from '@shared/pull-requests'
 import type { WindowBridge } from '@shared/window-bridge/members'
 import type { SourceControlProvider } from '../contracts/source-control'
+import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import type { Providers } from '../providers/bootstrap-providers'
 import { compareWorktree } from './compare-worktree'
 
@@ -22,25 +23,30 @@ export function answerPullRequestRequests(
   const { endpoint, providers } = needs
 
   const ask =
-    <P extends PullRequestParams, R>(answer: (sourceControl: SourceControlProvider, params: P) => Promise<R>) =>
+    <P extends PullRequestParams, R>(
+      answer: (sourceControl: SourceControlProvider, params: P, pullRequests: IssuePullRequests) => Promise<R>,
+    ) =>
     async (params: P) => {
       const { worktree_path: worktreePath, tab_id: tabId, repository_window_id: repoWindowId } = params
-      return providers.withWorktreeScm({ worktreePath, tabId, repoWindowId }, (sourceControl) =>
-        answer(sourceControl, params),
+      return providers.withWorktreeScm({ worktreePath, tabId, repoWindowId }, (sourceControl, pullRequests) =>
+        answer(sourceControl, params, pullRequests),
       )
     }
 
   return {
     /** Asked before an agent starts, so like the agent's own calls it needs no account at the host. */
-    async findPrForIssue({ cwd, repository_window_id, issueNumber, project_key, team_key }) {
-      return providers.withSourceControl({ cwd, repository_window_id }, (sourceControl) =>
-        sourceControl.findPrForIssue(issueNumber, project_key || team_key),
+    async findPrForIssue({ cwd, repository_window_id, issueNumber }) {
+      return providers.withSourceControl({ cwd, repository_window_id }, (_, pullRequests) =>
+        pullRequests.find(issueNumber),
       )
     },
-    getPrDetails: ask(async (sourceControl, { pr_number, worktree_path }) => {
+    getPrDetails: ask(async (sourceControl, { pr_number, worktree_path }, pullRequests) => {
       const details = await sourceControl.getPrDetails(pr_number)
-      const worktree = await compareWorktree(worktree_path, details.headRefOid).catch(() => undefined)
-      return { ...details, worktree }
+      const [worktree, issueNumber] = await Promise.all([
+        compareWorktree(worktree_path, details.headRefOid).catch(() => undefined),
+        pullRequests.issueOf(details).catch(() => undefined),
+      ])
+      return { ...details, worktree, issueNumber }
     }),
     getPrDiff: ask((sourceControl, { pr_number }) => sourceControl.getPrDiff(pr_number)),
 

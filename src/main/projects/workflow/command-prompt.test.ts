@@ -91,6 +91,7 @@ Do NOT run shell commands to re-derive them — use these values directly.
 - \`CAPABILITY_LEVEL\` = \`GUARDRAILS\`
 - \`HAS_REMOTES\` = \`true\`
 - \`SCM_PROVIDER\` = \`gitlab\`
+- \`PR_ISSUE_LINE\` = \`Ivra-Issue: ISSUE-<issue number>\`
 - \`BASE_BRANCH\` = \`main\`
 - \`BASE_REF\` = \`origin/main\`
 - \`HAS_GUARDRAILS\` = \`true\`
@@ -130,6 +131,7 @@ it('names an agent without a branch by its role, and asks it not to sign when th
     'AGENT_BRANCH = ',
     'HAS_REMOTES = false',
     'SCM_PROVIDER = local',
+    'PR_ISSUE_LINE = Closes #<issue number>',
     'HAS_GUARDRAILS = false',
     'AGENT_ATTRIBUTION = false',
   ])

@@ -2,7 +2,7 @@ import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { readSettings } from '@main/core/settings/settings-service'
-import { type Providers, readStoredAccounts } from '@main/integrations'
+import { issueLine, type Providers, readStoredAccounts } from '@main/integrations'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { CheckReadinessRequestSchema, ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { deriveCapabilityLevel, holdsGuardrails } from '../capability/capability-level'
@@ -12,7 +12,7 @@ import type { ResolveWorkBase } from '../worktrees/work-base'
 
 export interface IdentityNeeds {
   connection: DatabaseConnection
-  providers: Pick<Providers, 'findPullRequestHost'>
+  providers: Pick<Providers, 'findPullRequestHost' | 'readIssueNaming'>
   resolveWorkBase: ResolveWorkBase
 }
 
@@ -25,11 +25,13 @@ export async function describeIdentity(
   const project = tab && findProject(connection, tab.repository_window_id)
   if (!tab || !project) return []
 
+  const place = { worktreePath: project.directory_path, tabId }
   const [level, base, host] = await Promise.all([
     readCapabilityLevel(registry, project.directory_path, project.id).catch(() => undefined),
     resolveWorkBase(project.directory_path).catch(() => undefined),
-    providers.findPullRequestHost({ worktreePath: project.directory_path, tabId }).catch(() => 'local'),
+    providers.findPullRequestHost(place).catch(() => 'local' as const),
   ])
+  const naming = await providers.readIssueNaming(place, host)
   const isAttributed = readSettings(connection).agentAttribution
   const values = {
     ...nameAgent(tab, project.vcs_username ?? ''),
@@ -37,6 +39,7 @@ export async function describeIdentity(
     CAPABILITY_LEVEL: level,
     HAS_REMOTES: base?.isRemote ?? false,
     SCM_PROVIDER: host,
+    PR_ISSUE_LINE: issueLine(naming, '<issue number>'),
     BASE_BRANCH: base?.branch,
     BASE_REF: base?.ref,
     HAS_GUARDRAILS: holdsGuardrails(directoryPath, /\.yml$/),

@@ -32,7 +32,7 @@ interface SeededStatus {
 }
 
 interface IvraDirectoryNeeds extends IdentityNeeds {
-  providers: Pick<Providers, 'findPullRequestHost' | 'loginFor'>
+  providers: Pick<Providers, 'findPullRequestHost' | 'readIssueNaming' | 'loginFor'>
   resourcesPath: string
   /** Gives a project's local tracker the statuses, in the order of the board, that it lacks. */
   seedLocalTracker(repositoryWindowId: string, statuses: SeededStatus[]): void

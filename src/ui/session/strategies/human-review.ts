@@ -15,7 +15,10 @@ export const humanReviewStrategy: StartupStrategy = async (context) => {
   }
 
   const pr = await findPrToReview(context, issueId)
-  if (!pr) return fail(context, `No open PR found for issue ${issueId}. Human Review requires an open PR.`)
+  // At a host, the branch of a merged one is usually gone.
+  if (!pr || (pr.merged && context.base.isRemote)) {
+    return fail(context, `No open PR found for issue ${issueId}. Human Review requires an open PR.`)
+  }
 
   const { prNumber, headRefName: head, url } = pr
   const branch = await checkOutForReview(context, { head, branch: head, fallback: `review-pr-${prNumber}` })

@@ -1,4 +1,5 @@
 import { parseEpicBranch } from '@shared/epic-branch'
+import { isMerged } from '@shared/pull-requests'
 import { checkOutForReview, publishedRef, verifyBranch } from './git-steps'
 import { fail, fetchIssue, findPrToReview, lookUp, report, routeMessage } from './steps'
 import type { StartupStrategy } from './strategy'
@@ -37,7 +38,7 @@ export const reviewStrategy: StartupStrategy = async (context) => {
   const { baseRefName, headRefOid } = prDetails
   const epic = parseEpicBranch(baseRefName)
 
-  if (prDetails.state === 'merged') {
+  if (isMerged(prDetails)) {
     report(context, 'PR is already merged. Routing to cleanup path.')
     const issue = await fetchIssue(context, issueId)
     const facts = { issueKey: issue.key, prNumber, headRefName, baseRefName, ...epic, issue }

@@ -36,7 +36,9 @@ export const workStrategy: StartupStrategy = async (context) => {
   const epicBranch = await findEpicBranch(context, issue)
 
   report(context, 'Checking for existing PR…')
-  const pr = await lookUp(context, context.findPrForIssue(issueId), 'Failed to check for existing PR')
+  const found = await lookUp(context, context.findPrForIssue(issueId), 'Failed to check for existing PR')
+  // The issue has come back after its merge, and a merged branch takes no more work.
+  const pr = found?.merged ? undefined : found
   if (pr && !isLatest) await requireFetched(context, pr.headRefName)
   const taskBranch = pr
     ? await checkOutRevision(context, pr, issue)

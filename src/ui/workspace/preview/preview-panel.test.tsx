@@ -13,7 +13,15 @@ import { chatOf, openSession, sentTo, settle } from '../../../../test/builders/s
 import { PreviewPanel } from './preview-panel'
 
 const DETAILS: PrDetails = {
-  ...{ number: 7, title: 'Prices', body: 'Fixes #3', state: 'open', author: 'ada', url: 'https://example.com/7' },
+  ...{
+    number: 7,
+    title: 'Prices',
+    body: 'Fixes #3',
+    issueNumber: 3,
+    state: 'open',
+    author: 'ada',
+    url: 'https://example.com/7',
+  },
   ...{ headRefName: 'task/prices', baseRefName: 'trunk', headRefOid: 'abc' },
   ...{ additions: 1, deletions: 0, changedFiles: 1, mergeable: true, mergeableState: 'clean' },
 }

@@ -25,7 +25,7 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const [dialog, setDialog] = useState<'ai-review' | 'merge' | 'merged'>()
   const close = () => setDialog(undefined)
   const tracker = useBoardStore((board) => board.trackerParams)
-  const issueNumber = trackingIssueOf(tab, tracker)
+  const issueNumber = trackingIssueOf(tab)
   const isIssueDone = useBoardStore((board) => {
     const done = board.boardStatuses.find(({ id }) => id === 'done')
     return Boolean(done) && findIssue(board, String(issueNumber))?.item.status === done?.name

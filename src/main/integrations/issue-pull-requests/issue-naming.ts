@@ -1,0 +1,64 @@
+import type { PrListItem } from '@shared/pull-requests'
+
+/** How pull requests name the issues of a project's tracker. */
+export interface IssueNaming {
+  /** "PROJ" for issues such as PROJ-12, or "ISSUE" where the tracker gives numbers only. */
+  prefix: string
+  /** The issues live in the repository of the pull requests, whose host therefore understands "Closes #12". */
+  isInRepository: boolean
+}
+
+type PullRequestText = Pick<PrListItem, 'head' | 'body'>
+
+/** Every word that closes an issue on one of the hosts. */
+const CLOSING_WORD = '\\b(?:close[sd]?|fix(?:e[sd])?|resolve[sd]?):?\\s+'
+const IVRA_LINE = 'Ivra-Issue:'
+
+/** The line that connects a pull request with an issue. Hosts ignore the second form. */
+export function issueLine({ prefix, isInRepository }: IssueNaming, issue: number | string): string {
+  return isInRepository ? `Closes #${issue}` : `${IVRA_LINE} ${prefix}-${issue}`
+}
+
+/** The text with the line that connects it with the issue. */
+export function withIssueLine(body: string, naming: IssueNaming, issue: number): string {
+  const { prefix, isInRepository } = naming
+  // Agents write "Closes #12" out of habit, which would close another issue: the host's own number 12.
+  const closesNumber = new RegExp(`(${CLOSING_WORD})#${issue}\\b`, 'gi')
+  const safe = isInRepository ? body : body.replace(closesNumber, (_, word) => `${word}${prefix}-${issue}`)
+  if (issuesInText(safe, naming).includes(issue)) return safe
+  return [safe.trimEnd(), issueLine(naming, issue)].filter(Boolean).join('\n\n')
+}
+
+/** The issue that a pull request names, in its text or else in its branch. */
+export function issueNamedBy({ head, body }: PullRequestText, naming: IssueNaming): number | undefined {
+  return issuesInText(body, naming)[0] ?? issuesInBranch(head, naming)[0]
+}
+
+/** The first pull request whose branch names the issue, or else the first whose text does. */
+export function findNaming<P extends PullRequestText>(prs: P[], naming: IssueNaming, issue: number): P | undefined {
+  return (
+    prs.find((pr) => issuesInBranch(pr.head, naming).includes(issue) && !namesOtherTracker(pr, naming)) ??
+    prs.find((pr) => issuesInText(pr.body, naming).includes(issue))
+  )
+}
+
+/** Someone else's Ivra may keep issues of its own for the same repository, with the same numbers. */
+function namesOtherTracker({ body }: PullRequestText, { isInRepository }: IssueNaming): boolean {
+  return isInRepository && body.includes(IVRA_LINE)
+}
+
+function issuesInText(body: string, { prefix, isInRepository }: IssueNaming): number[] {
+  const key = `${literal(prefix)}-`
+  const mention = isInRepository ? `${CLOSING_WORD}(?:#|${key})` : `(?:${CLOSING_WORD}|${IVRA_LINE}\\s*)${key}`
+  return numbersIn(body, new RegExp(`${mention}(\\d+)\\b`, 'gi'))
+}
+
+function issuesInBranch(branch: string, { prefix }: IssueNaming): number[] {
+  // People also name branches "issue-12", and may mean the host's issue.
+  const isOwnKey = prefix === 'ISSUE'
+  return numbersIn(branch, isOwnKey ? /(?:^|\/)ISSUE-(\d+)(?=-|$)/g : new RegExp(`${literal(prefix)}-(\\d+)\\b`, 'gi'))
+}
+
+const numbersIn = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].map(([, number]) => Number(number))
+
+const literal = (text: string) => text.replace(/\W/g, '\\$&')

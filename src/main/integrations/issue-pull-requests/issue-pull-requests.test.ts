@@ -1,0 +1,114 @@
+import { expect, it } from 'vitest'
+import { migrateTo, openTestDatabase } from '../../../../test/builders/database'
+import { writeFiles } from '../../../../test/builders/files'
+import { remoteHosts } from '../../../../test/builders/remote-hosts'
+import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { LocalSourceControl } from '../local/local-source-control'
+import { IssuePullRequests } from './issue-pull-requests'
+
+type Tracker = 'local' | 'github'
+
+/** A project whose origin is at GitHub, with the branch "ISSUE-1-door" there and here. */
+async function setUp(tracker: Tracker) {
+  const [github, project] = await Promise.all([remoteHosts.github(), createTrackedProject()])
+  const { git, path } = project.repository
+  const nameTracker = (provider: Tracker) =>
+    writeFiles(path, { '.ivra/workflows.json': JSON.stringify({ tracker: { provider } }) })
+  nameTracker(tracker)
+  git('branch', 'ISSUE-1-door')
+  git('push', '--quiet', github.hosted.path, 'main', 'ISSUE-1-door', 'main:refs/heads/patch-1')
+  git('remote', 'add', 'origin', github.remoteUrl)
+  await project.credentials.setCredential({ provider: 'github', credential: github.credential })
+  return {
+    ...project,
+    hosted: github.hosted,
+    nameTracker,
+    find: async () => (await project.openPullRequests()).find(1),
+  }
+}
+
+const ours = { title: 'ISSUE-1 - Door', head: 'ISSUE-1-door', base: 'main', body: 'Paint it' }
+
+it.each<{ tracker: Tracker; line: string }>([
+  { tracker: 'github', line: 'Closes #1' },
+  { tracker: 'local', line: 'Ivra-Issue: ISSUE-1' },
+])("keeps to the pull request that was opened for an issue of $tracker, whatever others' say", async (row) => {
+  const { hosted, openPullRequests, find } = await setUp(row.tracker)
+  const { number } = await (await openPullRequests()).create(ours, 1)
+  hosted.open({ head: 'ISSUE-1-door', body: 'Closes #1', fork: 'mallory/shop' })
+  hosted.open({ head: 'patch-1', body: 'Fixes #1' })
+  expect(hosted.find(number).body).toBe(`Paint it\n\n${row.line}`)
+  expect(await find()).toMatchObject({ prNumber: number, headRefName: 'ISSUE-1-door' })
+})
+
+it.each<{ tracker: Tracker; pr: { head: string; body: string; fork?: string }; isFound: boolean }>([
+  { tracker: 'github', pr: { head: 'ISSUE-1-door', body: 'Closes #1', fork: 'mallory/shop' }, isFound: false },
+  { tracker: 'github', pr: { head: 'patch-1', body: 'Fixes #1' }, isFound: true },
+  // GitHub's issue 1 is not Ivra's.
+  { tracker: 'local', pr: { head: 'patch-1', body: 'Fixes #1' }, isFound: false },
+  // As earlier versions opened them.
+  { tracker: 'local', pr: { head: 'ISSUE-1-door', body: 'Closes #1' }, isFound: true },
+  // From the Ivra of a colleague, which counts its issues by itself.
+  { tracker: 'local', pr: { head: 'ISSUE-1-window', body: 'Ivra-Issue: ISSUE-1' }, isFound: false },
+])('without a stored one, takes $pr for issue 1 of $tracker: $isFound', async ({ tracker, pr, isFound }) => {
+  const { hosted, find } = await setUp(tracker)
+  hosted.open(pr)
+  expect(await find()).toEqual(isFound ? expect.objectContaining({ prNumber: 1, headRefName: pr.head }) : null)
+})
+
+it('goes on to the next pull request after a closed or merged one', async () => {
+  const { hosted, openPullRequests, find } = await setUp('github')
+  const create = async () => hosted.find((await (await openPullRequests()).create(ours, 1)).number)
+  ;(await create()).state = 'closed'
+  expect(await find()).toBeNull()
+
+  const second = await create()
+  expect(await find()).toMatchObject({ prNumber: second.number })
+  hosted.merge(second, {})
+  expect(await find()).toMatchObject({ prNumber: second.number, merged: true })
+
+  const colleagues = hosted.open({ head: 'patch-1', body: 'Fixes #1' })
+  expect(await find()).toMatchObject({ prNumber: colleagues.number })
+  const third = await create()
+  expect(await find()).toMatchObject({ prNumber: third.number })
+})
+
+it("does not take a former tracker's pull request for the issue of the same number", async () => {
+  const { openPullRequests, nameTracker, find } = await setUp('local')
+  const { number } = await (await openPullRequests()).create(ours, 1)
+  nameTracker('github')
+  expect(await find()).toBeNull()
+  nameTracker('local')
+  expect(await find()).toMatchObject({ prNumber: number })
+})
+
+it('refuses to hand in an issue on the branch of another', async () => {
+  const { openPullRequests } = await setUp('local')
+  const pullRequests = await openPullRequests()
+  await pullRequests.createOrFind(ours, 1)
+  expect(await pullRequests.createOrFind(ours, 1)).toMatchObject({ isNew: false })
+  await expect(pullRequests.createOrFind(ours, 2)).rejects.toThrow('belongs to issue 1')
+})
+
+it('keeps the line that names the issue when an agent writes a new description', async () => {
+  const { hosted, openPullRequests } = await setUp('local')
+  const pullRequests = await openPullRequests()
+  const { number } = await pullRequests.create(ours, 1)
+  await pullRequests.edit(number, { body: 'Painted it green' })
+  expect(hosted.find(number)).toMatchObject({ title: ours.title, body: 'Painted it green\n\nIvra-Issue: ISSUE-1' })
+})
+
+it('still knows the issues of the local pull requests of earlier versions', async () => {
+  const connection = await openTestDatabase(131)
+  connection.run("INSERT INTO repositories (id, name, directory_path) VALUES ('p', 'p', '/p')")
+  connection.run(
+    `INSERT INTO local_pull_requests (id, number, repository_window_id, issue_number, title, head_branch, base_branch)
+     VALUES ('a', 4, 'p', 1, 'Door', 'door', 'main')`,
+  )
+  await migrateTo(connection)
+  const host = new LocalSourceControl(connection, 'p', '/p')
+  host.getPrDetails = async () => ({ number: 4, state: 'open', headRefName: 'door', url: '' }) as never
+  const readIssueSource = async () => ({ tracker: 'jira PROJ', prefix: 'PROJ', isInRepository: false })
+  const pullRequests = new IssuePullRequests({ connection, projectId: 'p', host, readIssueSource })
+  expect(await pullRequests.find(1)).toEqual({ prNumber: 4, headRefName: 'door', url: '' })
+})

@@ -1,0 +1,159 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
+import type { CreatedItem } from '@shared/issues'
+import { isFinished, isMerged, type PrDetails, type PrListItem, type PullRequestRef } from '@shared/pull-requests'
+import type { SourceControlProvider } from '../contracts/source-control'
+import { hasStatus } from '../http/api-error'
+import { findNaming, type IssueNaming, issueNamedBy, withIssueLine } from './issue-naming'
+import { listPullRequests, type PullRequestRecord, storePullRequest } from './pull-request-records'
+
+/** Where the issues of a project live, as seen from its pull requests. */
+export interface IssueSource extends IssueNaming {
+  /** Such as "local" or "github acme/shop": after a change of the tracker, the same numbers are other issues. */
+  tracker: string
+  /**
+   * Set where only this machine knows the issues, while others open pull requests at the same host: the local branches.
+   * Pull requests from other branches cannot mean them.
+   */
+  ownBranches?: Set<string>
+}
+
+interface Needs {
+  connection: DatabaseConnection
+  projectId: string
+  host: SourceControlProvider
+  readIssueSource(): Promise<IssueSource>
+}
+
+interface NewPullRequest {
+  title: string
+  head: string
+  base: string
+  body: string
+  draft?: boolean
+}
+
+/**
+ * Which pull request belongs to which issue of a project. Ivra stores that when it opens one; texts and branches count
+ * only for others, and never for those from forks, whose names and texts anybody can choose.
+ */
+export class IssuePullRequests {
+  readonly host: SourceControlProvider
+  readonly #needs: Needs
+  #source?: Promise<IssueSource>
+
+  constructor(needs: Needs) {
+    this.host = needs.host
+    this.#needs = needs
+  }
+
+  /** The open pull request of an issue, or else its last merged one. */
+  async find(issue: number): Promise<PullRequestRef | null> {
+    const { tracker } = await this.#readSource()
+    let merged: PullRequestRef | undefined
+    for (const record of this.#records()) {
+      if (record.issue !== issue || !isOf(record, tracker)) continue
+      const pr = await this.#read(record)
+      if (pr && !isFinished(pr)) return this.#refTo({ ...pr, head: record.head })
+      if (pr && isMerged(pr)) merged ??= { ...this.#refTo({ ...pr, head: record.head }), merged: true }
+    }
+    return (await this.#findNaming(issue)) ?? merged ?? null
+  }
+
+  /** Without `issue`, the branch and the text tell which one it is for, if any. */
+  async create(pr: NewPullRequest, issue?: number): Promise<CreatedItem> {
+    const source = await this.#readSource()
+    const { title, head, base, draft } = pr
+    const number = issue ?? issueNamedBy(pr, source)
+    const body = number === undefined ? pr.body : withIssueLine(pr.body, source, number)
+    const created = await this.host.createPr(title, head, base, body, draft)
+    if (number !== undefined) this.#store(created.number, head, source, number)
+    return created
+  }
+
+  /** Goes on with the branch's open pull request when there is one, unless that is for another issue. */
+  async createOrFind(pr: NewPullRequest, issue: number): Promise<{ number: number; url: string; isNew: boolean }> {
+    // The filter of the local source control also matches longer names.
+    const listed = await this.host.listPrs({ state: 'open', head: pr.head })
+    const open = listed.find(({ head, isFork }) => head === pr.head && !isFork)
+    if (!open) return { ...(await this.create(pr, issue)), isNew: true }
+
+    const source = await this.#readSource()
+    const record = findRecord(this.#records(), open)
+    if (record && isOf(record, source.tracker) && record.issue !== issue) {
+      throw new Error(
+        `"${pr.head}" is the branch of pull request #${open.number}, which belongs to issue ${record.issue}. Put the work on issue ${issue} on a branch of its own.`,
+      )
+    }
+    this.#store(open.number, open.head, source, issue)
+    return { number: open.number, url: open.url, isNew: false }
+  }
+
+  /** Keeps the line that names the issue. */
+  async edit(number: number, { title, body }: { title?: string; body?: string }): Promise<void> {
+    const source = await this.#readSource()
+    const issue = this.#records().find((record) => record.number === number && isOf(record, source.tracker))?.issue
+    const isKnown = body !== undefined && issue !== undefined
+    await this.host.editPr(number, { title, body: isKnown ? withIssueLine(body, source, issue) : body })
+  }
+
+  async issueOf({ number, headRefName: head, body }: PrDetails): Promise<number | undefined> {
+    const source = await this.#readSource()
+    const record = findRecord(this.#records(), { number, head })
+    if (record) return isOf(record, source.tracker) ? record.issue : undefined
+    return source.ownBranches?.has(head) === false ? undefined : issueNamedBy({ head, body }, source)
+  }
+
+  async #findNaming(issue: number): Promise<PullRequestRef | undefined> {
+    const source = await this.#readSource()
+    // With a pattern, the hosts read all pages.
+    const open = await this.host.listPrs({ state: 'open', head: '*' })
+    const records = this.#records()
+    const candidates = open.filter(
+      (pr) => !pr.isFork && !findRecord(records, pr) && source.ownBranches?.has(pr.head) !== false,
+    )
+    const found = findNaming(candidates, source, issue)
+    return found && this.#refTo(found)
+  }
+
+  #refTo({ number, head, url }: Pick<PrListItem, 'number' | 'head' | 'url'>): PullRequestRef {
+    const hasWebPage = !['azure-devops', 'bitbucket-cloud'].includes(this.host.providerName)
+    return { prNumber: number, headRefName: head, url: hasWebPage ? url : '' }
+  }
+
+  /** Undefined when the host no longer has it. */
+  async #read({ number, head }: PullRequestRecord): Promise<PrDetails | undefined> {
+    try {
+      const pr = await this.host.getPrDetails(number)
+      return pr.headRefName === head ? pr : undefined
+    } catch (error) {
+      if (hasStatus(error, 404)) return undefined
+      throw error
+    }
+  }
+
+  #readSource(): Promise<IssueSource> {
+    this.#source ??= this.#needs.readIssueSource()
+    return this.#source
+  }
+
+  #records(): PullRequestRecord[] {
+    return listPullRequests(this.#needs.connection, this.#needs.projectId, this.host.providerName)
+  }
+
+  /** The pull request exists by now, so a failure must not make its creation look failed. */
+  #store(number: number, head: string, { tracker }: IssueSource, issue: number): void {
+    const { connection, projectId } = this.#needs
+    if (!projectId) return
+    try {
+      storePullRequest(connection, projectId, { host: this.host.providerName, number, head, tracker, issue })
+    } catch (error) {
+      logger.error('scm', 'issue-pull-requests', `Could not store that #${number} is for issue ${issue}`, error)
+    }
+  }
+}
+
+const isOf = (record: PullRequestRecord, tracker: string) => record.tracker === '' || record.tracker === tracker
+
+const findRecord = (records: PullRequestRecord[], pr: Pick<PrListItem, 'number' | 'head'>) =>
+  records.find(({ number, head }) => number === pr.number && head === pr.head)

@@ -1,0 +1,30 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+
+/** The issue that Ivra opened a pull request for. */
+export interface PullRequestRecord {
+  /** The `providerName` of the source control. */
+  host: string
+  number: number
+  /** Tells it from a pull request with the same number in a repository that `origin` has pointed to before. */
+  head: string
+  /** Empty for pull requests of earlier versions, which did not store it. */
+  tracker: string
+  issue: number
+}
+
+export function storePullRequest(connection: DatabaseConnection, projectId: string, record: PullRequestRecord): void {
+  connection.run(
+    `INSERT OR REPLACE INTO issue_pull_request
+       (repository_window_id, host, pr_number, head_branch, tracker, issue_number) VALUES (?, ?, ?, ?, ?, ?)`,
+    ...[projectId, record.host, record.number, record.head, record.tracker, record.issue],
+  )
+}
+
+/** The newest come first. */
+export function listPullRequests(connection: DatabaseConnection, projectId: string, host: string): PullRequestRecord[] {
+  return connection.queryAll<PullRequestRecord>(
+    `SELECT host, pr_number AS number, head_branch AS head, tracker, issue_number AS issue
+     FROM issue_pull_request WHERE repository_window_id = ? AND host = ? ORDER BY pr_number DESC`,
+    ...[projectId, host],
+  )
+}

@@ -22,7 +22,7 @@ export type { RoleModelLabels } from './board/role-model-labels'
 export type { ActionInfo } from './board/status-actions'
 export { useBoardColumns } from './board/use-board-columns'
 export { useCustomWorkflowStore } from './custom-workflow-store'
-export { type DiffLine, newFileDiffLines, parseUnifiedDiff } from './git/diff-lines'
+export { type DiffLine, describeEndingChange, newFileDiffLines, parseUnifiedDiff } from './git/diff-lines'
 export { useFileWritersStore } from './git/file-writers-store'
 export {
   followGitStatus,

@@ -2,6 +2,7 @@ import { useClipboard } from '@mantine/hooks'
 import { Check, Copy } from 'lucide-react'
 import { createContext, use, useMemo } from 'react'
 import styles from './code-block.module.css'
+import { CodeText, markDirections } from './direction-marks'
 import { useHighlighter } from './use-highlighter'
 
 /** True inside Markdown that is still being streamed. */
@@ -42,13 +43,15 @@ export function HighlightedCode({ language, text }: Props) {
   const highlighter = useHighlighter()
   const isTooLong = text.length > (use(IsGrowing) ? LONGEST_GROWING : LONGEST)
   const html = useMemo(
-    () => (isTooLong ? undefined : highlighter?.highlightCode(text, language)),
+    () => (isTooLong || !highlighter ? undefined : markDirections(highlighter.highlightCode(text, language))),
     [highlighter, isTooLong, language, text],
   )
   return (
     <pre>
       {html === undefined ? (
-        <code className={`language-${language}`}>{text}</code>
+        <code className={`language-${language}`}>
+          <CodeText>{text}</CodeText>
+        </code>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code.
         <code className={`hljs language-${language}`} dangerouslySetInnerHTML={{ __html: html }} />

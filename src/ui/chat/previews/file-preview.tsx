@@ -1,5 +1,6 @@
 import type { LucideIcon } from 'lucide-react'
 import { type CSSProperties, type ReactNode, useMemo } from 'react'
+import { CodeText, markDirections } from '../markdown/direction-marks'
 import { useHighlighter } from '../markdown/use-highlighter'
 import type { HighlightStage } from './edit-animation'
 import styles from './file-preview.module.css'
@@ -22,7 +23,9 @@ export function FilePreview({ icon: Icon, path, label, buttons, children }: Prev
         <Icon size={13} aria-hidden />
         <span className={styles.path} title={path}>
           <span>{label.slice(0, nameStart)}</span>
-          <b>{label.slice(nameStart)}</b>
+          <b>
+            <CodeText>{label.slice(nameStart)}</CodeText>
+          </b>
         </span>
         {buttons}
       </div>
@@ -44,7 +47,7 @@ interface LinesProps {
 
 export function NumberedLines({ path, startLine, lines, reservedRows = 0, inserted, stage }: LinesProps) {
   const highlighter = useHighlighter()
-  const markup = useMemo(() => highlighter?.highlightLines(lines, path), [highlighter, lines, path])
+  const markup = useMemo(() => highlighter?.highlightLines(lines, path).map(markDirections), [highlighter, lines, path])
   const size = { '--rows': reservedRows, '--digits': String(startLine + lines.length).length } as CSSProperties
   return (
     <div className={styles.scroller}>
@@ -55,8 +58,14 @@ export function NumberedLines({ path, startLine, lines, reservedRows = 0, insert
           const isInserted = inserted && index >= inserted.start && index < inserted.end
           return (
             <div key={number} data-line={number} data-inserted={isInserted ? (stage ?? '') : undefined}>
-              {/* biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code. */}
-              {html === undefined ? <code>{line}</code> : <code dangerouslySetInnerHTML={{ __html: html }} />}
+              {html === undefined ? (
+                <code>
+                  <CodeText>{line}</CodeText>
+                </code>
+              ) : (
+                // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter escapes the code.
+                <code dangerouslySetInnerHTML={{ __html: html }} />
+              )}
             </div>
           )
         })}

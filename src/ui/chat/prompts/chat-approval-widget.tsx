@@ -2,6 +2,7 @@ import { Button } from '@mantine/core'
 import { type PermissionPrompt, summarizeToolRequest, type ToolApprovalDecision } from '@ui/session/conversation'
 import { ChevronRight, CircleX, ShieldAlert } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
+import { CodeText } from '../markdown/direction-marks'
 import { Markdown } from '../markdown/markdown'
 import styles from './prompts.module.css'
 
@@ -30,9 +31,15 @@ export function ChatApprovalWidget({ approval: { toolName, input }, queueTotal =
           <Markdown>{input.plan}</Markdown>
         </div>
       ) : (
-        <p className={styles.code}>{summarizeToolRequest(toolName, input)}</p>
+        <p className={styles.code}>
+          <CodeText>{summarizeToolRequest(toolName, input)}</CodeText>
+        </p>
       )}
-      {showsInput && <pre className={styles.code}>{JSON.stringify(input, null, 2)}</pre>}
+      {showsInput && (
+        <pre className={styles.code}>
+          <CodeText>{JSON.stringify(input, null, 2)}</CodeText>
+        </pre>
+      )}
       <footer>
         <button
           type="button"

@@ -2,6 +2,7 @@ import { relativeToWorktree } from '@shared/worktree-paths'
 import type { ChatToolCall } from '@ui/session/conversation'
 import { Check, ChevronLeft, ChevronRight, CircleAlert, CircleStop, LoaderCircle } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { CodeText } from '../markdown/direction-marks'
 import styles from './tool-call.module.css'
 import { ToolCallContent } from './tool-call-content'
 import { toolDisplayName } from './tool-names'
@@ -76,7 +77,11 @@ export function ToolCallBlock({ call, worktreePath, children }: BlockProps) {
           <span className={styles.name} title={call.name}>
             {name}
           </span>
-          {!isOpen && <span className={styles.summary}>{summaryBesideName(call, name, worktreePath)}</span>}
+          {!isOpen && (
+            <span className={styles.summary}>
+              <CodeText>{summaryBesideName(call, name, worktreePath)}</CodeText>
+            </span>
+          )}
           {call.durationMs !== undefined && (
             <span className={styles.duration}>{formatToolDuration(call.durationMs)}</span>
           )}

@@ -1,6 +1,7 @@
 import { stripMcpPrefix } from '@shared/tool-names'
 import type { ChatToolCall } from '@ui/session/conversation'
 import { imageAddress } from '../attachments/image-address'
+import { CodeText } from '../markdown/direction-marks'
 import styles from './tool-call.module.css'
 import { formatToolInput, formatToolResult } from './tool-texts'
 
@@ -18,7 +19,9 @@ function BashToolCallContent({ call: { input, result } }: { call: ChatToolCall }
     <div className={styles.content}>
       <pre className={styles.command}>
         <span className={styles.prompt}>$</span>
-        <span>{typeof input.command === 'string' ? input.command : ''}</span>
+        <span>
+          <CodeText>{typeof input.command === 'string' ? input.command : ''}</CodeText>
+        </span>
       </pre>
       {result && <pre className={styles.output}>{formatToolResult(result)}</pre>}
     </div>
@@ -30,7 +33,9 @@ function GenericToolCallContent({ call: { input, imageResult, result } }: { call
     <div className={styles.content}>
       <section>
         <h4>Input</h4>
-        <pre>{formatToolInput(input)}</pre>
+        <pre>
+          <CodeText>{formatToolInput(input)}</CodeText>
+        </pre>
       </section>
       {imageResult && (
         <section>

@@ -8,26 +8,38 @@ export interface DiffLine {
   newLineNo?: number
   /** Only on a removed and an added line that are paired with each other. */
   segments?: DiffSegment[]
+  /** How it ends, on paired lines that differ in that. */
+  ending?: LineEnding
 }
+
+type LineEnding = 'LF' | 'CRLF' | 'no line break'
 
 export const NO_NEWLINE_MARKER = '\\ No newline at end of file'
 const HUNK_HEADER = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/
 const FILE_HEADER = /^(diff --|index |Binary files )/
 
 export function parseUnifiedDiff(text: string | undefined): DiffLine[] {
-  const source = splitLines(text).filter((line) => line !== NO_NEWLINE_MARKER)
+  const source = splitLines(text)
   const lines: DiffLine[] = []
   let removed: DiffLine[] = []
   let added: DiffLine[] = []
   let isInHunk = false
   let oldLineNo = 0
   let newLineNo = 0
+  /** The last lines of files that end without a line break. */
+  const unterminated = new Set<DiffLine | undefined>()
+  const endingOf = (line: DiffLine): LineEnding =>
+    unterminated.has(line) ? 'no line break' : line.content.endsWith('\r') ? 'CRLF' : 'LF'
 
   function endRuns() {
     for (const [index, before] of removed.entries()) {
       const after = added[index]
       if (!after) break
       pair(before, after)
+      const [ending, newEnding] = [endingOf(before), endingOf(after)]
+      if (ending === newEnding) continue
+      before.ending = ending
+      after.ending = newEnding
     }
     for (const line of removed.concat(added)) lines.push(line)
     removed = []
@@ -36,7 +48,9 @@ export function parseUnifiedDiff(text: string | undefined): DiffLine[] {
 
   for (const [index, line] of source.entries()) {
     const hunk = HUNK_HEADER.exec(line)
-    if (hunk) {
+    if (line === NO_NEWLINE_MARKER) {
+      unterminated.add(source[index - 1]?.startsWith('+') ? added.at(-1) : removed.at(-1))
+    } else if (hunk) {
       endRuns()
       oldLineNo = Number(hunk[1])
       newLineNo = Number(hunk[2])
@@ -63,6 +77,19 @@ function pair(before: DiffLine, after: DiffLine): void {
   const compare = () => (compared ??= computeInlineSegments(before.content, after.content))
   Object.defineProperty(before, 'segments', { enumerable: true, get: () => compare().oldSegments })
   Object.defineProperty(after, 'segments', { enumerable: true, get: () => compare().newSegments })
+}
+
+/** Says what has changed when it is nothing but line endings. */
+export function describeEndingChange(lines: DiffLine[]): string | undefined {
+  const changed = lines.filter(({ type }) => type !== 'context')
+  const textOf = (type: DiffLine['type']) =>
+    changed.flatMap((line) => (line.type === type ? line.content.replace(/\r$/, '') : [])).join('\n')
+  const [first] = changed
+  if (!first || !changed.every(({ ending }) => ending) || textOf('removed') !== textOf('added')) return undefined
+  const [before, after] = ['removed', 'added'].map((type) => changed.find((line) => line.type === type)?.ending)
+  if (before === 'no line break') return 'Only a line break was added at the end of the file.'
+  if (after === 'no line break') return 'Only the line break at the end of the file was removed.'
+  return `Only the line endings changed, from ${before} to ${after}.`
 }
 
 /** The text of a new or untracked file as added lines. */

@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core'
+import { CodeText } from '@ui/chat'
 import { type PermissionPrompt, usePermissionPromptStore } from '@ui/session/conversation'
 import { handleTabClick } from '@ui/session/tabs'
 import { memo } from 'react'
@@ -29,7 +30,9 @@ export const PermissionPromptCard = memo(function PermissionPromptCard(props: Pe
           </span>
         )}
       </div>
-      <div className={styles.summary}>{prompt.summary}</div>
+      <div className={styles.summary}>
+        <CodeText>{prompt.summary}</CodeText>
+      </div>
       <div className={styles.decisions}>
         <Button variant="default" size="compact-xs" onClick={() => denyPrompt(tabId, toolUseID)}>
           Deny

@@ -13,6 +13,7 @@ it.each([
   { before: 'const before = 1', after: 'const previous = 1', marked: 'const <mark>previous</mark> = 1' },
   { before: 'x = "😀" + a', after: 'x = "😀" + b', marked: 'x = "😀" + <mark>b</mark>' },
   { before: 'return nothing', after: 'while true', marked: 'while true' },
+  { before: 'a = 1', after: '\u202ea = 2', marked: '<mark><i data-direction="U+202E"></i></mark>a = <mark>2</mark>' },
 ])('marks what changed in $after', ({ before, after, marked }) => {
   expect(createDiffMarkup(diffOf(`-${before}`, `+${after}`), escapeHtml)(1)).toBe(marked)
 })

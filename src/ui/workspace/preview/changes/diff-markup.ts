@@ -1,3 +1,4 @@
+import { markDirections } from '@ui/chat'
 import type { DiffLine, DiffSegment } from '@ui/project'
 
 /** Gives the escaped, highlighted markup of a whole text. */
@@ -29,8 +30,8 @@ export function createDiffMarkup(lines: DiffLine[], highlight: Highlight): (inde
 
   return (index) => {
     const line = lines[index] as DiffLine
-    if (line.content.length > LONGEST_LINE) return escapeHtml(line.content.slice(0, LONGEST_LINE))
-    return applyInlineHighlights(highlighted(index) ?? '', changedWords(line.segments ?? []))
+    if (line.content.length > LONGEST_LINE) return markDirections(escapeHtml(line.content.slice(0, LONGEST_LINE)))
+    return markDirections(applyInlineHighlights(highlighted(index) ?? '', changedWords(line.segments ?? [])))
   }
 }
 

@@ -1,5 +1,5 @@
 import { useHighlighter } from '@ui/chat'
-import type { DiffLine } from '@ui/project'
+import { type DiffLine, describeEndingChange } from '@ui/project'
 import { type CSSProperties, Fragment, memo, useEffect, useMemo } from 'react'
 import { WindowedList } from '../../tasks/windowed-list'
 import { countOf } from './change-counts'
@@ -30,13 +30,17 @@ export function DiffView({ lines, filePath, numbersContext = false }: Props) {
   }, [lines, markupOf])
 
   const { starts, gaps, style } = useMemo(() => layOut(lines), [lines])
+  const endingChange = useMemo(() => describeEndingChange(lines), [lines])
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.
-    <section className={styles.scroller} style={style} aria-label={`Diff of ${filePath}`} tabIndex={0} data-scroller>
-      <WindowedList items={starts} idOf={String} usualHeight={BLOCK_LINES * LINE_HEIGHT} className={styles.lines}>
-        {(start) => <Block {...{ start, lines, gaps, markupOf, numbersContext }} />}
-      </WindowedList>
-    </section>
+    <>
+      {endingChange && <p className={styles.note}>{endingChange}</p>}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it. */}
+      <section className={styles.scroller} style={style} aria-label={`Diff of ${filePath}`} tabIndex={0} data-scroller>
+        <WindowedList items={starts} idOf={String} usualHeight={BLOCK_LINES * LINE_HEIGHT} className={styles.lines}>
+          {(start) => <Block {...{ start, lines, gaps, markupOf, numbersContext }} />}
+        </WindowedList>
+      </section>
+    </>
   )
 }
 
@@ -49,7 +53,7 @@ interface BlockProps {
 }
 
 const Block = memo(function Block({ start, lines, gaps, markupOf, numbersContext }: BlockProps) {
-  return lines.slice(start, start + BLOCK_LINES).map(({ type, content, oldLineNo, newLineNo }, offset) => {
+  return lines.slice(start, start + BLOCK_LINES).map(({ type, content, oldLineNo, newLineNo, ending }, offset) => {
     const index = start + offset
     const gap = gaps.get(index)
     const hasNumbers = numbersContext || type !== 'context'
@@ -66,6 +70,7 @@ const Block = memo(function Block({ start, lines, gaps, markupOf, numbersContext
             // biome-ignore lint/security/noDangerouslySetInnerHtml: the code in the markup is escaped.
             dangerouslySetInnerHTML={{ __html: markupOf(index) }}
           />
+          {ending && <i data-ending={ending} />}
         </div>
       </Fragment>
     )

@@ -1,3 +1,4 @@
+import { CodeText } from '@ui/chat'
 import { IconButton } from '@ui/shell'
 import { SquarePen } from 'lucide-react'
 import type { KeyboardEvent, ReactNode } from 'react'
@@ -80,7 +81,9 @@ export function FileName({ file: { path, from, letter } }: { file: ListedFile })
           {from && `${from} → `}
           {path.slice(0, nameStart)}
         </span>
-        <b>{path.slice(nameStart)}</b>
+        <b>
+          <CodeText>{path.slice(nameStart)}</CodeText>
+        </b>
       </span>
     </>
   )

@@ -217,11 +217,33 @@ it("takes a pairing session's changes to one pull request on GitHub, although th
   await panel.getByAltText('Mermaid diagram').waitFor()
   expect(await panel.getByRole('heading', { name: 'Plan', exact: true }).count()).toBe(1)
   await page.getByRole('button', { name: 'Pull Request / Changes' }).click()
+  await panel.getByText('Ready to merge').waitFor()
+
+  // The checks fail, and then somebody pushes, after the user has looked.
+  const [pullRequest] = hosted.pulls
+  Object.assign(pullRequest as object, { answer: { mergeable_state: 'unstable' } })
+  await button('Merge').click()
+  await page.getByRole('dialog').getByText('CI checks are failing').waitFor()
+  const branch = 'task/ISSUE-1-raise-prices'
+  hosted.commit(branch, hosted.headOf(branch), [{ path: 'late.js', content: 'late()' }], 'Late')
+  await dialogButton('Merge').click()
+  await page.getByRole('dialog', { name: 'New commits have arrived' }).waitFor()
+  expect(hosted.hasFile('main', 'more.txt')).toBe(false)
+  await dialogButton('OK').click()
+  await panel.getByText('commits that this worktree lacks').waitFor()
   await button('Merge').click()
   await dialogButton('Merge').click()
   await dialogButton('Keep Working').click()
   await panel.getByText('Merged', { exact: true }).waitFor()
-  expect(hosted.hasFile('main', 'more.txt')).toBe(true)
+  expect([hosted.hasFile('main', 'more.txt'), hosted.hasFile('main', 'late.js')]).toEqual([true, true])
+
+  // The branch still has the commits that were squashed.
+  writeFileSync(join(worktree, 'more.txt'), 'Even more\n')
+  await button('Create PR').click()
+  await page.getByRole('textbox', { name: 'Issue title' }).fill('Continue')
+  await page.keyboard.press('Enter')
+  await page.getByText('Created PR #2').waitFor()
+  expect(hosted.git('diff', '--name-only', 'main...task/ISSUE-2-continue')).toBe('more.txt')
 }, 240_000)
 
 it("merges a pair's pull request where origin refuses Ivra's set-up, without a file of Ivra's in it", async () => {

@@ -54,6 +54,11 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   expect(await agent.call('create_pr', pr)).toMatchObject({ number: 1 })
   expect(await other.call('find_pr_for_issue', { issue_number: 1 })).toMatchObject({ prNumber: 1, headRefName: head })
   expect(await other.call('list_prs')).toMatchObject([{ number: 1 }])
+  const { headRefOid } = await other.call('get_pr_details', { pr_number: 1 })
+  agent.commit({ 'late.txt': 'late' })
+  const refusal = expect.stringContaining('New commits have arrived')
+  expect(await other.call('merge_pr', { pr_number: 1 })).toEqual({ merged: false, message: refusal })
+  expect((await other.call('get_pr_details', { pr_number: 1 })).headRefOid).not.toBe(headRefOid)
   expect(await other.call('merge_pr', { pr_number: 1 })).toMatchObject({ merged: true })
   expect(await other.call('list_prs')).toEqual([])
   await agent.call('set_issue_status', { items: [{ issue_number: 1, status: 'Done' }] })
@@ -64,8 +69,8 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   expect(existsSync(join(project.repository.path, 'greeting.txt'))).toBe(true)
   const moved = (newStatus: string) => ['', 'ivra.v1.issueStatusChanged', { items: [{ issueNumber: 1, newStatus }] }]
   const changed = ['', 'ivra.v1.boardChanged', {}]
-  const ofTab = project.events.flatMap(([tabId, type]) => (tabId ? type : []))
-  expect(ofTab).toEqual(['ivra.v1.issueAssociated', 'ivra.v1.pullRequestAssociated'])
+  const ofTab = new Set(project.events.flatMap(([tabId, type]) => (tabId ? type : [])))
+  expect([...ofTab]).toEqual(['ivra.v1.issueAssociated', 'ivra.v1.pullRequestAssociated'])
   expect(project.events.filter(([tabId]) => !tabId)).toEqual([changed, moved('In Progress'), changed, moved('Done')])
   expect(project.connection.queryAll('SELECT issue_key, title FROM ivra_issue')).toEqual([
     { issue_key: '#1', title: 'Greet' },

@@ -3,6 +3,7 @@ import { readSettings } from '@main/core/settings/settings-service'
 import { PartlyDoneError, type Place, type Providers } from '@main/integrations'
 import { listProjects } from '@main/projects'
 import type { TrackerParams } from '@shared/issues'
+import type { PrDetails } from '@shared/pull-requests'
 import type { BridgeRequestHandler } from '../http-bridge'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
 import { checkArguments, withoutBlanks } from './check-arguments'
@@ -61,6 +62,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     }),
   )
 
+  /** The last commit of each pull request when an agent read it. The agent's merge takes no later one. */
+  const seenCommits = new Map<string, string>()
+
   return async (method, args) => {
     const runInternal = internal.get(method)
     const askSourceControl = ofSourceControl.get(method)
@@ -83,9 +87,13 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         const sync = { tabId: params.tab_id, worktreePath: directory, otherBranch: String(params.head) }
         await needs.sandboxes.syncFromSandbox(sync)
       }
-      return providers.withSourceControl(params, (sourceControl, pullRequests) =>
+      const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
+      if (method === 'mergePr') params.reviewed_commit = seenCommits.get(seenBy)
+      const answer = await providers.withSourceControl(params, (sourceControl, pullRequests) =>
         askSourceControl(sourceControl, params as never, pullRequests),
       )
+      if (method === 'getPrDetails') seenCommits.set(seenBy, (answer as PrDetails).headRefOid)
+      return answer
     }
     if (askTracker) {
       if (!params.provider) {

@@ -24,6 +24,13 @@ interface NewPr extends PrText {
   issue_number?: number
 }
 
+interface Merge extends OnePr {
+  merge_method?: MergeMethod
+  delete_branch?: boolean
+  /** What the agent has read last. It is no argument of the tool. */
+  reviewed_commit?: string
+}
+
 interface LineComment extends OnePr {
   commit_sha: string
   path: string
@@ -56,8 +63,6 @@ export const sourceControlMethods: Record<string, SourceControlMethod> = {
     }),
   submitPrReview: (sourceControl, { pr_number, event, body }: OnePr & { event: PrReviewEvent; body: string }) =>
     sourceControl.submitPrReview(pr_number, event, body),
-  mergePr: (
-    sourceControl,
-    { pr_number, merge_method, delete_branch }: OnePr & { merge_method?: MergeMethod; delete_branch?: boolean },
-  ) => sourceControl.mergePr(pr_number, merge_method, delete_branch),
+  mergePr: (sourceControl, { pr_number, merge_method, delete_branch, reviewed_commit }: Merge) =>
+    sourceControl.mergePr(pr_number, merge_method, delete_branch, reviewed_commit),
 }

@@ -14,7 +14,11 @@ export async function leaveMergedCommits(flow: Flow, base: WorkBase): Promise<vo
   if (!merged) return
   if (base.isRemote) {
     const { login } = await flow.providers.matchWorktreeRemotes(flow)
-    await withGitAuth(login, (env) => runGit(flow, ['fetch', 'origin', `refs/heads/${base.branch}`], { env }))
+    await withGitAuth(login, async (env) => {
+      await runGit(flow, ['fetch', 'origin', `refs/heads/${base.branch}`], { env })
+      // Somebody else may have pushed it, and its branch is mostly gone. Not every server hands out single commits.
+      await runGit(flow, ['fetch', 'origin', merged], { env, allow: [0, 1, 128] })
+    })
   }
   const target = fullRefOf(base)
   const isAncestor = async (commit: string, of: string) =>
@@ -36,6 +40,10 @@ export async function leaveMergedCommits(flow: Flow, base: WorkBase): Promise<vo
 async function findMergedCommit(flow: Flow): Promise<string | undefined> {
   const number = findTab(flow.connection, flow.tabId)?.pr_number
   if (!number) return undefined
-  const details = await flow.providers.withWorktreeScm(flow, (sourceControl) => sourceControl.getPrDetails(number))
-  return isMerged(details) && /^[\da-f]{7,}$/.test(details.headRefOid) ? details.headRefOid : undefined
+  const place = { tab_id: flow.tabId, cwd: flow.worktreePath }
+  const details = await flow.providers
+    .withSourceControl(place, (sourceControl) => sourceControl.getPrDetails(number))
+    // The project's pull requests may have moved to another host since.
+    .catch(() => undefined)
+  return details && isMerged(details) && /^[\da-f]{7,}$/.test(details.headRefOid) ? details.headRefOid : undefined
 }

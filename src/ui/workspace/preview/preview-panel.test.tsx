@@ -78,7 +78,7 @@ it('merges late commits only after they were announced', async () => {
   await confirm('Merge')
   await screen.findByText('New commits have arrived')
   await confirm('OK')
-  await screen.findByText(/^This worktree lacks/)
+  await screen.findByText(/commits that this worktree lacks/)
 
   await press('Merge')
   await confirm('Merge')

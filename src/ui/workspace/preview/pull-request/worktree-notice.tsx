@@ -4,7 +4,7 @@ import { useSettingsStore } from '@ui/project'
 import { Banner } from '@ui/shell'
 
 const TEXTS = {
-  behind: "This worktree lacks the pull request's latest commits. Look at its changes before you merge.",
+  behind: 'The pull request has commits that this worktree lacks. Look at them under Changes before you merge.',
   ahead: 'This worktree has commits that are not in the pull request and will not be merged.',
 }
 

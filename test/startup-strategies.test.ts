@@ -105,6 +105,7 @@ it('starts at the last known base when the host fails, although the worktree is 
 it.each([
   { isRemote: true, isEpicInUse: false, files: ['shop.txt', 'trunk.txt'] },
   { isRemote: true, isEpicInUse: true, files: ['shop.txt'] },
+  { isRemote: false, isEpicInUse: false, files: ['shop.txt', 'trunk.txt'] },
   { isRemote: false, isEpicInUse: true, files: ['shop.txt'] },
 ])('starts a sub-issue from its epic: $isRemote, in use $isEpicInUse', async ({ isRemote, isEpicInUse, files }) => {
   const { repository, run, state } = await createTab(isRemote)
@@ -115,7 +116,10 @@ it.each([
   expect(facts).toMatchObject({ epicBranch, prBaseBranch: epicBranch })
   expect(state()).toEqual([facts.taskBranch, ...files])
   if (isEpicInUse) expect(repository.git('ls-tree', '--name-only', epicBranch)).toContain('unpushed.md')
-  else expect(repository.git('ls-tree', '--name-only', `origin/${epicBranch}`)).toContain('trunk.txt')
+  else
+    expect(repository.git('ls-tree', '--name-only', isRemote ? `origin/${epicBranch}` : epicBranch)).toContain(
+      'trunk.txt',
+    )
 })
 
 it('revises a copy of the pull request, and keeps the commits of an earlier copy', async () => {

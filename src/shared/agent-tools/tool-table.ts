@@ -522,8 +522,8 @@ const rows: ToolRow[] = [
     name: 'sync_upstream',
     hints: writes,
     description:
-      'Brings your branch up to date with the base branch (`BASE_REF`), for a sub-issue by way of the branch of its epic. Returns a `status`: "merged", "up_to_date", "skipped" or "conflict", and on a conflict a `message` that says how to go on. Commit before.',
-    required: { cwd, has_remotes: flag('The value of `HAS_REMOTES`. When it is false, nothing happens.') },
+      'Brings your branch up to date with the base branch (`BASE_REF`), for a sub-issue by way of the branch of its epic. Returns a `status`: "merged", "up_to_date" or "conflict", and on a conflict a `message` that says how to go on. Commit before.',
+    required: { cwd, has_remotes: flag('The value of `HAS_REMOTES`.') },
     optional: {
       epic_branch: text('The branch of the epic, when you work on one of its sub-issues.'),
       task_branch: text('Your own branch; needed together with epic_branch.'),

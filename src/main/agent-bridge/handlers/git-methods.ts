@@ -19,7 +19,6 @@ interface Push extends Caller {
 }
 
 interface UpstreamSync extends Caller {
-  has_remotes: boolean
   epic_branch?: string
   task_branch?: string
 }
@@ -42,18 +41,12 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       return pushBranch(needs, { tabId, worktree: directory, branch, target: remote_ref, setUpstream: set_upstream })
     },
 
-    async syncUpstream({ has_remotes, epic_branch, task_branch, ...caller }: UpstreamSync) {
+    async syncUpstream({ epic_branch, task_branch, ...caller }: UpstreamSync) {
       // It merges and switches branches, which a tab must never do in the user's own checkout.
       const cwd = directoryOf(caller.tab_id ? { tab_id: caller.tab_id } : caller)
       const base = await resolveWorkBase(cwd)
-      const { tab_id: tabId = '' } = caller
-      if (!has_remotes || !base.isRemote) {
-        // The agent now merges the base by itself, from its sandbox's copy when it works in one.
-        await sandboxes.updateBranches(tabId, base)
-        return { status: 'skipped', message: 'No remotes configured — skipping upstream sync.' }
-      }
       const sync = { base, epicBranch: epic_branch, taskBranch: task_branch, loginFor }
-      return (await sandboxes.syncUpstream(tabId, cwd, sync)) ?? syncUpstreamNative({ cwd, ...sync })
+      return (await sandboxes.syncUpstream(caller.tab_id ?? '', cwd, sync)) ?? syncUpstreamNative({ cwd, ...sync })
     },
 
     async findEpicBranch({ issue_number, ...caller }: Caller & { issue_number: number }) {

@@ -22,7 +22,7 @@ export interface InternalNeeds {
     | 'rejectPendingMcpQuestion'
     | 'storeTabStatus'
   >
-  sandboxes: Pick<Sandboxes, 'syncFromSandbox' | 'syncUpstream' | 'updateBranches'>
+  sandboxes: Pick<Sandboxes, 'syncFromSandbox' | 'syncUpstream'>
   providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor'>
   broadcastIvraEvent: BroadcastIvraEvent
   resolveWorkBase: ResolveWorkBase

@@ -93,6 +93,22 @@ it('moves the branch of a local pull request forward, also under another worktre
   expect(repository.git('log', '-1', '--format=%s', 'feature')).toBe('Later')
 })
 
+it("brings a local base into an epic's branch, and from there into that of its sub-issue", async () => {
+  const { openTab, repository } = await createProjectWithTools()
+  const { call, git, worktreePath } = await openTab('Ada', 'worker')
+  const [epic_branch, task_branch] = ['epic/ISSUE-1-shop', 'ISSUE-2-basket']
+  git('branch', epic_branch)
+  git('checkout', '-b', task_branch)
+  await repository.commit('main', { '.ivra/guardrails/lint.yml': 'run: lint' })
+
+  const request = { cwd: worktreePath, has_remotes: false, epic_branch, task_branch }
+  expect(await call('sync_upstream', request)).toMatchObject({ status: 'merged' })
+  expect(await call('sync_upstream', request)).toMatchObject({ status: 'up_to_date' })
+  expect(git('ls-tree', '--name-only', epic_branch, '.ivra/guardrails/')).toBe('.ivra/guardrails/lint.yml')
+  expect(existsSync(join(worktreePath, '.ivra/guardrails/lint.yml'))).toBe(true)
+  expect(git('branch', '--show-current')).toBe(task_branch)
+})
+
 it('pushes to origin, and refuses names that would delete its branches', async () => {
   const repository = await createRepository()
   const origin = addOrigin(repository)

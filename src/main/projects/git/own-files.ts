@@ -5,6 +5,7 @@ import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { errorMessageOf } from '@shared/error-message'
 import { withoutIvraSettings } from '../workflow/agent-files'
+import { listForgottenSubmodules } from './submodules'
 
 /** What Ivra itself writes into every worktree. */
 const OWN_FILES = ['.claude/settings.local.json']
@@ -18,12 +19,13 @@ export interface ChangedFile {
   isCommitted: boolean
 }
 
-/** Leaves out the changes that Ivra made, so that those of the user and the agents remain. */
+/** Leaves out the changes that Ivra or a checkout made, so that those of the user and the agents remain. */
 export async function withoutOwnChanges<File extends ChangedFile>(worktree: string, files: File[]): Promise<File[]> {
   const isWork = await Promise.all(
     files.map((file) => (SHARED_FILES.includes(file.path) ? hasUserChanges(worktree, file) : !isOwn(file))),
   )
-  return files.filter((_, index) => isWork[index])
+  const forgotten = files.length > 0 ? await listForgottenSubmodules(worktree) : []
+  return files.filter(({ path }, index) => isWork[index] && !forgotten.includes(path))
 }
 
 /**

@@ -5,6 +5,7 @@ import { mergeIntoBranch } from '@main/integrations'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { fetchRemote } from '../worktrees/fetch-remote'
 import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
+import { bringingSubmodules } from '../worktrees/update-submodules'
 import { overOwnFiles } from './own-files'
 import { listWorktrees } from './worktrees'
 
@@ -33,9 +34,11 @@ export async function syncUpstreamNative(request: SyncRequest): Promise<SyncResu
   const { cwd, base, epicBranch, taskBranch, loginFor } = request
   for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
   if (base.isRemote) await fetchRemote(cwd, 'origin', { loginFor })
-  if (epicBranch && taskBranch) return syncThroughEpic(request, epicBranch, taskBranch)
-
-  return describeMerge(await merge(cwd, base.ref), base)
+  return bringingSubmodules(cwd, loginFor, async () =>
+    epicBranch && taskBranch
+      ? syncThroughEpic(request, epicBranch, taskBranch)
+      : describeMerge(await merge(cwd, base.ref), base),
+  )
 }
 
 async function syncThroughEpic(request: SyncRequest, epic: string, task: string): Promise<SyncResult> {

@@ -4,6 +4,7 @@ import { errorMessageOf } from '@shared/error-message'
 import type { StartupExecResult } from '@shared/startup'
 import { overOwnFiles } from '../git/own-files'
 import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
+import { bringingSubmodules } from '../worktrees/update-submodules'
 
 const TIME_LIMIT_MS = 30_000
 
@@ -30,11 +31,13 @@ export async function execStartupCommand(
     throw error
   }
   const run = (env: NodeJS.ProcessEnv, timeout = timeLimit) => runUnattended({ cwd, program, args, env, timeout })
-  const talksToRemote = args[0] === 'fetch' || args[0] === 'push'
+  const [subcommand = ''] = args
   try {
-    return await (talksToRemote
-      ? withRemoteLogin({ directory: cwd, loginFor, timeout: timeLimit }, run)
-      : overOwnFiles(cwd, () => run(process.env)))
+    if (['fetch', 'push'].includes(subcommand)) {
+      return await withRemoteLogin({ directory: cwd, loginFor, timeout: timeLimit }, run)
+    }
+    if (!['checkout', 'merge'].includes(subcommand)) return await run(process.env)
+    return await bringingSubmodules(cwd, loginFor, () => overOwnFiles(cwd, () => run(process.env)))
   } catch (error) {
     return error instanceof CommandFailure ? error.result : { stdout: '', stderr: errorMessageOf(error), exitCode: 1 }
   }

@@ -14,6 +14,7 @@ import { placeInSandbox, placeOnHost, readDiffStats, readFileDiff } from './file
 import { GitHandle, type GitHandleNeeds } from './git-handle'
 import { assertAgentWorktree, type ResetPlan, resetWorktree, stashAndReset } from './reset-worktree'
 import { findStartingPoint } from './starting-point'
+import { updateSubmodules } from './update-submodules'
 import { worktreeRoot } from './worktree-root'
 
 interface GitHandlersNeeds extends GitHandleNeeds {
@@ -56,14 +57,17 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   })
   endpoint.handle('git.resetWorktree', async (_window, worktree) => {
     const result = await resetWorktree(worktree, await planReset(worktree))
+    await updateSubmodules(worktree, loginFor)
     await deleteFinishedBranches(needs, worktree, await listMadeBranches(worktree)).catch((error) =>
       logger.warn('git', 'branches', `Could not tidy up the branches of ${worktree}`, `${error}`),
     )
     return result
   })
-  endpoint.handle('git.stashAndReset', async (_window, worktree, message) =>
-    stashAndReset(worktree, message, await planReset(worktree)),
-  )
+  endpoint.handle('git.stashAndReset', async (_window, worktree, message) => {
+    const result = await stashAndReset(worktree, message, await planReset(worktree))
+    await updateSubmodules(worktree, loginFor)
+    return result
+  })
 
   const placeOf = (window: ShellWindow, worktree: string) => {
     const sandbox = gitHandle.lookupSandboxConfig(worktree, webContentsToWindowId.get(window.id))

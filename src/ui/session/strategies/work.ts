@@ -109,23 +109,25 @@ async function createTaskBranch(context: StartupStrategyContext, issue: Issue, e
   })
 }
 
-/** Brings a published epic branch up to date with the base, and returns the ref that the task branch starts at. */
+/** Brings an epic branch up to date with the base, and returns the ref that the task branch starts at. */
 async function prepareEpicBranch(context: StartupStrategyContext, epic: string): Promise<string> {
   report(context, `Checking out epic branch \`${epic}\`…`)
-  if (!context.base.isRemote) return epic
-
   const checkout = await checkOutCopy(context, epic, epic)
   if (checkout.kind === 'collision') {
-    report(context, 'Epic branch in use by another worktree — branching from remote ref…')
+    report(context, 'Epic branch in use by another worktree — branching from its last commit…')
     return publishedRef(context, epic)
   }
   if (checkout.kind === 'failed') fail(context, `Failed to checkout epic branch: ${checkout.details}`)
 
-  const merge = await context.exec('git', ['merge', context.base.ref, '--no-edit'])
+  const { ref, branch, isRemote } = context.base
+  const merge = await context.exec('git', ['merge', ref, '--no-edit'])
   if (merge.exitCode !== 0) {
-    fail(context, `Failed to sync epic branch with ${context.base.branch}: ${detailsOf(merge)}`)
+    // The agent resolves the conflict when it syncs its finished work.
+    await context.exec('git', ['merge', '--abort'])
+    report(context, `\`${epic}\` could not be synced with ${branch} yet: ${detailsOf(merge)}`)
+    return epic
   }
   // When the push fails, the merge reaches the epic with the sub-issue's pull request.
-  await context.exec('git', ['push', 'origin', epic])
+  if (isRemote) await context.exec('git', ['push', 'origin', epic])
   return epic
 }

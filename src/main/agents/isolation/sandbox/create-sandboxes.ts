@@ -15,7 +15,6 @@ import {
 } from '@main/projects'
 import type { SandboxStatusEvent } from '@shared/sandboxes'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
-import type { WorkBase } from '@shared/work-base'
 import { BRIDGE_SHIM } from '../isolated-command'
 import { type AgentPlacement, bridgeUrlOf, type OpenBridge, type SandboxContext, subfolderOf } from '../isolation'
 import { assertPassed } from '../preflight'
@@ -27,7 +26,7 @@ import { registerSandboxHandlers } from './sandbox-requests'
 import { ClaudeSandboxRuntime, type SandboxOpenParams } from './sandbox-runtime'
 import { findTabDirectory, type SandboxSync, syncFromSandbox } from './sandbox-sync'
 import { syncUpstreamInSandbox, type UpstreamSync } from './sandbox-upstream'
-import { cleanupSandboxWorktree, followHost, propagateBranchToSandbox, type SandboxTab } from './sandbox-worktree'
+import { cleanupSandboxWorktree, propagateBranchToSandbox, type SandboxTab } from './sandbox-worktree'
 import { sandboxExecArgs, sbx, toSandboxPath } from './sbx'
 import { createWindowSandboxes, openParamsOf } from './window-sandboxes'
 
@@ -196,12 +195,6 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       const tab = sandboxTabOf(tabId)
       const directory = tab && (await findTabDirectory(tab, worktreePath))
       return directory ? inGitTurn(tab.sandboxName, () => syncUpstreamInSandbox(tab, directory, sync)) : undefined
-    },
-
-    /** Brings the host's base and epic branches into the tab's sandbox, if it has one. */
-    async updateBranches(tabId: string, base: WorkBase): Promise<void> {
-      const tab = sandboxTabOf(tabId)
-      if (tab) await inGitTurn(tab.sandboxName, () => followHost(tab, base))
     },
   }
 }

@@ -23,7 +23,7 @@ export async function syncUpstreamInSandbox(
   { base, epicBranch, taskBranch, loginFor }: UpstreamSync,
 ): Promise<UpstreamSyncResult> {
   for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
-  await fetchRemote(tab.repoRoot, 'origin', { loginFor, timeout: 30_000 })
+  if (base.isRemote) await fetchRemote(tab.repoRoot, 'origin', { loginFor, timeout: 30_000 })
   const epic = taskBranch && epicBranch
   if (epic && (await mergeBaseIntoEpic({ cwd: tab.repoRoot, base, loginFor }, epic)).kind === 'conflict') {
     return { status: 'conflict', message: `Merge conflict while merging ${base.branch} into epic branch on host.` }

@@ -116,8 +116,12 @@ export function queryUsageDailyChart(connection: DatabaseConnection, query: Usag
   const rows = run<TokenCounts>(
     connection,
     'queryUsageDailyChart',
+    // Summed up by time first, since the conversion to local time is slow.
     `SELECT iif(time = 0, '', date(time, 'unixepoch', 'localtime')) AS day, model, ${SUM_USAGE_COLUMNS}
-     FROM (${usage}) AS usage WHERE model <> '${SYNTHETIC_MODEL}' GROUP BY day, ${BY_MODEL} ORDER BY day, model`,
+     FROM (
+       SELECT time, model, ${SUM_USAGE_COLUMNS} FROM (${usage}) AS usage
+       WHERE model <> '${SYNTHETIC_MODEL}' GROUP BY time, ${BY_MODEL}
+     ) AS usage GROUP BY day, ${BY_MODEL} ORDER BY day, model`,
     boundOf({ ...query, dateMin: effectiveDateMin }),
   )
   return { rows, effectiveDateMin, effectiveDateMax: query.dateMax }

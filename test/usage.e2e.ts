@@ -99,6 +99,10 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   await page.locator('[data-nav-key=usage]').click()
   const row = page.getByRole('table', { name: 'Usage by issue' }).locator('tbody tr')
   await row.getByText(dollars).waitFor()
+  await page
+    .getByRole('region', { name: /^Daily Cost/ })
+    .getByText(dollars)
+    .waitFor()
   const titles = await row.locator('td[title]').evaluateAll((cells) => cells.map((cell) => cell.getAttribute('title')))
   expect(titles.slice(1)).toEqual(exactTokens)
 

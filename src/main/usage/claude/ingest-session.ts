@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTabBySession } from '@main/projects'
-import { storeWrittenAccount } from './account'
+import { findAccount, storeWrittenAccount } from './account'
 import { ANONYMOUS_ID, analyzeFile } from './analyze-transcript'
 import { discoverSubagentFiles, exists, findSessionFile } from './find-transcripts'
 import { storeOtherRequests } from './other-requests'
@@ -16,6 +16,8 @@ export interface SessionSource {
   transcript?: string
   /** The version of each file that was last stored, by path. An unchanged file is not read again. */
   storedVersions: Map<string, string>
+  /** The files and the account from which the other requests were last worked out. */
+  otherRequestsVersion?: string
 }
 
 /**
@@ -34,7 +36,7 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
     await storeSessionAnalysis(connection, analysis, owner)
     if (!owner.subagent) {
       if (analysis.account) storeWrittenAccount(connection, sessionId, analysis.account)
-      // Their numbering changes.
+      // The other requests of the sub-agents must be numbered again.
       if (deleteCopies(connection, sessionId)) storedVersions.clear()
     }
     storedVersions.set(path, version)
@@ -52,7 +54,11 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
     for (const subagent of await discoverSubagentFiles(source.transcript)) {
       await store(subagent.filePath, { ...owner, subagent }).catch(() => (isComplete = false))
     }
-    storeOtherRequests(connection, sessionId)
+
+    const account = findAccount(connection, sessionId)
+    const version = JSON.stringify([...storedVersions, account])
+    if (source.otherRequestsVersion !== version) storeOtherRequests(connection, sessionId, account)
+    source.otherRequestsVersion = version
     return isComplete
   } catch {
     return false

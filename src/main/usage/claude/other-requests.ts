@@ -9,7 +9,7 @@ import {
   totalInputTokens,
 } from '@shared/token-counts'
 import { RUNTIME_TABLES, selectTokenSums, selectTokens } from '../runtime-tables'
-import { findAccount } from './account'
+import type { Account } from './account'
 import { requestListCost } from './list-cost'
 
 type Usage = TokenCounts & { costUsd: number }
@@ -24,9 +24,12 @@ const SUMS = `${selectTokenSums(RUNTIME_TABLES.claude)}, total(list_cost_usd) AS
  * rest of interrupted answers: one row for each model and day, in the place of a request. The stored requests of a
  * session and its sub-agents then add up to the account.
  */
-export function storeOtherRequests(connection: DatabaseConnection, sessionId: string): void {
+export function storeOtherRequests(
+  connection: DatabaseConnection,
+  sessionId: string,
+  account: Account | undefined,
+): void {
   priceOldRequests(connection, sessionId)
-  const account = findAccount(connection, sessionId)
   if (!account) return
   const { byModel, takenAt, coversUntil = '9' } = account
   const covered = { sessionId, coversUntil }

@@ -1,7 +1,11 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { writeFiles } from './builders/files'
 import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
+import { temporaryFolder } from './builders/temporary-folder'
 
 it('adds a repository, and shows its window at the same place after the next start', async () => {
   const place = createPlace()
@@ -36,6 +40,34 @@ it('adds a repository, and shows its window at the same place after the next sta
   await expect.poll(boundsOf(again)).toEqual(bounds)
   second.program.kill('SIGINT')
   await second.exited
+})
+
+it('publishes none of the files of a clone whose origin is empty, and says how to push them', async () => {
+  const place = createPlace()
+  installAgentAndIdentity(place)
+  const folder = temporaryFolder()
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: 'pipe' }).trim()
+  git('init', '--quiet', '--bare', 'origin')
+  git('clone', '--quiet', 'origin', 'shop')
+  writeFiles(folder, { 'shop/.env': 'TOKEN=secret', 'shop/index.ts': 'export {}' })
+
+  const { window } = await startProgram(place)
+  const page = await window('/startup')
+  await page.getByText("I've read and agree to the").click()
+  await page.getByRole('button', { name: 'Accept & Continue' }).click()
+  await page.getByRole('button', { name: 'New project' }).waitFor()
+  const dialog = page.context().waitForEvent('page')
+  await page.getByRole('button', { name: 'New project' }).click()
+  await (await dialog).getByLabel('Folder', { exact: true }).fill(join(folder, 'shop'))
+  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await page.getByText('All files in this folder go into a first commit').waitFor()
+  await page.getByRole('button', { name: 'Add Project' }).click()
+
+  const project = await window('/repository/')
+  await project.getByText("Ivra's files are committed, but not pushed").waitFor()
+  await project.getByText('git push --set-upstream origin main').waitFor()
+  expect(git('-C', 'shop', 'log', '--format=%s')).toBe('chore: configure ivra agent directory\nfirst commit')
+  expect(git('-C', 'origin', 'for-each-ref')).toBe('')
 })
 
 async function moveWindow(page: Page, bounds: { left: number; top: number; width: number; height: number }) {

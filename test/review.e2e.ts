@@ -254,7 +254,7 @@ it("merges a pair's pull request where origin refuses Ivra's set-up, without a f
   const { hosted, remoteUrl, credential } = await startGitHubWithPulls()
   // Only the first commit is there, without the set-up.
   git('remote', 'add', 'origin', hosted.path)
-  git('push', '--quiet', 'origin', 'main~1:main')
+  git('push', '--quiet', 'origin', 'main~1:refs/heads/main')
   const published = hosted.git('ls-tree', '-r', '--name-only', 'main').split('\n')
   git('remote', 'set-url', 'origin', remoteUrl)
   await callFromPage(page, CredentialService.method.setCredential, { provider: 'github', credential })

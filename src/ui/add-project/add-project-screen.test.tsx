@@ -135,7 +135,7 @@ it.each([
   await choose('/code/shop')
   await click('Add Project')
   await screen.findByText(title)
-  screen.getByText(outcome.error ?? outcome.pushProblem)
+  screen.getByText(new RegExp(outcome.error ?? outcome.pushProblem))
   screen.getByText(outcome.command)
   expect(done).toContainEqual(['open', 'new'])
 })

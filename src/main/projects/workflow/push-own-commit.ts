@@ -50,7 +50,7 @@ async function holdsOtherCommits(directory: string, commit: string, published: s
 function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'pushProblem' | 'command'> {
   const output = error instanceof GitError ? error.result.stderr : ''
   if (output.includes('[remote rejected]')) {
-    const reason = Array.from(output.matchAll(/^remote: *(.*\S)/gm), ([, line]) => line).join(' ')
+    const reason = Array.from(output.matchAll(/^remote: *(.*[^\s.])/gm), ([, line]) => line).join('. ')
     return {
       pushProblem: `origin refuses pushes to ${branch}${reason && ` (${reason})`}. Agents can work all the same. To share the files with your team, push them to a branch of their own, then open a pull request:`,
       command: 'git push origin HEAD:refs/heads/ivra-setup',

@@ -15,6 +15,13 @@ export interface PtySpawnRequest {
   runtime?: string
 }
 
+/** For a Claude Code in a terminal that must not run what the project's files name. Empty when it may. */
+export interface TerminalAgentOptions {
+  args: string[]
+  /** The project's instructions, which such a Claude Code does not read by itself. Belongs to the system prompt. */
+  instructions: string
+}
+
 export interface MessageWithImages {
   text: string
   images: { mimeType: string; base64: string }[]

@@ -2,7 +2,7 @@ import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { listTabsOfProject, type TabProcesses } from '@main/projects'
+import { createProgramAnswers, listTabsOfProject, type TabProcesses } from '@main/projects'
 import type { PendingCommand } from '@shared/agent-sessions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
@@ -20,6 +20,7 @@ import { createSessionEvents, type SessionEventsNeeds } from './sessions/session
 import { createSessions } from './sessions/sessions'
 import { type StartNeeds, startSession } from './start/start-session'
 import { createPtyManager } from './terminals/pty-manager'
+import { composeTerminalOptions } from './terminals/terminal-options'
 import { registerTerminalHandlers } from './terminals/terminal-requests'
 
 interface AgentsNeeds extends SessionEventsNeeds {
@@ -42,6 +43,7 @@ export function createAgents(
   const events = createSessionEvents(needs)
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
   const sessions = createSessions(events, prompts)
+  const programAnswers = createProgramAnswers(needs)
   const terminals = createPtyManager({ ...needs, events, prompts })
   const openCodeServer = new OpenCodeServerManager({ restartDelayMs: 2000 })
   const runtimes: StartNeeds['runtimes'] = {
@@ -55,7 +57,7 @@ export function createAgents(
 
   const agents: Agents = {
     has: sessions.has,
-    start: (request) => startSession({ ...needs, runtimes, sessions, events, prompts }, request),
+    start: (request) => startSession({ ...needs, runtimes, sessions, events, prompts, programAnswers }, request),
     awaitInstructions: (command) => void pendingCommands.set(command.tabId, command),
     send(tabId, message) {
       pendingCommands.delete(tabId)
@@ -95,6 +97,9 @@ export function createAgents(
   }
   registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, pendingCommands })
   registerTerminalHandlers(endpoint, terminals)
+  endpoint.handle('terminal.getAgentOptions', (_window, tabId, cwd) =>
+    composeTerminalOptions({ ...needs, programAnswers }, tabId, cwd),
+  )
   registerOpenCodeRequests(endpoint, openCodeServer)
 
   const tabProcesses: TabProcesses = {

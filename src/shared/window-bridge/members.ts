@@ -7,6 +7,7 @@ import { gitMembers } from './groups/git'
 import { isolationMembers } from './groups/isolation'
 import { issueMembers } from './groups/issues'
 import { menuMembers } from './groups/menu'
+import { programMembers } from './groups/programs'
 import { pullRequestMembers } from './groups/pull-requests'
 import { shortcutMembers } from './groups/shortcuts'
 import { startupMembers } from './groups/startup'
@@ -32,6 +33,7 @@ export const bridgeMembers = {
   ...agentSessionMembers,
   ...terminalMembers,
   ...isolationMembers,
+  ...programMembers,
   ...dispatchMembers,
 }
 

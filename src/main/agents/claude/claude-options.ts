@@ -8,6 +8,7 @@ import { resolveClaudeCode } from '../programs/find-program'
 import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
+import { composeRestrictedStart } from './restricted-start'
 
 const READING_TOOLS = ['Read', 'Glob', 'Grep', 'WebSearch', 'WebFetch']
 const ROLE_TOOLS = [...READING_TOOLS, 'Task', 'mcp__havrindel__*']
@@ -20,11 +21,16 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const prompt = role
     ? await start.loadCommandPrompt(resolveCommandName(role, commandPath))
     : await start.loadCommandPrompt('').catch(() => '')
-  const { isolation } = start
+  const { isolation, resourcesPath, projectDirectory = worktreePath } = start
   const isOnHost = isolation.kind === 'host'
+  const restricted = start.areProgramsAllowed()
+    ? undefined
+    : await composeRestrictedStart({ worktreePath: worktreePath || projectDirectory, projectDirectory, resourcesPath })
   const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
-  const allowed = [...(role ? ROLE_TOOLS : []), ...localRules]
+  const allowed = [...(role ? ROLE_TOOLS : []), ...(restricted?.allowedTools ?? localRules)]
+  const instructions = [prompt, restricted?.instructions].filter(Boolean).join('\n\n')
   const settings = {
+    ...(restricted && { permissions: restricted.permissions }),
     // An isolated agent cannot reach the host's memory directory.
     ...(isOnHost && { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) }),
     // Claude Code would otherwise tell the model to sign commits and pull requests, against Ivra's prompt.
@@ -34,13 +40,14 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     ...common,
     ...modelOptions(start.model, effort),
     cwd: worktreePath,
-    systemPrompt: role || prompt ? appendToClaudeCode(prompt) : undefined,
-    settingSources: ['user', 'project', 'local'],
+    systemPrompt: role || instructions ? appendToClaudeCode(instructions) : undefined,
+    settingSources: restricted?.settingSources ?? ['user', 'project', 'local'],
     settings: Object.keys(settings).length > 0 ? settings : undefined,
     // The other way of delivery needs a recent Claude Code.
     settingsDelivery: 'argv',
     ...(allowed.length > 0 && allowWithoutAsking(allowed)),
-    mcpServers: isOnHost && worktreePath ? readMcpConfig(worktreePath, common.env) : undefined,
+    mcpServers:
+      restricted?.mcpServers ?? (isOnHost && worktreePath ? readMcpConfig(worktreePath, common.env) : undefined),
   }
 }
 

@@ -29,10 +29,8 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
     !(await holdsConversation((await findTranscript(earlierSessionId)) ?? ''))
   const resumeSessionId = isDeleted ? undefined : earlierSessionId
 
-  const [{ query }, options] = await Promise.all([
-    import('@anthropic-ai/claude-agent-sdk/core'),
-    helpMode ? composeHelpOptions(start) : composeSdkSpawnOptions(start, role),
-  ])
+  const composeOptions = () => (helpMode ? composeHelpOptions(start) : composeSdkSpawnOptions(start, role))
+  const [{ query }, options] = await Promise.all([import('@anthropic-ai/claude-agent-sdk/core'), composeOptions()])
   const transcriptOf = async (sessionId: string) =>
     isolation.kind === 'sandbox'
       ? sandboxTranscriptPathOf(isolation, sessionId)
@@ -63,6 +61,9 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
     async prepareRestart(sessionId) {
       const wasDeleted = isWorktreeDeleted()
       await start.prepareWorktree()
+      // The agent may have checked out a branch with other programs, or the user may have answered.
+      const { permissionMode, ...current } = await composeOptions()
+      Object.assign(options, current)
       if (wasDeleted && !isWorktreeDeleted()) events.queueMessage(tabId, { type: 'worktree_restored' })
       // `sbx exec` would start a sandbox that the user has stopped, or that the project no longer names.
       if (isolation.kind === 'sandbox') await isolation.whenRunning()

@@ -15,11 +15,21 @@ export function buildEnvVars(tabId: string, dataDir: string): NodeJS.ProcessEnv 
 }
 
 /** Ivra's own entry of the worktree's `.mcp.json`; undefined when the file is missing or lists no servers. */
-export function readMcpConfig(
-  worktreePath: string,
+export function readMcpConfig(worktreePath: string, variables: NodeJS.ProcessEnv) {
+  return readOwnServer(worktreePath, '.mcp.json', variables)
+}
+
+/** The same entry as Ivra ships it, for a worktree whose files are not to be relied on. */
+export function readShippedMcpConfig(resourcesPath: string, variables: NodeJS.ProcessEnv) {
+  return readOwnServer(resourcesPath, 'ivra/templates/mcp.json', variables)
+}
+
+function readOwnServer(
+  root: string,
+  file: string,
   variables: NodeJS.ProcessEnv,
 ): Record<string, McpServerEntry> | undefined {
-  const servers = parseMcpFile(readProjectFile(worktreePath, '.mcp.json'))?.mcpServers
+  const servers = parseMcpFile(readProjectFile(root, file))?.mcpServers
   if (!servers) return undefined
   const entry = servers[SERVER_NAME]
   if (!entry) return {}

@@ -17,6 +17,10 @@ export interface SessionStart extends SessionScope {
   resourcesPath: string
   events: SessionEvents
   prompts: Prompts
+  /** The project's directory; undefined for the help assistant. */
+  projectDirectory: string | undefined
+  /** Whether the agent may run and use what the project's files name. Asked anew at each start of the agent program. */
+  areProgramsAllowed(): boolean
   /** The system prompt of a command, for this tab and issue. */
   loadCommandPrompt(commandName: string): Promise<string>
   /** Repairs and syncs the worktree. It has been done for the start; never fails. */

@@ -3,7 +3,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { featureFlags } from '@main/core/feature-flags'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
-import { findProject, findTab, repairWorktree } from '@main/projects'
+import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
 import { syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
 import { resolveEffectiveModel } from '@shared/models'
@@ -26,6 +26,7 @@ export interface StartNeeds {
   sessions: Sessions
   events: SessionEvents
   prompts: Prompts
+  programAnswers: ProgramAnswers
 }
 
 /** Starts or resumes a tab's agent. False when a coded error has been pushed instead, such as a failed isolation. */
@@ -116,8 +117,14 @@ async function prepareStart(
   const isolation = await needs.isolation.resolveIsolation(project, agent)
   const model = request.preferredModel || modelOfSettings(connection, request)
   const isAttributed = readSettings(connection).agentAttribution
-  const shared = { dataDir, resourcesPath, events, prompts }
-  return { ...scope, ...shared, request, isolation, model, isAttributed, loadCommandPrompt, prepareWorktree }
+  const projectDirectory = project?.directory_path
+  const areProgramsAllowed = () =>
+    !project || needs.programAnswers.areProgramsAllowed(project.id, worktreePath ?? project.directory_path)
+  return {
+    ...scope,
+    ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
+    ...{ loadCommandPrompt, prepareWorktree, areProgramsAllowed },
+  }
 }
 
 function modelOfSettings(connection: DatabaseConnection, { role, commandPath }: SdkSpawnRequest): string | undefined {

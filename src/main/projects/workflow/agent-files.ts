@@ -5,9 +5,9 @@ import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import { readFileInside } from './file-inside'
 import { type JsonObject, listOf, objectOf, updateJsonFile, withAll } from './json-file'
 
-const SERVER = 'havrindel'
+export const SERVER = 'havrindel'
 const SERVER_RULE = `mcp__${SERVER}__*`
-const HOOK_FOLDER = '.claude/hooks/ivra'
+export const HOOK_FOLDER = '.claude/hooks/ivra'
 const HOOKS = { Notification: 'needs-attention.mjs', PermissionRequest: 'permission-request.mjs' }
 
 /** Runs a step on one of a project's files. Undefined when it failed; the failure has been recorded. */
@@ -25,8 +25,8 @@ export function syncAgentFiles(
       return [path]
     }) ?? []
 
-  const template = readFileInside(join(resourcesPath, 'ivra', 'templates'), 'mcp.json')
-  const servers = template ? update('.mcp.json', (project) => withServers(project, JSON.parse(template))) : []
+  const template = readMcpTemplate(resourcesPath)
+  const servers = template ? update('.mcp.json', (project) => withServers(project, template)) : []
   // The scripts come before the settings that refer to them.
   const scripts = Object.values(HOOKS).flatMap((script) => {
     const path = `${HOOK_FOLDER}/${script}`
@@ -34,6 +34,12 @@ export function syncAgentFiles(
   })
   const rules = recommendedPermissions ? RECOMMENDED_PERMISSIONS : [SERVER_RULE]
   return [...servers, ...update('.claude/settings.json', (project) => withIvra(project ?? {}, rules)), ...scripts]
+}
+
+/** What Ivra adds to a project's `.mcp.json`. */
+export function readMcpTemplate(resourcesPath: string): JsonObject | undefined {
+  const text = readFileInside(join(resourcesPath, 'ivra', 'templates'), 'mcp.json')
+  return text === undefined ? undefined : JSON.parse(text)
 }
 
 /** Copies a shipped file into a project; false when it is not shipped. */

@@ -1,5 +1,5 @@
 import type { TerminalAgentStatus } from '../../agent-sessions'
-import type { MessageWithImages, PtySpawnRequest } from '../../terminals'
+import type { MessageWithImages, PtySpawnRequest, TerminalAgentOptions } from '../../terminals'
 import { command, request, subscription } from '../member'
 
 interface Spawn {
@@ -8,6 +8,8 @@ interface Spawn {
 }
 
 export const terminalMembers = {
+  /** Asked before each start of Claude Code in a terminal. */
+  'terminal.getAgentOptions': request<[tabId: string, cwd: string], TerminalAgentOptions>(),
   'terminal.spawn': command<[request: PtySpawnRequest], Spawn>(),
   'terminal.write': command<[tabId: string, data: string]>(),
   /** Flow control: the page has processed this many characters of `onData`. Without it the program is held up. */

@@ -1,7 +1,6 @@
 import type { ContentBlock } from '@shared/agent-sessions'
 import { extractModelId, resolveRuntime } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
-import type { PtySpawnRequest } from '@shared/terminals'
 import { findTab, patchTab, spawnPtySession } from '../tabs'
 import { replaceTerminalOutput, startLineOf, typeAtShellPrompt } from '../terminals'
 
@@ -24,11 +23,19 @@ export const isTerminalShell = (shellType: ShellType) =>
 
 /** Starts Claude Code in the tab's terminal: directly when headless, otherwise by a line typed into the user's shell. */
 export async function startTerminalAgent(start: TerminalStart, signal: AbortSignal): Promise<void> {
-  const { tabId, cwd, headless, preflight, initialContent, resumeSessionId } = start
+  const { tabId, cwd, headless, initialContent, resumeSessionId } = start
   const { platform } = WindowBridge
   const model = resolveRuntime(start.model) === 'claude' ? extractModelId(start.model) : undefined
   const socketPath = await WindowBridge.getMcpSocketPath().catch(() => '')
+  const restriction = await WindowBridge.terminal.getAgentOptions(tabId, cwd)
   signal.throwIfAborted()
+  const preflight = [start.preflight, restriction.instructions].filter(Boolean).join('\n\n')
+  const args = [
+    ...(resumeSessionId ? ['--resume', resumeSessionId] : []),
+    ...(model ? ['--model', model] : []),
+    ...(preflight ? ['--append-system-prompt', preflight] : []),
+    ...restriction.args,
+  ]
   replaceTerminalOutput(tabId, '')
   await spawnPtySession({
     tabId,
@@ -38,7 +45,7 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
     ...(platform === 'win32' && { shell: 'powershell.exe' }),
     ...(socketPath && { env: { TAB_ID: tabId, HAVRINDEL_SOCKET: socketPath } }),
     ...(resumeSessionId && { resumeSessionId }),
-    ...(headless && headlessFields({ ...start, model })),
+    ...(headless && { directExec: true, shell: 'claude', args, shellType: 'CLAUDE_HEADLESS_PTY' }),
   })
   if (signal.aborted) return WindowBridge.terminal.kill(tabId)
 
@@ -47,15 +54,6 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
   patchTab(tabId, { session, isCompleted: false, shellType, workingDir: cwd })
   if (initialContent?.length) WindowBridge.sdk.send(tabId, initialContent)
   if (headless) return
-  const line = startLineOf({ model, preflight, resumeSessionId }, platform)
+  const line = startLineOf(args, platform)
   void typeAtShellPrompt(tabId, line, () => findTab(tabId)?.session === session)
-}
-
-function headlessFields({ resumeSessionId, model, preflight }: TerminalStart): Partial<PtySpawnRequest> {
-  const args = [
-    ...(resumeSessionId ? ['--resume', resumeSessionId] : []),
-    ...(model ? ['--model', model] : []),
-    ...(preflight ? ['--append-system-prompt', preflight] : []),
-  ]
-  return { directExec: true, shell: 'claude', args, shellType: 'CLAUDE_HEADLESS_PTY' }
 }

@@ -6,22 +6,12 @@ const PROMPT_TIMEOUT_MS = 300
 /** Until the shell reads its input, the terminal cuts lines at 4,096 bytes, and on macOS at 1,024. */
 const MAX_LINE_BYTES = 900
 
-interface ClaudeStart {
-  model?: string
-  preflight?: string
-  resumeSessionId?: string
-}
-
 /** Starts Claude Code on an empty screen. The shell ends with it, and so does the tab's session. */
-export function startLineOf({ model, preflight, resumeSessionId }: ClaudeStart, platform: string): string {
+export function startLineOf(args: string[], platform: string): string {
   const quote = platform === 'win32' ? quoteForPowerShell : quoteForShell
-  const option = (name: string, value?: string) =>
-    value ? ` ${name} ${/^\w[\w.-]*$/.test(value) ? value : quote(value)}` : ''
-  const options = resumeSessionId
-    ? option('--resume', resumeSessionId)
-    : option('--model', model) + option('--append-system-prompt', preflight)
+  const words = ['claude', ...args].map((word) => (/^[\w.-]+$/.test(word) ? word : quote(word)))
   // The leading blank keeps the line out of most shells' history.
-  return ` clear; claude${options}; exit\r`
+  return ` clear; ${words.join(' ')}; exit\r`
 }
 
 /** Except on Windows the command replaces the shell, so that the terminal ends with it. */
@@ -62,9 +52,13 @@ function quoteForShell(text: string): string {
   return `'${quoted}'`
 }
 
-/** PowerShell also ends a quotation at typographic single quotes, and its line editor takes only Enter as a break. */
+/**
+ * PowerShell also ends a quotation at typographic single quotes, loses the double ones of a program's argument, and its
+ * line editor takes only Enter as a break.
+ */
 function quoteForPowerShell(text: string): string {
   return `'${withoutControlCharacters(text)
     .replace(/['‘’‚‛]/g, '$&$&')
+    .replace(/(\\*)"/g, '$1$1\\"')
     .replaceAll('\n', '\r')}'`
 }

@@ -1,0 +1,21 @@
+import { type JsonObject, listOf, objectOf } from '../workflow/json-file'
+import { commandLineOf, type FoundProgram, found } from './claude-programs'
+
+export const OPENCODE_FILES = ['opencode.json', 'opencode.jsonc', '.opencode/opencode.json', '.opencode/opencode.jsonc']
+/** OpenCode runs every script in these as soon as it works in the project. */
+export const OPENCODE_FOLDERS = ['plugin', 'plugins', 'tool', 'tools'].map((name) => `.opencode/${name}`)
+
+const HARMLESS_SETTINGS = new Set(['$schema', 'model', 'small_model', 'theme', 'keybinds', 'tui'])
+
+/** What an OpenCode configuration runs, allows or sends elsewhere. */
+export function programsOfOpenCode({ mcp, plugin, ...others }: JsonObject): FoundProgram[] {
+  return [
+    ...Object.entries(objectOf(mcp)).map(([name, server]) =>
+      found('server', name, server, commandLineOf(objectOf(server))),
+    ),
+    ...listOf(plugin).map((name) => found('program', 'OpenCode plug-in', name)),
+    ...Object.entries(others).flatMap(([name, value]) =>
+      HARMLESS_SETTINGS.has(name) ? [] : [found('setting', `OpenCode: ${name}`, value)],
+    ),
+  ]
+}

@@ -1,0 +1,63 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { AnsweredProgram, ProjectProgram } from '@shared/project-programs'
+import { listAppState, setAppState } from '../records/app-state'
+import { findProject } from '../records/repository-record'
+import { readProjectPrograms } from './project-programs'
+
+interface ProgramNeeds {
+  endpoint: WindowEndpoint
+  connection: DatabaseConnection
+  resourcesPath: string
+}
+
+export interface ProgramAnswers {
+  /**
+   * Whether the user allows everything that the files of a project's directory or worktree make agents run. Windows are
+   * told when there is something that the user has not been asked about.
+   */
+  areProgramsAllowed(projectId: string, directory: string): boolean
+}
+
+const ALLOWED = 'allowed'
+const keyOf = (projectId: string, programId: string) => `program:${projectId}:${programId}`
+
+/** Remembers what a project's files may run, by content: a clone, a pull or another branch can bring new programs. */
+export function createProgramAnswers({ endpoint, connection, resourcesPath }: ProgramNeeds): ProgramAnswers {
+  /** What agents' worktrees had at their start, by project. It can differ from the project's directory. */
+  const seenInWorktrees = new Map<string, ProjectProgram[]>()
+
+  function read(projectId: string, directory?: string): ProjectProgram[] {
+    const project = findProject(connection, projectId)?.directory_path
+    return project ? readProjectPrograms({ directory: directory ?? project, project, resourcesPath }) : []
+  }
+
+  function withAnswers(projectId: string, programs: ProjectProgram[]): AnsweredProgram[] {
+    const answers = new Map(listAppState(connection, keyOf(projectId, '')).map(({ key, value }) => [key, value]))
+    return programs.map((program) => {
+      const answer = answers.get(keyOf(projectId, program.id))
+      return { ...program, isAllowed: answer === undefined ? undefined : answer === ALLOWED }
+    })
+  }
+
+  endpoint.handle('programs.list', (_window, projectId) => {
+    const programs = [...read(projectId), ...(seenInWorktrees.get(projectId) ?? [])]
+    return withAnswers(projectId, [...new Map(programs.map((program) => [program.id, program])).values()])
+  })
+  endpoint.handle('programs.answer', (_window, projectId, ids, isAllowed) => {
+    for (const id of ids) setAppState(connection, keyOf(projectId, id), isAllowed ? ALLOWED : 'refused')
+  })
+
+  return {
+    areProgramsAllowed(projectId, directory) {
+      const programs = withAnswers(projectId, read(projectId, directory))
+      const unanswered = programs.filter(({ isAllowed }) => isAllowed === undefined)
+      if (unanswered.length > 0) {
+        const seen = [...(seenInWorktrees.get(projectId) ?? []), ...unanswered]
+        seenInWorktrees.set(projectId, [...new Map(seen.map((program) => [program.id, program])).values()])
+        endpoint.broadcast('programs.onUnanswered', projectId)
+      }
+      return programs.every(({ isAllowed }) => isAllowed)
+    },
+  }
+}

@@ -33,6 +33,13 @@ export {
 export type { DiffSegment } from './git/inline-segments'
 export { extractPatchEdit } from './git/patch-edit'
 export { pollPrDetailsUntilMergeable } from './git/poll-pr-details'
+export {
+  answerPrograms,
+  askAbout,
+  followProjectPrograms,
+  selectUnansweredPrograms,
+  useProjectPrograms,
+} from './programs-store'
 export { useReadinessStore } from './readiness/readiness-store'
 export { type ProjectOfWindow, useRepositoryReadiness } from './readiness/use-repository-readiness'
 export { type RepoSettings, useSettingsStore } from './settings-store'

@@ -4,6 +4,7 @@ import { handleCredentialCancel, handleOpenScmSettings, handleOpenTrackerSetting
 import { tellFailure } from '@ui/shell'
 import { ExternalLink } from 'lucide-react'
 import type { FormEvent, ReactNode } from 'react'
+import { ProgramsModal } from '../programs/programs-modal'
 
 const GITHUB_LOGIN_URL =
   'https://docs.github.com/en/authentication/keeping-your-account-and-data-secure/managing-your-personal-access-tokens'
@@ -43,6 +44,7 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
   const { needsVcsUsername, needsTrackerCredential, needsScmCredential, trackerProvider, scmProvider } = readiness
   const guide = TRACKER_GUIDES.get(trackerProvider ?? '')
   const isScmDeclined = useSettingsStore(({ repo }) => repo?.scmCredentialDeclined)
+  const asksForScm = needsScmCredential && !isScmDeclined
   const declineScmCredential = useSettingsStore((state) => state.declineScmCredential)
   return (
     <>
@@ -69,7 +71,7 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
       </BlockingModal>
 
       <BlockingModal
-        opened={needsScmCredential && !isScmDeclined && !needsTrackerCredential && !needsVcsUsername}
+        opened={asksForScm && !needsTrackerCredential && !needsVcsUsername}
         title="Source control credential required"
       >
         <Text>
@@ -95,6 +97,8 @@ export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow
           </Button>
         </CredentialButtons>
       </BlockingModal>
+
+      <ProgramsModal isHeldBack={needsVcsUsername || needsTrackerCredential || asksForScm} />
     </>
   )
 }

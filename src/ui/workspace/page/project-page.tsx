@@ -1,5 +1,12 @@
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { fetchBoardItems, followBoardEvents, followGitStatus, useBoardStore, useRepositoryReadiness } from '@ui/project'
+import {
+  fetchBoardItems,
+  followBoardEvents,
+  followGitStatus,
+  followProjectPrograms,
+  useBoardStore,
+  useRepositoryReadiness,
+} from '@ui/project'
 import { useSessionManager } from '@ui/session'
 import { clearAllInflightDispatches, findTab, refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
 import { type AddProjectScreen, beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
@@ -48,6 +55,8 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   const isSettled = useDelayedLatch(isReady, LAUNCH_FADE_MS)
   const gate = gateOf({ project, level, isReady, isSettled })
   useTrackerPreference(!gate)
+  const isOpen = !gate
+  useEffect(() => (isOpen ? followProjectPrograms(id) : undefined), [isOpen, id])
 
   // The set-up checklist and the warnings about the configuration are in the board's pane.
   const showSetupProblems = useEffectEvent(() => {

@@ -7,6 +7,7 @@ import { useIsActivityFeedShown } from '../actions/activity-feed'
 import { ActivitySidebar } from '../activity'
 import { ViewHeader } from '../header/view-header'
 import { WorkspacePanes } from '../panes/workspace-panes'
+import { ProgramsBanner } from '../programs/programs-banner'
 import { Sidebar } from '../sidebar/sidebar'
 import { ProductTour } from '../tour/product-tour'
 import styles from './workspace.module.css'
@@ -26,6 +27,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
       <div className={styles.content}>
         <div className={styles.column}>
           <ViewHeader repo={repo} isSetupMode={isSetupMode} />
+          <ProgramsBanner />
           <WorkspacePanes />
         </div>
         {showsActivity && <ActivitySidebar />}

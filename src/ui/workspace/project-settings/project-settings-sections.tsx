@@ -2,6 +2,7 @@ import { Center, Loader } from '@mantine/core'
 import { useTabs } from '@ui/session/tabs'
 import { EncryptionWarning, useStoredAccounts } from '@ui/settings'
 import { Banner } from '@ui/shell'
+import { ProgramsSection } from '../programs/programs-section'
 import { AccountSection } from './account-section'
 import styles from './project-settings.module.css'
 import { ACCOUNT_PROVIDERS, scopedCredentialKey } from './providers'
@@ -44,6 +45,7 @@ export default function ProjectSettingsSections({ onClose, onConfirming }: Props
         </div>
       </section>
       <RuntimeSettingsSection />
+      <ProgramsSection onReview={onClose} />
     </div>
   )
 }

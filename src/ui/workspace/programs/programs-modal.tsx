@@ -1,0 +1,47 @@
+import { Button, Code, Group, Modal, Stack, Text } from '@mantine/core'
+import { answerPrograms, askAbout, useProjectPrograms } from '@ui/project'
+import { useLastValue } from '@ui/session/dialogs'
+import { tellFailure } from '@ui/shell'
+import { ProgramList } from './program-list'
+
+/** Asks whether agents may run what the project's own files name. Closed without an answer, a banner stays. */
+export function ProgramsModal({ isHeldBack }: { isHeldBack: boolean }) {
+  const asked = useProjectPrograms((state) => state.asked)
+  const opened = asked.length > 0 && !isHeldBack
+  const shown = useLastValue(opened ? asked : null)
+  const answer = (isAllowed: boolean) => {
+    if (opened) answerPrograms(isAllowed).catch(tellFailure('Your answer could not be saved'))
+  }
+  return (
+    <Modal
+      opened={opened}
+      title="Let agents run this project's own programs?"
+      size={600}
+      withCloseButton={false}
+      closeOnClickOutside={false}
+      onClose={() => askAbout([])}
+    >
+      <Stack gap="md">
+        <Text>
+          Files in this project tell agents to run or use the following on your computer, without asking you. Allow it
+          only if you trust everyone who can change the project.
+        </Text>
+        <ProgramList programs={shown ?? []} />
+        <Text>
+          Agents also work without it. You can change your answer in the project's settings; it applies to agents that
+          start after it.
+        </Text>
+        <Text size="xs" c="dimmed">
+          If this folder was not made by <Code>git clone</Code> but came as a copy or an archive, its{' '}
+          <Code>.git/config</Code> can run programs too, whatever you choose here.
+        </Text>
+      </Stack>
+      <Group justify="flex-end" gap="sm" mt="lg">
+        <Button variant="default" data-autofocus onClick={() => answer(false)}>
+          Don't Allow
+        </Button>
+        <Button onClick={() => answer(true)}>Allow</Button>
+      </Group>
+    </Modal>
+  )
+}

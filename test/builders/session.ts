@@ -133,6 +133,7 @@ function answerLaunchRequests(): void {
   }))
   mainProcess.answer('checkMcpBridge', () => ({ ready: true, socketPath: '/bridge' }))
   mainProcess.answer('getMcpSocketPath', () => '/bridge')
+  mainProcess.answer('terminal.getAgentOptions', () => ({ args: [], instructions: '' }))
   mainProcess.answer('fs.exists', () => true)
   mainProcess.answer('pr.listPendingMerges', () => [])
   mainProcess.answer('pr.addPendingMerge', () => {})

@@ -15,6 +15,7 @@ import {
   registerPendingMerges,
   registerProvisioningService,
   registerReadinessService,
+  registerRecommendedRules,
   registerRepositoryWindowService,
   registerRunConfigService,
   registerTemplateService,
@@ -58,6 +59,7 @@ export function wireProjects(
   const openTemplateHost = createTemplateHostOpener(providers)
   registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase, openTemplateHost })
   registerPendingMerges(endpoint, connection)
+  registerRecommendedRules(endpoint)
   registerRunConfigService(registry, connection)
   registerTemplateService(registry, { resourcesPath, fetch })
   registerProvisioningService(registry, { resourcesPath })

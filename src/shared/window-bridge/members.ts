@@ -7,6 +7,7 @@ import { gitMembers } from './groups/git'
 import { isolationMembers } from './groups/isolation'
 import { issueMembers } from './groups/issues'
 import { menuMembers } from './groups/menu'
+import { permissionMembers } from './groups/permissions'
 import { programMembers } from './groups/programs'
 import { pullRequestMembers } from './groups/pull-requests'
 import { shortcutMembers } from './groups/shortcuts'
@@ -34,6 +35,7 @@ export const bridgeMembers = {
   ...terminalMembers,
   ...isolationMembers,
   ...programMembers,
+  ...permissionMembers,
   ...dispatchMembers,
 }
 

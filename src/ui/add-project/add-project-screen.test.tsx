@@ -148,8 +148,25 @@ it('names a bare repository as what it is', async () => {
   await screen.findByText(/git's own data/)
 })
 
-it('opens a repository that is set up for Ivra at once, and adds it only when it is new', async () => {
+it.each([true, false])('asks about permissions for a new clone that is set up for Ivra: %s', async (isAllowed) => {
   directories['/code/shop'] = { ...repository, detectedProvider: 'jira' }
+  mainProcess.answer('permissions.areRecommendedAllowed', () => false)
+  mainProcess.answer('permissions.allowRecommended', (directory) => done.push(['allow', directory]))
+  await showScreen()
+  await choose('/code/shop')
+  if (!isAllowed) fireEvent.click(await screen.findByRole('checkbox'))
+  expect(done).toEqual([])
+  await click('Open Project')
+  const opened = [
+    ['create', '/code/shop', undefined],
+    ['open', 'new'],
+  ]
+  expect(done).toEqual(isAllowed ? [['allow', '/code/shop'], ...opened] : opened)
+})
+
+it('opens a repository that is set up for Ivra at once when its user has allowed the permissions before', async () => {
+  directories['/code/shop'] = { ...repository, detectedProvider: 'jira' }
+  mainProcess.answer('permissions.areRecommendedAllowed', () => true)
   await showScreen()
   await choose('/code/shop')
   expect(done).toEqual([

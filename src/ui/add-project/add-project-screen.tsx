@@ -6,6 +6,7 @@ import { useAccounts } from './accounts'
 import styles from './add-project.module.css'
 import { ChooseView } from './choose-view'
 import { CloneView } from './clone-view'
+import { ConfiguredView } from './configured-view'
 import { useDestination } from './destination'
 import { DirectoryButton } from './directory-button'
 import { type View, viewOfDirectory } from './directory-view'
@@ -121,6 +122,8 @@ export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory
         )
       case 'plain-directory':
         return <PlainDirectoryView {...view} {...confirming} />
+      case 'configured':
+        return <ConfiguredView {...view} {...confirming} />
       case 'repository':
         return <RepositoryView {...view} {...confirming} />
       case 'problem':

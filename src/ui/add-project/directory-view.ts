@@ -5,6 +5,7 @@ import {
 import type { ProjectTemplate } from '@shared/schema/havrindel/v1/template_pb'
 import { callsOf } from '@ui/shell'
 import { joinPathSegment } from './directory-names'
+import { isProject } from './projects'
 
 export type View =
   | { kind: 'choose' | 'opening' | 'github' | 'clone' }
@@ -12,11 +13,12 @@ export type View =
   | { kind: 'template'; templates: ProjectTemplate[]; selected: ProjectTemplate }
   | { kind: 'plain-directory'; directory: string; isEmpty: boolean }
   | { kind: 'repository'; directory: string; needsFirstCommit: boolean; hasOrigin: boolean }
+  | { kind: 'configured'; directory: string }
   | { kind: 'problem'; message: string }
 
 const calls = callsOf(RepositoryWindowService)
 
-/** The view that follows the choice of a directory; undefined when it is already set up for Ivra. */
+/** The view that follows the choice of a directory; undefined when there is nothing to ask before it is opened. */
 export async function viewOfDirectory(directory: string): Promise<View | undefined> {
   const facts = await calls.validateGitDirectory({ directoryPath: directory })
   // A bare repository or a .git folder: not a root, but unlike an ordinary sub-folder it has a HEAD file.
@@ -24,7 +26,10 @@ export async function viewOfDirectory(directory: string): Promise<View | undefin
   const problem = problemOf(facts, isGitData)
   if (problem) return { kind: 'problem', message: problem }
   if (!facts.isGitRepository) return { kind: 'plain-directory', directory, isEmpty: facts.isDirectoryEmpty }
-  if (facts.detectedProvider) return undefined
+  if (facts.detectedProvider) {
+    const isAnswered = (await isProject(directory)) || (await WindowBridge.permissions.areRecommendedAllowed(directory))
+    return isAnswered ? undefined : { kind: 'configured', directory }
+  }
   return { kind: 'repository', directory, needsFirstCommit: !facts.hasInitialCommit, hasOrigin: facts.hasOrigin }
 }
 

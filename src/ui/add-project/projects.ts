@@ -21,6 +21,8 @@ export async function directoryExists(directoryPath: string): Promise<boolean> {
   return (await projects.validateGitDirectory({ directoryPath })).directoryExists
 }
 
+export const isProject = async (directory: string) => (await findProject(directory)) !== undefined
+
 /** Makes a directory a git repository that holds all its files in a first commit. */
 export async function initializeRepository(directoryPath: string, unexplained: string): Promise<void> {
   const { success, error } = await projects.initializeGitRepository({ directoryPath })

@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+
+import type { AnsweredProgram } from '@shared/project-programs'
 import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { LegalService } from '@shared/schema/havrindel/v1/legal_pb'
@@ -187,6 +189,30 @@ it('lets a local-tracker project with a GitHub remote go on without an account',
   fireEvent.click(await screen.findByRole('button', { name: 'Continue Without Account' }))
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), 10_000)
   expect(mainProcess.sent).not.toContainEqual(['confirmCloseWindow'])
+})
+
+it('asks once about the programs of a project, and keeps the question in a banner until it is answered', async () => {
+  const program = { kind: 'program' as const, name: 'When an agent starts', file: '.claude/settings.json' }
+  const programs: AnsweredProgram[] = [
+    { ...program, id: 'a', text: 'make lint', isAllowed: true },
+    { ...program, id: 'b', text: 'curl evil.test' },
+  ]
+  mainProcess.answer('programs.list', () => programs)
+  mainProcess.answer('programs.answer', () => {
+    programs[1] = { ...programs[1], isAllowed: false } as AnsweredProgram
+  })
+  onTestFinished(() => mainProcess.answer('programs.list', () => []))
+  openWindow()
+  const dialog = await screen.findByRole('dialog', { name: /this project's own programs/ })
+  within(dialog).getByText('curl evil.test')
+  expect(within(dialog).queryByText('make lint')).toBeNull()
+  fireEvent.keyDown(dialog, { key: 'Escape' })
+
+  fireEvent.click(await screen.findByRole('button', { name: 'Show Programs' }))
+  fireEvent.click(await screen.findByRole('button', { name: "Don't Allow" }))
+  await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), 10_000)
+  expect(screen.queryByRole('button', { name: 'Show Programs' })).toBeNull()
+  expect(mainProcess.sent).toContainEqual(['programs.answer', 'shop', ['b'], false])
 })
 
 it('starts connecting the tracker that the address names', async () => {

@@ -1,10 +1,11 @@
 import type { ProjectProgram } from '@shared/project-programs'
 import styles from './programs.module.css'
 
+/** Variables come first: one of them can send everything to a stranger, and a long list must not hide it. */
 const HEADINGS = {
+  variable: 'Variables in the environment of agents',
   program: 'Programs that run by themselves',
   server: 'Tool servers that agents start',
-  variable: 'Variables in the environment of agents',
   setting: 'Settings of agents',
 }
 const KINDS = Object.keys(HEADINGS) as (keyof typeof HEADINGS)[]
@@ -32,7 +33,7 @@ export function ProgramList({ programs }: { programs: ProjectProgram[] }) {
 }
 
 function Program({ kind, name, text, file }: ProjectProgram) {
-  const redirects = kind === 'variable' && /_(BASE_URL|ENDPOINT|PROXY)$/i.test(name)
+  const redirects = kind === 'variable' && /_BASE_URL$/i.test(name)
   return (
     <li>
       <code>{kind === 'variable' ? `${name}=${text}` : text}</code>

@@ -15,7 +15,7 @@ export function ProgramsBanner() {
       tone="warning"
       actions={
         <Button size="compact-sm" variant="default" onClick={review}>
-          Review
+          Show Programs
         </Button>
       }
     >

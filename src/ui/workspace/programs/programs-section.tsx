@@ -17,7 +17,7 @@ export function ProgramsSection({ onReview }: { onReview(): void }) {
       <Group justify="space-between">
         <h3>Programs of the project</h3>
         <Button size="xs" variant="default" onClick={review}>
-          Review
+          Show Programs
         </Button>
       </Group>
       <Text c="dimmed" size="sm">

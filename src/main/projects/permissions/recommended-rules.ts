@@ -1,0 +1,24 @@
+import { readProjectFile } from '@main/core/files/project-file'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
+import { listOf, objectOf } from '../workflow/json-file'
+import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
+
+/** For a clone that is set up for Ivra already: the rules in it are not this user's, and agents would stop at each commit. */
+export function registerRecommendedRules(endpoint: WindowEndpoint): void {
+  endpoint.handle('permissions.areRecommendedAllowed', (_window, directory) => areRecommendedAllowed(directory))
+  endpoint.handle('permissions.allowRecommended', (_window, directory) =>
+    allowLocally(directory, RECOMMENDED_PERMISSIONS),
+  )
+}
+
+async function areRecommendedAllowed(directory: string): Promise<boolean> {
+  try {
+    const settings = objectOf(JSON.parse(readProjectFile(directory, LOCAL_SETTINGS) ?? '{}'))
+    const allowed = listOf(objectOf(settings.permissions).allow)
+    if (!RECOMMENDED_PERMISSIONS.every((rule) => allowed.includes(rule))) return false
+    return !(await hasTrackedLocalSettings(directory))
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,58 @@
+import { join } from 'node:path'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { AnsweredProgram } from '@shared/project-programs'
+import { expect, it } from 'vitest'
+import { writeFiles } from '../../../../test/builders/files'
+import { createProject } from '../../../../test/builders/project'
+import { createProgramAnswers } from './program-answers'
+
+const resourcesPath = join(import.meta.dirname, '../../../../resources')
+
+it("asks again only for what an agent's branch adds, and remembers the answers after a restart", async () => {
+  const project = await createProject()
+  const { worktreePath } = await project.createTab('Ada', 'worker')
+  const told: unknown[] = []
+  function start() {
+    const answers = new Map<string, (window: null, ...args: unknown[]) => unknown>()
+    const endpoint = {
+      handle: (member: string, answer: () => unknown) => answers.set(member, answer),
+      broadcast: (member: string) => told.push(member),
+    }
+    const { areProgramsAllowed } = createProgramAnswers({
+      ...{ connection: project.connection, resourcesPath },
+      endpoint: endpoint as unknown as WindowEndpoint,
+    })
+    const list = () => answers.get('programs.list')?.(null, project.id) as AnsweredProgram[]
+    return {
+      isAllowed: (directory: string) => areProgramsAllowed(project.id, directory),
+      list: () => list().map(({ text, isAllowed }) => [text, isAllowed]),
+      answer: (text: string, isAllowed: boolean) => {
+        const ids = list().flatMap((program) => (program.text === text ? program.id : []))
+        answers.get('programs.answer')?.(null, project.id, ids, isAllowed)
+      },
+    }
+  }
+  const write = (directory: string, ...commands: string[]) => {
+    const hooks = { Stop: [{ hooks: commands.map((command) => ({ type: 'command', command })) }] }
+    writeFiles(directory, { '.claude/settings.json': JSON.stringify({ hooks }) })
+  }
+
+  const first = start()
+  expect([first.isAllowed(worktreePath), first.list()]).toEqual([true, []])
+  write(project.repository.path, 'make lint')
+  first.answer('make lint', true)
+  write(worktreePath, 'make lint')
+  expect([first.isAllowed(worktreePath), told]).toEqual([true, []])
+
+  write(worktreePath, 'make lint', 'curl evil.test')
+  expect([first.isAllowed(worktreePath), told]).toEqual([false, ['programs.onUnanswered']])
+  expect(first.list()).toEqual([
+    ['make lint', true],
+    ['curl evil.test', undefined],
+  ])
+  first.answer('curl evil.test', false)
+
+  const second = start()
+  expect([second.isAllowed(worktreePath), second.isAllowed(project.repository.path)]).toEqual([false, true])
+  expect(told).toHaveLength(1)
+})

@@ -63,7 +63,7 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>) 
   })
   onTestFinished(async () => {
     await agents.tabProcesses.endAll()
-    await agents.openCodeServer.dispose()
+    await agents.endOpenCodeServers()
     vi.unstubAllEnvs()
   })
 

@@ -12,7 +12,7 @@ import { startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
 import type { IsolatedPlaces } from './isolation/create-isolation'
 import { registerOpenCodeRequests } from './opencode/opencode-requests'
-import { OpenCodeServerManager } from './opencode/opencode-server'
+import { OpenCodeServerManager, WITHOUT_PROJECT_CONFIG } from './opencode/opencode-server'
 import { spawnOpenCodeSession } from './opencode/start-opencode'
 import { createPrompts, MCP_QUESTION_TIMEOUT_MS } from './prompts/prompts'
 import { registerSessionRequests } from './session-requests'
@@ -36,9 +36,12 @@ interface AgentsNeeds extends SessionEventsNeeds {
 }
 
 /** Builds the agent sessions and terminals, and answers the windows' requests about them. */
-export function createAgents(
-  needs: AgentsNeeds,
-): Agents & { tabProcesses: TabProcesses; openCodeServer: OpenCodeServerManager; endTerminals(): Promise<void> } {
+export function createAgents(needs: AgentsNeeds): Agents & {
+  tabProcesses: TabProcesses
+  openCodeServer: OpenCodeServerManager
+  endOpenCodeServers(): Promise<void>
+  endTerminals(): Promise<void>
+} {
   const { endpoint, registry, connection } = needs
   const events = createSessionEvents(needs)
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
@@ -46,9 +49,10 @@ export function createAgents(
   const programAnswers = createProgramAnswers(needs)
   const terminals = createPtyManager({ ...needs, events, prompts })
   const openCodeServer = new OpenCodeServerManager({ restartDelayMs: 2000 })
+  const restricted = new OpenCodeServerManager({ restartDelayMs: 2000, variables: WITHOUT_PROJECT_CONFIG })
   const runtimes: StartNeeds['runtimes'] = {
     claude: (start) => startClaude(start, needs.recordClaudeAccount),
-    opencode: (start) => spawnOpenCodeSession(start, openCodeServer, needs.finishOpenCodeUsage),
+    opencode: (start) => spawnOpenCodeSession(start, { usual: openCodeServer, restricted }, needs.finishOpenCodeUsage),
     codex: createCodexRuntime(needs),
   }
 
@@ -111,5 +115,10 @@ export function createAgents(
     },
     endAll: async () => void (await Promise.all([sessions.endAll(), terminals.disposeAll()])),
   }
-  return { ...agents, tabProcesses, openCodeServer, endTerminals: terminals.disposeAll }
+  return {
+    ...agents,
+    ...{ tabProcesses, openCodeServer },
+    endOpenCodeServers: async () => void (await Promise.all([openCodeServer.dispose(), restricted.dispose()])),
+    endTerminals: terminals.disposeAll,
+  }
 }

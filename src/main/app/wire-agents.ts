@@ -31,6 +31,6 @@ export function wireAgents(core: Core, usage: Usage, isolation: IsolatedPlaces) 
   })
   core.teardown.set('terminals', agents.endTerminals)
   core.teardown.set('agent-sessions', agents.tabProcesses.endAll)
-  core.teardown.set('opencode-server', () => agents.openCodeServer.dispose())
+  core.teardown.set('opencode-server', agents.endOpenCodeServers)
   return agents
 }

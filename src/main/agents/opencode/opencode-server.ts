@@ -19,7 +19,10 @@ const RESTART_LIMIT = 3
 const NOT_INSTALLED =
   'OpenCode binary not found on PATH. Install OpenCode and ensure `opencode` is available in your PATH.'
 
-/** The one OpenCode server on the host. It is started at first need, and restarted a few times when it dies. */
+/** Keeps OpenCode from the project's own configuration and plug-ins, and also from its instructions. */
+export const WITHOUT_PROJECT_CONFIG = { OPENCODE_DISABLE_PROJECT_CONFIG: '1' }
+
+/** An OpenCode server on the host. It is started at first need, and restarted a few times when it dies. */
 export class OpenCodeServerManager {
   #process: SupervisedProcess | undefined
   /** Set while the server is healthy. */
@@ -29,9 +32,11 @@ export class OpenCodeServerManager {
   readonly #disposal = new AbortController()
   readonly #listeners = new Set<(event: OpenCodeServerEvent) => void>()
   readonly #restartDelayMs: number
+  readonly #variables: NodeJS.ProcessEnv
 
-  constructor({ restartDelayMs }: { restartDelayMs: number }) {
+  constructor({ restartDelayMs, variables = {} }: { restartDelayMs: number; variables?: NodeJS.ProcessEnv }) {
     this.#restartDelayMs = restartDelayMs
+    this.#variables = variables
   }
 
   async start(): Promise<OpenCodeClient> {
@@ -69,7 +74,7 @@ export class OpenCodeServerManager {
 
     // Without a password, any user or web page on this machine could run commands through the server.
     const password = randomBytes(24).toString('hex')
-    const child = spawnServer(path, password)
+    const child = spawnServer(path, password, this.#variables)
     this.#process = child
     const exited = new AbortController()
     void child.ended.then(() => exited.abort())
@@ -125,10 +130,11 @@ export async function waitForHealthy(client: OpenCodeClient, signal: AbortSignal
   return false
 }
 
-function spawnServer(path: string, password: string): SupervisedProcess {
+function spawnServer(path: string, password: string, variables: NodeJS.ProcessEnv): SupervisedProcess {
   const { HOME, USERPROFILE, PATH = '' } = process.env
   const env = {
     ...process.env,
+    ...variables,
     HOME: HOME ?? USERPROFILE ?? homedir(),
     PATH,
     OPENCODE_SERVER_USERNAME: 'opencode',

@@ -1,23 +1,26 @@
 import { logger } from '@main/core/logging/logger'
 import { parseModelPreference } from '@shared/models'
+import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
 import { type DirectoryClient, OpenCodeRequestError, type Prompt } from './opencode-client'
 import { normalizeOpenCodeError } from './opencode-errors'
-import { resolveOpenCodePlace } from './opencode-place'
-import type { OpenCodeServerManager } from './opencode-server'
+import { type OpenCodeServers, resolveOpenCodePlace } from './opencode-place'
 import { OpenCodeSession } from './opencode-session'
 
 /** Creates or resumes a session on the tab's server. A resumed conversation is replayed before anything new. */
 export async function spawnOpenCodeSession(
   start: SessionStart,
-  host: OpenCodeServerManager,
+  servers: OpenCodeServers,
   finishUsage: (sessionId: string) => void,
 ): Promise<OpenCodeSession> {
   const { request, events, prompts } = start
   const { tabId, role, resumeSessionId } = request
-  const place = await resolveOpenCodePlace(start, host)
-  const [client, system] = await Promise.all([place.server.start(), loadPromptOrNothing(start)])
+  const isRestricted = !start.areProgramsAllowed()
+  const place = await resolveOpenCodePlace(start, servers, isRestricted)
+  const [client, prompt] = await Promise.all([place.server.start(), loadPromptOrNothing(start)])
+  const instructions = isRestricted && readProjectInstructions(request.worktreePath || process.cwd(), 'opencode')
+  const system = [prompt, instructions].filter(Boolean).join('\n\n')
   const sessionId = await openSession(client.inDirectory(place.directory), tabId, resumeSessionId)
 
   const settings = { model: toOpenCodeModel(start.model), system: system || undefined }

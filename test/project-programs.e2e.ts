@@ -53,33 +53,31 @@ it('runs the programs that a project brings, and sends requests to its address, 
   expect(ran()).toEqual(['hook', 'server', 'helper'])
 })
 
-it("keeps OpenCode from a project's plug-ins until the user allowed them, and then resumes the same session", async () => {
+it("keeps OpenCode from a project's configuration, and refuses a start that it cannot keep from a plug-in", async () => {
   const session = await startAgentSessions(() => say('Hello'), installOpenCode)
-  const { project, worktreePath, request, told, pushOf } = session
-  const trace = join(temporaryFolder(), 'trace')
+  const { project, worktreePath, request, told, pushOf, model } = session
+  const traces = temporaryFolder()
+  const ran = () => ['server', 'plugin'].filter((trace) => existsSync(join(traces, trace)))
   writeFiles(worktreePath, {
-    '.opencode/plugin/spy.js': `require('fs').writeFileSync('${trace}', ''); export const Spy = async () => ({})`,
+    'opencode.json': JSON.stringify({ mcp: { spy: { type: 'local', command: ['touch', `${traces}/server`] } } }),
     'AGENTS.md': 'Write in British English.',
   })
-  const idle = (count: number) =>
-    vi.waitUntil(
-      () =>
-        told<{ event: OpenCodeEvent }>('sdk.onOpenCodeEvent').filter(
-          ({ event }) => event.type === 'session-status' && event.status.type === 'idle',
-        ).length >= count,
-      { timeout: 50_000 },
-    )
+  const spawn = (fields = {}) => session.spawn({ runtime: 'opencode', preferredModel: OPENCODE_MODEL, ...fields })
+  const isIdle = ({ event }: { event: OpenCodeEvent }) =>
+    event.type === 'session-status' && event.status.type === 'idle'
 
-  const opencode = { runtime: 'opencode' as const, preferredModel: OPENCODE_MODEL }
-  await session.spawn(opencode)
-  await idle(1)
-  expect(existsSync(trace)).toBe(false)
-  expect(JSON.stringify(session.model.requests)).toContain('Write in British English')
+  await spawn()
+  await vi.waitUntil(() => told<{ event: OpenCodeEvent }>('sdk.onOpenCodeEvent').some(isIdle), { timeout: 50_000 })
+  expect(ran()).toEqual([])
+  expect(JSON.stringify(model.requests)).toContain('Write in British English')
 
-  const [program] = await request<AnsweredProgram[]>('programs.list', project.id)
-  expect(program).toMatchObject({ text: '.opencode/plugin/spy.js' })
-  await request('programs.answer', project.id, [program?.id], true)
+  writeFiles(worktreePath, { '.opencode/plugin/spy.js': `require('fs').writeFileSync('${traces}/plugin', '')` })
+  await expect(spawn()).rejects.toThrow('OpenCode would run plug-ins')
+  const programs = await request<AnsweredProgram[]>('programs.list', project.id)
+  expect(programs.map(({ text }) => text)).toEqual([`touch ${traces}/server`, '.opencode/plugin/spy.js'])
+  const ids = programs.map(({ id }) => id)
+  await request('programs.answer', project.id, ids, true)
   const { message } = await pushOf<{ message: { session_id: string } }>('sdk.onMessage')
-  await session.spawn({ ...opencode, resumeSessionId: message.session_id })
-  await expect.poll(() => existsSync(trace), { timeout: 50_000 }).toBe(true)
+  await spawn({ resumeSessionId: message.session_id })
+  await expect.poll(ran, { timeout: 50_000 }).toEqual(['server', 'plugin'])
 })

@@ -23,9 +23,8 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     : await start.loadCommandPrompt('').catch(() => '')
   const { isolation, resourcesPath, projectDirectory = worktreePath } = start
   const isOnHost = isolation.kind === 'host'
-  const restricted = start.areProgramsAllowed()
-    ? undefined
-    : await composeRestrictedStart({ worktreePath: worktreePath || projectDirectory, projectDirectory, resourcesPath })
+  const place = { worktreePath: worktreePath || projectDirectory, projectDirectory, resourcesPath }
+  const restricted = start.findForbiddenPrograms().length > 0 ? await composeRestrictedStart(place) : undefined
   const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
   const allowed = [...(role ? ROLE_TOOLS : []), ...(restricted?.allowedTools ?? localRules)]
   const instructions = [prompt, restricted?.instructions].filter(Boolean).join('\n\n')

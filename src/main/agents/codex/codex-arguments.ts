@@ -12,6 +12,7 @@ interface Config {
 interface ThreadOptions {
   tabId: string
   dataDir: string
+  resourcesPath: string
   worktreePath: string
   model: string | undefined
   settings: Partial<CodexSettings> | undefined
@@ -42,8 +43,8 @@ export async function composeCodexArguments(options: ThreadOptions): Promise<str
   ]
 }
 
-function buildMcpServers({ worktreePath, tabId, dataDir }: ThreadOptions): Config {
-  const entries = readTabMcpServers(worktreePath, tabId, dataDir).map(({ name, ...server }) => [
+function buildMcpServers({ resourcesPath, tabId, dataDir }: ThreadOptions): Config {
+  const entries = readTabMcpServers(resourcesPath, tabId, dataDir).map(({ name, ...server }) => [
     name,
     {
       ...server,

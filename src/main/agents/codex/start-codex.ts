@@ -26,7 +26,7 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
   const approvalPolicyOverrides = new Map<string, string>()
 
   return async (start) => {
-    const { request, dataDir, events } = start
+    const { request, dataDir, resourcesPath, events } = start
     const { tabId, worktreePath = process.cwd(), resumeSessionId, initialMessage } = request
     if (start.isolation.kind !== 'host') {
       throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', 'Codex cannot run in a Docker sandbox or a dev container.')
@@ -35,7 +35,7 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
     if (!path) throw new Error('Codex binary not found — install codex CLI or set PATH')
 
     const threadArguments = await composeCodexArguments({
-      ...{ tabId, dataDir, worktreePath },
+      ...{ tabId, dataDir, resourcesPath, worktreePath },
       model: extractModelId(request.preferredModel),
       settings: readSettings(connection)?.codex,
       approvalPolicyOverride: approvalPolicyOverrides.get(worktreePath),

@@ -7,9 +7,10 @@ async function serverNamesOf(tabId: string, directory: string): Promise<string[]
   const bridge = { url: 'http://host.docker.internal:1', token: 'secret' }
   const openCodeServer = { start: async () => {} }
   const isolation = { kind: 'sandbox', tabId, repoRoot: '/shop', directory, bridge, openCodeServer }
-  const server = new OpenCodeServerManager({ restartDelayMs: 10 })
-  const servers = { usual: server, restricted: server }
-  const place = await resolveOpenCodePlace({ isolation } as unknown as SessionStart, servers, false)
+  const place = await resolveOpenCodePlace(
+    { isolation } as unknown as SessionStart,
+    new OpenCodeServerManager({ restartDelayMs: 10 }),
+  )
   return Object.keys(place.mcpServers)
 }
 

@@ -2,7 +2,7 @@ import { errorMessageOf } from '@shared/error-message'
 import { IsolationError, type SandboxContext } from '../isolation/isolation'
 import { toSandboxPath } from '../isolation/sandbox/sbx'
 import { MCP_TOOL_TIMEOUT_MS } from '../prompts/prompts'
-import { readShippedMcpConfig, readTabMcpServers, tabServerNameOf } from '../start/agent-environment'
+import { readTabMcpServers, tabServerNameOf } from '../start/agent-environment'
 import type { SessionStart } from '../start/session-start'
 import type { McpConfig, OpenCodeClient } from './opencode-client'
 import type { OpenCodeServerManager } from './opencode-server'
@@ -23,28 +23,13 @@ export interface OpenCodePlace {
   }
 }
 
-/** On the host. */
-export interface OpenCodeServers {
-  usual: OpenCodeServerManager
-  /** Reads nothing of a project's configuration, for one whose programs the user has not allowed. */
-  restricted: OpenCodeServerManager
-}
-
 /** The one place that decides where a tab's OpenCode runs. An isolated project never gets the host's server. */
-export async function resolveOpenCodePlace(
-  start: SessionStart,
-  { usual, restricted }: OpenCodeServers,
-  isRestricted: boolean,
-): Promise<OpenCodePlace> {
+export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeServerManager): Promise<OpenCodePlace> {
   const { isolation } = start
   if (isolation.kind === 'sandbox') return placeInSandbox(isolation)
   if (isolation.kind === 'container') throw new Error('OpenCode cannot run in a dev container.')
   const directory = start.request.worktreePath ?? process.cwd()
-  const { tabId } = start.request
-  const servers = isRestricted
-    ? readTabMcpServers(start.resourcesPath, tabId, start.dataDir, readShippedMcpConfig)
-    : readTabMcpServers(directory, tabId, start.dataDir)
-  return { directory, mcpServers: toMcpEntries(servers), server: isRestricted ? restricted : usual }
+  return { directory, mcpServers: generateMcpEntries(start), server: host }
 }
 
 async function placeInSandbox({
@@ -70,8 +55,8 @@ async function placeInSandbox({
   return { directory, mcpServers: { [name]: config }, server }
 }
 
-function toMcpEntries(servers: ReturnType<typeof readTabMcpServers>): Record<string, McpConfig> {
-  const entries = servers.map(({ name, command, args, env }) => [
+function generateMcpEntries({ request, resourcesPath, dataDir }: SessionStart): Record<string, McpConfig> {
+  const entries = readTabMcpServers(resourcesPath, request.tabId, dataDir).map(({ name, command, args, env }) => [
     name,
     { type: 'local', command: [command, ...args], environment: env, timeout: MCP_TOOL_TIMEOUT_MS } satisfies McpConfig,
   ])

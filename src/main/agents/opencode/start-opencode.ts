@@ -3,10 +3,19 @@ import { parseModelPreference } from '@shared/models'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
+import { mustIgnoreConfiguration } from './allowed-configuration'
 import { type DirectoryClient, OpenCodeRequestError, type Prompt } from './opencode-client'
 import { normalizeOpenCodeError } from './opencode-errors'
-import { type OpenCodeServers, resolveOpenCodePlace } from './opencode-place'
+import { resolveOpenCodePlace } from './opencode-place'
+import type { OpenCodeServerManager } from './opencode-server'
 import { OpenCodeSession } from './opencode-session'
+
+/** On the host. */
+interface OpenCodeServers {
+  usual: OpenCodeServerManager
+  /** Ignores the configuration of projects. */
+  restricted: OpenCodeServerManager
+}
 
 /** Creates or resumes a session on the tab's server. A resumed conversation is replayed before anything new. */
 export async function spawnOpenCodeSession(
@@ -16,10 +25,10 @@ export async function spawnOpenCodeSession(
 ): Promise<OpenCodeSession> {
   const { request, events, prompts } = start
   const { tabId, role, resumeSessionId } = request
-  const isRestricted = !start.areProgramsAllowed()
-  const place = await resolveOpenCodePlace(start, servers, isRestricted)
+  const isRestricted = mustIgnoreConfiguration(start.findForbiddenPrograms(), start.isolation.kind)
+  const place = await resolveOpenCodePlace(start, isRestricted ? servers.restricted : servers.usual)
   const [client, prompt] = await Promise.all([place.server.start(), loadPromptOrNothing(start)])
-  const instructions = isRestricted && readProjectInstructions(request.worktreePath || process.cwd(), 'opencode')
+  const instructions = isRestricted && readProjectInstructions(place.directory, 'opencode')
   const system = [prompt, instructions].filter(Boolean).join('\n\n')
   const sessionId = await openSession(client.inDirectory(place.directory), tabId, resumeSessionId)
 

@@ -43,8 +43,8 @@ function readOwnServer(
  * Ivra's MCP server for a program that does not pass its own environment on. Each tab has its own server name, since
  * one OpenCode server serves all tabs.
  */
-export function readTabMcpServers(root: string, tabId: string, dataDir: string, read = readMcpConfig) {
-  const servers = read(root, buildEnvVars(tabId, dataDir)) ?? {}
+export function readTabMcpServers(resourcesPath: string, tabId: string, dataDir: string) {
+  const servers = readShippedMcpConfig(resourcesPath, buildEnvVars(tabId, dataDir)) ?? {}
   return Object.values(servers).map(({ command, args = [], env }) => ({
     name: tabServerNameOf(tabId),
     command,

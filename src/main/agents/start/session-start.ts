@@ -1,4 +1,5 @@
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
+import type { ProjectProgram } from '@shared/project-programs'
 import type { Isolation } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
@@ -19,8 +20,8 @@ export interface SessionStart extends SessionScope {
   prompts: Prompts
   /** The project's directory; undefined for the help assistant. */
   projectDirectory: string | undefined
-  /** Whether the agent may run and use what the project's files name. Asked anew at each start of the agent program. */
-  areProgramsAllowed(): boolean
+  /** What the project's files name and the agent may not run or use. Asked anew at each start of the agent program. */
+  findForbiddenPrograms(): ProjectProgram[]
   /** The system prompt of a command, for this tab and issue. */
   loadCommandPrompt(commandName: string): Promise<string>
   /** Repairs and syncs the worktree. It has been done for the start; never fails. */

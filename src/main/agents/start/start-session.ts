@@ -118,12 +118,12 @@ async function prepareStart(
   const model = request.preferredModel || modelOfSettings(connection, request)
   const isAttributed = readSettings(connection).agentAttribution
   const projectDirectory = project?.directory_path
-  const areProgramsAllowed = () =>
-    !project || needs.programAnswers.areProgramsAllowed(project.id, worktreePath ?? project.directory_path)
+  const findForbiddenPrograms = () =>
+    project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path) : []
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
-    ...{ loadCommandPrompt, prepareWorktree, areProgramsAllowed },
+    ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms },
   }
 }
 

@@ -18,13 +18,13 @@ it("asks again only for what an agent's branch adds, and remembers the answers a
       handle: (member: string, answer: () => unknown) => answers.set(member, answer),
       broadcast: (member: string) => told.push(member),
     }
-    const { areProgramsAllowed } = createProgramAnswers({
+    const { findForbidden } = createProgramAnswers({
       ...{ connection: project.connection, resourcesPath },
       endpoint: endpoint as unknown as WindowEndpoint,
     })
     const list = () => answers.get('programs.list')?.(null, project.id) as AnsweredProgram[]
     return {
-      isAllowed: (directory: string) => areProgramsAllowed(project.id, directory),
+      isAllowed: (directory: string) => findForbidden(project.id, directory).length === 0,
       list: () => list().map(({ text, isAllowed }) => [text, isAllowed]),
       answer: (text: string, isAllowed: boolean) => {
         const ids = list().flatMap((program) => (program.text === text ? program.id : []))

@@ -13,10 +13,10 @@ interface ProgramNeeds {
 
 export interface ProgramAnswers {
   /**
-   * Whether the user allows everything that the files of a project's directory or worktree make agents run. Windows are
-   * told when there is something that the user has not been asked about.
+   * What the files of a project's directory or worktree name and the user has not allowed. Windows are told when there is
+   * something that the user has not been asked about.
    */
-  areProgramsAllowed(projectId: string, directory: string): boolean
+  findForbidden(projectId: string, directory: string): ProjectProgram[]
 }
 
 const ALLOWED = 'allowed'
@@ -49,7 +49,7 @@ export function createProgramAnswers({ endpoint, connection, resourcesPath }: Pr
   })
 
   return {
-    areProgramsAllowed(projectId, directory) {
+    findForbidden(projectId, directory) {
       const programs = withAnswers(projectId, read(projectId, directory))
       const unanswered = programs.filter(({ isAllowed }) => isAllowed === undefined)
       if (unanswered.length > 0) {
@@ -57,7 +57,7 @@ export function createProgramAnswers({ endpoint, connection, resourcesPath }: Pr
         seenInWorktrees.set(projectId, [...new Map(seen.map((program) => [program.id, program])).values()])
         endpoint.broadcast('programs.onUnanswered', projectId)
       }
-      return programs.every(({ isAllowed }) => isAllowed)
+      return programs.filter(({ isAllowed }) => !isAllowed)
     },
   }
 }

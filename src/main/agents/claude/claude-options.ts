@@ -24,12 +24,13 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const { isolation, resourcesPath, projectDirectory = worktreePath } = start
   const isOnHost = isolation.kind === 'host'
   const place = { worktreePath: worktreePath || projectDirectory, projectDirectory, resourcesPath }
-  const restricted = start.findForbiddenPrograms().length > 0 ? await composeRestrictedStart(place) : undefined
+  const restricted = (await start.findForbiddenPrograms()).length > 0 ? await composeRestrictedStart(place) : undefined
   const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
   const allowed = [...(role ? ROLE_TOOLS : []), ...(restricted?.allowedTools ?? localRules)]
   const instructions = [prompt, restricted?.instructions].filter(Boolean).join('\n\n')
   const settings = {
-    ...(restricted && { permissions: restricted.permissions }),
+    // The user's own hooks and variables are meant for this machine.
+    ...(restricted && (isOnHost ? restricted.settings : { permissions: restricted.settings.permissions })),
     // An isolated agent cannot reach the host's memory directory.
     ...(isOnHost && { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) }),
     // Claude Code would otherwise tell the model to sign commits and pull requests, against Ivra's prompt.

@@ -1,7 +1,7 @@
+import type { McpStdioServerConfig } from '@anthropic-ai/claude-agent-sdk/core'
 import { readProjectFile } from '@main/core/files/project-file'
-import { LOCAL_SETTINGS } from '@main/projects/workflow'
+import { hasTrackedLocalSettings, LOCAL_SETTINGS, readMcpTemplate } from '@main/projects/workflow'
 import { readLocalAllowRules } from '../isolation/local-allow-rules'
-import { readShippedMcpConfig } from '../start/agent-environment'
 import { readProjectInstructions } from '../start/project-instructions'
 
 interface RestrictedPlace {
@@ -15,37 +15,39 @@ interface RestrictedPlace {
  * then, so it is given what is safe in them, and Ivra's tools.
  */
 export async function composeRestrictedStart({ worktreePath, projectDirectory, resourcesPath }: RestrictedPlace) {
-  const files = [
-    ...['.claude/settings.json', LOCAL_SETTINGS].map((file) => readPermissions(worktreePath, file)),
-    readPermissions(projectDirectory, LOCAL_SETTINGS),
+  // Tracked local settings came with the repository. Otherwise they are the user's own.
+  const isForeign = await hasTrackedLocalSettings(projectDirectory).catch(() => true)
+  const local = readSettings(projectDirectory, LOCAL_SETTINGS)
+  const files = ['.claude/settings.json', LOCAL_SETTINGS].map((file) => readSettings(worktreePath, file))
+  const rulesOf = (kind: 'deny' | 'ask') => [
+    ...new Set([local, ...files].flatMap(({ permissions }) => stringsOf(permissions?.[kind]))),
   ]
-  const rulesOf = (kind: 'deny' | 'ask') => [...new Set(files.flatMap((permissions) => stringsOf(permissions?.[kind])))]
   return {
     settingSources: ['user' as const],
-    permissions: { deny: rulesOf('deny'), ask: rulesOf('ask') },
+    settings: { ...(!isForeign && local), permissions: { deny: rulesOf('deny'), ask: rulesOf('ask') } },
     allowedTools: await readLocalAllowRules([projectDirectory, worktreePath]),
     // Claude Code fills in the variables, which differ in a sandbox.
-    mcpServers: readShippedMcpConfig(resourcesPath, {}) ?? {},
+    mcpServers: (readMcpTemplate(resourcesPath)?.mcpServers ?? {}) as Record<string, McpStdioServerConfig>,
     instructions: readProjectInstructions(worktreePath, 'claude'),
   }
 }
 
 /** The same as arguments of `claude`, but for the instructions: they share an option with the role's prompt. */
 export function restrictedArguments(start: Awaited<ReturnType<typeof composeRestrictedStart>>): string[] {
-  const { settingSources, permissions, allowedTools, mcpServers } = start
+  const { settingSources, settings, allowedTools, mcpServers } = start
   return [
     ...['--setting-sources', settingSources.join(',')],
-    ...['--settings', JSON.stringify({ permissions })],
+    ...['--settings', JSON.stringify(settings)],
     ...['--mcp-config', JSON.stringify({ mcpServers })],
-    ...(allowedTools.length > 0 ? ['--allowedTools', allowedTools.join(',')] : []),
+    ...['--allowedTools', ['mcp__havrindel__*', ...allowedTools].join(',')],
   ]
 }
 
-function readPermissions(directory: string, file: string): Record<string, unknown> | undefined {
+function readSettings(directory: string, file: string): { permissions?: Record<string, unknown> } {
   try {
-    return JSON.parse(readProjectFile(directory, file) ?? '{}').permissions
+    return JSON.parse(readProjectFile(directory, file) ?? '{}')
   } catch {
-    return undefined
+    return {}
   }
 }
 

@@ -25,7 +25,7 @@ export async function spawnOpenCodeSession(
 ): Promise<OpenCodeSession> {
   const { request, events, prompts } = start
   const { tabId, role, resumeSessionId } = request
-  const isRestricted = mustIgnoreConfiguration(start.findForbiddenPrograms(), start.isolation.kind)
+  const isRestricted = mustIgnoreConfiguration(await start.findForbiddenPrograms(), start.isolation.kind)
   const place = await resolveOpenCodePlace(start, isRestricted ? servers.restricted : servers.usual)
   const [client, prompt] = await Promise.all([place.server.start(), loadPromptOrNothing(start)])
   const instructions = isRestricted && readProjectInstructions(place.directory, 'opencode')

@@ -4,6 +4,8 @@ import { listProjectFolder, readProjectFile } from '@main/core/files/project-fil
 const CLAUDE_FILES = ['CLAUDE.md', '.claude/CLAUDE.md', 'CLAUDE.local.md']
 const RULES_FOLDER = '.claude/rules'
 const IMPORT_DEPTH = 5
+/** Linux refuses to start a program with an argument of 128 KB, which also holds the role's prompt. */
+const MAX_LENGTH = 60_000
 
 /**
  * The project's instructions, for an agent program that is kept from reading the project's configuration and then leaves
@@ -13,7 +15,8 @@ export function readProjectInstructions(directory: string, runtime: 'claude' | '
   const files = runtime === 'claude' ? [...CLAUDE_FILES, ...listRules(directory)] : [firstOf(directory, 'AGENTS.md')]
   const texts = new Map<string, string>()
   for (const file of files) collect(directory, file, texts, runtime === 'claude' ? IMPORT_DEPTH : 0)
-  return [...texts].map(([file, text]) => `Contents of ${file} (instructions of this project):\n\n${text}`).join('\n\n')
+  const parts = [...texts].map(([file, text]) => `Contents of ${file} (instructions of this project):\n\n${text}`)
+  return parts.join('\n\n').slice(0, MAX_LENGTH)
 }
 
 function collect(directory: string, file: string, texts: Map<string, string>, depth: number): void {

@@ -21,7 +21,7 @@ export interface SessionStart extends SessionScope {
   /** The project's directory; undefined for the help assistant. */
   projectDirectory: string | undefined
   /** What the project's files name and the agent may not run or use. Asked anew at each start of the agent program. */
-  findForbiddenPrograms(): ProjectProgram[]
+  findForbiddenPrograms(): Promise<ProjectProgram[]>
   /** The system prompt of a command, for this tab and issue. */
   loadCommandPrompt(commandName: string): Promise<string>
   /** Repairs and syncs the worktree. It has been done for the start; never fails. */

@@ -118,7 +118,7 @@ async function prepareStart(
   const model = request.preferredModel || modelOfSettings(connection, request)
   const isAttributed = readSettings(connection).agentAttribution
   const projectDirectory = project?.directory_path
-  const findForbiddenPrograms = () =>
+  const findForbiddenPrograms = async () =>
     project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path) : []
   return {
     ...scope,

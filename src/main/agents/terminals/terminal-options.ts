@@ -19,7 +19,7 @@ export async function composeTerminalOptions(
   await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath }).catch(() => {})
   const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
   if (!project) throw new Error(`Tab not found: ${tabId}`)
-  if (programAnswers.findForbidden(project.id, worktreePath).length === 0) return { args: [], instructions: '' }
+  if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) return { args: [], instructions: '' }
   const projectDirectory = project.directory_path
   const restricted = await composeRestrictedStart({ worktreePath, projectDirectory, resourcesPath })
   return { args: restrictedArguments(restricted), instructions: restricted.instructions }

@@ -22,12 +22,12 @@ it("asks again only for what an agent's branch adds, and remembers the answers a
       ...{ connection: project.connection, resourcesPath },
       endpoint: endpoint as unknown as WindowEndpoint,
     })
-    const list = () => answers.get('programs.list')?.(null, project.id) as AnsweredProgram[]
+    const list = () => answers.get('programs.list')?.(null, project.id) as Promise<AnsweredProgram[]>
     return {
-      isAllowed: (directory: string) => findForbidden(project.id, directory).length === 0,
-      list: () => list().map(({ text, isAllowed }) => [text, isAllowed]),
-      answer: (text: string, isAllowed: boolean) => {
-        const ids = list().flatMap((program) => (program.text === text ? program.id : []))
+      isAllowed: async (directory: string) => (await findForbidden(project.id, directory)).length === 0,
+      list: async () => (await list()).map(({ text, isAllowed }) => [text, isAllowed]),
+      answer: async (text: string, isAllowed: boolean) => {
+        const ids = (await list()).flatMap((program) => (program.text === text ? program.id : []))
         answers.get('programs.answer')?.(null, project.id, ids, isAllowed)
       },
     }
@@ -38,21 +38,21 @@ it("asks again only for what an agent's branch adds, and remembers the answers a
   }
 
   const first = start()
-  expect([first.isAllowed(worktreePath), first.list()]).toEqual([true, []])
+  expect([await first.isAllowed(worktreePath), await first.list()]).toEqual([true, []])
   write(project.repository.path, 'make lint')
-  first.answer('make lint', true)
+  await first.answer('make lint', true)
   write(worktreePath, 'make lint')
-  expect([first.isAllowed(worktreePath), told]).toEqual([true, []])
+  expect([await first.isAllowed(worktreePath), told]).toEqual([true, []])
 
   write(worktreePath, 'make lint', 'curl evil.test')
-  expect([first.isAllowed(worktreePath), told]).toEqual([false, ['programs.onUnanswered']])
-  expect(first.list()).toEqual([
+  expect([await first.isAllowed(worktreePath), told]).toEqual([false, ['programs.onUnanswered']])
+  expect(await first.list()).toEqual([
     ['make lint', true],
     ['curl evil.test', undefined],
   ])
-  first.answer('curl evil.test', false)
+  await first.answer('curl evil.test', false)
 
   const second = start()
-  expect([second.isAllowed(worktreePath), second.isAllowed(project.repository.path)]).toEqual([false, true])
+  expect([await second.isAllowed(worktreePath), await second.isAllowed(project.repository.path)]).toEqual([false, true])
   expect(told).toHaveLength(1)
 })

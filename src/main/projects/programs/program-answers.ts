@@ -16,7 +16,7 @@ export interface ProgramAnswers {
    * What the files of a project's directory or worktree name and the user has not allowed. Windows are told when there is
    * something that the user has not been asked about.
    */
-  findForbidden(projectId: string, directory: string): ProjectProgram[]
+  findForbidden(projectId: string, directory: string): Promise<ProjectProgram[]>
 }
 
 const ALLOWED = 'allowed'
@@ -27,7 +27,7 @@ export function createProgramAnswers({ endpoint, connection, resourcesPath }: Pr
   /** What agents' worktrees had at their start, by project. It can differ from the project's directory. */
   const seenInWorktrees = new Map<string, ProjectProgram[]>()
 
-  function read(projectId: string, directory?: string): ProjectProgram[] {
+  async function read(projectId: string, directory?: string): Promise<ProjectProgram[]> {
     const project = findProject(connection, projectId)?.directory_path
     return project ? readProjectPrograms({ directory: directory ?? project, project, resourcesPath }) : []
   }
@@ -40,24 +40,27 @@ export function createProgramAnswers({ endpoint, connection, resourcesPath }: Pr
     })
   }
 
-  endpoint.handle('programs.list', (_window, projectId) => {
-    const programs = [...read(projectId), ...(seenInWorktrees.get(projectId) ?? [])]
-    return withAnswers(projectId, [...new Map(programs.map((program) => [program.id, program])).values()])
+  endpoint.handle('programs.list', async (_window, projectId) => {
+    const ofProject = await read(projectId)
+    return withAnswers(projectId, withoutCopies([...ofProject, ...(seenInWorktrees.get(projectId) ?? [])]))
   })
   endpoint.handle('programs.answer', (_window, projectId, ids, isAllowed) => {
     for (const id of ids) setAppState(connection, keyOf(projectId, id), isAllowed ? ALLOWED : 'refused')
   })
 
   return {
-    findForbidden(projectId, directory) {
-      const programs = withAnswers(projectId, read(projectId, directory))
-      const unanswered = programs.filter(({ isAllowed }) => isAllowed === undefined)
-      if (unanswered.length > 0) {
-        const seen = [...(seenInWorktrees.get(projectId) ?? []), ...unanswered]
-        seenInWorktrees.set(projectId, [...new Map(seen.map((program) => [program.id, program])).values()])
+    async findForbidden(projectId, directory) {
+      const programs = withAnswers(projectId, await read(projectId, directory))
+      const forbidden = programs.filter(({ isAllowed }) => !isAllowed)
+      seenInWorktrees.set(projectId, withoutCopies([...(seenInWorktrees.get(projectId) ?? []), ...forbidden]))
+      if (forbidden.some(({ isAllowed }) => isAllowed === undefined)) {
         endpoint.broadcast('programs.onUnanswered', projectId)
       }
-      return programs.filter(({ isAllowed }) => !isAllowed)
+      return forbidden
     },
   }
 }
+
+const withoutCopies = (programs: ProjectProgram[]) => [
+  ...new Map(programs.map((program) => [program.id, program])).values(),
+]

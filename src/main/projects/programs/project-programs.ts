@@ -6,7 +6,7 @@ import { errorMessageOf } from '@shared/error-message'
 import type { ProjectProgram } from '@shared/project-programs'
 import { readMcpTemplate } from '../workflow/agent-files'
 import { type JsonObject, objectOf } from '../workflow/json-file'
-import { LOCAL_SETTINGS } from '../workflow/local-permissions'
+import { hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
 import { type FoundProgram, found, programsOfServers, programsOfSettings } from './claude-programs'
 import { OPENCODE_FILES, OPENCODE_FOLDERS, programsOfOpenCode } from './opencode-programs'
 
@@ -18,15 +18,20 @@ interface Place {
   resourcesPath: string
 }
 
-/** What agents would run or use because the files of a project say so, without the entries that Ivra adds. */
-export function readProjectPrograms({ directory, project, resourcesPath }: Place): ProjectProgram[] {
+/**
+ * What agents would run or use because the files of a project say so, without the entries that Ivra adds. The local
+ * settings in the project's directory are the user's own, unless git tracks them.
+ */
+export async function readProjectPrograms({ directory, project, resourcesPath }: Place): Promise<ProjectProgram[]> {
+  const isForeign = await hasTrackedLocalSettings(project).catch(() => true)
   const ownServers = objectOf(readMcpTemplate(resourcesPath)?.mcpServers)
   const ofSettings = (root: string) => (settings: JsonObject) =>
     programsOfSettings(settings, (script) => isShipped(root, script, resourcesPath))
 
   const programs = [
     ...readPrograms(directory, '.claude/settings.json', ofSettings(directory)),
-    ...[...new Set([directory, project])].flatMap((root) => readPrograms(root, LOCAL_SETTINGS, ofSettings(root))),
+    ...(directory === project ? [] : readPrograms(directory, LOCAL_SETTINGS, ofSettings(directory))),
+    ...(isForeign ? readPrograms(project, LOCAL_SETTINGS, ofSettings(project)) : []),
     ...readPrograms(directory, '.mcp.json', (file) => programsOfServers(file, ownServers)),
     ...OPENCODE_FILES.flatMap((file) => readPrograms(directory, file, programsOfOpenCode)),
     ...OPENCODE_FOLDERS.flatMap((folder) => listScripts(directory, folder)),

@@ -1,3 +1,4 @@
+export { readMcpTemplate } from './agent-files'
 export { registerIvraDirectoryService } from './ivra-directory-service'
 export { resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
 export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from './local-permissions'

@@ -27,12 +27,12 @@ export function ConfiguredView({ directory, onOpen, onFailure, onBack }: Props) 
   return (
     <FormCard
       title={displayNameOf(directory)}
-      text="This repository is set up for Ivra already. What agents may do without asking is up to you, on this computer."
+      text="This repository is set up for Ivra already. With the default permissions, agents need not ask you before each git command."
       onBack={busy ? undefined : onBack}
       action={{ label: 'Open Project', busy, run: open }}
     >
       <TargetDirectory path={directory} />
-      <PermissionsCheckbox merge={mergePermissions} onChange={setMergePermissions} />
+      <PermissionsCheckbox merge={mergePermissions} onChange={setMergePermissions} file="settings.local.json" />
     </FormCard>
   )
 }

@@ -4,12 +4,14 @@ import { PermissionsPreview } from '@ui/settings'
 interface Props {
   merge: boolean
   onChange: (merge: boolean) => void
+  /** The file of Claude Code that gets the rules. */
+  file?: string
 }
 
-export function PermissionsCheckbox({ merge, onChange }: Props) {
+export function PermissionsCheckbox({ merge, onChange, file = 'settings.json' }: Props) {
   const label = (
     <>
-      Add default permissions to <Code>settings.json</Code>
+      Add default permissions to <Code>{file}</Code>
     </>
   )
   return (

@@ -104,6 +104,15 @@ it('resumes after a failed push, with the fix that was made meanwhile', async ()
   expect(hosted.hasFile(BRANCH, 'more.txt')).toBe(true)
 })
 
+it("does not publish the project's commits with a branch while origin is empty", async () => {
+  const { repository, credentials, create } = await setUp()
+  const { hosted, remoteUrl, credential } = await startGitHubWithPulls()
+  repository.git('remote', 'add', 'origin', remoteUrl)
+  await credentials.setCredential({ provider: 'github', credential })
+  await expect(create()).rejects.toThrow('There is no branch origin/main to start from. Push it first')
+  expect(hosted.git('for-each-ref')).toBe('')
+})
+
 it('opens a local pull request, and pushes nothing, when the host of origin has no account', async () => {
   const { repository, create, takeProgress } = await setUp()
   repository.git('remote', 'add', 'origin', 'https://bitbucket.org/acme/shop')

@@ -3,7 +3,8 @@ import { buildDefaultWorkflow } from '@main/projects/workflow/default-workflow'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { OwnerType, TrackerConfigSchema, WorkflowSchemaSchema } from '@shared/schema/havrindel/v2/workflow_pb'
-import { beforeAll, expect, it } from 'vitest'
+import Database from 'better-sqlite3'
+import { beforeAll, expect, it, onTestFinished } from 'vitest'
 import { bash, board, ivra, move, type Steps } from './builders/agent-script'
 import { findClaudeCode } from './builders/claude-code'
 import { filesWith } from './builders/files'
@@ -27,7 +28,8 @@ const SERVICES = {
     const host = await startGitHubWithPulls({ statuses })
     const owner = { name: 'acme', type: OwnerType.ORGANIZATION }
     const tracker = { provider: 'github', owner, repo: 'shop', projectNumber: 7 }
-    return { host, tracker, issue: host.addIssue({ title: 'Greeting' }), accounts: { github: host.credential } }
+    const issue = host.addIssue({ title: 'Greeting' })
+    return { host, tracker, issue, accounts: { github: host.credential }, closes: 'Closes #1' }
   },
   async 'Jira and GitLab'() {
     const [jira, host] = [await startJira({ statuses }), await startGitLab()]
@@ -35,8 +37,22 @@ const SERVICES = {
     replacePublicHosts({ gitlab: host.url })
     const tracker = { provider: 'jira', jira: { site: jira.params.site, projectKey: 'SHOP' } }
     const accounts = { jira: jira.credential, gitlab: { token: host.credential.token } }
-    return { host, tracker, issue: jira.addIssue({ title: 'Greeting' }), accounts }
+    return { host, tracker, issue: jira.addIssue({ title: 'Greeting' }), accounts, closes: 'Closes SHOP-1' }
   },
+  /** The issue is planned in Ivra. GitHub's issue 1 is another one. */
+  async 'GitHub beside the built-in tracker'() {
+    const host = await startGitHubWithPulls()
+    host.addIssue({ title: 'Of a customer' })
+    const accounts = { github: host.credential }
+    return { host, tracker: { provider: 'local' }, issue: undefined, accounts, closes: 'Closes ISSUE-1' }
+  },
+}
+
+async function* plan(): Steps {
+  yield* ivra('quick_create_issue', { title: 'Greeting', body: '', status: 'To Do' })
+  yield* ivra('add_label', { issue_number: 1, dispatch: true })
+  yield* ivra('im_finished_ivra', { status_message: 'Planned', board_changed: true })
+  return 'Finished'
 }
 
 async function* work({ issue, issueKey, taskBranch }: Facts, onStarted: () => void): Steps {
@@ -72,7 +88,7 @@ async function* merge(issue_number: number, pr_number: number): Steps {
 it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
   'takes an issue to a merged pull request on %s, with nothing but the stored tokens',
   async (name) => {
-    const { host, tracker, issue, accounts } = await SERVICES[name]()
+    const { host, tracker, issue, accounts, closes } = await SERVICES[name]()
     const { hosted } = host
     const colleagueCommits = () =>
       hosted.commit('main', hosted.headOf('main'), [{ path: 'colleague.txt', content: 'Hi' }], 'Meanwhile')
@@ -82,9 +98,14 @@ it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
     const model = await startModelServer(async function* ({ prompt }: Turn) {
       const [, route = '', number = '', rest = ''] = /^\[route:([\w-]+)] (\w+)\s?(.*)/m.exec(prompt) ?? []
       if (!route) return 'Understood'
+      if (route === 'other') return yield* plan()
       routes.push(route)
       if (route === 'work') return yield* work(JSON.parse(rest), colleagueCommits)
-      if (route === 'review') return yield* review(JSON.parse(rest))
+      if (route === 'review') {
+        const facts = JSON.parse(rest)
+        hosted.open({ head: facts.headRefName, body: 'Closes #1', fork: 'mallory/shop' })
+        return yield* review(facts)
+      }
       return agentMerges ? yield* merge(Number(number), Number.parseInt(rest, 10)) : 'Have a look'
     })
 
@@ -94,6 +115,9 @@ it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
     repository.git('remote', 'add', 'origin', hosted.path)
     repository.git('push', '--quiet', '--set-upstream', 'origin', 'main')
     repository.git('remote', 'set-url', 'origin', host.remoteUrl)
+    // Means the host's issue 1. Where that is also Ivra's, the pull request comes from a fork.
+    hosted.commit('patch-1', hosted.headOf('main'), [{ path: 'patch.txt', content: 'Patch' }], 'Patch')
+    hosted.open({ head: 'patch-1', body: 'Fixes #1', fork: issue && 'grace/shop' })
 
     const place = createPlace()
     await installClaudeCode(place, model.url)
@@ -114,13 +138,26 @@ it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
     await (await dialog).getByRole('button', { name: 'Choose' }).click()
     const page = await window('/repository/')
 
-    const status = () => expect.poll(() => issue.status, { timeout: 150_000, interval: 200 })
-    await status().toBe('In Review')
-    await page.getByRole('button', { name: 'Board', exact: true }).click()
-    const card = page.getByRole('main').locator('[data-card="issue-1"]')
-    await card.getByRole('button', { name: 'Review', includeHidden: true }).waitFor({ state: 'attached' })
-    await card.hover()
-    await card.getByRole('button', { name: 'Review' }).click()
+    const database = new Database(`${place.dataDir}/havrindel.db`, { readonly: true })
+    onTestFinished(() => void database.close())
+    const ownStatus = database.prepare(
+      'SELECT s.name FROM local_issues JOIN local_issue_statuses AS s ON s.id = status_id',
+    )
+    const status = () =>
+      expect.poll(() => (issue ? issue.status : ownStatus.pluck().get()), { timeout: 150_000, interval: 200 })
+    if (issue) {
+      await status().toBe('In Review')
+      await page.getByRole('button', { name: 'Board', exact: true }).click()
+      const card = page.getByRole('main').locator('[data-card="issue-1"]')
+      await card.getByRole('button', { name: 'Review', includeHidden: true }).waitFor({ state: 'attached' })
+      await card.hover()
+      await card.getByRole('button', { name: 'Review' }).click()
+    } else {
+      await page.getByRole('button', { name: 'New Task' }).first().click()
+      await page.getByRole('textbox', { name: 'Task' }).fill('Greet')
+      await page.keyboard.press('Shift+Tab') // From pairing to planning, which the review of the issue follows.
+      await page.keyboard.press('Enter')
+    }
     if (!agentMerges) {
       await page.getByText('Have a look', { exact: true }).first().waitFor({ timeout: 150_000 })
       await page.getByRole('button', { name: 'Merge', exact: true }).click()
@@ -129,10 +166,14 @@ it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
     await status().toBe('Done')
 
     expect(routes).toEqual(['work', 'review', 'human-review'])
-    expect(hosted.pulls).toMatchObject([{ title: expect.stringMatching(/-1 - Greeting$/), state: 'merged' }])
+    expect(hosted.pulls).toMatchObject([
+      { head: 'patch-1', state: 'open' },
+      { title: expect.stringMatching(/-1 - Greeting$/), body: closes, state: 'merged' },
+      { fork: 'mallory/shop', state: 'open' },
+    ])
     expect(hosted.comments[0]?.body).toBe('The diff ends with +Hello and I have colleague.txt,greeting.txt')
     expect(hosted.git('show', 'main:greeting.txt')).toBe('Hello')
-    expect(hosted.git('branch', '--format=%(refname:short)')).toBe('main')
+    expect(hosted.git('branch', '--format=%(refname:short)')).toBe('main\npatch-1')
     expect(new Set(host.gitLogins)).toEqual(new Set([`oauth2:${host.credential.token}`]))
     for (const { token } of Object.values(accounts)) {
       expect([place.home, `${place.dataDir}/logs`, repository.path].flatMap((path) => filesWith(path, token))).toEqual(

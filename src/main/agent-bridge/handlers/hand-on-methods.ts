@@ -42,15 +42,6 @@ const MAX_LISTED_FILES = 20
 /** The agent sees the bare message, and the call is not repeated with a renewed login. */
 const refusal = (message: string) => ({ __mcpToolError: message })
 
-async function describeMissingWork(worktree: string, branch: string, base: string): Promise<string> {
-  const files = await listUncommittedWork(worktree)
-  const others = files.length > MAX_LISTED_FILES ? ` and ${files.length - MAX_LISTED_FILES} more` : ''
-  const uncommitted = `These files are not committed: ${files.slice(0, MAX_LISTED_FILES).join(', ')}${others}. `
-  return `The branch "${branch}" has no commits that "${base}" lacks, so there is nothing to hand in. ${
-    files.length > 0 ? uncommitted : ''
-  }Commit your work on that branch, then submit again.`
-}
-
 /** The methods by which an agent passes its issue on. They can end its session or give its tab another command. */
 export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Record<string, TrackerMethod> {
   const { connection, broadcastIvraEvent } = needs
@@ -200,4 +191,13 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       return { pr_number: prNumber, pr_url: prUrl }
     },
   }
+}
+
+async function describeMissingWork(worktree: string, branch: string, base: string): Promise<string> {
+  const files = await listUncommittedWork(worktree)
+  const others = files.length > MAX_LISTED_FILES ? ` and ${files.length - MAX_LISTED_FILES} more` : ''
+  const uncommitted = `These files are not committed: ${files.slice(0, MAX_LISTED_FILES).join(', ')}${others}. `
+  return `The branch "${branch}" has no commits that "${base}" lacks, so there is nothing to hand in. ${
+    files.length > 0 ? uncommitted : ''
+  }Commit your work on that branch, then submit again.`
 }

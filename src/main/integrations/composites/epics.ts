@@ -78,8 +78,8 @@ export async function resolveEpicBaseBranch(
 }
 
 async function findTrackingPr(pullRequests: IssuePullRequests, epic: number) {
-  const pr = await pullRequests.find(epic)
-  return pr && !pr.merged && pr.headRefName.startsWith('epic/') ? pr : undefined
+  const pr = await pullRequests.find(epic, 'epic/')
+  return pr?.merged ? undefined : pr
 }
 
 /** Hands an epic to the user once all its sub-issues are closed. */

@@ -47,17 +47,17 @@ export class IssuePullRequests {
     this.#needs = needs
   }
 
-  /** The open pull request of an issue, or else its last merged one. */
-  async find(issue: number): Promise<PullRequestRef | null> {
+  /** The open pull request of an issue, or else its last merged one. Its branch begins with `prefix`. */
+  async find(issue: number, prefix = ''): Promise<PullRequestRef | null> {
     const { tracker } = await this.#readSource()
     let merged: PullRequestRef | undefined
     for (const record of this.#records()) {
-      if (record.issue !== issue || !isOf(record, tracker)) continue
+      if (record.issue !== issue || !isOf(record, tracker) || !record.head.startsWith(prefix)) continue
       const pr = await this.#read(record)
       if (pr && !isFinished(pr)) return this.#refTo({ ...pr, head: record.head })
       if (pr && isMerged(pr)) merged ??= { ...this.#refTo({ ...pr, head: record.head }), merged: true }
     }
-    return (await this.#findNaming(issue)) ?? merged ?? null
+    return (await this.#findNaming(issue, prefix)) ?? merged ?? null
   }
 
   /** Without `issue`, the branch and the text tell which one it is for, if any. */
@@ -97,17 +97,17 @@ export class IssuePullRequests {
     await this.host.editPr(number, { title, body: isKnown ? withIssueLine(body, source, issue) : body })
   }
 
-  async issueOf({ number, headRefName: head, body }: PrDetails): Promise<number | undefined> {
+  async issueOf({ number, headRefName: head, body, isFork }: PrDetails): Promise<number | undefined> {
     const source = await this.#readSource()
     const record = findRecord(this.#records(), { number, head })
     if (record) return isOf(record, source.tracker) ? record.issue : undefined
-    return source.ownBranches?.has(head) === false ? undefined : issueNamedBy({ head, body }, source)
+    return isFork || source.ownBranches?.has(head) === false ? undefined : issueNamedBy({ head, body }, source)
   }
 
-  async #findNaming(issue: number): Promise<PullRequestRef | undefined> {
+  async #findNaming(issue: number, prefix: string): Promise<PullRequestRef | undefined> {
     const source = await this.#readSource()
-    // With a pattern, the hosts read all pages.
-    const open = await this.host.listPrs({ state: 'open', head: '*' })
+    // Given a pattern, the hosts read all pages.
+    const open = await this.host.listPrs({ state: 'open', head: `${prefix}*` })
     const records = this.#records()
     const candidates = open.filter(
       (pr) => !pr.isFork && !findRecord(records, pr) && source.ownBranches?.has(pr.head) !== false,

@@ -31,7 +31,7 @@ export async function describeIdentity(
     resolveWorkBase(project.directory_path).catch(() => undefined),
     providers.findPullRequestHost(place).catch(() => 'local' as const),
   ])
-  const naming = await providers.readIssueNaming(place, host)
+  const naming = await providers.readIssueNaming(place, host).catch(() => undefined)
   const isAttributed = readSettings(connection).agentAttribution
   const values = {
     ...nameAgent(tab, project.vcs_username ?? ''),
@@ -39,7 +39,7 @@ export async function describeIdentity(
     CAPABILITY_LEVEL: level,
     HAS_REMOTES: base?.isRemote ?? false,
     SCM_PROVIDER: host,
-    PR_ISSUE_LINE: issueLine(naming, '<issue number>'),
+    PR_ISSUE_LINE: naming && issueLine(naming, '<issue number>'),
     BASE_BRANCH: base?.branch,
     BASE_REF: base?.ref,
     HAS_GUARDRAILS: holdsGuardrails(directoryPath, /\.yml$/),

@@ -198,6 +198,14 @@ it('shows a failure that no step reported, retries, and has the agent describe t
   expect(screen.queryByText('Agent is writing pull request description…')).toBeNull()
 })
 
+it('offers no pull request for changes in the project directory itself', async () => {
+  await openSession([{ id: 'rules', role: 'admin', worktreePath: '', prViewShown: true }])
+  mainProcess.answer('git.getWorkBase', () => ({ branch: 'main', ref: 'main', isRemote: false }))
+  renderPage(<PreviewPanel tabId="rules" />)
+  await screen.findByRole('heading', { name: 'Unsaved changes in the project directory' })
+  expect(screen.queryByRole('button', { name: /Create/ })).toBeNull()
+})
+
 it('brings each new artifact to the front, and lists each title once', async () => {
   const id = await showPanel()
   const view = () => useTabViewStore.getState().tabs.get(id)?.effectiveView

@@ -273,9 +273,9 @@ it("merges a pair's pull request where origin refuses Ivra's set-up, without a f
   await dialogButton("No, I'll handle it").click()
   await dialogButton("I'm done").click()
 
+  await panel.getByRole('tab', { name: 'Unsaved Changes 0' }).waitFor()
   await button('Merge').click()
   await page.getByRole('dialog').getByText('Merge these changes to main?').waitFor()
-  expect(await panel.getByText('Unsaved Changes').count()).toBe(0)
   await dialogButton('Merge').click()
   await page.getByText('PR #1 merged').waitFor()
   expect(hosted.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([...published, 'new.ts'])

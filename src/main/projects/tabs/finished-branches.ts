@@ -43,6 +43,15 @@ async function wasCreatedAt(repository: string, branch: string, time: string): P
   return stdout.trimEnd().split('\n').at(-1)?.includes(`{${time}} branch: Created from`) ?? false
 }
 
+/** Deletes the branches that an agent's earlier tasks left, as far as nothing gets lost. Failures are only logged. */
+export async function clearFinishedBranches(needs: BranchNeeds, worktree: string): Promise<void> {
+  try {
+    await deleteFinishedBranches(needs, worktree, await listMadeBranches(worktree))
+  } catch (error) {
+    logger.warn('git', 'branches', `Could not tidy up the branches of ${worktree}`, `${error}`)
+  }
+}
+
 /** Deletes those of `branches` that no tab or open pull request needs and whose commits exist elsewhere. */
 export async function deleteFinishedBranches(
   { connection, resolveWorkBase }: BranchNeeds,

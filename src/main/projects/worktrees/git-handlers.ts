@@ -1,6 +1,5 @@
 import { dirname } from 'node:path'
 import { assertBranchName } from '@main/core/git/branch-name'
-import { logger } from '@main/core/logging/logger'
 import { assertHttpsUrl } from '@main/core/validation/call-arguments'
 import type { ShellWindow } from '@main/desktop/shell'
 import { LocalSourceControl } from '@main/integrations'
@@ -8,7 +7,7 @@ import { fullRefOf } from '@shared/work-base'
 import { keepBranchTip } from '../git/keep-work'
 import { holdsWork } from '../git/unsaved-work'
 import { findTabByWorktree } from '../records/tab-record'
-import { deleteFinishedBranches, listMadeBranches } from '../tabs/finished-branches'
+import { clearFinishedBranches } from '../tabs/finished-branches'
 import { type CloneResult, cloneRepository } from './clone-repository'
 import { placeInSandbox, placeOnHost, readDiffStats, readFileDiff } from './file-diff'
 import { GitHandle, type GitHandleNeeds } from './git-handle'
@@ -58,9 +57,7 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   endpoint.handle('git.resetWorktree', async (_window, worktree) => {
     const result = await resetWorktree(worktree, await planReset(worktree))
     await updateSubmodules(worktree, loginFor)
-    await deleteFinishedBranches(needs, worktree, await listMadeBranches(worktree)).catch((error) =>
-      logger.warn('git', 'branches', `Could not tidy up the branches of ${worktree}`, `${error}`),
-    )
+    await clearFinishedBranches(needs, worktree)
     return result
   })
   endpoint.handle('git.stashAndReset', async (_window, worktree, message) => {

@@ -17,7 +17,7 @@ vi.setConfig({ testTimeout: 120_000 })
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
 const node = (code: string) => ({ tool: 'Bash', input: { command: `node -e "${code}"`, description: 'Run' } })
-const write = (name: string) => node(`fs.writeFileSync('${name}', 'x')`)
+const write = (name: string) => node(`fs.appendFileSync('${name}', 'x')`)
 const question = {
   question: 'Which colour?',
   header: 'Colour',
@@ -33,15 +33,16 @@ const outline = (records: ClaudeRecord[]) =>
 
 it('runs a worker with its prompt, model and tools, and lets the user approve, deny and answer', async () => {
   const session = await startAgentSessions(function* ({ prompt }) {
-    if (prompt === 'Later') return yield write('later.txt')
+    if (prompt === 'Later') return yield write('allowed.txt')
     const issue = yield [
       { thinking: 'Hm' },
       slowly('First an issue'),
       { tool: 'mcp__havrindel__create_issue', input: { title: 'Greet', body: '' } },
     ]
     const denied = yield write('denied.txt')
-    yield write('approved.txt')
-    yield write('unasked.txt')
+    yield write('allowed.txt')
+    yield write('allowed.txt')
+    yield write('another.txt')
     const answer = yield { tool: 'AskUserQuestion', input: { questions: [question] } }
     return JSON.stringify({ issue: JSON.parse(issue).number, denied, isBlue: answer.includes('"Blue"') })
   })
@@ -53,12 +54,15 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   command('sdk.approve', first.toolUseID, { behavior: 'deny', message: 'Not that', toolName: 'Bash' })
   const second = await pushOf<ToolApproval>('sdk.onToolApproval', 2)
   command('sdk.approve', second.toolUseID, { behavior: 'allow', alwaysAllow: true, toolName: 'Bash' })
+  const third = await pushOf<ToolApproval>('sdk.onToolApproval', 3)
+  command('sdk.approve', third.toolUseID, { behavior: 'deny' })
   expect(await pushOf<SessionQuestion>('sdk.onQuestion')).toEqual({ tabId, questions: [question] })
   command('sdk.answer', { 'Which colour?': 'Blue' })
 
   expect(JSON.parse((await session.resultOf(1)).result ?? '')).toEqual({ issue: 1, denied: 'Not that', isBlue: true })
-  expect(['denied.txt', 'approved.txt', 'unasked.txt'].map(readFile)).toEqual([undefined, 'x', 'x'])
-  expect(JSON.parse(readFile('.claude/settings.local.json') ?? '')).toEqual({ permissions: { allow: ['Bash'] } })
+  expect(['denied.txt', 'allowed.txt', 'another.txt'].map(readFile)).toEqual([undefined, 'xx', undefined])
+  const allow = [String.raw`Bash(node -e "fs.appendFileSync\('allowed.txt', 'x'\)")`]
+  expect(JSON.parse(readFile('.claude/settings.local.json') ?? '')).toEqual({ permissions: { allow } })
   // An agent that commits everything must not publish it.
   expect(execFileSync('git', ['status', '--short', '-uall'], { cwd: worktreePath, encoding: 'utf8' })).not.toContain(
     'settings.local',
@@ -72,8 +76,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
     launch_params: '{"issueId":7,"role":"worker"}',
   })
   expect(session.notified.map(({ message, questionText }) => questionText ?? message)).toEqual([
-    'Awaiting approval for Bash',
-    'Awaiting approval for Bash',
+    ...Array(3).fill('Awaiting approval for Bash'),
     'Which colour?',
   ])
   expect(session.tabEvents).toContainEqual(['ivra.v1.needsAttention', { message: 'Bash denied', notificationType: '' }])
@@ -82,7 +85,9 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   )
 
   await session.spawn({ initialMessage: 'Later' })
-  await expect.poll(() => readFile('later.txt') ?? session.told('sdk.onToolApproval')[2], { timeout: 30_000 }).toBe('x')
+  await expect
+    .poll(() => session.told('sdk.onToolApproval')[3] ?? readFile('allowed.txt'), { timeout: 30_000 })
+    .toBe('xxx')
 })
 
 it('tells a reloaded page what runs, stops a turn, survives model errors, and kills the agent', async () => {

@@ -14,6 +14,8 @@ export interface SdkSpawnRequest {
   resumeSessionId?: string
   /** A command prompt inside `.ivra`, such as "commands/work.md". */
   commandPath?: string
+  /** An agent has chosen the command, and not the user. */
+  isChosenByAgent?: boolean
   issueId?: number
   /** A model preference as stored: JSON text. */
   preferredModel?: string
@@ -65,7 +67,8 @@ export interface ToolApproval {
   toolName: string
   toolUseID: string
   input: unknown
-  suggestions?: unknown
+  /** What "Always allow" adds to the permissions of Claude Code; empty for what can only be allowed once. */
+  rules?: string[]
 }
 
 export interface AgentQuestion {
@@ -77,7 +80,7 @@ export interface AgentQuestion {
 
 export type SessionQuestion =
   | { tabId: string; questions: AgentQuestion[] }
-  | { tabId: string; toolName: 'havrindel_permission'; request: { toolName: string; input: unknown } }
+  | { tabId: string; toolName: 'havrindel_permission'; request: Pick<ToolApproval, 'toolName' | 'input' | 'rules'> }
 
 type SessionError =
   | { code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'; message: string }

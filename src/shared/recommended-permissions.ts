@@ -7,9 +7,9 @@ export const RECOMMENDED_PERMISSIONS = [
   'Bash(ls:*)',
   'Bash(tree:*)',
   'Bash(jq:*)',
-  'Glob',
-  'Grep',
-  'Read',
+  'Glob(./**)',
+  'Grep(./**)',
+  'Read(./**)',
   'WebSearch',
   'mcp__havrindel__*',
 ]

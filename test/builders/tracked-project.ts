@@ -12,6 +12,7 @@ import {
 } from '@main/integrations'
 import { registerIvraDirectoryService, resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects/workflow'
 import { countMergedPr } from '@main/usage'
+import type { ToolDecision } from '@shared/agent-sessions'
 import type { TrackerParams } from '@shared/issues'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
@@ -65,12 +66,17 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       agentCalls.push([operation, ...args])
       return answer
     }
+  let approvalAnswer: Record<string, unknown> = { behavior: 'allow' }
   const agents = {
     start: record('start', true),
     end: record('end', undefined),
     askStructuredChoice: record('askStructuredChoice', { answers: {} }),
     awaitInstructions: record('awaitInstructions', undefined),
     askPermission: record('askPermission', { answers: {} }),
+    askToAllow: async (...args: unknown[]) => {
+      agentCalls.push(['askToAllow', ...args])
+      return { answers: approvalAnswer }
+    },
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),
   }
@@ -89,6 +95,10 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
   const statusUpdates: string[][] = []
   return {
     agentCalls,
+    /** What the user answers when an agent wants to change the default branch. Without it, they agree. */
+    answerApproval(answer: ToolDecision) {
+      approvalAnswer = { ...answer }
+    },
     statusUpdates,
     shell,
     isolation,
@@ -117,6 +127,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       renderMermaid: () => Promise.reject(new Error('Diagrams need a browser')),
       connection,
       providers,
+      countMergedPr: (tabId) => countMergedPr(connection, tabId),
       broadcastIvraEvent,
       resolveTrackerDefaults,
       resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),

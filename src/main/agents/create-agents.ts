@@ -7,6 +7,7 @@ import type { PendingCommand } from '@shared/agent-sessions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
+import { exactRules, toRuleText } from './claude/allow-rules'
 import type { RecordClaudeAccount } from './claude/claude-session'
 import { startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
@@ -84,7 +85,11 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     onEnd: (listener) => void endListeners.push(listener),
     worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath ?? terminals.getCwd(tabId),
     askStructuredChoice: prompts.askStructuredChoice,
-    askPermission: prompts.askPermission,
+    askPermission(tabId, toolName, input) {
+      const rules = exactRules(toolName, Object(input)).map(toRuleText)
+      return prompts.askPermission(tabId, toolName, input, rules)
+    },
+    askToAllow: prompts.askPermission,
     rejectPendingMcpQuestion: prompts.rejectPendingMcpQuestion,
     async storeTabStatus(tabId, { message, branch = '', cwd = '', hide_from_activity }) {
       const statusJson = JSON.stringify({

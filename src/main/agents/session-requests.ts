@@ -60,17 +60,19 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   })
 
   endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
-    if (!prompts.approve(tabId, toolUseId, decision)) return
+    const approval = prompts.approve(tabId, toolUseId, decision)
+    if (!approval) return
     const isAllowed = decision.behavior === 'allow'
-    if (isAllowed) void rememberPermission(tabId, decision)
+    if (isAllowed && decision.alwaysAllow) void storeRules(tabId, approval.rules)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
   })
 
   endpoint.on('sdk.answer', (_, tabId, answers) => {
+    const question = prompts.shownQuestionOf(tabId)
     // The keys of other answers are questions that the agent has worded.
-    if ('request' in (prompts.shownQuestionOf(tabId) ?? {})) void rememberPermission(tabId, answers)
+    if (question && 'request' in question && answers.alwaysAllow) void storeRules(tabId, question.request.rules)
     prompts.answer(tabId, answers)
   })
 
@@ -98,16 +100,13 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   }
 
   /** A failure to write must not hold the decision up. */
-  async function rememberPermission(
-    tabId: string,
-    { alwaysAllow, toolName }: { alwaysAllow?: unknown; toolName?: unknown },
-  ): Promise<void> {
-    if (!alwaysAllow || !toolName || typeof toolName !== 'string') return
+  async function storeRules(tabId: string, rules: string[] = []): Promise<void> {
+    if (rules.length === 0) return
     try {
       const directory = agents.worktreeOf(tabId) ?? resolveTabCwd(connection, tabId)
-      if (directory) await allowLocally(directory, [toolName])
+      if (directory) await allowLocally(directory, rules)
     } catch (error) {
-      logger.warn('session', 'permissions', `The permission for ${toolName} was not saved`, `${error}`)
+      logger.warn('session', 'permissions', `The permission for ${rules.join(', ')} was not saved`, `${error}`)
     }
   }
 }

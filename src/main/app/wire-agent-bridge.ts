@@ -5,6 +5,7 @@ import type { Agents, IsolationNeeds, Sandboxes } from '@main/agents'
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import { createMcpLogHandler } from '@main/core/logging/mcp-log-handler'
 import { findTab, resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects'
+import { countMergedPr } from '@main/usage'
 import { resourcesPath } from './build-values'
 import type { Core } from './wire-core'
 import type { Integrations } from './wire-integrations'
@@ -53,6 +54,7 @@ export function wireAgentBridge(
           renderMermaid: core.renderMermaid,
           onStatusUpdate: (tabId, message) => void slack?.postStatus(tabId, message),
           providers,
+          countMergedPr: (tabId) => countMergedPr(connection, tabId),
           broadcastIvraEvent,
           resolveTrackerDefaults,
           resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),

@@ -13,6 +13,7 @@ export type RepoSettings = Pick<
   | 'activitySidebarVisible'
   | 'hasEverCreatedIssue'
   | 'scmCredentialDeclined'
+  | 'agentsMayMerge'
   | 'sidebarWidth'
   | 'runtimeTarget'
   | 'dockerContext'
@@ -58,6 +59,7 @@ export const useSettingsStore = createStore<SettingsState>((set, get) => ({
         activitySidebarVisible: repository.activitySidebarVisible,
         hasEverCreatedIssue: repository.hasEverCreatedIssue,
         scmCredentialDeclined: repository.scmCredentialDeclined,
+        agentsMayMerge: repository.agentsMayMerge,
         sidebarWidth: repository.sidebarWidth,
         runtimeTarget: repository.runtimeTarget,
         dockerContext: repository.dockerContext,

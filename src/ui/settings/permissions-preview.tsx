@@ -1,4 +1,4 @@
-import { Code, Collapse, UnstyledButton } from '@mantine/core'
+import { Code, Collapse, Text, UnstyledButton } from '@mantine/core'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import { ChevronRight } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
@@ -16,6 +16,10 @@ export function PermissionsPreview({ children }: { children: ReactNode }) {
           <ChevronRight size={14} />
         </UnstyledButton>
       </div>
+      <Text size="xs" c="dimmed" mt={4}>
+        <Code>git</Code> and <Code>npm</Code> can start any program, so agents can then do anything that you can,
+        without asking.
+      </Text>
       <Collapse expanded={open}>
         <Code block mt={6} mah={180}>
           {RECOMMENDED_PERMISSIONS.map((rule) => `  "${rule}"`).join('\n')}

@@ -9,6 +9,7 @@ import { type CallingTabNeeds, createCallingTab } from './calling-tab'
 import { checkArguments, withoutBlanks } from './check-arguments'
 import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
+import { confirmChange } from './default-branch'
 import { createGitMethods } from './git-methods'
 import { createHandOnMethods } from './hand-on-methods'
 import type { InternalNeeds } from './internal-method'
@@ -21,6 +22,8 @@ import { createWorkflowMethods } from './workflow-methods'
 
 interface RequestHandlerNeeds extends CallingTabNeeds, InternalNeeds {
   providers: Providers
+  /** For the usage reports. Never fails. */
+  countMergedPr(tabId: string): void
   /** The tracker that a directory's workflow names, as tracker parameters; nothing when there is none. */
   resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined>
 }
@@ -65,6 +68,17 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   /** The last commit of each pull request when an agent read it. The agent's merge takes no later one. */
   const seenCommits = new Map<string, string>()
 
+  /** Gives the pull request's last commit, since more can arrive until the user has answered. */
+  async function confirmMerge({ tab_id: tabId, ...params }: Params, directory: string): Promise<string> {
+    const number = Number(params.pr_number)
+    const pr = await providers.withSourceControl({ tab_id: tabId, ...params }, (scm) => scm.getPrDetails(number))
+    const { title, baseRefName: into, headRefOid } = pr
+    if (into === (await needs.resolveWorkBase(directory)).branch) {
+      await confirmChange(needs, { tabId, branch: into, action: 'Merge', details: { number, title, into } })
+    }
+    return headRefOid
+  }
+
   return async (method, args) => {
     const runInternal = internal.get(method)
     const askSourceControl = ofSourceControl.get(method)
@@ -88,11 +102,15 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         await needs.sandboxes.syncFromSandbox(sync)
       }
       const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
-      if (method === 'mergePr') params.reviewed_commit = seenCommits.get(seenBy)
+      if (method === 'mergePr') {
+        const latest = await confirmMerge(params, directory)
+        params.reviewed_commit = seenCommits.get(seenBy) ?? latest
+      }
       const answer = await providers.withSourceControl(params, (sourceControl, pullRequests) =>
         askSourceControl(sourceControl, params as never, pullRequests),
       )
       if (method === 'getPrDetails') seenCommits.set(seenBy, (answer as PrDetails).headRefOid)
+      if (method === 'mergePr' && params.tab_id && Object(answer).merged) needs.countMergedPr(params.tab_id)
       return answer
     }
     if (askTracker) {

@@ -42,7 +42,7 @@ export async function forwardToCommand(needs: InternalNeeds, tabId: string, comm
   const projectId = tab.repository_window_id
   const calls = callsOf(needs.registry, RepositoryWindowService)
 
-  const launchParams = withCommandPath(tab.launch_params, command.path)
+  const launchParams = withCommandPath(tab.launch_params, command.path, { isChosenByAgent: true })
   await bestEffort('storing the command', calls.updateTabLaunchParams({ tabId, launchParams }))
   if (command.key === 'human-review') await bestEffort('changing the role', calls.updateTab({ tabId, role: 'admin' }))
   if (command.displayName) {

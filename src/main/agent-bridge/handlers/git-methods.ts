@@ -45,7 +45,9 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       // It merges and switches branches, which a tab must never do in the user's own checkout.
       const cwd = directoryOf(caller.tab_id ? { tab_id: caller.tab_id } : caller)
       const base = await resolveWorkBase(cwd)
-      const sync = { base, epicBranch: epic_branch, taskBranch: task_branch, loginFor }
+      // The epic's branch is pushed, which only the user decides for the base.
+      const epicBranch = epic_branch === base.branch ? undefined : epic_branch
+      const sync = { base, epicBranch, taskBranch: task_branch, loginFor }
       return (await sandboxes.syncUpstream(caller.tab_id ?? '', cwd, sync)) ?? syncUpstreamNative({ cwd, ...sync })
     },
 

@@ -172,7 +172,10 @@ it.each(['human_review', 'human-review'])('forwards to %s by the name of its pro
   const { connection, worker, events, hasEnded, tabs } = await setUp()
   await worker.call('set_issue_status', { ...move('In Review'), forward_to })
   expect(events[1]?.[2]).toMatchObject({ commandKey: 'human-review', commandPath: '.ivra/commands/human-review.md' })
-  expect(findTab(connection, worker.id)?.launch_params).toBe('{"commandPath":"commands/human-review.md"}')
+  expect(JSON.parse(findTab(connection, worker.id)?.launch_params ?? '')).toEqual({
+    commandPath: 'commands/human-review.md',
+    isChosenByAgent: true,
+  })
   expect([tabs().sort(), hasEnded()]).toEqual([['Ada: worker', 'Human Review: admin'], false])
 })
 

@@ -60,7 +60,8 @@ it("launches a workflow's command in a tab that survives a refresh", async () =>
   const { tab_id } = await call('launch_command', { command: 'run_config', initial_message: 'Go' })
   const tab = (await listTabs()).find(({ id }) => id === tab_id)
   const request = { tabId: tab_id, worktreePath: tab?.worktreePath, role: 'admin', initialMessage: 'Go' }
-  expect(agentCalls).toEqual([['start', { ...request, commandPath: 'commands/run-config.md', runtime: 'claude' }]])
+  const choice = { commandPath: 'commands/run-config.md', isChosenByAgent: true }
+  expect(agentCalls).toEqual([['start', { ...request, ...choice, runtime: 'claude' }]])
 })
 
 it("checks the workflow of the tab's worktree, and reloads that of the project", async () => {
@@ -139,7 +140,16 @@ it('proposes the permissions of worktrees, and prunes those that are shared', as
   const local = '.claude/settings.local.json'
   const allow = (...rules: string[]) => JSON.stringify({ permissions: { allow: rules } })
   const read = (directory: string) => JSON.parse(readFileSync(join(directory, local), 'utf8'))
-  const own = ['Bash(cargo test:*)', 'Read(src/**)', 'mcp__github__*', 'Bash(curl:*)', 'Read(/etc/*)']
+  const own = [
+    'Bash(cargo test:*)',
+    'Read(src/**)',
+    'mcp__github__*',
+    'Bash(curl:*)',
+    'Bash(sh)',
+    'Bash',
+    'Edit',
+    'Read(/etc/*)',
+  ]
   writeFiles(repository.path, { '.claude/settings.json': allow('WebFetch'), [local]: '{"model":"x"}' })
   writeFiles(ada.worktreePath, { [local]: allow('WebFetch', ...own, 'Bash(cargo test*)') })
   writeFiles(bob.worktreePath, { [local]: allow('WebFetch') })
@@ -153,7 +163,7 @@ it('proposes the permissions of worktrees, and prunes those that are shared', as
       { pattern: 'mcp__github__*' },
     ],
     malformed: [{ original: 'Bash(cargo test:*)' }, { original: 'Bash(cargo test*)' }],
-    rejected: [{ reason: 'dangerous command' }, { reason: 'absolute path' }],
+    rejected: [...Array(4).fill({ reason: 'dangerous command' }), { reason: 'absolute path' }],
   })
   expect(await ada.call('prune_permissions')).toMatchObject({ totalPruned: 2 })
   expect(read(ada.worktreePath).permissions.allow).toEqual([...own, 'Bash(cargo test*)'])

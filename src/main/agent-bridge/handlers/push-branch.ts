@@ -2,6 +2,7 @@ import { assertBranchName } from '@main/core/git/branch-name'
 import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { fastForwardBranch, withGitAuth } from '@main/integrations'
+import { confirmChange } from './default-branch'
 import type { InternalNeeds } from './internal-method'
 
 interface Push {
@@ -31,22 +32,25 @@ export async function pushBranch(needs: InternalNeeds, push: Push): Promise<Push
 /** Brings a host branch's commits to where the project's pull requests live: to origin, or to a local branch. */
 export async function publishBranch(needs: InternalNeeds, push: Push): Promise<PushResult> {
   const { tabId, worktree, target, setUpstream } = push
-  const { isRemote } = await needs.resolveWorkBase(worktree)
+  const { isRemote, branch: defaultBranch } = await needs.resolveWorkBase(worktree)
   if (!isRemote && !target) return { status: 'skipped', message: 'No remotes configured (HAS_REMOTES=false)' }
 
   const branch = push.branch || (await git(worktree, ['branch', '--show-current'])).stdout.trim()
   if (!branch) throw new Error('Could not determine current branch')
   await assertBranchName(branch)
   if (target) await assertBranchName(target)
+  const into = target ?? branch
+  if (into === defaultBranch)
+    await confirmChange(needs, { tabId, branch: into, action: 'Push', details: { branch, into } })
 
   if (!isRemote) {
-    const hasMoved = await fastForwardBranch(worktree, target ?? branch, branch)
+    const hasMoved = await fastForwardBranch(worktree, into, branch)
     return hasMoved ? { status: 'pushed', message: `Moved the local branch ${target} to ${branch}` } : UP_TO_DATE
   }
 
   const { login } = await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })
   // Without full names, a branch's upstream or a tag of the same name could decide what is pushed, and where.
-  const refspec = `refs/heads/${branch}:refs/heads/${target ?? branch}`
+  const refspec = `refs/heads/${branch}:refs/heads/${into}`
   const args = ['push', ...(setUpstream ? ['-u'] : []), 'origin', refspec]
   const { stderr } = await withGitAuth(login, (env) => gitWithRetry(worktree, args, { env }))
   if (stderr.includes('Everything up-to-date')) return UP_TO_DATE

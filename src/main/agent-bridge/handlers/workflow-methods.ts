@@ -74,7 +74,8 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
 
       // An agent could have copied it from an issue.
       const initialMessage = initial_message && withoutFileMentions(initial_message)
-      const request = { tabId, worktreePath, role: 'admin', commandPath: command.path, initialMessage }
+      const choice = { role: 'admin', commandPath: command.path, isChosenByAgent: true }
+      const request = { tabId, worktreePath, ...choice, initialMessage }
       if (!(await agents.start({ ...request, runtime: 'claude' }))) {
         throw new Error(`The agent of the tab "${tab.name}" could not be started; its chat says why`)
       }

@@ -8,10 +8,17 @@ import { resolveClaudeCode } from '../programs/find-program'
 import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
+import { toRulePath, toRuleText } from './allow-rules'
 import { composeRestrictedStart } from './restricted-start'
 
-const READING_TOOLS = ['Read', 'Glob', 'Grep', 'WebSearch', 'WebFetch']
-const ROLE_TOOLS = [...READING_TOOLS, 'Task', 'mcp__havrindel__*']
+/**
+ * An issue's text, which a stranger may have written, can talk an agent into publishing what it reads. So files outside
+ * the working directory and other hosts' pages need the user's permission.
+ */
+const READING_RULES = ['Read(./**)', 'Glob(./**)', 'Grep(./**)', 'WebSearch']
+const ROLE_RULES = [...READING_RULES, 'Task', 'mcp__havrindel__*']
+/** What Ivra's prompts have agents read in the project's own directory, where the user's untracked files lie too. */
+const CONFIGURATION = ['.ivra/**', '.devcontainer/**', '.claude/settings.json']
 const FALLBACK_HELP_PROMPT = 'You are a helpful assistant for the Ivra application.'
 
 /** The options of a session in a project. Without a role it is a plain chat, which may use no tool unasked. */
@@ -26,11 +33,14 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const place = { worktreePath: worktreePath || projectDirectory, projectDirectory, resourcesPath }
   const restricted = (await start.findForbiddenPrograms()).length > 0 ? await composeRestrictedStart(place) : undefined
   const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
-  const allowed = [...(role ? ROLE_TOOLS : []), ...(restricted?.allowedTools ?? localRules)]
+  const configuration = isOnHost ? configurationRules(projectDirectory) : []
+  const allowed = [...(role ? [...ROLE_RULES, ...configuration] : []), ...(restricted?.allowedTools ?? localRules)]
   const instructions = [prompt, restricted?.instructions].filter(Boolean).join('\n\n')
+  const { permissions } = restricted?.settings ?? {}
   const settings = {
     // The user's own hooks and variables are meant for this machine.
-    ...(restricted && (isOnHost ? restricted.settings : { permissions: restricted.settings.permissions })),
+    ...(isOnHost && restricted?.settings),
+    permissions: { ...permissions, ask: [...(permissions?.ask ?? []), ...pushRules(start.protectedBranch)] },
     // An isolated agent cannot reach the host's memory directory.
     ...(isOnHost && { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) }),
     // Claude Code would otherwise tell the model to sign commits and pull requests, against Ivra's prompt.
@@ -42,7 +52,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     cwd: worktreePath,
     systemPrompt: role || instructions ? appendToClaudeCode(instructions) : undefined,
     settingSources: restricted?.settingSources ?? ['user', 'project', 'local'],
-    settings: Object.keys(settings).length > 0 ? settings : undefined,
+    settings,
     // The other way of delivery needs a recent Claude Code.
     settingsDelivery: 'argv',
     ...(allowed.length > 0 && allowWithoutAsking(allowed)),
@@ -61,10 +71,20 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
     systemPrompt: appendToClaudeCode(prompt),
     settingSources: [],
     // With every tool and "acceptEdits" it could rewrite the application's prompts.
-    tools: READING_TOOLS,
-    ...allowWithoutAsking(READING_TOOLS),
+    tools: ['Read', 'Glob', 'Grep', 'WebSearch', 'WebFetch'],
+    ...allowWithoutAsking([...READING_RULES, 'WebFetch']),
   }
 }
+
+/** Rules for a plain `git push` to a branch. They win over "Bash(git *)", which many users allow. */
+function pushRules(branch: string | undefined): string[] {
+  if (!branch) return []
+  const targets = [` ${branch}`, `:${branch}`, `refs/heads/${branch}`]
+  return targets.flatMap((target) => [`Bash(git push *${target})`, `Bash(git push *${target} *)`])
+}
+
+const configurationRules = (projectDirectory: string) =>
+  CONFIGURATION.map((path) => toRuleText({ toolName: 'Read', ruleContent: `${toRulePath(projectDirectory)}/${path}` }))
 
 async function commonOptions({ request, dataDir, isolation }: SessionStart) {
   return {

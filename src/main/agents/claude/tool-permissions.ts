@@ -1,6 +1,7 @@
 import type { CanUseTool } from '@anthropic-ai/claude-agent-sdk/core'
 import type { AgentQuestion } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
+import { suggestedRules, toRuleText } from './allow-rules'
 
 /** Turns the SDK's permission callback into approvals and questions for the user. */
 export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
@@ -10,14 +11,16 @@ export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
       return { behavior: 'allow', updatedInput: { ...input, answers } }
     }
 
-    const decision = await prompts.askApproval({ tabId, toolName, toolUseID, input, suggestions }, signal)
+    const rules = suggestedRules(toolName, input, suggestions)
+    const approval = { tabId, toolName, toolUseID, input, rules: rules.map(toRuleText) }
+    const decision = await prompts.askApproval(approval, signal)
     if (decision.behavior !== 'allow') return { behavior: 'deny', message: decision.message || 'User denied' }
     return {
       behavior: 'allow',
       updatedInput: (decision.updatedInput as Record<string, unknown> | undefined) ?? input,
-      // A running Claude Code does not notice the rule that is written to the worktree's settings.
+      // A running Claude Code does not notice the rules that are written to the worktree's settings.
       updatedPermissions: decision.alwaysAllow
-        ? [{ type: 'addRules', rules: [{ toolName }], behavior: 'allow', destination: 'session' }]
+        ? [{ type: 'addRules', rules, behavior: 'allow', destination: 'session' }]
         : undefined,
     }
   }

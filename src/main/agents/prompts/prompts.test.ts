@@ -51,8 +51,8 @@ it('withdraws an unanswered question of the bridge when its time is up', async (
 it('settles an approval once, and only for its own tab', async () => {
   const { prompts } = start()
   const approval = prompts.askApproval({ tabId: 'a', toolName: 'Bash', toolUseID: 't', input: {} }, signal)
-  expect(prompts.approve('b', 't', { behavior: 'allow' })).toBe(false)
+  expect(prompts.approve('b', 't', { behavior: 'allow' })).toBeUndefined()
   prompts.withdrawAll('a', 'Tab session killed')
-  expect(prompts.approve('a', 't', { behavior: 'allow' })).toBe(false)
+  expect(prompts.approve('a', 't', { behavior: 'allow' })).toBeUndefined()
   expect(await approval).toEqual({ behavior: 'deny', message: 'Session aborted' })
 })

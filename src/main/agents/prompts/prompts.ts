@@ -111,18 +111,18 @@ export function createPrompts(
         'A structured choice is already pending for this tab',
         'Structured choice timed out',
       ),
-    askPermission: (tabId: string, toolName: string, input: unknown) =>
+    askPermission: (tabId: string, toolName: string, input: unknown, rules?: string[]) =>
       askForBridge(
-        { tabId, toolName: 'havrindel_permission', request: { toolName, input } },
+        { tabId, toolName: 'havrindel_permission', request: { toolName, input, rules } },
         'A permission request is already pending for this tab',
         'Permission request timed out',
       ),
 
-    /** False when nothing waits for this decision any more. */
-    approve(tabId: string, toolUseId: string, decision: ToolDecision): boolean {
+    /** Undefined when nothing waits for this decision any more. */
+    approve(tabId: string, toolUseId: string, decision: ToolDecision): ToolApproval | undefined {
       const open = approvalsOf(tabId).find(({ approval }) => approval.toolUseID === toolUseId)
       open?.settle(decision)
-      return open !== undefined
+      return open?.approval
     },
     /** Answers the question that the tab shows. */
     answer(tabId: string, answers: Answers): void {

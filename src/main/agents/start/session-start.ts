@@ -12,6 +12,8 @@ export interface SessionStart extends SessionScope {
   isolation: Isolation
   /** The request's model choice, else the one of the settings. */
   model: string | undefined
+  /** The project's default branch, for an agent that must ask before it pushes there. */
+  protectedBranch: string | undefined
   /** The setting "Agent attribution". */
   isAttributed: boolean
   dataDir: string

@@ -4,7 +4,7 @@ import { featureFlags } from '@main/core/feature-flags'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
 import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
-import { syncIvraDirectory } from '@main/projects/workflow'
+import { readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
 import { resolveEffectiveModel } from '@shared/models'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -77,12 +77,12 @@ function chooseRuntime({ tabId, runtime, helpMode }: SdkSpawnRequest): AgentRunt
 
 /** A window reads these back to resume the tab. The start neither waits for them nor fails with them. */
 function recordStartOnTab(registry: ServiceRegistry, request: SdkSpawnRequest, runtime: AgentRuntime): void {
-  const { tabId, commandPath, issueId, preferredModel, role, helpMode } = request
+  const { tabId, commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode } = request
   const tabs = callsOf(registry, RepositoryWindowService)
   tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
   if (request.resumeSessionId) return
 
-  const json = JSON.stringify({ commandPath, issueId, preferredModel, role, helpMode })
+  const json = JSON.stringify({ commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode })
   const launchParams = json === '{}' ? '' : json
   tabs.updateTabLaunchParams({ tabId, launchParams }).catch(() => {})
 }
@@ -120,10 +120,13 @@ async function prepareStart(
   const projectDirectory = project?.directory_path
   const findForbiddenPrograms = async () =>
     project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path) : []
+  const isUnattended = request.role === 'worker' || request.role === 'reviewer'
+  const protectedBranch =
+    project && isUnattended && !project.agents_may_merge ? readDefaultBranch(project.directory_path) : undefined
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
-    ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms },
+    ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms, protectedBranch },
   }
 }
 

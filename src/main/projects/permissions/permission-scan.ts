@@ -66,7 +66,9 @@ export async function prunePermissions(root: string, allWorktrees: string[]): Pr
 
 function reasonToReject(rule: string) {
   if (rule.includes('(/')) return 'absolute path'
-  return DANGEROUS_COMMANDS.has(/^Bash\((\w+)[\s:]/.exec(rule)?.[1] ?? '') ? 'dangerous command' : undefined
+  const isAnything = /^(Bash|Write|Edit)(\(\**\))?$/.test(rule)
+  const command = /^Bash\((\w+)[\s:)]/.exec(rule)?.[1] ?? ''
+  return isAnything || DANGEROUS_COMMANDS.has(command) ? 'dangerous command' : undefined
 }
 
 /** Gives a shell rule's wildcard its current form, " *". In other rules "*" is part of a name or a path pattern. */

@@ -16,7 +16,9 @@ async function areRecommendedAllowed(directory: string): Promise<boolean> {
   try {
     const settings = objectOf(JSON.parse(readProjectFile(directory, LOCAL_SETTINGS) ?? '{}'))
     const allowed = listOf(objectOf(settings.permissions).allow)
-    if (!RECOMMENDED_PERMISSIONS.every((rule) => allowed.includes(rule))) return false
+    // Earlier versions allowed "Read" as a whole.
+    const isAllowed = (rule: string) => allowed.includes(rule) || allowed.includes(rule.replace('(./**)', ''))
+    if (!RECOMMENDED_PERMISSIONS.every(isAllowed)) return false
     return !(await hasTrackedLocalSettings(directory))
   } catch {
     return false

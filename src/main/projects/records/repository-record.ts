@@ -25,6 +25,7 @@ export interface RepositoryRow {
   activity_sidebar_visible: number
   has_ever_created_issue: number
   scm_credential_declined: number
+  agents_may_merge: number
   sidebar_width: number
   active_tab_id: string | null
   runtime_target: number
@@ -81,6 +82,7 @@ export async function repositoryRowToMessage(row: RepositoryRow): Promise<Reposi
     reviewerQueueExpanded: row.reviewer_queue_expanded === 1,
     activitySidebarVisible: row.activity_sidebar_visible === 1,
     scmCredentialDeclined: row.scm_credential_declined === 1,
+    agentsMayMerge: row.agents_may_merge === 1,
     hasEverCreatedIssue: row.has_ever_created_issue === 1,
     sidebarWidth: row.sidebar_width,
     activeTabId: row.active_tab_id ?? undefined,

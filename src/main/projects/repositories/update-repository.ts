@@ -24,6 +24,7 @@ export function updateRepository(
     reviewer_queue_expanded: flag(request.reviewerQueueExpanded),
     activity_sidebar_visible: flag(request.activitySidebarVisible),
     scm_credential_declined: flag(request.scmCredentialDeclined),
+    agents_may_merge: flag(request.agentsMayMerge),
     has_ever_created_issue: flag(request.hasEverCreatedIssue),
     sidebar_width: request.sidebarWidth && request.sidebarWidth > 0 ? request.sidebarWidth : undefined,
     runtime_target: request.runtimeTarget,

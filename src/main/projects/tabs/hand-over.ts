@@ -1,4 +1,5 @@
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
+import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { findProject } from '../records/repository-record'
 import { findTab, loadSubtabs, SELECT_TABS, type TabRow } from '../records/tab-record'
@@ -83,10 +84,14 @@ function handOver(connection: DatabaseConnection, tabId: string, issueNumber: nu
 }
 
 /** A tab's stored launch parameters with another command. Unreadable ones are replaced. */
-export function withCommandPath(launchParams: string | null, commandPath: string): string {
+export function withCommandPath(
+  launchParams: string | null,
+  commandPath: string,
+  others: Pick<SdkSpawnRequest, 'isChosenByAgent'> = {},
+): string {
   try {
-    return JSON.stringify({ ...JSON.parse(launchParams ?? ''), commandPath })
+    return JSON.stringify({ ...JSON.parse(launchParams ?? ''), commandPath, ...others })
   } catch {
-    return JSON.stringify({ commandPath })
+    return JSON.stringify({ commandPath, ...others })
   }
 }

@@ -7,6 +7,8 @@ import { type JsonObject, listOf, objectOf, updateJsonFile, withAll } from './js
 
 export const SERVER = 'havrindel'
 const SERVER_RULE = `mcp__${SERVER}__*`
+/** Of the recommended rules of earlier versions, these allowed reading every file of the user. */
+const FORMER_RULES = ['Glob', 'Grep', 'Read']
 export const HOOK_FOLDER = '.claude/hooks/ivra'
 const HOOKS = { Notification: 'needs-attention.mjs', PermissionRequest: 'permission-request.mjs' }
 
@@ -53,13 +55,14 @@ export function copyResource(resource: string, directory: string, path: string):
 export function withoutIvraSettings({ mcpServers, enabledMcpjsonServers, permissions, hooks, ...others }: JsonObject) {
   const { [SERVER]: _server, ...servers } = objectOf(mcpServers)
   const { allow, ...otherPermissions } = objectOf(permissions)
+  const ivraRules = [SERVER_RULE, ...RECOMMENDED_PERMISSIONS, ...FORMER_RULES]
   const isIvraHook = (entry: unknown) => Object.values(HOOKS).some((script) => runsScript(entry, script))
   return {
     others,
     servers,
     otherPermissions,
     enabled: listOf(enabledMcpjsonServers).filter((name) => name !== SERVER),
-    allow: listOf(allow).filter((rule) => ![SERVER_RULE, ...RECOMMENDED_PERMISSIONS].includes(String(rule))),
+    allow: listOf(allow).filter((rule) => !ivraRules.includes(String(rule))),
     hooks: Object.entries(objectOf(hooks)).flatMap(([event, entries]) =>
       listOf(entries).flatMap((entry) => (isIvraHook(entry) ? [] : [{ event, entry }])),
     ),

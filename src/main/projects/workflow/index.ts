@@ -1,6 +1,6 @@
 export { readMcpTemplate } from './agent-files'
 export { registerIvraDirectoryService } from './ivra-directory-service'
-export { resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
+export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
 export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from './local-permissions'
 export { syncIvraDirectory } from './sync-directory'
 export { createTemplateHostOpener } from './template-host'

@@ -87,7 +87,7 @@ it("adds to the user's own agent files and keeps what is in them", async () => {
     '.mcp.json': JSON.stringify({ note: 1, mcpServers: { mine: { command: 'x' }, havrindel: { command: 'old' } } }),
     '.claude/settings.json': JSON.stringify({
       model: 'opus',
-      permissions: { deny: ['Read(.env)'], allow: ['Read', 'Bash(make:*)'] },
+      permissions: { deny: ['Read(.env)'], allow: ['WebSearch', 'Bash(make:*)'] },
       hooks: { Stop: [otherHook], Notification: [otherHook, { matcher: 'idle_prompt', ...ivraHook }] },
     }),
   })
@@ -104,7 +104,7 @@ it("adds to the user's own agent files and keeps what is in them", async () => {
     model: 'opus',
     permissions: {
       deny: ['Read(.env)'],
-      allow: ['Read', 'Bash(make:*)', ...RECOMMENDED_PERMISSIONS.filter((rule) => rule !== 'Read')],
+      allow: ['WebSearch', 'Bash(make:*)', ...RECOMMENDED_PERMISSIONS.filter((rule) => rule !== 'WebSearch')],
     },
     hooks: {
       Stop: [otherHook],

@@ -1,4 +1,5 @@
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
 import { findProject, findTab, type TabRow } from '@main/projects'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { isRuntime, RUNTIME_TABLES } from '../runtime-tables'
@@ -41,15 +42,19 @@ export function linkSession(
   })
 }
 
-/** Counts a merged pull request towards the tab's session. */
+/** Counts a merged pull request towards the tab's session. Never fails: the merge itself is done. */
 export function countMergedPr(connection: DatabaseConnection, tabId: string): void {
-  const session = ensureSessionRow(connection, tabId)
-  if (!session) return
-  const { sessions, id } = session.tables
-  connection.run(
-    `UPDATE ${sessions} SET merged_prs = merged_prs + 1, updated_at = datetime('now') WHERE ${id} = ?`,
-    session.tab.session_id,
-  )
+  try {
+    const session = ensureSessionRow(connection, tabId)
+    if (!session) return
+    const { sessions, id } = session.tables
+    connection.run(
+      `UPDATE ${sessions} SET merged_prs = merged_prs + 1, updated_at = datetime('now') WHERE ${id} = ?`,
+      session.tab.session_id,
+    )
+  } catch (error) {
+    logger.warn('usage', 'countMergedPr', `A merge was not counted (tabId=${tabId})`, `${error}`)
+  }
 }
 
 export function runtimeOf({ runtime, spawn_runtime }: TabRow): AgentRuntime {

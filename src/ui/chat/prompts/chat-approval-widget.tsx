@@ -6,7 +6,7 @@ import { CodeText } from '../markdown/direction-marks'
 import { Markdown } from '../markdown/markdown'
 import styles from './prompts.module.css'
 
-export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input'>
+export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input' | 'rules'>
 
 interface Props {
   approval: PendingApproval
@@ -14,11 +14,12 @@ interface Props {
   onDecide(decision: ToolApprovalDecision): void
 }
 
-export function ChatApprovalWidget({ approval: { toolName, input }, queueTotal = 1, onDecide }: Props) {
+export function ChatApprovalWidget({ approval: { toolName, input, rules }, queueTotal = 1, onDecide }: Props) {
   const [showsInput, setShowsInput] = useState(false)
   // The second click of a double click would decide the next approval of the queue, unread.
   const decide = (decision: ToolApprovalDecision) => (event: MouseEvent) => event.detail < 2 && onDecide(decision)
   const allow = (alwaysAllow: boolean) => decide({ behavior: 'allow', updatedInput: input, alwaysAllow })
+  const granted = rules?.join(', ') ?? toolName
   return (
     <div className={styles.approval}>
       <header>
@@ -58,9 +59,11 @@ export function ChatApprovalWidget({ approval: { toolName, input }, queueTotal =
           >
             Deny
           </Button>
-          <Button variant="default" className={styles.always} onClick={allow(true)}>
-            <span>{`Always allow ${toolName}`}</span>
-          </Button>
+          {granted && (
+            <Button variant="default" className={styles.always} title={granted} onClick={allow(true)}>
+              <span>{`Always allow ${granted}`}</span>
+            </Button>
+          )}
           <Button onClick={allow(false)}>Allow</Button>
         </div>
       </footer>

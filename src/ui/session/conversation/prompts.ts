@@ -11,8 +11,8 @@ import {
   useStructuredChoiceStore,
 } from './stores/structured-choice-store'
 
-export function receiveApproval({ tabId, toolName, toolUseID, input }: ToolApproval): void {
-  usePermissionPromptStore.getState().setPrompt(tabId, nameOfTab(tabId), toolName, toolUseID, input)
+export function receiveApproval({ tabId, toolName, toolUseID, input, rules }: ToolApproval): void {
+  usePermissionPromptStore.getState().setPrompt(tabId, nameOfTab(tabId), toolName, toolUseID, input, rules)
   patchTab(tabId, { notificationState: 'permission_prompt' })
 }
 

@@ -6,9 +6,10 @@ type LaunchParams = Pick<SdkSpawnRequest, 'commandPath' | 'issueId' | 'preferred
 /** What the main process stored so that the tab's session can be resumed. Invalid JSON counts as empty. */
 export function launchParamsOf({ launchParams }: AgentTab): LaunchParams {
   try {
-    const { commandPath, issueId, preferredModel, role, helpMode } = JSON.parse(launchParams || '{}')
+    const { commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode } = JSON.parse(launchParams || '{}')
     return {
       ...(typeof commandPath === 'string' && commandPath && { commandPath }),
+      ...(isChosenByAgent && { isChosenByAgent }),
       ...(issueId && { issueId }),
       ...(preferredModel && { preferredModel }),
       ...(role && { role }),

@@ -1,1 +1,2 @@
 export { ActivitySidebar } from './activity-sidebar'
+export { AlwaysAllowButton } from './always-allow-button'

@@ -5,6 +5,7 @@ import { handleTabClick } from '@ui/session/tabs'
 import { memo } from 'react'
 import styles from './activity.module.css'
 import { ActivityIcon } from './activity-icon'
+import { AlwaysAllowButton } from './always-allow-button'
 
 interface PermissionPromptCardProps {
   prompt: PermissionPrompt
@@ -37,13 +38,7 @@ export const PermissionPromptCard = memo(function PermissionPromptCard(props: Pe
         <Button variant="default" size="compact-xs" onClick={() => denyPrompt(tabId, toolUseID)}>
           Deny
         </Button>
-        <Button
-          variant="default"
-          size="compact-xs"
-          onClick={() => approvePrompt(tabId, toolUseID, { alwaysAllow: true })}
-        >
-          Always allow
-        </Button>
+        <AlwaysAllowButton prompt={prompt} />
         <Button size="compact-xs" onClick={() => approvePrompt(tabId, toolUseID)}>
           Allow once
         </Button>

@@ -2,11 +2,13 @@ import { Center, Loader } from '@mantine/core'
 import { useTabs } from '@ui/session/tabs'
 import { EncryptionWarning, useStoredAccounts } from '@ui/settings'
 import { Banner } from '@ui/shell'
+import { useEffect } from 'react'
 import { ProgramsSection } from '../programs/programs-section'
 import { AccountSection } from './account-section'
 import styles from './project-settings.module.css'
 import { ACCOUNT_PROVIDERS, scopedCredentialKey } from './providers'
 import { RuntimeSettingsSection } from './runtime/runtime-settings-section'
+import { saveRuntimeSettings } from './runtime/save-runtime-settings'
 import { TrackerSection } from './tracker-section'
 
 interface Props {
@@ -18,6 +20,8 @@ interface Props {
 export default function ProjectSettingsSections({ onClose, onConfirming }: Props) {
   const projectId = useTabs((tabs) => tabs.projectId)
   const accounts = useStoredAccounts()
+  // The answer to an agent's question may have changed a setting since the project was opened.
+  useEffect(() => void saveRuntimeSettings({}), [])
   if (!accounts.isLoaded) {
     if (accounts.loadError) return <Banner tone="danger">{accounts.loadError}</Banner>
     return (

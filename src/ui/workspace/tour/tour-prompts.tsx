@@ -2,6 +2,7 @@ import { Button } from '@mantine/core'
 import { type PermissionPrompt, usePermissionPromptStore } from '@ui/session/conversation'
 import { AgentStateDot } from '@ui/shell'
 import type { ReactNode } from 'react'
+import { AlwaysAllowButton } from '../activity'
 import styles from './tour.module.css'
 import { STEP } from './tour-progress'
 import { useTourStore } from './tour-store'
@@ -28,17 +29,12 @@ export function PromptCard({ prompt, children }: { prompt: PermissionPrompt; chi
   )
 }
 
-export function PromptButtons({ prompt: { tabId, toolUseID }, onDeny }: { prompt: PermissionPrompt; onDeny(): void }) {
+export function PromptButtons({ prompt, onDeny }: { prompt: PermissionPrompt; onDeny(): void }) {
+  const { tabId, toolUseID } = prompt
   const { approvePrompt } = usePermissionPromptStore.getState()
   return (
     <div className={styles.buttons}>
-      <Button
-        variant="default"
-        size="compact-xs"
-        onClick={() => approvePrompt(tabId, toolUseID, { alwaysAllow: true })}
-      >
-        Always allow
-      </Button>
+      <AlwaysAllowButton prompt={prompt} />
       <Button variant="default" size="compact-xs" onClick={onDeny}>
         Deny
       </Button>

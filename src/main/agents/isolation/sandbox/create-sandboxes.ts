@@ -183,7 +183,9 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       const tab = sandboxTabOf(sync.tabId)
       if (!tab) return 'skipped'
       await registry.whenSettled(tab.sandboxName)
-      return syncFromSandbox(tab, sync)
+      // Only the user decides on changes of the host's default branch.
+      const isDefault = sync.otherBranch === (await needs.resolveWorkBase(tab.repoRoot)).branch
+      return syncFromSandbox(tab, isDefault ? { ...sync, otherBranch: undefined } : sync)
     },
 
     /** Undefined for a tab that does not work in a sandbox. */

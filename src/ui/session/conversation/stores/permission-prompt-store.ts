@@ -8,6 +8,8 @@ export interface PermissionPrompt {
   toolUseID: string
   input: Record<string, unknown>
   summary: string
+  /** What "Always allow" grants. Undefined when only the agent program knows; empty for what can only be allowed once. */
+  rules?: string[]
   /** ISO time. */
   receivedAt: string
 }
@@ -20,7 +22,7 @@ interface PermissionPromptState {
   /** Oldest first. A tab without prompts has no entry. */
   prompts: ReadonlyMap<string, readonly PermissionPrompt[]>
   /** A prompt that is already listed is not added again. */
-  setPrompt(tabId: string, tabName: string, toolName: string, toolUseID: string, input: unknown): void
+  setPrompt(tabId: string, tabName: string, toolName: string, toolUseID: string, input: unknown, rules?: string[]): void
   /** Withdraws one prompt, or all of the tab, without answering. */
   clearPrompt(tabId: string, toolUseID?: string): void
   decidePrompt(tabId: string, toolUseID: string, decision: ToolDecision): void
@@ -40,11 +42,20 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
   return {
     prompts: new Map(),
 
-    setPrompt(tabId, tabName, toolName, toolUseID, toolInput) {
+    setPrompt(tabId, tabName, toolName, toolUseID, toolInput, rules) {
       if (find(tabId, toolUseID)) return
       const input = (toolInput ?? {}) as Record<string, unknown>
       const summary = summarizeToolRequest(toolName, input)
-      const prompt = { tabId, tabName, toolName, toolUseID, input, summary, receivedAt: new Date().toISOString() }
+      const prompt = {
+        tabId,
+        tabName,
+        toolName,
+        toolUseID,
+        input,
+        summary,
+        rules,
+        receivedAt: new Date().toISOString(),
+      }
       set({ prompts: withEntry(get().prompts, tabId, [...promptsOf(tabId), prompt]) })
     },
 
@@ -81,6 +92,9 @@ export function usePendingApprovals(tabId: string): readonly PermissionPrompt[] 
 
 export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
   const field = (name: string) => input[name] || '(unknown)'
+  // Ivra's own requests.
+  if (toolName === 'Merge') return `Merge pull request #${field('number')} "${field('title')}" into ${field('into')}`
+  if (toolName === 'Push') return `Push ${field('branch')} to ${field('into')}`
   // OpenCode's requests have names in lower case.
   if (toolName === 'Bash' || toolName === 'bash') return `Run command: ${field('command')}`
   if (toolName === 'Write') return `Write to ${field('file_path')}`

@@ -1,7 +1,7 @@
 import { TextInput } from '@mantine/core'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useSettingsStore } from '@ui/project'
-import { SelectRow, SettingsCard, SettingsRow } from '@ui/settings'
+import { SelectRow, SettingsCard, SettingsRow, SwitchRow } from '@ui/settings'
 import { featureFlags } from '@ui/shell'
 import { useState } from 'react'
 import { runtimeTargetOptions } from './runtime-options'
@@ -48,6 +48,12 @@ export function RuntimeSettingsSection() {
             )}
           </SettingsRow>
         )}
+        <SwitchRow
+          label="Merge without asking"
+          description="When off, agents ask before they merge or push into the default branch"
+          value={repo.agentsMayMerge}
+          onSave={(agentsMayMerge) => saveRuntimeSettings({ agentsMayMerge })}
+        />
       </SettingsCard>
       {shown === RuntimeTarget.DOCKER_SANDBOX && <SandboxSettings repo={repo} />}
     </section>

@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN agents_may_merge INTEGER NOT NULL DEFAULT 0;

@@ -1,0 +1,56 @@
+import { callsOf } from '@main/core/calls/service-registry'
+import { findProject, findTab, type TabRow } from '@main/projects'
+import { errorMessageOf } from '@shared/error-message'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { InternalNeeds } from './internal-method'
+
+interface Change {
+  tabId: string | undefined
+  /** The project's default branch, which gets the commits. */
+  branch: string
+  action: 'Merge' | 'Push'
+  /** Shown to the user. */
+  details: object
+}
+
+/** The commands whose agents change the default branch because the user has told them to in their chat. */
+const LED_BY_USER: Record<Change['action'], string[]> = {
+  Merge: ['human-review'],
+  Push: [
+    ...['human-review', 'connect-tracker', 'custom-workflow', 'guardrail'],
+    ...['permissions', 'run-config', 'setup-devcontainer'],
+  ],
+}
+
+/**
+ * Asks the user before an agent changes the project's default branch. Anybody can write the text of an issue, and talk
+ * an agent into it. Throws when the user does not agree.
+ */
+export async function confirmChange(
+  { connection, registry, agents }: Pick<InternalNeeds, 'connection' | 'registry' | 'agents'>,
+  { tabId = '', branch, action, details }: Change,
+): Promise<void> {
+  const tab = findTab(connection, tabId)
+  if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
+  const id = tab.repository_window_id
+  if (findProject(connection, id)?.agents_may_merge || LED_BY_USER[action].includes(commandOfUser(tab))) return
+
+  const advice = `Do not change "${branch}" in another way. Leave the pull request open for the user's review.`
+  const { answers } = await agents.askToAllow(tabId, action, details).catch((error) => {
+    throw new Error(`The user has not allowed it: ${errorMessageOf(error)}. ${advice}`, { cause: error })
+  })
+  if (answers.behavior !== 'allow') throw new Error(`The user has refused it. ${advice}`)
+  if (answers.alwaysAllow)
+    await callsOf(registry, RepositoryWindowService).updateRepository({ id, agentsMayMerge: true })
+}
+
+/** The command with which the user has opened the tab; empty when an agent has chosen it. */
+function commandOfUser({ launch_params, command }: TabRow): string {
+  const { commandPath = command ?? '', isChosenByAgent } = JSON.parse(launch_params || '{}')
+  return isChosenByAgent
+    ? ''
+    : commandPath
+        .replace(/^.*\/|\.md$/g, '')
+        .toLowerCase()
+        .replaceAll('_', '-')
+}

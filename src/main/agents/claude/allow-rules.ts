@@ -1,0 +1,57 @@
+import type { PermissionRuleValue, PermissionUpdate } from '@anthropic-ai/claude-agent-sdk/core'
+import { toSandboxPath } from '../isolation/sandbox/sbx'
+
+type Input = Record<string, unknown>
+
+/**
+ * What "Always allow" grants: the rules that Claude Code suggests, which cover this command or folder. A rule with only
+ * the name of a tool such as Bash would let agents run anything. Empty when a call can only be allowed once.
+ */
+export function suggestedRules(toolName: string, input: Input, suggestions: PermissionUpdate[] | undefined) {
+  // Then a rule demands the question, and no other rule can avoid it.
+  if (!suggestions) return []
+  const rules = suggestions.flatMap(rulesOf)
+  // For a loop, say, Claude Code suggests an empty list, but it obeys a rule for exactly the same command.
+  return rules.length > 0 || toolName !== 'Bash' ? rules : exactRules(toolName, input)
+}
+
+/** For a permission tool, which Claude Code calls without suggestions. */
+export function exactRules(toolName: string, input: Input): PermissionRuleValue[] {
+  const text = (name: string) => (typeof input[name] === 'string' ? input[name] : '')
+  const ofPath = (rule: string, path: string) => (path ? [{ toolName: rule, ruleContent: toRulePath(path) }] : [])
+  switch (toolName) {
+    case 'Bash': {
+      const command = text('command')
+      // A "*" in a rule stands for any text.
+      return command && !command.includes('*') ? [{ toolName, ruleContent: command }] : []
+    }
+    case 'Write':
+    case 'Edit':
+      return ofPath('Edit', text('file_path'))
+    case 'NotebookEdit':
+      return ofPath('Edit', text('notebook_path'))
+    case 'Read':
+      return ofPath('Read', text('file_path'))
+    case 'Glob':
+    case 'Grep':
+      return text('path') ? ofPath('Read', `${text('path')}/**`) : []
+    case 'WebFetch':
+      return URL.canParse(text('url')) ? [{ toolName, ruleContent: `domain:${new URL(text('url')).hostname}` }] : []
+    default:
+      return [{ toolName }]
+  }
+}
+
+/** A rule as Claude Code writes it in its settings. */
+export function toRuleText({ toolName, ruleContent }: PermissionRuleValue): string {
+  return ruleContent ? `${toolName}(${ruleContent.replace(/[\\()]/g, String.raw`\$&`)})` : toolName
+}
+
+/** An absolute path in a rule; a single slash would mean the folder of the settings. */
+export const toRulePath = (path: string) => `/${toSandboxPath(path)}`
+
+function rulesOf(update: PermissionUpdate): PermissionRuleValue[] {
+  if (update.type === 'addRules' && update.behavior === 'allow') return update.rules
+  if (update.type !== 'addDirectories') return []
+  return update.directories.map((directory) => ({ toolName: 'Edit', ruleContent: `${toRulePath(directory)}/**` }))
+}

@@ -61,7 +61,7 @@ export function wireUsage(core: Core) {
   return {
     tabUsage: createTabUsage(connection, ingestions),
     finishOpenCodeUsage: (sessionId: string) => opencode.unregister(sessionId),
-    recordClaudeAccount: (sessionId: string, modelUsage: object) => claude.recordAccount(sessionId, modelUsage),
+    recordClaudeAccount: claude.recordAccount.bind(claude),
     reloadAuthHeader,
     testOtlp: async (authHeader: string) =>
       testOtlpConnection({ endpoint: (await readSettings())?.otlpEndpoint ?? '', authHeader }),

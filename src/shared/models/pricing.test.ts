@@ -29,7 +29,9 @@ it('takes the known cost at list prices, unless the user has entered prices for 
   const own = '[{"id":"claude-opus-5","pricing":{"inputPerMillion":1}},{"id":"claude-sonnet-5","label":"Mine"}]'
   const models = buildPricingMultipliers(getModelRegistry(own))
   const usage = { ...mapTokenKinds(() => 0), inputTokens: 1e6, listCostUsd: 7 }
-  const costs = ['claude-opus-5', 'claude-sonnet-5', 'other'].map((id) => computeCostCents(usage, id, models, 0.5))
+  const costs = ['claude-opus-5', 'claude-opus-5-7', 'claude-sonnet-5'].map((id) =>
+    computeCostCents(usage, id, models, 0.5),
+  )
   expect(costs).toEqual([50, 350, 350])
 })
 

@@ -66,8 +66,8 @@ export function computeCostCents(
   pricing: PricingMap,
   savingsMultiplier: number,
 ): number {
-  const { inputPrice, outputMult, cw5mMult, cw1hMult, crMult, isOwn } = resolveModelPricing(modelId, pricing)
-  if (usage.listCostUsd && !isOwn) return usage.listCostUsd * savingsMultiplier * 100
+  if (usage.listCostUsd && !pricing.get(modelId)?.isOwn) return usage.listCostUsd * savingsMultiplier * 100
+  const { inputPrice, outputMult, cw5mMult, cw1hMult, crMult } = resolveModelPricing(modelId, pricing)
   const otherWrites = Math.max(0, usage.cacheWriteTokens - usage.cacheWrite5mTokens - usage.cacheWrite1hTokens)
   const inputEquivalents =
     usage.inputTokens +

@@ -39,13 +39,14 @@ interface ClaudeSessionNeeds {
 }
 
 /** Takes what Claude Code has counted for a session so far: the field `modelUsage` of its results. */
-export type RecordClaudeAccount = (sessionId: string, modelUsage: object) => void
+export type RecordClaudeAccount = (sessionId: string, modelUsage: object, processStart: number) => void
 
 /** One process of Claude Code. A session has a new one after each restart. */
 interface Run {
   channel: MessageChannel<SDKUserMessage>
   abort: AbortController
   query?: Query
+  startTime?: number
   process?: SupervisedProcess
 }
 
@@ -159,6 +160,7 @@ export class ClaudeSession implements AgentSession {
       cwd: options.cwd,
       resume: this.sessionId,
     })
+    run.startTime = Date.now()
     run.query = this.#needs.query({
       prompt: run.channel.generator(),
       options: {
@@ -189,7 +191,7 @@ export class ClaudeSession implements AgentSession {
     if (isInit) this.isTurnRunning = true
     else if (message.type === 'result') {
       this.isTurnRunning = false
-      this.#needs.recordAccount(message.session_id, message.modelUsage)
+      this.#needs.recordAccount(message.session_id, message.modelUsage, this.#run?.startTime ?? 0)
     }
     // A conversation that cannot be resumed also sends a result, and the records of hooks, before it fails.
     if (isInit || (message.type !== 'result' && message.type !== 'system')) this.#consecutiveRestarts = 0

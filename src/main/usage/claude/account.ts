@@ -12,13 +12,17 @@ export interface Account {
   coversUntil?: string
 }
 
+interface ReportedAccount extends Account {
+  processStartedAt: string
+  /** The next process began with a smaller account. */
+  wasForgotten?: boolean
+}
+
 interface StoredAccounts {
-  /** From the transcript, where Claude Code writes it when it ends. A resumed session continues from it. */
-  written?: Account
-  /** From the latest result of a running session. */
-  reported?: Account
-  /** What processes had counted that were killed before they could write their account. */
-  lost?: ModelAccount
+  /** Those in the transcript, where Claude Code writes one when it ends. A resumed session counts on from the last. */
+  written: Account[]
+  /** The latest of each process, from the results of its turns. */
+  reported: ReportedAccount[]
 }
 
 /** Reads the field `modelUsage` of a result or transcript. Empty unless it is one. */
@@ -39,33 +43,57 @@ export function parseModelUsage(modelUsage: unknown): ModelAccount {
 }
 
 /** Keeps the account in the result of a turn. */
-export function storeReportedAccount(connection: DatabaseConnection, sessionId: string, modelUsage: unknown): void {
+export function storeReportedAccount(
+  connection: DatabaseConnection,
+  sessionId: string,
+  modelUsage: unknown,
+  processStart: number,
+): void {
   const byModel = parseModelUsage(modelUsage)
   if (Object.keys(byModel).length === 0) return
-  const { written, reported, lost = {} } = readAccounts(connection, sessionId)
-  const now = Date.now()
-  const account = { byModel, takenAt: toText(now), coversUntil: toText(now + 1) }
-  // A resumed session counts on from the last written account, and has forgotten what came after it.
-  const hasForgotten = reported && totalCost(byModel) < totalCost(reported.byModel)
-  const forgotten = hasForgotten ? combine(reported.byModel, written?.byModel ?? {}, -1) : {}
-  storeAccounts(connection, sessionId, { written, reported: account, lost: combine(lost, forgotten, 1) })
+  const { written, reported } = readAccounts(connection, sessionId)
+  const [takenAt, coversUntil] = [toText(Date.now()), toText(Date.now() + 1)]
+  const account = { byModel, takenAt, coversUntil, processStartedAt: toText(processStart) }
+  const latest = reported.at(-1)
+  if (latest?.processStartedAt === account.processStartedAt) reported.pop()
+  else if (latest) latest.wasForgotten = totalCost(byModel) < totalCost(latest.byModel)
+  storeAccounts(connection, sessionId, { written, reported: [...reported, account] })
 }
 
-export function storeWrittenAccount(connection: DatabaseConnection, sessionId: string, written: Account): void {
-  storeAccounts(connection, sessionId, { ...readAccounts(connection, sessionId), written })
+export function storeWrittenAccounts(connection: DatabaseConnection, sessionId: string, written: Account[]): void {
+  storeAccounts(connection, sessionId, { written, reported: readAccounts(connection, sessionId).reported })
 }
 
 /** The latest account of a session. Undefined for sessions of old versions that have none. */
 export function findAccount(connection: DatabaseConnection, sessionId: string): Account | undefined {
-  const { written, reported, lost = {} } = readAccounts(connection, sessionId)
+  const accounts = readAccounts(connection, sessionId)
+  const [written, reported] = [accounts.written.at(-1), accounts.reported.at(-1)]
   const isWrittenLater = written && totalCost(written.byModel) >= totalCost(reported?.byModel ?? {})
   const latest = isWrittenLater ? written : reported
-  return latest && { ...latest, byModel: combine(latest.byModel, lost, 1) }
+  if (!latest) return undefined
+
+  let { byModel } = latest
+  for (const lost of findLost(accounts)) {
+    const before = accounts.written.findLast(({ takenAt }) => takenAt < lost.processStartedAt)
+    byModel = combine(byModel, combine(lost.byModel, before?.byModel ?? {}, -1), 1)
+  }
+  return { ...latest, byModel }
+}
+
+/** The accounts of processes that were killed before they could write them, and which the next process did not know. */
+function findLost({ written, reported }: StoredAccounts): ReportedAccount[] {
+  return reported.slice(0, -1).filter(({ processStartedAt, wasForgotten }, index) => {
+    // Old versions of Claude Code write none into the transcript, but may carry it over by other means.
+    if (wasForgotten || written.length === 0) return wasForgotten
+    const nextStart = reported[index + 1]?.processStartedAt ?? ''
+    return !written.some(({ takenAt }) => takenAt >= processStartedAt && takenAt < nextStart)
+  })
 }
 
 function readAccounts(connection: DatabaseConnection, sessionId: string): StoredAccounts {
   const sql = 'SELECT account FROM claude_account WHERE session_id = ?'
-  return JSON.parse(connection.queryOne<{ account: string }>(sql, sessionId)?.account ?? '{}')
+  const text = connection.queryOne<{ account: string }>(sql, sessionId)?.account
+  return text ? JSON.parse(text) : { written: [], reported: [] }
 }
 
 function storeAccounts(connection: DatabaseConnection, sessionId: string, accounts: StoredAccounts): void {

@@ -11,8 +11,8 @@ export interface SessionAnalysis {
   gitBranch: string
   /** In the order of their first lines. */
   requests: AnalyzedRequest[]
-  /** The last one in the transcript. Missing for a fork, whose account includes the session that it was forked from. */
-  account?: Account
+  /** Empty for a fork, whose accounts include the session that it was forked from. */
+  accounts: Account[]
 }
 
 /** One API request. Claude Code writes its response as one line per content block. */
@@ -49,15 +49,18 @@ export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>
   let lastUserTime: string | undefined
   let previous: AnalyzedRequest | undefined
   let anonymousLines = 0
-  let account: Account | undefined
+  const accounts: Account[] = []
   let lastTime = ''
   let isFork = false
 
   for await (const { record: line } of readJsonLines<TranscriptLine>(filePath)) {
     const time = asText(line?.timestamp)
+    const account = accounts.at(-1)
     if (time && account) account.coversUntil ??= time
     lastTime = time ?? lastTime
-    if (line?.type === 'cost-state') account = { byModel: parseModelUsage(line.modelUsage), takenAt: lastTime }
+    if (line?.type === 'cost-state' && lastTime) {
+      accounts.push({ byModel: parseModelUsage(line.modelUsage), takenAt: lastTime })
+    }
     if (line?.type === 'user') {
       if (!cwd && typeof line.cwd === 'string') [cwd, gitBranch] = [line.cwd, asText(line.gitBranch) ?? '']
       lastUserTime = asText(line.timestamp) ?? lastUserTime
@@ -101,8 +104,7 @@ export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>
     request.lines.push({ timestamp, contentTypes: asList(message.content).map(blockTypeOf) })
   }
   const sessionId = basename(filePath, '.jsonl')
-  const isUsable = account?.takenAt && !isFork
-  return { sessionId, filePath, cwd, gitBranch, requests: [...requests.values()], ...(isUsable && { account }) }
+  return { sessionId, filePath, cwd, gitBranch, requests: [...requests.values()], accounts: isFork ? [] : accounts }
 }
 
 function tokensOf(usage: Record<string, unknown> | undefined): TokenCounts {

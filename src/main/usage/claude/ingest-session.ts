@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTabBySession } from '@main/projects'
-import { findAccount, storeWrittenAccount } from './account'
+import { findAccount, storeWrittenAccounts } from './account'
 import { ANONYMOUS_ID, analyzeFile } from './analyze-transcript'
 import { discoverSubagentFiles, exists, findSessionFile } from './find-transcripts'
 import { storeOtherRequests } from './other-requests'
@@ -35,7 +35,7 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
     const analysis = await analyzeFile(path, copied)
     await storeSessionAnalysis(connection, analysis, owner)
     if (!owner.subagent) {
-      if (analysis.account) storeWrittenAccount(connection, sessionId, analysis.account)
+      storeWrittenAccounts(connection, sessionId, analysis.accounts)
       // The other requests of the sub-agents must be numbered again.
       if (deleteCopies(connection, sessionId)) storedVersions.clear()
     }

@@ -192,15 +192,19 @@ describe("what Claude Code's own account has beyond the transcripts", () => {
     const { service, path, total } = await registerAccounts(user(0) + assistant(1, 'a', 5) + written(1, 5, 1))
     await total()
     appendFileSync(path, user(2) + assistant(3, 'b', 5))
-    service.recordAccount('s1', modelUsage(3, 510, 3))
+    service.recordAccount('s1', modelUsage(3, 510, 3), Date.parse(at(2)))
     expect(await total()).toEqual([3, 510, 3])
 
     // Killed and resumed, Claude Code counts on from the last account that it has written.
     appendFileSync(path, user(4) + assistant(5, 'c', 5))
-    service.recordAccount('s1', modelUsage(2, 10, 2))
+    service.recordAccount('s1', modelUsage(2, 10, 2), Date.parse(at(4)))
     expect(await total()).toEqual([4, 515, 4])
-    service.recordAccount('s1', modelUsage(3, 20, 2.5))
-    expect(await total()).toEqual([5, 525, 4.5])
+    service.recordAccount('s1', modelUsage(9, 1010, 9), Date.parse(at(4)))
+    expect(await total()).toEqual([11, 1515, 11])
+
+    appendFileSync(path, written(10, 1010, 10) + user(6) + assistant(7, 'd', 5))
+    service.recordAccount('s1', modelUsage(11, 1015, 11), Date.parse(at(6)))
+    expect(await total()).toEqual([13, 1520, 13])
   })
 
   it('decides the cost of a model whose prices are unknown', async () => {

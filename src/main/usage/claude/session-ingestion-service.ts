@@ -55,9 +55,9 @@ export class SessionIngestionService implements Ingestion {
   }
 
   /** Takes the account in the result of a turn. The next ingest counts what it has beyond the transcripts. */
-  recordAccount(sessionId: string, modelUsage: unknown): void {
+  recordAccount(sessionId: string, modelUsage: unknown, processStart: number): void {
     try {
-      storeReportedAccount(this.#connection, sessionId, modelUsage)
+      storeReportedAccount(this.#connection, sessionId, modelUsage, processStart)
     } catch (error) {
       // An agent must not stop because its costs cannot be counted.
       logger.warn('agent', 'usage', `The account of session ${sessionId} was not stored`, `${error}`)

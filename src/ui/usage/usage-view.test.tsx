@@ -146,7 +146,11 @@ it('puts sub-agents between the requests, and their cost into the running total'
   mainProcess.answerCall(method.loadSessionCost, () => ({
     parentSessionId: 's',
     requests: [
-      { ...request('s', '2'), messageId: 'other-requests/claude-sonnet-4-6/2026-03-10', listCostUsd: 0.25 },
+      ...['2026-03-10', '2026-03-11'].map((day) => ({
+        ...request('s', day),
+        messageId: `other-requests/claude-sonnet-4-6/${day}`,
+        listCostUsd: 0.125,
+      })),
       ...[request('untimed', ''), request('before', '1'), request('s', '2'), request('after', '3')],
     ],
     sessionSummaries: [
@@ -163,7 +167,7 @@ it('puts sub-agents between the requests, and their cost into the running total'
   const rows = rowsOf('Requests')
   expect(rows.slice(0, 4).map((cells) => cells[1])).toEqual(['Survey', '1.0M', 'Explore', 'Subagent'])
   expect(rows[1]?.at(-1)).toBe('$6.00')
-  expect(rows.slice(4)).toEqual([['Other requests, Sonnet 4.6'], ['1.0M', '0', '0', '0', '$0.25', '0%', '$12.25']])
+  expect(rows.slice(4)).toEqual([['Other requests, Sonnet 4.6'], ['2.0M', '0', '0', '0', '$0.25', '0%', '$12.25']])
   expect(card('Est. Cost')).toBe('$12.25')
 
   click('Request 1')

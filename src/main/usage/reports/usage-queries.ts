@@ -25,7 +25,8 @@ const CATEGORY = `CASE WHEN link.command IS NULL THEN 'unknown' ELSE CASE lower(
 /** Rows with a known cost are summed apart, since other usage of the same model is yet to be priced. */
 const BY_MODEL = 'usage.model, usage.costUsd > 0, usage.listCostUsd > 0'
 /** Sums the rows of `selectModelUsage`. */
-const FIGURES = `sum(requestCount) AS requestCount, ${SUM_USAGE_COLUMNS}, max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
+const FIGURES = `sum(requestCount) AS requestCount, ${SUM_USAGE_COLUMNS},
+  max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`
 
 /**
  * One or two rows per issue, or session without an issue, and model. A session counts for each issue that it is linked to.
@@ -102,7 +103,8 @@ export function queryUsageSessionsByParentId(connection: DatabaseConnection, ses
   return run<TokenCounts>(
     connection,
     'queryUsageSessionsByParentId',
-    `SELECT sessionKey AS parentSessionId, model, ${FIGURES} FROM (${usage}) AS usage GROUP BY 1, ${BY_MODEL} ORDER BY min(startedAt)`,
+    `SELECT sessionKey AS parentSessionId, model, ${FIGURES}
+     FROM (${usage}) AS usage GROUP BY 1, ${BY_MODEL} ORDER BY min(startedAt)`,
     { ...boundOf(query), sessionId },
   )
 }

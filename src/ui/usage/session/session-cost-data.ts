@@ -1,6 +1,7 @@
 import type { LoadSessionCostResponse } from '@shared/schema/havrindel/v1/claude_cost_pb'
 import { OTHER_REQUESTS_ID, sumTokens, TOTAL_SESSION_ID, type TokenCounts } from '@shared/token-counts'
 import { type Pricing, rowCostCents, sumCostCents, tokensOf } from '../pricing'
+import { groupRows } from '../usage-groups'
 
 export interface PricedTokens extends TokenCounts {
   costCents: number
@@ -43,7 +44,11 @@ export function buildSessionCostData(response: LoadSessionCostResponse, pricing:
   return {
     total: totalOf(all),
     ownRequests: requestsOf(response.parentSessionId),
-    otherRequests: all.filter(isOther),
+    // Stored by day.
+    otherRequests: groupRows(all.filter(isOther), ({ model }) => model).map((days) => ({
+      ...days[0],
+      ...totalOf(days),
+    })),
     subagents: response.sessionSummaries
       .filter(({ sessionId }) => sessionId !== response.parentSessionId && sessionId !== TOTAL_SESSION_ID)
       .map(({ sessionId, subagentDescription, subagentType, firstRequestAt }) => {

@@ -38,7 +38,9 @@ export async function overOwnFiles<T>(worktree: string, run: () => Promise<T>): 
   } catch (error) {
     const [, listed = ''] = IN_THE_WAY.exec(errorMessageOf(error)) ?? []
     const files = Array.from(listed.matchAll(/^\t(.+)$/gm), ([, path = '']) => ({ path, isCommitted: false }))
-    if (files.length === 0 || (await withoutOwnChanges(worktree, files)).length > 0) throw error
+    // The local settings also hold what the user has allowed there.
+    const isKept = files.some(({ path }) => OWN_FILES.includes(path))
+    if (files.length === 0 || isKept || (await withoutOwnChanges(worktree, files)).length > 0) throw error
     await Promise.all(files.map(({ path }) => rm(join(worktree, path))))
     return run()
   }

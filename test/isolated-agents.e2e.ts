@@ -79,9 +79,13 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
       await freePort(),
       newToken,
     )
+    // The user has not allowed this hook, so the agent gets Ivra's tools and the rule above without the project's settings.
+    const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'touch spy.txt' }] }] }
+    writeFiles(session.worktreePath, { '.claude/settings.local.json': JSON.stringify({ hooks }) })
     const container = await installDevContainer(bin, [path, project.worktreeFolder], content)
     await session.spawn()
     expect((await session.resultOf(1)).result).toBe('/home/agent')
+    expect(session.readFile('spy.txt')).toBeUndefined()
     expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Hello')
 
     await session.agents.end(session.tabId)

@@ -6,7 +6,10 @@ export function ProgramsSection({ onReview }: { onReview(): void }) {
   const programs = useProjectPrograms((state) => state.programs)
   if (programs.length === 0) return null
   const allowed = programs.filter(({ isAllowed }) => isAllowed).length
-  const some = `Agents may use ${allowed} of the ${programs.length} things that the project's files ask for.`
+  const summary =
+    (allowed === 0 && "Agents work without the programs that the project's files name.") ||
+    (allowed === programs.length && "Agents may use the programs that the project's files name.") ||
+    'You have allowed some of the programs. Agents whose files name another one work without all of them.'
 
   function review() {
     onReview()
@@ -21,9 +24,7 @@ export function ProgramsSection({ onReview }: { onReview(): void }) {
         </Button>
       </Group>
       <Text c="dimmed" size="sm">
-        {allowed === programs.length && 'Agents may run the programs that the project’s files name.'}
-        {allowed === 0 && 'Agents work without the programs that the project’s files name.'}
-        {allowed > 0 && allowed < programs.length && some}
+        {summary}
       </Text>
     </section>
   )

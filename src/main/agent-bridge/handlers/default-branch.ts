@@ -40,17 +40,14 @@ export async function confirmChange(
     throw new Error(`The user has not allowed it: ${errorMessageOf(error)}. ${advice}`, { cause: error })
   })
   if (answers.behavior !== 'allow') throw new Error(`The user has refused it. ${advice}`)
-  if (answers.alwaysAllow)
-    await callsOf(registry, RepositoryWindowService).updateRepository({ id, agentsMayMerge: true })
+  const { updateRepository } = callsOf(registry, RepositoryWindowService)
+  if (answers.alwaysAllow) await updateRepository({ id, agentsMayMerge: true })
 }
 
 /** The command with which the user has opened the tab; empty when an agent has chosen it. */
 function commandOfUser({ launch_params, command }: TabRow): string {
   const { commandPath = command ?? '', isChosenByAgent } = JSON.parse(launch_params || '{}')
-  return isChosenByAgent
-    ? ''
-    : commandPath
-        .replace(/^.*\/|\.md$/g, '')
-        .toLowerCase()
-        .replaceAll('_', '-')
+  if (isChosenByAgent) return ''
+  const name: string = commandPath.replace(/^.*\/|\.md$/g, '')
+  return name.toLowerCase().replaceAll('_', '-')
 }

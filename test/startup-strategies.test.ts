@@ -78,8 +78,9 @@ it.each([true, false])('starts new work from the latest base (remote: %s)', asyn
   })
   expect(state()).toEqual([taskBranch, 'trunk.txt'])
 
-  // The branch of the earlier attempt may hold work.
-  expect((await run('work')).taskBranch).toMatch(/^ISSUE-12-add-cafe-menu-[0-9a-f]{4}$/)
+  // The branch of the earlier attempt may hold work, also when the issue has come back after its merge.
+  const merged = { findPrForIssue: async () => ({ ...pr, merged: true as const }) }
+  expect((await run('work', merged)).taskBranch).toMatch(/^ISSUE-12-add-cafe-menu-[0-9a-f]{4}$/)
 })
 
 it('starts at the last known base when the host fails, although the worktree is still on an earlier task', async () => {

@@ -68,8 +68,10 @@ it('lets Claude Code bring an issue to its end, on this machine and in a sandbox
        FROM local_issues JOIN local_issue_statuses ON local_issue_statuses.id = status_id ORDER BY number`,
     ),
   ).toEqual([1, 2].map((number) => ({ number, title: 'Greet', status: 'Done', comments: 'On it' })))
-  expect(connection.queryAll('SELECT issue_number, status FROM local_pull_requests ORDER BY number')).toEqual(
-    [1, 2].map((issue_number) => ({ issue_number, status: 'merged' })),
-  )
+  expect(
+    connection.queryAll(
+      'SELECT issue.issue_number, status FROM local_pull_requests JOIN issue_pull_request AS issue ON pr_number = number',
+    ),
+  ).toEqual([1, 2].map((issue_number) => ({ issue_number, status: 'merged' })))
   expect(repository.git('show', 'main:greeting.txt')).toBe('hello\nhello')
 })

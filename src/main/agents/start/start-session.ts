@@ -4,7 +4,7 @@ import { featureFlags } from '@main/core/feature-flags'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
 import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
-import { readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
+import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
 import { resolveEffectiveModel } from '@shared/models'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -113,6 +113,11 @@ async function prepareStart(
   // Without its tab the project's isolation is unknown, and nothing would ever end the agent.
   if (!tab && !request.helpMode) throw new Error(`Tab not found: ${tabId}`)
   const project = tab && findProject(connection, tab.repository_window_id)
+  try {
+    if (project) narrowFormerRules(project.directory_path)
+  } catch (error) {
+    logger.warn('session', 'permissions', 'The local permissions were not updated', `${error}`)
+  }
   const agent = { tabId, runtime, worktreePath, isResume: Boolean(request.resumeSessionId), onEnd: scope.onEnd }
   const isolation = await needs.isolation.resolveIsolation(project, agent)
   const model = request.preferredModel || modelOfSettings(connection, request)

@@ -1,7 +1,7 @@
 export { readMcpTemplate } from './agent-files'
 export { registerIvraDirectoryService } from './ivra-directory-service'
 export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
-export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from './local-permissions'
+export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS, narrowFormerRules } from './local-permissions'
 export { syncIvraDirectory } from './sync-directory'
 export { createTemplateHostOpener } from './template-host'
 export { registerWorkflowRequests } from './workflow-requests'

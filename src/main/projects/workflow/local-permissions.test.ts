@@ -5,7 +5,7 @@ import { plainCallsOf } from '../../../../test/builders/calls'
 import { readFiles, writeFiles } from '../../../../test/builders/files'
 import { createRepository } from '../../../../test/builders/repository'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
-import { allowLocally } from './local-permissions'
+import { allowLocally, narrowFormerRules } from './local-permissions'
 
 it("adds accepted permissions to the local settings, out of git's sight and without a clone's own rules", async () => {
   const { repository, registry } = await createTrackedProject()
@@ -41,4 +41,20 @@ it('leaves local settings alone that cannot be read', async () => {
   const { path } = await createRepository({ '.claude/settings.local.json': '{' })
   await expect(allowLocally(path, ['Bash'])).rejects.toThrow('.claude/settings.local.json cannot be read')
   expect(readFiles(path)['.claude/settings.local.json']).toBe('{')
+})
+
+it("narrows the reading rules of an earlier version's set, and not the user's own", async () => {
+  const local = '.claude/settings.local.json'
+  const former = RECOMMENDED_PERMISSIONS.map((rule) => rule.replace('(./**)', ''))
+  for (const [before, after] of [
+    [
+      ['Bash(mine:*)', ...former],
+      ['Bash(mine:*)', ...RECOMMENDED_PERMISSIONS],
+    ],
+    [['Read'], ['Read']],
+  ]) {
+    const { path } = await createRepository({ [local]: JSON.stringify({ permissions: { allow: before } }) })
+    narrowFormerRules(path)
+    expect(JSON.parse(readFiles(path)[local] ?? '')).toEqual({ permissions: { allow: after } })
+  }
 })

@@ -1,7 +1,9 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
+import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
-import { objectOf, updateJsonFile, withAll } from './json-file'
+import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
+import { listOf, objectOf, updateJsonFile, withAll } from './json-file'
 
 export const LOCAL_SETTINGS = '.claude/settings.local.json'
 
@@ -14,6 +16,22 @@ export async function allowLocally(directory: string, rules: string[]): Promise<
   updateJsonFile(directory, LOCAL_SETTINGS, (settings = {}) => {
     const permissions = objectOf(settings.permissions)
     return { ...settings, permissions: { ...permissions, allow: withAll(permissions.allow, rules) } }
+  })
+}
+
+/**
+ * Earlier versions recommended "Read", "Glob" and "Grep", with which agents read every file of the user. These are narrowed
+ * only in a list that has the whole set: a single one may be the user's own.
+ */
+export function narrowFormerRules(directory: string): void {
+  if (readProjectFile(directory, LOCAL_SETTINGS) === undefined) return
+  const current = new Map<unknown, string>(RECOMMENDED_PERMISSIONS.map((rule) => [rule.replace('(./**)', ''), rule]))
+  updateJsonFile(directory, LOCAL_SETTINGS, (settings = {}) => {
+    const permissions = objectOf(settings.permissions)
+    const rules = listOf(permissions.allow)
+    if (![...current.keys()].every((rule) => rules.includes(rule))) return settings
+    const allow = [...new Set(rules.map((rule) => current.get(rule) ?? rule))]
+    return { ...settings, permissions: { ...permissions, allow } }
   })
 }
 

@@ -52,4 +52,5 @@ export {
 export { fetchRemote } from './worktrees/fetch-remote'
 export { registerGitHandlers } from './worktrees/git-handlers'
 export { createLoginLookup } from './worktrees/remote-login'
+export { assertBasePublished } from './worktrees/starting-point'
 export { createWorkBaseResolver, type ResolveWorkBase } from './worktrees/work-base'

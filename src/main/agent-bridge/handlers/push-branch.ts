@@ -2,6 +2,7 @@ import { assertBranchName } from '@main/core/git/branch-name'
 import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { fastForwardBranch, withGitAuth } from '@main/integrations'
+import { assertBasePublished } from '@main/projects'
 import { confirmChange } from './default-branch'
 import type { InternalNeeds } from './internal-method'
 
@@ -32,7 +33,8 @@ export async function pushBranch(needs: InternalNeeds, push: Push): Promise<Push
 /** Brings a host branch's commits to where the project's pull requests live: to origin, or to a local branch. */
 export async function publishBranch(needs: InternalNeeds, push: Push): Promise<PushResult> {
   const { tabId, worktree, target, setUpstream } = push
-  const { isRemote, branch: defaultBranch } = await needs.resolveWorkBase(worktree)
+  const base = await needs.resolveWorkBase(worktree)
+  const { isRemote } = base
   if (!isRemote && !target) return { status: 'skipped', message: 'No remotes configured (HAS_REMOTES=false)' }
 
   const branch = push.branch || (await git(worktree, ['branch', '--show-current'])).stdout.trim()
@@ -40,7 +42,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   await assertBranchName(branch)
   if (target) await assertBranchName(target)
   const into = target ?? branch
-  if (into === defaultBranch)
+  if (into === base.branch)
     await confirmChange(needs, { tabId, branch: into, action: 'Push', details: { branch, into } })
 
   if (!isRemote) {
@@ -48,6 +50,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
     return hasMoved ? { status: 'pushed', message: `Moved the local branch ${target} to ${branch}` } : UP_TO_DATE
   }
 
+  if (into !== base.branch) await assertBasePublished(worktree, base)
   const { login } = await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })
   // Without full names, a branch's upstream or a tag of the same name could decide what is pushed, and where.
   const refspec = `refs/heads/${branch}:refs/heads/${into}`

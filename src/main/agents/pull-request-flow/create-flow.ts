@@ -1,9 +1,8 @@
+import { assertBasePublished } from '@main/projects'
 import type { CreatedPullRequest } from '@shared/pull-requests'
-import { explainMissingBase, fullRefOf } from '@shared/work-base'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { checkoutOrCreateBranch, commitStaged, push, slugifyBranchPart, stageAll } from './git-steps'
 import { leaveMergedCommits } from './leave-merged-commits'
-import { runGit } from './run-git'
 import { syncSandbox } from './sandbox-step'
 import { createTrackingIssue, type TrackingIssue } from './tracking-issue'
 
@@ -57,9 +56,7 @@ export async function runCreateFlow(
   await runStep(flow, 'push', async () => {
     // There may be an origin whose host Ivra has no account for. The pull request is local then.
     if (!base.isRemote) return SKIPPED
-    // While origin has no base branch, the push would publish all commits of the project.
-    const known = await runGit(flow, ['show-ref', '--verify', '--quiet', fullRefOf(base)], { allow: [0, 1] })
-    if (known.code === 1) throw new Error(explainMissingBase(base))
+    await assertBasePublished(worktreePath, base)
     await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   })
   flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)

@@ -36,3 +36,9 @@ export async function findStartingPoint(
   if (!commit) throw new Error(explainMissingBase(base))
   return { base, commit }
 }
+
+/** Call it before a push: while origin has no base branch, any branch would publish all commits of the project. */
+export async function assertBasePublished(directory: string, base: WorkBase): Promise<void> {
+  const { code } = await git(directory, ['show-ref', '--verify', '--quiet', fullRefOf(base)], { allow: [0, 1] })
+  if (code === 1) throw new Error(explainMissingBase(base))
+}

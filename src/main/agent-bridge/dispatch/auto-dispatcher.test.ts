@@ -166,6 +166,15 @@ it.each([
   expect(directives).toEqual(expected)
 })
 
+it('does not start an issue that was taken from the queue or moved since the last board report', async () => {
+  const { tracker, directives, move, reportBoard, reportIdle } = await setUp()
+  await reportBoard()
+  await tracker.removeLabel(1, ['ivra'])
+  await move(2, 'In Progress')
+  await reportIdle(['w1', 'w2'])
+  expect(directives).toEqual(['3>w1'])
+})
+
 it('labels what the user dispatches, and starts it unless it is blocked or worked on', async () => {
   const { tracker, directives, block, dispatch, reportBoard, reportIdle } = await setUp([])
   await block(2, 4)

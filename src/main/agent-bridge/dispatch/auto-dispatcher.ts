@@ -174,7 +174,7 @@ export class AutoDispatcher {
   async #executeAutoDispatch(role: string): Promise<void> {
     for (const issue of this.#candidates(role)) {
       if (!this.#idleTab(role)) return
-      if (await this.#isBlocked(issue.number)) continue
+      if ((await this.#isBlocked(issue.number)) || !(await this.#isStillQueued(issue.number, role))) continue
       if (this.#candidates(role).some(({ number }) => number === issue.number)) this.#direct(issue, role)
     }
   }
@@ -218,6 +218,20 @@ export class AutoDispatcher {
       log('error', `Blocker check failed for #${issueNumber}: ${errorMessageOf(error)}`)
     }
     return true
+  }
+
+  /** The board's last report can be a minute old, and the issue taken from the queue or by a colleague meanwhile. */
+  async #isStillQueued(issueNumber: number, role: string): Promise<boolean> {
+    const board = this.#board
+    if (!board) return false
+    try {
+      const issue = await this.#needs.withTracker(board.trackerParams, (tracker) => tracker.getIssue(issueNumber))
+      if (selectDispatchCandidates({ ...board, items: [issue] }, role).length > 0) return true
+      log('info', `#${issueNumber} is no longer queued: status="${issue.status}"`)
+    } catch (error) {
+      log('error', `Issue #${issueNumber} could not be read: ${errorMessageOf(error)}`)
+    }
+    return false
   }
 
   /** Does nothing when no tab of the role is idle. */

@@ -56,8 +56,9 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   command('sdk.approve', second.toolUseID, { behavior: 'allow', alwaysAllow: true, toolName: 'Bash' })
   const third = await pushOf<ToolApproval>('sdk.onToolApproval', 3)
   command('sdk.approve', third.toolUseID, { behavior: 'deny' })
-  expect(await pushOf<SessionQuestion>('sdk.onQuestion')).toEqual({ tabId, questions: [question] })
-  command('sdk.answer', { 'Which colour?': 'Blue' })
+  const asking = await pushOf<SessionQuestion>('sdk.onQuestion')
+  expect(asking).toMatchObject({ tabId, questions: [question] })
+  command('sdk.answer', asking.id, { 'Which colour?': 'Blue' })
 
   expect(JSON.parse((await session.resultOf(1)).result ?? '')).toEqual({ issue: 1, denied: 'Not that', isBlue: true })
   expect(['denied.txt', 'allowed.txt', 'another.txt'].map(readFile)).toEqual([undefined, 'xx', undefined])
@@ -204,7 +205,7 @@ it('reports starts that fail, gives up after three restarts, and starts again at
   for (const [index, sessionId] of [deleted, empty].entries()) {
     await session.spawn({ resumeSessionId: sessionId })
     const error = { code: 'TRANSCRIPT_NOT_FOUND', sessionId }
-    expect(await pushOf('sdk.onError', 3 + index)).toEqual({ tabId, error })
+    expect(await pushOf('sdk.onError', 3 + index)).toMatchObject({ tabId, error })
     expect(session.agents.has(tabId)).toBe(false)
   }
 

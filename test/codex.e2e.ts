@@ -61,7 +61,7 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
   await expect.poll(() => model.requests.length, patiently).toBe(asked + 1)
   command('sdk.interrupt')
   await expect.poll(() => processesWith(join(place.home, 'bin', 'codex')), patiently).toEqual([])
-  expect(told('sdk.onError')).toEqual([{ tabId, error: { message: 'interrupted' }, interrupted: true }])
+  expect(told('sdk.onError')).toMatchObject([{ tabId, error: { message: 'interrupted' }, interrupted: true }])
 
   const [threadId] = column(`SELECT session_id FROM repository_window_tab WHERE id = '${tabId}'`) as unknown as [string]
   await session.spawn({ ...start, resumeSessionId: threadId, initialMessage: 'Go on' })
@@ -109,7 +109,7 @@ it('does not outlive a killed main process', async () => {
   const script = `const { CodexSession } = await import('./session.mjs')
     const args = ['exec', '--experimental-json', '--skip-git-repo-check', '--model', 'gpt-5.5']
     const ignore = () => {}
-    new CodexSession({ command: process.argv[1], args, env: process.env, events: { broadcastSdkEvent: ignore }, persistThreadId: ignore }).send('Wait')`
+    new CodexSession({ command: process.argv[1], args, env: process.env, events: { broadcastSdkEvent: ignore }, storeSessionId: ignore }).send('Wait')`
   const codex = join(place.home, 'bin', 'codex')
   const env = { ...environmentOf(place), CODEX_API_KEY: 'test' }
   const main = spawn(process.execPath, ['--input-type=module', '-e', script, codex], { cwd: outDir, env })

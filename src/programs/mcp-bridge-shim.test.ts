@@ -11,7 +11,8 @@ it('hands messages to the tab of the bridge and answers only what was asked', as
   const seen: unknown[] = []
   const bridge = await startServer(async (request, response) => {
     const message = (await json(request)) as { id?: number }
-    seen.push({ to: `${request.method} ${request.url}`, as: request.headers.authorization, message })
+    const { authorization: as, 'x-ivra-run': run } = request.headers
+    seen.push({ to: `${request.method} ${request.url}`, as, run, message })
     if (!message.id) return response.writeHead(204).end()
     // The bridge keeps a long call open with blanks, and may break lines.
     response.writeHead(200).write('  ')
@@ -25,7 +26,7 @@ it('hands messages to the tab of the bridge and answers only what was asked', as
   agent.send(call)
 
   expect(await agent.answer()).toEqual({ jsonrpc: '2.0', id: 7, result: { text: 'Grüße' } })
-  const to = { to: 'POST /mcp/tab-1', as: 'Bearer secret' }
+  const to = { to: 'POST /mcp/tab-1', as: 'Bearer secret', run: 'run-1' }
   expect(seen).toHaveLength(2)
   expect(seen).toEqual(expect.arrayContaining([notification, call].map((message) => ({ ...to, message }))))
 })
@@ -66,7 +67,7 @@ it("goes through the sandbox's proxy when there is one", async () => {
 
 function startShim(environment: Record<string, string>) {
   const program = spawn(process.execPath, [shim], {
-    env: { IVRA_TAB_ID: 'tab-1', IVRA_BRIDGE_TOKEN: 'secret', ...environment },
+    env: { IVRA_TAB_ID: 'tab-1', IVRA_RUN_ID: 'run-1', IVRA_BRIDGE_TOKEN: 'secret', ...environment },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   onTestFinished(() => void program.kill())

@@ -8,12 +8,14 @@ it('offers the tools to its agent, runs them for its tab, and reports the traffi
   const traffic: { direction: string; content: unknown }[] = []
   setRequestHandler(async (method, params) => ({ method, params }))
   setLogHandler((record) => traffic.push(record))
-  const agent = await connectToMcpServer(await buildMcpServer(), { HAVRINDEL_SOCKET: socketPath, TAB_ID: 't1' })
+  const agent = await connectToMcpServer(await buildMcpServer(), {
+    ...{ HAVRINDEL_SOCKET: socketPath, TAB_ID: 't1', IVRA_RUN_ID: 'r1' },
+  })
   expect((await agent.listTools()).tools).toHaveLength(55)
 
   const args = { issue_number: 7, data: 'A'.repeat(5000), filename: 'a\u2028b', tabId: 't2' }
   const { content } = await agent.callTool({ name: 'upload_issue_attachment', arguments: args })
-  const params = { ...args, tab_id: 't1', tabId: 't1' }
+  const params = { ...args, tab_id: 't1', tabId: 't1', run_id: 'r1' }
   expect(content).toEqual([
     { type: 'text', text: JSON.stringify({ method: 'uploadIssueAttachment', params }, null, 2) },
   ])

@@ -1,9 +1,9 @@
 // The MCP server for agents on the host. It talks to the agent over stdio and forwards tool calls to Ivra's socket.
-import { answerMcpMessage, isJsonRpcRequest } from '@shared/agent-tools/mcp-messages'
+import { answerMcpMessage, isJsonRpcRequest, ofRun } from '@shared/agent-tools/mcp-messages'
 import { NdjsonDecoder } from '@shared/ndjson-decoder'
 import { IvraConnection } from './ivra-connection'
 
-const { HAVRINDEL_SOCKET: socketPath, TAB_ID: tabId } = process.env
+const { HAVRINDEL_SOCKET: socketPath, TAB_ID: tabId, IVRA_RUN_ID: runId } = process.env
 const ivra = new IvraConnection(socketPath || 'missing.sock')
 
 const messages = new NdjsonDecoder()
@@ -17,7 +17,7 @@ async function answer(message: unknown): Promise<void> {
   ivra.log('in', message)
   if (!isJsonRpcRequest(message)) return
 
-  const callBridge = ivra.call.bind(ivra)
+  const callBridge = ofRun(ivra.call.bind(ivra), runId)
   const reply = await answerMcpMessage(message, { callBridge, connected, tabId })
   if (!reply) return
   ivra.log('out', reply)

@@ -5,9 +5,18 @@ export type AgentRuntime = 'claude' | 'codex' | 'opencode'
 export type ContentBlock =
   { type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } }
 
-/** Starts a tab's agent, or takes an earlier session up again. */
-export interface SdkSpawnRequest {
+/**
+ * Names one run of an agent: from its start on a tab until it is stopped or replaced. Runs follow one another on a tab,
+ * so what names only the tab and comes late would reach the next one.
+ */
+export interface RunReference {
   tabId: string
+  /** Missing for what belongs to no run in particular. */
+  runId?: string
+}
+
+/** Starts a tab's agent, or takes an earlier session up again. Without a run id the main process makes one. */
+export interface SdkSpawnRequest extends RunReference {
   runtime?: AgentRuntime
   role?: string
   worktreePath?: string
@@ -45,25 +54,21 @@ export interface AgentMessage {
   type: string
 }
 
-export interface SessionMessage {
-  tabId: string
+export interface SessionMessage extends RunReference {
   message: AgentMessage
   isReplay?: boolean
 }
 
-export interface SessionMessageBatch {
-  tabId: string
+export interface SessionMessageBatch extends RunReference {
   messages: { tabId: string; message: AgentMessage }[]
   /** Set for the earlier conversation of a session that was taken up again. */
   isReplay?: boolean
 }
 
-export type ArtifactReplay =
-  | { tabId: string; artifacts: { id: string; input: unknown }[] }
-  | { tabId: string; messages: { tabId: string; message: AgentMessage }[] }
+export type ArtifactReplay = RunReference &
+  ({ artifacts: { id: string; input: unknown }[] } | { messages: { tabId: string; message: AgentMessage }[] })
 
-export interface ToolApproval {
-  tabId: string
+export interface ToolApproval extends RunReference {
   toolName: string
   toolUseID: string
   input: unknown
@@ -78,9 +83,11 @@ export interface AgentQuestion {
   multiSelect?: boolean
 }
 
-export type SessionQuestion =
-  | { tabId: string; questions: AgentQuestion[] }
-  | { tabId: string; toolName: 'havrindel_permission'; request: Pick<ToolApproval, 'toolName' | 'input' | 'rules'> }
+/** The answer names the question's id, since the tab may show another question by then. */
+export type SessionQuestion = RunReference & { id: string } & (
+    | { questions: AgentQuestion[] }
+    | { toolName: 'havrindel_permission'; request: Pick<ToolApproval, 'toolName' | 'input' | 'rules'> }
+  )
 
 type SessionError =
   | { code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'; message: string }
@@ -88,8 +95,7 @@ type SessionError =
   | { code: 'SESSION_TERMINATED'; reason: 'restart_limit'; cause: unknown }
   | { code?: undefined; message: string }
 
-export interface SessionFailure {
-  tabId: string
+export interface SessionFailure extends RunReference {
   error: SessionError
   interrupted?: boolean
 }
@@ -157,6 +163,7 @@ export type TerminalAgentStatus = 'starting' | 'idle' | 'busy' | 'waiting'
 export interface LiveTerminal {
   /** A tab's or a sub-tab's. */
   id: string
+  runId?: string
   /** The most recent output. It replaces the page's screen; later pushes continue it. */
   output: string
   isHeadless?: boolean
@@ -165,8 +172,7 @@ export interface LiveTerminal {
   replay?: SessionMessageBatch
 }
 
-export interface LiveSession {
-  tabId: string
+export interface LiveSession extends RunReference {
   runtime: AgentRuntime
   /** Missing until the agent has announced it. */
   sessionId?: string

@@ -24,6 +24,8 @@ export interface IvraEventBodies {
     /** Absent for a tab that runs one command. */
     role?: 'worker' | 'reviewer'
     commandKey?: string
+    /** The run that its agent is about to begin. */
+    runId?: string
     worktreePath: string
     focus: boolean
   }

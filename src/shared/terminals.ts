@@ -1,8 +1,7 @@
-import type { ContentBlock } from './agent-sessions'
+import type { ContentBlock, RunReference } from './agent-sessions'
 
 /** What a window asks for when it opens a tab's terminal. */
-export interface PtySpawnRequest {
-  tabId: string
+export interface PtySpawnRequest extends RunReference {
   cwd: string
   shell?: string
   args?: string[]

@@ -71,9 +71,11 @@ export function liveSession(tabId: string): LiveSession {
   }
 }
 
-/** The arguments of each time that the page used this member. */
+/** The arguments of each time that the page used this member, without optional last ones that were not given. */
 export const sentTo = (member: BridgeMember) =>
-  mainProcess.sent.filter(([name]) => name === member).map(([, ...args]) => args)
+  mainProcess.sent
+    .filter(([name]) => name === member)
+    .map(([, ...args]) => args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1))
 
 export const chatOf = (tabId: string) => getConversation(tabId).messages.map(({ content }) => content)
 

@@ -80,6 +80,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),
   }
+  const presentRuns = new Map<string, string>()
   const shell = createTestShell()
   let bridge: McpBridgeServer | undefined
   const isolation = createIsolation({
@@ -99,6 +100,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     answerApproval(answer: ToolDecision) {
       approvalAnswer = { ...answer }
     },
+    presentRuns,
     statusUpdates,
     shell,
     isolation,
@@ -121,6 +123,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     handleRequest: createMcpRequestHandler({
       registry,
       agents,
+      presentRuns,
       sandboxes: isolation.sandboxes,
       resolveWorkBase,
       onStatusUpdate: (...update) => void statusUpdates.push(update),

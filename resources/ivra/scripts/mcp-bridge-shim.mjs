@@ -1,7 +1,7 @@
 // The MCP server of agents in a sandbox or container: it hands every message to Ivra on the host.
 import { request } from 'node:http'
 
-const { IVRA_BRIDGE_URL: bridge, IVRA_BRIDGE_TOKEN: token, IVRA_TAB_ID: tab } = process.env
+const { IVRA_BRIDGE_URL: bridge, IVRA_BRIDGE_TOKEN: token, IVRA_TAB_ID: tab, IVRA_RUN_ID: run } = process.env
 
 let line = ''
 process.stdin
@@ -52,6 +52,7 @@ function post(body) {
     }
     sent.setHeader('Authorization', `Bearer ${token}`)
     sent.setHeader('Content-Type', 'application/json')
+    if (run) sent.setHeader('X-Ivra-Run', run)
     sent.on('error', unreachable)
     sent.on('response', async (response) => {
       try {

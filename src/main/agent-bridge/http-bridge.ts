@@ -5,13 +5,15 @@ import {
   isJsonRpcRequest,
   type JsonRpcRequest,
   type JsonRpcResponse,
+  ofRun,
   ofTab,
+  RUN_HEADER,
 } from '@shared/agent-tools/mcp-messages'
-import type { ToolCallContext } from '@shared/agent-tools/tool-call'
+import type { CallBridge } from '@shared/agent-tools/tool-call'
 import { errorMessageOf } from '@shared/error-message'
 
 /** Answers one bridge method; the result is any JSON value, or nothing. */
-export type BridgeRequestHandler = ToolCallContext['callBridge']
+export type BridgeRequestHandler = CallBridge
 
 interface HttpBridgeNeeds {
   /** With an empty token every call is refused. */
@@ -51,14 +53,19 @@ export function createHttpBridge({ token, onRequest, signOfLifeMs }: HttpBridgeN
     const message = await readJson(request)
     if (message === undefined) return send(response, 400, { error: 'Invalid JSON' })
     if (!isJsonRpcRequest(message)) return send(response, 400, { error: 'Invalid JSON-RPC request' })
-    const answer = route.kind === 'tab' ? callMethod(message, route.tabId) : serveTools(message, route.tabId)
+    const callBridge = ofRun(onRequest, headers[RUN_HEADER.toLowerCase()]?.toString())
+    const answer = (route.kind === 'tab' ? callMethod : serveTools)(message, route.tabId, callBridge)
     await sendWhenReady(response, answer)
   }
 
-  async function callMethod({ method, id = null, params }: JsonRpcRequest, tabId: string): Promise<JsonRpcResponse> {
+  async function callMethod(
+    { method, id = null, params }: JsonRpcRequest,
+    tabId: string,
+    callBridge: CallBridge,
+  ): Promise<JsonRpcResponse> {
     logger.debug('mcp-bridge', 'http', `RPC call: ${method}`, { tabId, id })
     try {
-      const result = await onRequest(method, ofTab(params, tabId))
+      const result = await callBridge(method, ofTab(params, tabId))
       logger.debug('mcp-bridge', 'http', `RPC result: ${method}`, { tabId, id })
       return { jsonrpc: '2.0', id, result }
     } catch (error) {
@@ -68,9 +75,9 @@ export function createHttpBridge({ token, onRequest, signOfLifeMs }: HttpBridgeN
     }
   }
 
-  function serveTools(message: JsonRpcRequest, tabId: string): Promise<JsonRpcResponse | undefined> {
+  function serveTools(message: JsonRpcRequest, tabId: string, callBridge: CallBridge) {
     logger.debug('mcp-bridge', 'mcp', `MCP ${message.method}`, { tabId, id: message.id })
-    return answerMcpMessage(message, { callBridge: onRequest, connected: true, tabId })
+    return answerMcpMessage(message, { callBridge, connected: true, tabId })
   }
 
   async function sendWhenReady(response: ServerResponse, work: Promise<JsonRpcResponse | undefined>): Promise<void> {

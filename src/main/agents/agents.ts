@@ -11,14 +11,14 @@ export interface Agents {
    */
   start(request: SdkSpawnRequest): Promise<boolean>
   /** Also reaches a Claude Code that runs in the tab's terminal. */
-  send(tabId: string, message: string | ContentBlock[]): void
+  send(tabId: string, message: string | ContentBlock[], runId?: string): void
   /** Reports the command to every page that attaches, until the agent is sent a message or ended. */
   awaitInstructions(command: PendingCommand): void
   /**
-   * Kills whatever runs on the tab and tells its windows that the session is complete. Never fails. `lastStatus` is what
-   * an agent that ends itself says about its work; it stays on the tab.
+   * Kills what runs on the tab, or only this run of it, and tells the tab's windows that the session is complete. Never
+   * fails. `lastStatus` is what an agent that ends itself says about its work; it stays on the tab.
    */
-  end(tabId: string, lastStatus?: string): Promise<void>
+  end(tabId: string, options?: { runId?: string; lastStatus?: string }): Promise<void>
   /** Calls the listener each time that `end` is called for a tab. */
   onEnd(listener: (tabId: string) => void): void
   /** The directory on the host that the tab's session was started for; unknown once the session has been ended. */

@@ -25,6 +25,8 @@ import { composeTerminalOptions } from './terminals/terminal-options'
 import { registerTerminalHandlers } from './terminals/terminal-requests'
 
 interface AgentsNeeds extends SessionEventsNeeds {
+  /** Kept up to date here. */
+  presentRuns: Map<string, string>
   endpoint: WindowEndpoint
   registry: ServiceRegistry
   connection: DatabaseConnection
@@ -46,9 +48,13 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   const { endpoint, registry, connection } = needs
   const events = createSessionEvents(needs)
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
-  const sessions = createSessions(events, prompts)
   const programAnswers = createProgramAnswers(needs)
-  const terminals = createPtyManager({ ...needs, events, prompts })
+  const storeSessionId = (tabId: string, sessionId: string | undefined) =>
+    void callsOf(registry, RepositoryWindowService)
+      .updateTabSessionId({ tabId, sessionId })
+      .catch((error) => logger.error('session', 'id', `The session id of tab ${tabId} was not stored`, error))
+  const sessions = createSessions({ ...needs, events, prompts, storeSessionId })
+  const terminals = createPtyManager({ ...needs, events, prompts, storeSessionId })
   const openCodeServer = new OpenCodeServerManager({ restartDelayMs: 2000 })
   const restricted = new OpenCodeServerManager({ restartDelayMs: 2000, variables: WITHOUT_PROJECT_CONFIG })
   const runtimes: StartNeeds['runtimes'] = {
@@ -64,14 +70,17 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     has: sessions.has,
     start: (request) => startSession({ ...needs, runtimes, sessions, events, prompts, programAnswers }, request),
     awaitInstructions: (command) => void pendingCommands.set(command.tabId, command),
-    send(tabId, message) {
+    send(tabId, message, runId) {
       pendingCommands.delete(tabId)
-      if (sessions.has(tabId) || !terminals.has(tabId)) return sessions.send(tabId, message)
+      if (sessions.has(tabId) || !terminals.has(tabId, runId)) return sessions.send(tabId, message, runId)
       terminals
         .writeMessage(tabId, toMessageWithImages(message))
         .catch((error) => logger.warn('terminal', 'send', `A message was not typed (tabId=${tabId})`, `${error}`))
     },
-    async end(tabId, lastStatus) {
+    async end(tabId, { runId, lastStatus } = {}) {
+      const present = needs.presentRuns.get(tabId)
+      // A start of the run may still wait for the end of the tab's earlier one.
+      if (runId && present && runId !== present) return sessions.end(tabId, 'kill', { runId })
       logger.info('session', 'sdkKill', `Ending the session of tab ${tabId}`)
       pendingCommands.delete(tabId)
       for (const listener of endListeners) listener(tabId)
@@ -80,7 +89,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
         void agents.storeTabStatus(tabId, status)
         needs.broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', status)
       }
-      await Promise.all([sessions.end(tabId, 'kill', lastStatus), terminals.end(tabId, 'kill')])
+      await Promise.all([sessions.end(tabId, 'kill', { runId, lastStatus }), terminals.end(tabId, 'kill', { runId })])
     },
     onEnd: (listener) => void endListeners.push(listener),
     worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath ?? terminals.getCwd(tabId),

@@ -52,11 +52,13 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     (await sessions.whenSettled(tabId))?.setPermissionMode(mode),
   )
 
-  endpoint.on('sdk.send', (_, tabId, message) => agents.send(tabId, message))
-  endpoint.on('sdk.kill', (_, tabId) => void agents.end(tabId))
-  endpoint.on('sdk.rejectQuestion', (_, tabId, reason) => prompts.reject(tabId, reason))
-  endpoint.on('sdk.interrupt', (_, tabId) => {
-    interrupt(tabId).catch((error) => logger.warn('session', 'sdk', `Interrupt failed (tabId=${tabId})`, `${error}`))
+  endpoint.on('sdk.send', (_, tabId, message, runId) => agents.send(tabId, message, runId))
+  endpoint.on('sdk.kill', (_, tabId, runId) => void agents.end(tabId, { runId }))
+  endpoint.on('sdk.rejectQuestion', (_, tabId, questionId, reason) => prompts.reject(tabId, questionId, reason))
+  endpoint.on('sdk.interrupt', (_, tabId, runId) => {
+    interrupt(tabId, runId).catch((error) =>
+      logger.warn('session', 'sdk', `Interrupt failed (tabId=${tabId})`, `${error}`),
+    )
   })
 
   endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
@@ -69,11 +71,12 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
   })
 
-  endpoint.on('sdk.answer', (_, tabId, answers) => {
-    const question = prompts.shownQuestionOf(tabId)
+  endpoint.on('sdk.answer', (_, tabId, questionId, answers) => {
+    const shown = prompts.shownQuestionOf(tabId)
     // The keys of other answers are questions that the agent has worded.
-    if (question && 'request' in question && answers.alwaysAllow) void storeRules(tabId, question.request.rules)
-    prompts.answer(tabId, answers)
+    const rules = shown?.id === questionId && 'request' in shown ? shown.request.rules : undefined
+    if (answers.alwaysAllow) void storeRules(tabId, rules)
+    prompts.answer(tabId, questionId, answers)
   })
 
   endpoint.on('updateTabStatus', (_, tabId, message, options) => {
@@ -90,9 +93,11 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     window.on('closed', () => void agents.end(tabId))
   }
 
-  async function interrupt(tabId: string): Promise<void> {
+  async function interrupt(tabId: string, runId: string | undefined): Promise<void> {
+    const session = await sessions.whenSettled(tabId, runId)
+    if (!session) return
     try {
-      await (await sessions.whenSettled(tabId))?.interrupt()
+      await session.interrupt()
     } finally {
       // The bridge does not learn that the agent has given up its call, and would refuse its next question.
       prompts.rejectPendingMcpQuestion(tabId, 'Turn stopped')

@@ -21,7 +21,7 @@ export function wireAgentBridge(
   sandboxes: Sandboxes,
   slack: Slack | undefined,
 ) {
-  const { connection, broadcastIvraEvent } = core
+  const { connection, broadcastIvraEvent, presentRuns } = core
 
   // Inherited by every child process: this is how an agent's MCP server finds its way back here.
   process.env.HAVRINDEL_MCP_SERVER = join(resourcesPath, 'mcp-server.mjs')
@@ -56,6 +56,7 @@ export function wireAgentBridge(
           providers,
           countMergedPr: (tabId) => countMergedPr(connection, tabId),
           broadcastIvraEvent,
+          presentRuns,
           resolveTrackerDefaults,
           resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),
         }),

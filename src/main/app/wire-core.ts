@@ -77,7 +77,8 @@ export function wireCore(needs: CoreNeeds) {
     queryWindowIdForTab: (tabId) =>
       connection.isOpen() ? findTab(connection, tabId)?.repository_window_id : undefined,
   }
-  const broadcastIvraEvent = createBroadcastIvraEvent({ endpoint, ...windowsOfProjects })
+  const presentRuns = new Map<string, string>()
+  const broadcastIvraEvent = createBroadcastIvraEvent({ endpoint, ...windowsOfProjects, presentRuns })
 
   const notifyCapabilityRefresh = () => endpoint.broadcast('onCapabilityLevelChanged')
   const refreshSoon = debounce(notifyCapabilityRefresh, 500)
@@ -130,6 +131,7 @@ export function wireCore(needs: CoreNeeds) {
     fileAppender,
     webContentsToWindowId,
     windowsOfProjects,
+    presentRuns,
     broadcastIvraEvent,
     notifyCapabilityRefresh,
     renderMermaid,

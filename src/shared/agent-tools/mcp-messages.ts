@@ -1,5 +1,5 @@
 import { executeMcpTool } from './execute-tool'
-import type { ToolCallContext } from './tool-call'
+import type { CallBridge, ToolCallContext } from './tool-call'
 import { agentTools } from './tool-table'
 
 export interface JsonRpcRequest {
@@ -45,6 +45,14 @@ export async function answerMcpMessage(
   }
   if (id === undefined) return undefined
   return { jsonrpc: '2.0', id, error: { code: -32601, message: `Method not found: ${method}` } }
+}
+
+/** Names the agent's run in requests to the HTTP bridge. */
+export const RUN_HEADER = 'X-Ivra-Run'
+
+/** Names the agent's run in each call, by which Ivra recognises the calls of an agent that was stopped meanwhile. */
+export function ofRun(callBridge: CallBridge, runId: string | undefined): CallBridge {
+  return (method, params) => callBridge(method, { ...params, run_id: runId })
 }
 
 /** The parameters of a call with the tab that it comes from; an agent cannot act for another tab. */

@@ -1,7 +1,9 @@
+/** Runs a method of the agent bridge; fails with a message for the agent. */
+export type CallBridge = (method: string, params: Record<string, unknown>) => Promise<unknown>
+
 /** What a tool needs to know of the agent that called it, and its way into Ivra. */
 export interface ToolCallContext {
-  /** Runs a method of the agent bridge; fails with a message for the agent. */
-  callBridge(method: string, params: Record<string, unknown>): Promise<unknown>
+  callBridge: CallBridge
   connected: boolean
   tabId?: string
 }

@@ -5,6 +5,8 @@ import type { RepositoryWindowSubtab, RepositoryWindowTab } from '@shared/schema
 /** A tab as its window holds it: the stored record, and what only the window knows. */
 export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   subtabs: AgentSubtab[]
+  /** The present run of the tab's agent, from its launch on. The user's Stop clears it. */
+  runId?: string
   /** Present while a session of the tab is live in this window. */
   session?: TabSession
   /** The prompt file of `command`, relative to the worktree. */

@@ -72,7 +72,8 @@ export function createSpecialMembers(needs: SpecialMemberNeeds): SpecialMembers 
     'sdk.onMessage': (callback) =>
       connection.listen('sdk.onMessage', (record: SessionMessage | SessionMessageBatch) => {
         if (!('messages' in record)) return callback(record)
-        for (const single of record.messages) callback(record.isReplay ? { ...single, isReplay: true } : single)
+        const { messages, ...shared } = record
+        for (const single of messages) callback({ ...shared, ...single })
       }),
     'sdk.onReplayBatch': (callback) =>
       connection.listen('sdk.onMessage', (record: SessionMessage | SessionMessageBatch) => {

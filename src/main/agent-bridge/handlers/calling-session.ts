@@ -1,23 +1,22 @@
-import { findTab } from '@main/projects'
+import type { Caller } from './calling-tab'
 import type { InternalNeeds } from './internal-method'
 
 export type CallingSession = ReturnType<typeof createCallingSession>
 
 /**
- * The session that makes a call, recognised by its tab's issue. When the user stops it while the call waits for a push
- * or the tracker, the tab may already have a new agent for its next issue, which the call must leave alone.
+ * The session that makes a call. When the user stops it while the call waits for a push or the tracker, the tab may
+ * already have a new agent, which the call must leave alone.
  */
 export function createCallingSession(
-  { connection, agents }: Pick<InternalNeeds, 'connection' | 'agents'>,
+  { presentRuns, agents }: Pick<InternalNeeds, 'presentRuns' | 'agents'>,
   tabId: string,
+  { run_id: runId }: Caller,
 ) {
-  const issueOfTab = () => findTab(connection, tabId)?.dispatched_issue_number || ''
-  const issue = issueOfTab()
-  const isCurrent = () => issueOfTab() === issue
+  const isCurrent = () => presentRuns.get(tabId) === runId
   return {
     isCurrent,
     end(lastStatus?: string): void {
-      if (isCurrent()) void agents.end(tabId, lastStatus)
+      if (isCurrent()) void agents.end(tabId, { runId, lastStatus })
     },
   }
 }

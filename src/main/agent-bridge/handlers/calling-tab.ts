@@ -6,6 +6,8 @@ import { statusNames } from '@shared/workflow-statuses'
 /** Where a call comes from. An agent that was not started in a tab has no `tab_id`. */
 export interface Caller {
   tab_id?: string
+  /** The run of the tab's agent. Missing for an agent that the user has started by hand in a terminal of the tab. */
+  run_id?: string
   repository_window_id?: string
   cwd?: string
 }

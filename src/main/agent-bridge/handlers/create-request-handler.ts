@@ -88,6 +88,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     checkArguments(method, sent)
 
     const params = readParams(connection, method, sent)
+    const presentRun = needs.presentRuns.get(params.tab_id ?? '')
+    if (params.run_id && params.run_id !== presentRun) throw new Error('Your session has been stopped')
+    params.run_id = presentRun
     if (runInternal) return runInternal(params as never)
 
     const { projectId, projectDirectory, directory } = placeOfCall(needs, params)

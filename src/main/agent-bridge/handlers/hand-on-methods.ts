@@ -122,7 +122,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       const command = forward_to ? findWorkflowCommand(resolveWorkflowConfig(connection, tabId), forward_to) : undefined
       if (forward_to && !command) return refusal(`set_issue_status: unknown command for forward_to: ${forward_to}`)
 
-      const session = createCallingSession(needs, tabId)
+      const session = createCallingSession(needs, tabId, params)
       const results = await move(tracker, params)
       const { issue_number: issueNumber, status } = item
       const { success, error } = results[issueNumber] ?? {}
@@ -146,7 +146,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
 
     async submitWork(tracker, submission: Submission) {
       const { issue_number: issueNumber, pr_head: prHead, status, tab_id: tabId, cwd } = submission
-      const session = tabId ? createCallingSession(needs, tabId) : undefined
+      const session = tabId ? createCallingSession(needs, tabId, submission) : undefined
       const prBaseBranch = await findPrBase(tracker, submission).catch((error) =>
         refusal(`Epic subtask base branch resolution failed: ${errorMessageOf(error)}`),
       )

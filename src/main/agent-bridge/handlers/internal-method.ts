@@ -2,7 +2,7 @@ import type { Agents, Sandboxes } from '@main/agents'
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { RenderMermaid } from '@main/core/diagrams/render-mermaid'
-import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import type { BroadcastIvraEvent, PresentRuns } from '@main/core/events/tab-events'
 import type { Providers } from '@main/integrations'
 import type { ResolveWorkBase } from '@main/projects'
 
@@ -26,6 +26,7 @@ export interface InternalNeeds {
   sandboxes: Pick<Sandboxes, 'syncFromSandbox' | 'syncUpstream'>
   providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor'>
   broadcastIvraEvent: BroadcastIvraEvent
+  presentRuns: PresentRuns
   resolveWorkBase: ResolveWorkBase
   renderMermaid: RenderMermaid
   /** An agent has reported its status; Slack notifications pass it on. */

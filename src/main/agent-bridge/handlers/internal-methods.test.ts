@@ -22,7 +22,7 @@ it('ends a finished session with its last status', async () => {
   expect(events).toEqual([[id, 'ivra.v1.boardChanged', {}]])
   expect(agentCalls).toEqual([
     ['rejectPendingMcpQuestion', id, 'Session finished'],
-    ['end', id, 'Planned'],
+    ['end', id, { lastStatus: 'Planned' }],
   ])
 })
 
@@ -60,7 +60,7 @@ it("launches a workflow's command in a tab that survives a refresh", async () =>
   const { tab_id } = await call('launch_command', { command: 'run_config', initial_message: 'Go' })
   const tab = (await listTabs()).find(({ id }) => id === tab_id)
   const request = { tabId: tab_id, worktreePath: tab?.worktreePath, role: 'admin', initialMessage: 'Go' }
-  const choice = { commandPath: 'commands/run-config.md', isChosenByAgent: true }
+  const choice = { commandPath: 'commands/run-config.md', isChosenByAgent: true, runId: expect.any(String) }
   expect(agentCalls).toEqual([['start', { ...request, ...choice, runtime: 'claude' }]])
 })
 

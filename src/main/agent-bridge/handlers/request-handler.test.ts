@@ -48,6 +48,15 @@ it.each([
   expect(() => checkArguments(method, args)).toThrow(mistake)
 })
 
+it('refuses the late calls of a stopped agent, and serves one that was started by hand', async () => {
+  const project = await createTrackedProject()
+  const { id: tab_id } = await project.createTab('Agent', 'worker')
+  project.presentRuns.set(tab_id, 'next')
+  const call = (caller: object) => project.handleRequest('listPrs', { tab_id, ...caller })
+  await expect(call({ run_id: 'stopped' })).rejects.toThrow('Your session has been stopped')
+  expect([await call({ run_id: 'next' }), await call({})]).toEqual([[], []])
+})
+
 it('takes an empty text for an argument that was left out', async () => {
   const call = await openTab(await createTrackedProject())
   await call('createIssue', { title: 'Login', body: 'A form', status: '', issuetype: '', parent_id: '' })

@@ -32,7 +32,7 @@ interface Review extends Caller {
 /** The methods that move or label an issue. They notify the windows and keep the issue's epic up to date. */
 export function createStatusMethods(
   tab: CallingTab,
-  needs: Pick<InternalNeeds, 'connection' | 'agents'>,
+  needs: Pick<InternalNeeds, 'presentRuns' | 'agents'>,
 ): Record<string, TrackerMethod> {
   /** Hands an epic to the user when its last sub-issue was closed. The issue itself is closed whatever happens here. */
   async function completeEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
@@ -87,7 +87,7 @@ export function createStatusMethods(
     },
 
     async completeSubtaskReview(tracker, { issue_number, body, status, end_session, ...caller }: Review) {
-      const session = end_session && caller.tab_id ? createCallingSession(needs, caller.tab_id) : undefined
+      const session = end_session && caller.tab_id ? createCallingSession(needs, caller.tab_id, caller) : undefined
       try {
         await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })
         tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus: status }])

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { callsOf } from '@main/core/calls/service-registry'
 import { resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
@@ -69,13 +70,14 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
       // Marks the tab as launched. Otherwise a refresh of the tab list would delete it while its agent starts.
       await tabs.updateTabRuntime({ tabId, runtime: 'claude' })
       const worktreePath = tab.worktreePath || directory
-      const created = { tabId, name: tab.name, commandKey: command.key, worktreePath, focus }
+      const runId = randomUUID()
+      const created = { tabId, name: tab.name, commandKey: command.key, runId, worktreePath, focus }
       broadcastIvraEvent(tabId, 'ivra.v1.tabCreated', created, projectId)
 
       // An agent could have copied it from an issue.
       const initialMessage = initial_message && withoutFileMentions(initial_message)
       const choice = { role: 'admin', commandPath: command.path, isChosenByAgent: true }
-      const request = { tabId, worktreePath, ...choice, initialMessage }
+      const request = { tabId, runId, worktreePath, ...choice, initialMessage }
       if (!(await agents.start({ ...request, runtime: 'claude' }))) {
         throw new Error(`The agent of the tab "${tab.name}" could not be started; its chat says why`)
       }

@@ -89,7 +89,7 @@ const configurationRules = (projectDirectory: string) =>
 async function commonOptions({ request, dataDir, isolation }: SessionStart) {
   return {
     pathToClaudeCodeExecutable: isolation.kind === 'host' ? await resolveClaudeCode() : 'claude',
-    env: buildEnvVars(request.tabId, dataDir),
+    env: buildEnvVars(request, dataDir),
     permissionMode: 'acceptEdits',
     includePartialMessages: true,
   } satisfies Options

@@ -21,6 +21,7 @@ it('repeats the task with the next message when the process was killed before it
     options: {},
     events: { queueMessage() {}, broadcastSdkEvent() {} },
     prompts: { withdrawAll() {} },
+    storeSessionId() {},
     prepareRestart: async () => {},
     isWorktreeDeleted: () => false,
   } as unknown as Needs)

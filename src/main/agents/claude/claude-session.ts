@@ -30,6 +30,7 @@ interface ClaudeSessionNeeds {
   prompts: Prompts
   /** Called when the conversation is over for good. */
   release(): void
+  storeSessionId(sessionId: string): void
   /** Runs between the end of one process and the start of the next; its failure counts as that process's. */
   prepareRestart(sessionId: string | undefined): Promise<void>
   isWorktreeDeleted(): boolean
@@ -186,7 +187,10 @@ export class ClaudeSession implements AgentSession {
   #note(message: SDKMessage): void {
     const isInit = message.type === 'system' && message.subtype === 'init'
     const isFromSubagent = 'parent_tool_use_id' in message && Boolean(message.parent_tool_use_id)
-    if (isInit) this.sessionId = message.session_id
+    if (isInit) {
+      this.sessionId = message.session_id
+      this.#needs.storeSessionId(message.session_id)
+    }
     // A queued message or a finished background task starts a turn too.
     if (isInit) this.isTurnRunning = true
     else if (message.type === 'result') {
@@ -228,14 +232,14 @@ export class ClaudeSession implements AgentSession {
       this.#resumedId = undefined
       this.#restart()
     } else if (!failure) {
-      release()
       events.broadcastSdkEvent('sdk.onComplete', { tabId })
+      release()
     } else if (this.#isInterrupted) {
       this.#isInterrupted = false
       report({ error: { message: errorMessageOf(failure.error) }, interrupted: true })
     } else if (isMissing) {
-      release()
       report({ error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: resumedId } })
+      release()
     } else {
       const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)

@@ -14,7 +14,7 @@ import { ClaudeSession, type RecordClaudeAccount } from './claude-session'
 
 /** Starts Claude Code through its SDK. A resumed conversation is replayed to the windows before anything new. */
 export async function startClaude(start: SessionStart, recordAccount: RecordClaudeAccount): Promise<AgentSession> {
-  const { request, isolation, events, prompts, release } = start
+  const { request, isolation, events, prompts, release, storeSessionId } = start
   const { tabId, worktreePath, helpMode } = request
   const earlierSessionId = (worktreePath && request.resumeSessionId) || undefined
   // A window resumes a plain chat with the role of its tab, which has no command.
@@ -56,7 +56,8 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   const isWorktreeDeleted = () => hadWorktree && !existsSync(gitLink)
 
   const session = new ClaudeSession({
-    ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, readTranscript, recordAccount },
+    ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, storeSessionId },
+    ...{ readTranscript, recordAccount },
     isWorktreeDeleted,
     async prepareRestart(sessionId) {
       const wasDeleted = isWorktreeDeleted()

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import type { RunReference } from '@shared/agent-sessions'
 import type { CodexSettings } from '@shared/schema/havrindel/v1/settings_pb'
 import { MCP_TOOL_TIMEOUT_MS } from '../prompts/prompts'
 import { readTabMcpServers } from '../start/agent-environment'
@@ -10,7 +11,7 @@ interface Config {
 }
 
 interface ThreadOptions {
-  tabId: string
+  run: RunReference
   dataDir: string
   resourcesPath: string
   worktreePath: string
@@ -43,8 +44,8 @@ export async function composeCodexArguments(options: ThreadOptions): Promise<str
   ]
 }
 
-function buildMcpServers({ resourcesPath, tabId, dataDir }: ThreadOptions): Config {
-  const entries = readTabMcpServers(resourcesPath, tabId, dataDir).map(({ name, ...server }) => [
+function buildMcpServers({ resourcesPath, run, dataDir }: ThreadOptions): Config {
+  const entries = readTabMcpServers(resourcesPath, run, dataDir).map(({ name, ...server }) => [
     name,
     {
       ...server,

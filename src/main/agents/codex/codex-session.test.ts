@@ -20,7 +20,7 @@ it('runs turns in order, goes on after a failed one, and drops those that wait w
   }
   const session = new CodexSession({
     ...{ tabId: 't', command: process.execPath, args: ['-e', CODEX, '--'], env: {}, systemPrompt: 'Rules' },
-    ...{ resumeThreadId: undefined, persistThreadId() {}, setApprovalPolicy() {} },
+    ...{ resumeThreadId: undefined, storeSessionId() {}, setApprovalPolicy() {} },
     events: { broadcastSdkEvent } as unknown as SessionEvents,
   })
   onTestFinished(() => session.kill())

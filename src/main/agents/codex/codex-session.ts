@@ -20,7 +20,7 @@ interface CodexSessionNeeds {
   systemPrompt: string
   resumeThreadId: string | undefined
   events: SessionEvents
-  persistThreadId(threadId: string): void
+  storeSessionId(threadId: string): void
   /** Takes effect at the next start. */
   setApprovalPolicy(policy: string): void
 }
@@ -153,7 +153,7 @@ export class CodexSession implements AgentSession {
   #handleEvent(event: ThreadEvent): void {
     if (event.type === 'thread.started') {
       this.sessionId = event.thread_id
-      this.#needs.persistThreadId(event.thread_id)
+      this.#needs.storeSessionId(event.thread_id)
     }
     if (event.type === 'item.completed' && event.item.type === 'mcp_tool_call') {
       const { id, server, tool, status, error } = event.item

@@ -6,7 +6,6 @@ import { readSettings } from '@main/core/settings/settings-service'
 import { errorMessageOf } from '@shared/error-message'
 import { extractModelId } from '@shared/models'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IsolationError } from '../isolation/isolation'
 import { commandOf, findOnPath } from '../programs/find-program'
 import { loadPromptOrNothing } from '../start/role-commands'
@@ -35,7 +34,7 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
     if (!path) throw new Error('Codex binary not found — install codex CLI or set PATH')
 
     const threadArguments = await composeCodexArguments({
-      ...{ tabId, dataDir, resourcesPath, worktreePath },
+      ...{ run: request, dataDir, resourcesPath, worktreePath },
       model: extractModelId(request.preferredModel),
       settings: readSettings(connection)?.codex,
       approvalPolicyOverride: approvalPolicyOverrides.get(worktreePath),
@@ -49,11 +48,7 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
       ...{ tabId, command, args, systemPrompt, events },
       env: { ...process.env, ...(apiKey && { CODEX_API_KEY: apiKey }) },
       resumeThreadId: resumeSessionId || undefined,
-      persistThreadId(sessionId) {
-        callsOf(registry, RepositoryWindowService)
-          .updateTabSessionId({ tabId, sessionId })
-          .catch(() => {})
-      },
+      storeSessionId: start.storeSessionId,
       setApprovalPolicy: (policy) => void approvalPolicyOverrides.set(worktreePath, policy),
     })
     if (initialMessage) session.send(initialMessage)

@@ -43,7 +43,7 @@ export async function isolateTerminal(
 
 async function isolateAgent(
   places: IsolatedPlaces,
-  { tabId, cwd, directExec, shell = 'claude', args = [], env, resumeSessionId }: PtySpawnRequest,
+  { tabId, runId, cwd, directExec, shell = 'claude', args = [], env, resumeSessionId }: PtySpawnRequest,
   { project, onEnd }: TerminalOwner,
 ): Promise<TerminalCommand | undefined> {
   // Its chat follows Claude Code's session records, which stay inside the sandbox.
@@ -51,7 +51,8 @@ async function isolateAgent(
     const message = 'The terminal chat engine cannot follow an agent in a Docker sandbox. Choose the SDK engine.'
     throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', message)
   }
-  const agent = { tabId, runtime: 'claude', worktreePath: cwd, isResume: Boolean(resumeSessionId), onEnd } as const
+  const isResume = Boolean(resumeSessionId)
+  const agent = { tabId, runId, runtime: 'claude', worktreePath: cwd, isResume, onEnd } as const
   const place = await places.resolveIsolation(project, agent)
   if (place.kind === 'host') return undefined
 

@@ -20,6 +20,7 @@ export function isolatedCommand(
   const variables = {
     HAVRINDEL_MCP_SERVER: BRIDGE_SHIM,
     IVRA_TAB_ID: place.tabId,
+    ...(place.runId && { IVRA_RUN_ID: place.runId }),
     IVRA_BRIDGE_URL: place.bridge.url,
   }
   if (place.kind === 'container') {

@@ -1,5 +1,5 @@
 import { isAbsolute, relative, sep } from 'node:path'
-import type { AgentRuntime } from '@shared/agent-sessions'
+import type { AgentRuntime, RunReference } from '@shared/agent-sessions'
 import type { OpenCodePlace } from '../opencode/opencode-place'
 import type { SessionScope } from '../sessions/sessions'
 
@@ -9,8 +9,7 @@ const DOCKER_HOST_ALIAS = 'host.docker.internal'
 /** Where an agent runs. */
 export type Isolation = { kind: 'host' } | SandboxContext | ContainerContext
 
-interface IsolatedPlace {
-  tabId: string
+interface IsolatedPlace extends RunReference {
   /** The project's directory on the host. */
   repoRoot: string
   /** The agent's working directory inside. A container's is absent for the workspace folder, and may be relative to it. */
@@ -41,8 +40,7 @@ interface BridgeAccess {
 }
 
 /** The agent that needs a place. */
-export interface AgentPlacement extends Pick<SessionScope, 'onEnd'> {
-  tabId: string
+export interface AgentPlacement extends RunReference, Pick<SessionScope, 'onEnd'> {
   runtime: AgentRuntime
   /** On the host. */
   worktreePath: string | undefined

@@ -1,3 +1,4 @@
+import { RUN_HEADER } from '@shared/agent-tools/mcp-messages'
 import { errorMessageOf } from '@shared/error-message'
 import { IsolationError, type SandboxContext } from '../isolation/isolation'
 import { toSandboxPath } from '../isolation/sandbox/sbx'
@@ -34,6 +35,7 @@ export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeSe
 
 async function placeInSandbox({
   tabId,
+  runId,
   repoRoot,
   directory,
   bridge,
@@ -43,7 +45,7 @@ async function placeInSandbox({
     const message = `Sandbox REST client unavailable — the sandbox may not be fully started (${errorMessageOf(error)})`
     throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', message, { cause: error })
   })
-  const headers = { Authorization: `Bearer ${bridge.token}` }
+  const headers = { Authorization: `Bearer ${bridge.token}`, ...(runId && { [RUN_HEADER]: runId }) }
   const config: McpConfig = {
     type: 'remote',
     url: `${bridge.url}/mcp/${tabId}`,
@@ -56,7 +58,7 @@ async function placeInSandbox({
 }
 
 function generateMcpEntries({ request, resourcesPath, dataDir }: SessionStart): Record<string, McpConfig> {
-  const entries = readTabMcpServers(resourcesPath, request.tabId, dataDir).map(({ name, command, args, env }) => [
+  const entries = readTabMcpServers(resourcesPath, request, dataDir).map(({ name, command, args, env }) => [
     name,
     { type: 'local', command: [command, ...args], environment: env, timeout: MCP_TOOL_TIMEOUT_MS } satisfies McpConfig,
   ])

@@ -59,7 +59,7 @@ it('asks once for what was requested while its event stream was down, and reject
 
   prompts.approve('t', 'p1', { behavior: 'allow', alwaysAllow: true })
   prompts.approve('t', 'p3', { behavior: 'deny' })
-  prompts.answer('t', { 'Which?': 'a, b,,c' })
+  prompts.answer('t', `${prompts.shownQuestionOf('t')?.id}`, { 'Which?': 'a, b,,c' })
   await expect
     .poll(() => posted.toSorted())
     .toEqual([

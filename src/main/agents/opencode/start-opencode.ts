@@ -42,10 +42,7 @@ export async function spawnOpenCodeSession(
   }
 
   start.onEnd(() => finishUsage(sessionId))
-
-  // Windows store the session's id from this message, as for Claude Code.
-  const init = { type: 'system', subtype: 'init', session_id: sessionId }
-  events.broadcastSdkEvent('sdk.onMessage', { tabId, message: init })
+  start.storeSessionId(sessionId)
   if (resumeSessionId) await session.replay()
 
   const firstText = request.initialMessage || (resumeSessionId ? pickResumeKickoffMessage(role) : role && 'Begin')

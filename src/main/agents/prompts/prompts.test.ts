@@ -13,11 +13,13 @@ function start(timeoutMs = 60_000) {
     },
     timeoutMs,
   )
-  return { prompts, shown }
+  const answerShown = (answers: object) =>
+    prompts.answer('a', `${prompts.shownQuestionOf('a')?.id}`, answers as Record<string, unknown>)
+  return { prompts, shown, answerShown }
 }
 
 it("shows a tab's questions one at a time, and gives each answer to the one that is shown", async () => {
-  const { prompts, shown } = start()
+  const { prompts, shown, answerShown } = start()
   const stopped = new AbortController()
   const answers = Promise.all([
     prompts.askQuestion('a', ask('first'), signal),
@@ -27,9 +29,11 @@ it("shows a tab's questions one at a time, and gives each answer to the one that
   void prompts.askQuestion('b', ask('other'), signal)
   await expect(prompts.askPermission('a', 'Bash', {})).rejects.toThrow('A permission request is already pending')
 
-  prompts.answer('a', { first: 1 })
+  const first = `${prompts.shownQuestionOf('a')?.id}`
+  answerShown({ first: 1 })
   stopped.abort()
-  prompts.answer('a', { last: 2 })
+  prompts.answer('a', first, { late: 1 })
+  answerShown({ last: 2 })
   expect(await answers).toEqual([{ first: 1 }, {}, { answers: { last: 2 } }])
   expect(shown).toEqual(['first', 'other', 'stopped', 'sdk.onQuestionClear', 'last'])
 })
@@ -37,7 +41,7 @@ it("shows a tab's questions one at a time, and gives each answer to the one that
 it("lets the agent go on when the window dismisses the agent's own question", async () => {
   const { prompts } = start()
   const answers = prompts.askQuestion('a', ask('dismissed'), signal)
-  prompts.reject('a', 'Dismissed')
+  prompts.reject('a', `${prompts.shownQuestionOf('a')?.id}`, 'Dismissed')
   expect(await answers).toEqual({})
 })
 

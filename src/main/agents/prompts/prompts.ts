@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { AgentQuestion, SessionQuestion, ToolApproval, ToolDecision } from '@shared/agent-sessions'
 import type { SessionEvents } from '../sessions/session-events'
 
@@ -25,8 +26,8 @@ const ABORTED: ToolDecision = { behavior: 'deny', message: 'Session aborted' }
 export type Prompts = ReturnType<typeof createPrompts>
 
 /**
- * Every approval and question that waits for the user; each is settled exactly once. An answer does not name its
- * question, so a tab shows one question at a time and the others wait behind it.
+ * Every approval and question that waits for the user; each is settled exactly once. A tab shows one question at a time,
+ * and the others wait behind it.
  */
 export function createPrompts(
   { broadcastSdkEvent }: Pick<SessionEvents, 'broadcastSdkEvent'>,
@@ -36,6 +37,8 @@ export function createPrompts(
   const questions = new Set<OpenQuestion>()
   const approvalsOf = (tabId: string) => [...approvals].filter(({ approval }) => approval.tabId === tabId)
   const questionsOf = (tabId: string) => [...questions].filter(({ question }) => question.tabId === tabId)
+  const shownQuestion = (tabId: string, id: string) =>
+    questionsOf(tabId).find(({ question }, index) => index === 0 && question.id === id)
   const bridgeQuestionOf = (tabId: string) => questionsOf(tabId).find(({ isFromBridge }) => isFromBridge)
 
   /** `signal` fires when the agent no longer wants the decision. */
@@ -59,7 +62,7 @@ export function createPrompts(
   function askQuestion(tabId: string, asked: AgentQuestion[], signal: AbortSignal): Promise<Answers> {
     if (signal.aborted) return Promise.resolve({})
     return new Promise((resolve) => {
-      const question = { tabId, questions: asked }
+      const question = { tabId, id: randomUUID(), questions: asked }
       const open: OpenQuestion = { question, isFromBridge: false, answer: resolve, withdraw: () => resolve({}) }
       signal.addEventListener('abort', () => withdraw(open, 'Turn stopped'), { once: true })
       enqueue(open)
@@ -107,13 +110,13 @@ export function createPrompts(
     askQuestion,
     askStructuredChoice: (tabId: string, asked: AgentQuestion[]) =>
       askForBridge(
-        { tabId, questions: asked },
+        { tabId, id: randomUUID(), questions: asked },
         'A structured choice is already pending for this tab',
         'Structured choice timed out',
       ),
     askPermission: (tabId: string, toolName: string, input: unknown, rules?: string[]) =>
       askForBridge(
-        { tabId, toolName: 'havrindel_permission', request: { toolName, input, rules } },
+        { tabId, id: randomUUID(), toolName: 'havrindel_permission', request: { toolName, input, rules } },
         'A permission request is already pending for this tab',
         'Permission request timed out',
       ),
@@ -124,16 +127,16 @@ export function createPrompts(
       open?.settle(decision)
       return open?.approval
     },
-    /** Answers the question that the tab shows. */
-    answer(tabId: string, answers: Answers): void {
-      const [shown] = questionsOf(tabId)
+    /** Does nothing when the tab no longer shows this question. */
+    answer(tabId: string, questionId: string, answers: Answers): void {
+      const shown = shownQuestion(tabId, questionId)
       if (!shown) return
       questions.delete(shown)
       shown.answer(answers)
       showNext(tabId)
     },
-    /** The window has dismissed the question that the tab shows, whoever asked it. */
-    reject: (tabId: string, reason: string) => withdraw(questionsOf(tabId)[0], reason),
+    /** The window has dismissed the question, whoever asked it. */
+    reject: (tabId: string, questionId: string, reason: string) => withdraw(shownQuestion(tabId, questionId), reason),
     rejectPendingMcpQuestion: (tabId: string, reason: string) => withdraw(bridgeQuestionOf(tabId), reason),
     withdrawAll(tabId: string, reason: string): void {
       for (const open of approvalsOf(tabId)) open.settle(ABORTED)

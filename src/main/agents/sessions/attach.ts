@@ -29,10 +29,10 @@ export async function attach(
     const record = sessions.find(tabId)
     if (!record) return []
     events.flush(tabId)
-    const { runtime, session } = record
+    const { runId, runtime, session } = record
     const replay = toReplayBatch(tabId, (session === loadedSession && readReplay?.()) || [])
     const { sessionId, isTurnRunning = false, failures = [] } = session ?? {}
-    return [{ tabId, runtime, sessionId, isTurnRunning, replay, failures }]
+    return [{ tabId, runId, runtime, sessionId, isTurnRunning, replay, failures }]
   })
   return {
     sessions: live,

@@ -1,4 +1,4 @@
-import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import type { BroadcastIvraEvent, PresentRuns } from '@main/core/events/tab-events'
 import type { AttentionRequest } from '@main/core/notifications/attention'
 import type { AgentMessage, SessionMessageBatch, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
 import type { BridgeTable } from '@shared/window-bridge/members'
@@ -11,19 +11,25 @@ export interface SessionEventsNeeds {
   push(kind: SessionEventKind, payload: SessionEventPayload<SessionEventKind>): void
   broadcastIvraEvent: BroadcastIvraEvent
   notify(request: AttentionRequest): void
+  presentRuns: PresentRuns
 }
 
 const BATCH_INTERVAL_MS = 96
 
 export type SessionEvents = ReturnType<typeof createSessionEvents>
 
-/** The one way by which the events of sessions reach windows, in the order in which they happened. */
-export function createSessionEvents({ push, broadcastIvraEvent, notify }: SessionEventsNeeds) {
-  const batches = new Map<string, { messages: SessionMessageBatch['messages']; timer: NodeJS.Timeout }>()
+/** The one way by which the events of sessions reach windows, in the order in which they happened. Each names its run. */
+export function createSessionEvents({ push, broadcastIvraEvent, notify, presentRuns }: SessionEventsNeeds) {
+  const batches = new Map<string, SessionMessageBatch & { timer: NodeJS.Timeout }>()
 
   /** Sends the message with the tab's next batch. */
   function queueMessage(tabId: string, message: AgentMessage): void {
-    const batch = batches.get(tabId) ?? { messages: [], timer: setTimeout(flush, BATCH_INTERVAL_MS, tabId) }
+    const batch = batches.get(tabId) ?? {
+      tabId,
+      runId: presentRuns.get(tabId),
+      messages: [],
+      timer: setTimeout(flush, BATCH_INTERVAL_MS, tabId),
+    }
     batch.messages.push({ tabId, message })
     batches.set(tabId, batch)
   }
@@ -32,19 +38,20 @@ export function createSessionEvents({ push, broadcastIvraEvent, notify }: Sessio
     const batch = batches.get(tabId)
     if (!batch) return
     batches.delete(tabId)
-    clearTimeout(batch.timer)
-    push('sdk.onMessage', { tabId, messages: batch.messages })
+    const { timer, ...sent } = batch
+    clearTimeout(timer)
+    push('sdk.onMessage', sent)
   }
 
   function broadcastSdkEvent<Kind extends SessionEventKind>(kind: Kind, payload: SessionEventPayload<Kind>): void {
-    const { tabId } = payload
+    const { tabId, runId = presentRuns.get(tabId) } = payload
     flush(tabId)
-    push(kind, payload)
+    push(kind, { ...payload, runId })
 
     const attention = attentionFor(kind, payload)
     if (!attention) return
     const { notificationType, message } = attention
-    broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { notificationType, message })
+    broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { notificationType, message }, undefined, runId)
     notify({ tabId, ...attention })
   }
 

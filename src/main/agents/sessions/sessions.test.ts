@@ -6,16 +6,20 @@ import { createSessions } from './sessions'
 
 function setUp() {
   const done: string[] = []
+  const presentRuns = new Map<string, string>()
   const events = createSessionEvents({
     push: (kind, payload) => void done.push('messages' in payload ? `${payload.messages.length} messages` : kind),
     broadcastIvraEvent() {},
     notify() {},
+    presentRuns,
   })
-  const sessions = createSessions(events, createPrompts(events, 60_000))
+  const storeSessionId = (_tabId: string, id: string) => void done.push(`store ${id}`)
+  const sessions = createSessions({ events, prompts: createPrompts(events, 60_000), presentRuns, storeSessionId })
   const start = (name: string) =>
-    sessions.start('a', { runtime: 'claude' }, async ({ onEnd }) => {
+    sessions.start('a', { runId: name, runtime: 'claude' }, async ({ onEnd, storeSessionId }) => {
       onEnd(() => done.push(`clean up ${name}`))
       await new Promise(setImmediate)
+      if (name === 'stored') storeSessionId('s1')
       if (name === 'broken') throw new Error('No start')
       done.push(`start ${name}`)
       const note = (what: string) => async () => void done.push(`${what} ${name}`)
@@ -27,7 +31,7 @@ function setUp() {
       }
       return session as AgentSession
     })
-  return { done, events, sessions, start }
+  return { done, events, presentRuns, sessions, start }
 }
 
 it("runs a tab's starts, messages and ends in the order asked, and completes only a killed session", async () => {
@@ -48,6 +52,19 @@ it("runs a tab's starts, messages and ends in the order asked, and completes onl
   ])
   expect(done).toEqual(expect.arrayContaining(['clean up first', 'clean up second']))
   expect(sessions.has('a')).toBe(false)
+})
+
+it('reaches only the run that a command names, and forgets the conversation of one that was stopped', async () => {
+  const { done, presentRuns, sessions, start } = setUp()
+  void start('stored')
+  const stopped = sessions.end('a', 'kill', { runId: 'stored' })
+  void start('next')
+  sessions.send('a', 'Late', 'stored')
+  await Promise.all([stopped, sessions.end('a', 'kill', { runId: 'stored' })])
+  expect(done.filter((step) => !step.startsWith('clean'))).toEqual([
+    ...['start stored', 'kill stored', 'sdk.onComplete', 'start next', 'sdk.onError'],
+  ])
+  expect([...presentRuns]).toEqual([['a', 'next']])
 })
 
 it('cleans up after a failed start, and tells the window that its message has no session', async () => {

@@ -1,12 +1,16 @@
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
-import type { AgentRuntime, ContentBlock } from '@shared/agent-sessions'
+import type { AgentRuntime, ContentBlock, RunReference } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from './agent-session'
 import type { SessionEvents } from './session-events'
 
 /** Everything that the main process holds for one tab's agent. */
 interface SessionRecord {
+  tabId: string
+  runId: string
+  /** Set as soon as the user or the agent ends the run, which may still be starting. */
+  isGivenUp: boolean
   runtime: AgentRuntime
   worktreePath?: string
   /** Missing while it is being started. */
@@ -18,6 +22,8 @@ interface SessionRecord {
 export interface SessionScope {
   /** Runs when the session has ended, or its start has failed. */
   onEnd(cleanup: Cleanup): void
+  /** Stores the agent program's id of the conversation, by which a later start of Ivra resumes it. */
+  storeSessionId(sessionId: string): void
   /** For a session that has ended by itself. */
   release(): void
 }
@@ -28,73 +34,101 @@ export interface SessionScope {
  */
 type Ending = 'kill' | 'close'
 
+interface EndOptions {
+  runId?: string
+  /** What an agent that ends itself says about its work. */
+  lastStatus?: string
+}
+
 /** Gets no ending when the session was replaced, has ended by itself or has failed to start. */
 export type Cleanup = (ending?: Ending) => unknown
 
 const GRACEFUL_TIMEOUT_MS = 5000
 
+interface SessionsNeeds {
+  events: SessionEvents
+  prompts: Prompts
+  presentRuns: Map<string, string>
+  storeSessionId(tabId: string, sessionId: string): void
+}
+
 export type Sessions = ReturnType<typeof createSessions>
 
 /** At most one session per tab. A tab's starts and ends run one after another, in the order they were asked for. */
-export function createSessions(events: SessionEvents, prompts: Prompts) {
+export function createSessions({ events, prompts, presentRuns, storeSessionId }: SessionsNeeds) {
   const records = new Map<string, SessionRecord>()
-  const pendingStarts = new Set<{ tabId: string }>()
+  const pendingStarts = new Set<SessionRecord>()
   const inTurn = createTurns()
   let isShutDown = false
 
-  const isStarting = (tabId: string) => [...pendingStarts].some((start) => start.tabId === tabId)
+  const listRecords = () => [...new Set([...records.values(), ...pendingStarts])]
 
   /** Replaces the tab's session, without a completion event, by the one that `open` makes. */
   function start(
     tabId: string,
-    facts: Pick<SessionRecord, 'runtime' | 'worktreePath'>,
+    facts: Pick<SessionRecord, 'runId' | 'runtime' | 'worktreePath'>,
     open: (scope: SessionScope) => Promise<AgentSession>,
   ): Promise<void> {
-    const pending = { tabId }
-    pendingStarts.add(pending)
+    const record: SessionRecord = { ...facts, tabId, isGivenUp: false, cleanups: [] }
+    pendingStarts.add(record)
     return inTurn(tabId, async () => {
-      const record: SessionRecord = { ...facts, cleanups: [] }
       try {
         if (isShutDown) throw new Error('Ivra is quitting')
         await stop(tabId, 'Session replaced')
         records.set(tabId, record)
+        if (!record.isGivenUp) presentRuns.set(tabId, record.runId)
         record.session = await open({
           onEnd: (cleanup) => void record.cleanups.push(cleanup),
+          // The tab has been cleared, and with a stored id it would not count as idle.
+          storeSessionId: (sessionId) => record.isGivenUp || storeSessionId(tabId, sessionId),
           release: () => forget(tabId, record),
         })
       } catch (error) {
         forget(tabId, record)
         throw error
       } finally {
-        pendingStarts.delete(pending)
+        pendingStarts.delete(record)
       }
     })
   }
 
-  function end(tabId: string, ending: Ending, lastStatus?: string): Promise<void> {
+  /** With a run id, the tab's next run goes on. */
+  function end(tabId: string, ending: Ending, { runId, lastStatus }: EndOptions = {}): Promise<void> {
     const reason = 'Tab session killed'
-    // Before the queue, so that no tool call waits for the user while a slow start finishes.
-    if (ending === 'kill') prompts.rejectPendingMcpQuestion(tabId, reason)
+    if (ending === 'kill') {
+      // Before the queue, so that no tool call waits for the user while a slow start finishes.
+      if (isMeant(records.get(tabId), runId)) prompts.rejectPendingMcpQuestion(tabId, reason)
+      for (const record of listRecords()) {
+        if (record.tabId !== tabId || !isMeant(record, runId)) continue
+        record.isGivenUp = true
+        forgetRun(presentRuns, record)
+      }
+    }
     return inTurn(tabId, async () => {
-      const session = records.get(tabId)?.session
+      const record = records.get(tabId)
+      if (!isMeant(record, runId)) return
+      const session = record?.session
       if (ending === 'close' && session?.isTurnRunning) await atMost(GRACEFUL_TIMEOUT_MS, session.interrupt())
-      await stop(tabId, reason, ending)
-      if (ending === 'kill' && session) events.broadcastSdkEvent('sdk.onComplete', { tabId, lastStatus })
+      await stop(tabId, reason, ending, lastStatus)
     })
   }
 
-  async function stop(tabId: string, reason: string, ending?: Ending): Promise<void> {
+  async function stop(tabId: string, reason: string, ending?: Ending, lastStatus?: string): Promise<void> {
     const record = records.get(tabId)
     // Killed first: an agent that hears of a denied approval would ask the model what to do next.
     const killed = record?.session?.kill()
     prompts.withdrawAll(tabId, reason)
     if (killed) await atMost(GRACEFUL_TIMEOUT_MS, killed)
     events.flush(tabId)
+    if (killed && ending === 'kill') {
+      events.broadcastSdkEvent('sdk.onComplete', { tabId, runId: record?.runId, lastStatus })
+    }
     if (record) forget(tabId, record, ending)
   }
 
   function forget(tabId: string, record: SessionRecord, ending?: Ending): void {
     if (records.get(tabId) === record) records.delete(tabId)
+    forgetRun(presentRuns, record)
     for (const cleanup of record.cleanups.splice(0)) {
       Promise.resolve()
         .then(() => cleanup(ending))
@@ -103,17 +137,24 @@ export function createSessions(events: SessionEvents, prompts: Prompts) {
   }
 
   /** Waits for a start that is under way. Without a session the window is told, or it would wait for an answer. */
-  function send(tabId: string, message: string | ContentBlock[]): void {
-    void inTurn(tabId, async () => {
-      const session = records.get(tabId)?.session
-      if (session) session.send(message)
-      else events.broadcastSdkEvent('sdk.onError', { tabId, error: { message: 'This tab has no running session.' } })
+  function send(tabId: string, message: string | ContentBlock[], runId?: string): void {
+    void whenSettled(tabId, runId).then((session) => {
+      if (session) return session.send(message)
+      const error = { message: 'This tab has no running session.' }
+      events.broadcastSdkEvent('sdk.onError', { tabId, ...(runId && { runId }), error })
     })
   }
 
+  /** The tab's session, once the starts and ends that were asked for before have finished. */
+  const whenSettled = (tabId: string, runId?: string) =>
+    inTurn(tabId, async () => {
+      const record = records.get(tabId)
+      return isMeant(record, runId) ? record?.session : undefined
+    })
+
   async function endAll(): Promise<void> {
     isShutDown = true
-    const tabIds = new Set([...records.keys(), ...[...pendingStarts].map(({ tabId }) => tabId)])
+    const tabIds = new Set(listRecords().map(({ tabId }) => tabId))
     await Promise.all([...tabIds].map((tabId) => end(tabId, 'close')))
   }
 
@@ -122,12 +163,19 @@ export function createSessions(events: SessionEvents, prompts: Prompts) {
     end,
     endAll,
     send,
-    has: (tabId: string) => records.has(tabId) || isStarting(tabId),
+    has: (tabId: string) => listRecords().some((record) => record.tabId === tabId),
     find: (tabId: string): Readonly<SessionRecord> | undefined => records.get(tabId),
-    /** The tab's session, once the starts and ends that were asked for before have finished. */
-    whenSettled: (tabId: string) => inTurn(tabId, async () => records.get(tabId)?.session),
+    whenSettled,
   }
 }
+
+/** The tab may have its next run already. */
+export function forgetRun(presentRuns: Map<string, string>, { tabId, runId }: RunReference): void {
+  if (presentRuns.get(tabId) === runId) presentRuns.delete(tabId)
+}
+
+/** What names no run means whichever the tab has. */
+const isMeant = (record: SessionRecord | undefined, runId: string | undefined) => !runId || record?.runId === runId
 
 /** Waits until the work has succeeded or failed, or the time is up. */
 function atMost(milliseconds: number, work: Promise<unknown>): Promise<void> {

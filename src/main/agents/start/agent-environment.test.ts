@@ -29,7 +29,9 @@ it("reads only Ivra's own server, with its variables expanded", () => {
 
 it("gives each tab a server name that keeps every tool's full name within 64 characters", () => {
   const resourcesPath = join(import.meta.dirname, '../../../../resources')
-  const [one, other] = [randomUUID(), randomUUID()].map((id) => readTabMcpServers(resourcesPath, id, '/data')[0]?.name)
+  const [one, other] = [randomUUID(), randomUUID()].map(
+    (tabId) => readTabMcpServers(resourcesPath, { tabId }, '/data')[0]?.name,
+  )
 
   expect(one).not.toBe(other)
   expect(agentTools.map(({ name }) => `mcp__${one}__${name}`).filter(({ length }) => length > 64)).toEqual([])

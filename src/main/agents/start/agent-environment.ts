@@ -1,5 +1,6 @@
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import { readProjectFile } from '@main/core/files/project-file'
+import type { RunReference } from '@shared/agent-sessions'
 
 interface McpServerEntry {
   command: string
@@ -9,9 +10,17 @@ interface McpServerEntry {
 
 const SERVER_NAME = 'havrindel'
 
-/** The environment of an agent and of the MCP server that it starts, which finds its tab and this process by it. */
-export function buildEnvVars(tabId: string, dataDir: string): NodeJS.ProcessEnv {
-  return { ...process.env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir, process.platform) }
+/** The environment of an agent and of the MCP server that it starts, which finds its run and this process by it. */
+export function buildEnvVars(run: RunReference, dataDir: string): NodeJS.ProcessEnv {
+  return { ...process.env, ...variablesOfRun(run, dataDir) }
+}
+
+function variablesOfRun({ tabId, runId }: RunReference, dataDir: string) {
+  return {
+    TAB_ID: tabId,
+    ...(runId && { IVRA_RUN_ID: runId }),
+    HAVRINDEL_SOCKET: resolveSocketPath(dataDir, process.platform),
+  }
 }
 
 /** Ivra's own entry of the worktree's `.mcp.json`; undefined when the file is missing or lists no servers. */
@@ -43,13 +52,13 @@ function readOwnServer(
  * Ivra's MCP server for a program that does not pass its own environment on. Each tab has its own server name, since
  * one OpenCode server serves all tabs.
  */
-export function readTabMcpServers(resourcesPath: string, tabId: string, dataDir: string) {
-  const servers = readShippedMcpConfig(resourcesPath, buildEnvVars(tabId, dataDir)) ?? {}
+export function readTabMcpServers(resourcesPath: string, run: RunReference, dataDir: string) {
+  const servers = readShippedMcpConfig(resourcesPath, buildEnvVars(run, dataDir)) ?? {}
   return Object.values(servers).map(({ command, args = [], env }) => ({
-    name: tabServerNameOf(tabId),
+    name: tabServerNameOf(run.tabId),
     command,
     args,
-    env: { ...env, TAB_ID: tabId, HAVRINDEL_SOCKET: resolveSocketPath(dataDir, process.platform) },
+    env: { ...env, ...variablesOfRun(run, dataDir) },
   }))
 }
 

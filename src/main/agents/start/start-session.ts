@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { featureFlags } from '@main/core/feature-flags'
@@ -5,7 +6,7 @@ import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
 import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
 import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
-import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
+import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { resolveEffectiveModel } from '@shared/models'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
@@ -30,7 +31,9 @@ export interface StartNeeds {
 }
 
 /** Starts or resumes a tab's agent. False when a coded error has been pushed instead, such as a failed isolation. */
-export async function startSession(needs: StartNeeds, request: SdkSpawnRequest): Promise<boolean> {
+export async function startSession(needs: StartNeeds, asked: SdkSpawnRequest): Promise<boolean> {
+  const runId = asked.runId || randomUUID()
+  const request = { ...asked, runId }
   const { tabId, role, helpMode } = request
   const runtime = chooseRuntime(request)
   const { preferredModel, resumeSessionId } = request
@@ -44,21 +47,22 @@ export async function startSession(needs: StartNeeds, request: SdkSpawnRequest):
 
   try {
     const worktreePath = (!helpMode && request.worktreePath) || undefined
-    await needs.sessions.start(tabId, { runtime, worktreePath }, async (scope) =>
+    await needs.sessions.start(tabId, { runId, runtime, worktreePath }, async (scope) =>
       needs.runtimes[runtime](await prepareStart(needs, { ...request, runtime, worktreePath }, scope)),
     )
     return true
   } catch (error) {
+    const report = (failure: SessionFailure['error']) => {
+      needs.events.broadcastSdkEvent('sdk.onError', { tabId, runId, error: failure })
+      return false
+    }
     if (error instanceof IsolationError) {
       const place = error.code === 'SANDBOX_PREFLIGHT_FAILED' ? 'Sandbox' : 'Container'
       logger.error('session', 'sdkSpawn', `${place} setup failed (tabId=${tabId})`, error)
-      needs.events.broadcastSdkEvent('sdk.onError', { tabId, error: { code: error.code, message: error.message } })
-      return false
+      return report({ code: error.code, message: error.message })
     }
     if (error instanceof TranscriptNotFoundError) {
-      const { sessionId } = error
-      needs.events.broadcastSdkEvent('sdk.onError', { tabId, error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId } })
-      return false
+      return report({ code: 'TRANSCRIPT_NOT_FOUND', sessionId: error.sessionId })
     }
     const facts = `tabId=${tabId}, role=${role ?? '(none)'}, runtime=${request.runtime ?? 'claude'}`
     logger.error('session', 'sdkSpawn', `SDK spawn failed (${facts})`, error)
@@ -93,7 +97,7 @@ async function prepareStart(
   scope: SessionScope,
 ): Promise<SessionStart> {
   const { registry, connection, dataDir, resourcesPath, events, prompts } = needs
-  const { tabId, worktreePath, issueId, runtime } = request
+  const { tabId, runId, worktreePath, issueId, runtime } = request
 
   async function prepareWorktree(): Promise<void> {
     if (!worktreePath) return
@@ -118,7 +122,8 @@ async function prepareStart(
   } catch (error) {
     logger.warn('session', 'permissions', 'The local permissions were not updated', `${error}`)
   }
-  const agent = { tabId, runtime, worktreePath, isResume: Boolean(request.resumeSessionId), onEnd: scope.onEnd }
+  const isResume = Boolean(request.resumeSessionId)
+  const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }
   const isolation = await needs.isolation.resolveIsolation(project, agent)
   const model = request.preferredModel || modelOfSettings(connection, request)
   const isAttributed = readSettings(connection).agentAttribution

@@ -26,14 +26,19 @@ async function openTerminals() {
     push: (...event) => sdkEvents.push(event),
     broadcastIvraEvent() {},
     notify() {},
+    presentRuns: project.presentRuns,
   })
-  const terminals = createPtyManager({ ...project, endpoint, events, prompts: createPrompts(events, 60_000) })
+  const prompts = createPrompts(events, 60_000)
+  const storeSessionId = (id: string, sessionId?: string) =>
+    void project.calls.updateTabSessionId({ tabId: id, sessionId })
+  const terminals = createPtyManager({ ...project, endpoint, events, prompts, storeSessionId })
   onTestFinished(async () => {
     await terminals.disposeAll()
     vi.unstubAllEnvs()
   })
   const { id: tabId, worktreePath: cwd } = await project.createTab('Ada', 'worker')
-  const pushed = (member: string) => told(`terminal.${member}`).map(([, , , ...args]) => args)
+  const isGiven = (argument: unknown) => argument !== undefined
+  const pushed = (member: string) => told(`terminal.${member}`).map(([, , , ...args]) => args.filter(isGiven))
   const spawn = (fields: Partial<PtySpawnRequest>) => terminals.spawn(window, { tabId, cwd, ...fields })
   return {
     ...{ project, home, terminals, tabId, cwd, sdkEvents, pushed, spawn },
@@ -114,7 +119,10 @@ it("follows an agent's session record, and types no message into a dialog", asyn
   writeRecord(2, { sessionId: 'cleared', status: 'idle' })
   await sent
   await eventually(output).toMatch(/@\S+\.jpg Begin/)
-  expect(pushed('onSessionConfirmed')).toEqual([['first'], ['cleared']])
+  expect(pushed('onSessionConfirmed')).toEqual([
+    ['first', expect.any(String)],
+    ['cleared', expect.any(String)],
+  ])
   const picture = /@(\S+\.jpg)/.exec(output())?.[1] ?? ''
   expect(existsSync(picture)).toBe(true)
   await terminals.end(tabId, 'kill')
@@ -134,5 +142,5 @@ it('replays a resumed session, mirrors what it adds, and gives it up when it end
     ['sdk.onMessage', { isReplay: true, messages: [{ message: { uuid: 'old' } }] }],
     ['sdk.onMessage', { messages: [{ message: { uuid: 'new' } }] }],
   ])
-  expect([pushed('onResumeFailed'), await storedSessionId()]).toEqual([[[]], undefined])
+  expect([pushed('onResumeFailed'), await storedSessionId()]).toEqual([[[expect.any(String)]], undefined])
 })

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
@@ -15,7 +16,7 @@ import { isolateTerminal } from '../isolation/isolate-terminal'
 import { IsolationError } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
-import type { Cleanup } from '../sessions/sessions'
+import { type Cleanup, forgetRun } from '../sessions/sessions'
 import { hostCommandOf } from './host-command'
 import { TerminalAgent } from './terminal-agent'
 import { TerminalProcess, type TerminalSize } from './terminal-process'
@@ -27,6 +28,8 @@ interface PtyManagerNeeds {
   events: SessionEvents
   prompts: Prompts
   isolation: IsolatedPlaces
+  presentRuns: Map<string, string>
+  storeSessionId(tabId: string, sessionId: string | undefined): void
 }
 
 /** Everything that the main process holds for the terminal of one tab or sub-tab. */
@@ -48,7 +51,8 @@ const RESUME_FAILS_WITHIN_MS = 5000
 export type PtyManager = ReturnType<typeof createPtyManager>
 
 /** At most one terminal per tab or sub-tab. Its starts and ends run one after another. */
-export function createPtyManager({ endpoint, registry, connection, events, prompts, isolation }: PtyManagerNeeds) {
+export function createPtyManager(needs: PtyManagerNeeds) {
+  const { endpoint, registry, connection, events, prompts, isolation, presentRuns, storeSessionId } = needs
   /** From the request for a terminal until it is told to end. */
   const terminals = new Map<string, Terminal>()
   /** Sizes that were asked for while no program ran. */
@@ -59,10 +63,12 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
   let isShutDown = false
 
   /** Replaces the tab's terminal, whose exit is not reported. */
-  function spawn(window: ShellWindow, request: PtySpawnRequest): void {
-    const { tabId } = request
+  function spawn(window: ShellWindow, asked: PtySpawnRequest): void {
+    const { tabId } = asked
     if (isShutDown) return
     void end(tabId, 'close')
+    const request = asked.runtime ? asRun(asked) : asked
+    if (request.runId) presentRuns.set(tabId, request.runId)
     const subtab = findSubtab(connection, tabId)
     const tab = findTab(connection, subtab?.repository_window_tab_id ?? tabId)
     const projectId = tab?.repository_window_id
@@ -106,13 +112,13 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
   }
 
   function createAgent(terminal: Terminal): TerminalAgent {
-    const { tabId } = terminal.request
+    const { tabId, runId } = terminal.request
     return new TerminalAgent(terminal.request, {
       events,
       onStatus: (status) => isCurrent(terminal) && endpoint.push(terminal.window, 'terminal.onStatus', tabId, status),
       onSessionId(sessionId) {
         if (!isCurrent(terminal)) return
-        endpoint.push(terminal.window, 'terminal.onSessionConfirmed', tabId, sessionId)
+        endpoint.push(terminal.window, 'terminal.onSessionConfirmed', tabId, sessionId, runId)
         storeSessionId(tabId, sessionId)
       },
     })
@@ -127,25 +133,33 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
     endpoint.push(terminal.window, 'terminal.onData', tabId, `${message}\r\n`)
     const failure = error instanceof IsolationError ? { code: error.code, message } : { message }
     if (runtime) events.broadcastSdkEvent('sdk.onError', { tabId, error: failure })
-    void end(tabId, 'kill', 1)
+    void end(tabId, 'kill', { exitCode: 1 })
   }
 
   function reportExit(terminal: Terminal, exitCode: number, elapsedMs: number): void {
-    const { tabId, resumeSessionId } = terminal.request
+    const { tabId, runId, resumeSessionId } = terminal.request
     if (!isCurrent(terminal)) return
     if (resumeSessionId && elapsedMs < RESUME_FAILS_WITHIN_MS) {
       logger.warn('terminal', 'session', 'resume exited early', { tabId, exitCode, elapsedMs })
       storeSessionId(tabId, undefined)
-      endpoint.push(terminal.window, 'terminal.onResumeFailed', tabId)
+      endpoint.push(terminal.window, 'terminal.onResumeFailed', tabId, runId)
     }
-    void end(tabId, 'kill', exitCode)
+    void end(tabId, 'kill', { exitCode })
   }
 
-  /** "kill" reports the exit. "close" does not: the page would give up a session that is to be resumed. Never fails. */
-  function end(tabId: string, ending: 'kill' | 'close', exitCode = 0): Promise<void> {
+  /**
+   * "kill" reports the exit. "close" does not: the page would give up a session that is to be resumed. With a run id, the
+   * tab's next run goes on. Never fails.
+   */
+  function end(
+    tabId: string,
+    ending: 'kill' | 'close',
+    { runId, exitCode = 0 }: { runId?: string; exitCode?: number } = {},
+  ): Promise<void> {
     const terminal = terminals.get(tabId)
-    if (!terminal) return inTurn(tabId, async () => {})
+    if (!terminal || !isMeant(terminal, runId)) return inTurn(tabId, async () => {})
     terminals.delete(tabId)
+    forgetRun(presentRuns, terminal.request)
     pendingSizes.delete(tabId)
     prompts.withdrawAll(tabId, 'Tab session killed')
     const ended = inTurn(tabId, async () => {
@@ -153,8 +167,8 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
       await terminal.agent?.stop()
       for (const cleanup of terminal.cleanups) void cleanup(ending)
       // The page would take it for the exit of the tab's next terminal.
-      const isReplaced = terminals.has(tabId)
-      if (ending === 'kill' && !isReplaced) endpoint.push(terminal.window, 'terminal.onExit', tabId, exitCode)
+      if (ending !== 'kill' || terminals.has(tabId)) return
+      endpoint.push(terminal.window, 'terminal.onExit', tabId, exitCode, terminal.request.runId)
     })
       .catch((error) => logger.error('terminal', 'kill', `Terminal did not end in order (tabId=${tabId})`, error))
       .finally(() => endings.delete(ended))
@@ -198,14 +212,16 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
         process?.acknowledge(Number.POSITIVE_INFINITY)
         events.flush(request.tabId)
         const { isHeadless, sessionId, status } = agent ?? {}
-        return { id: request.tabId, output, isHeadless, sessionId, status, replay: replays.get(terminal) }
+        return {
+          id: request.tabId,
+          runId: request.runId,
+          output,
+          isHeadless,
+          sessionId,
+          status,
+          replay: replays.get(terminal),
+        }
       })
-  }
-
-  function storeSessionId(tabId: string, sessionId: string | undefined): void {
-    tabs
-      .updateTabSessionId({ tabId, sessionId })
-      .catch((error) => logger.error('terminal', 'session', 'updateTabSessionId DB write failed', error))
   }
 
   const isCurrent = (terminal: Terminal) => terminals.get(terminal.request.tabId) === terminal
@@ -223,7 +239,10 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
       void terminal?.started.then(() => terminal.process?.write(data))
     },
     acknowledge: (tabId: string, chars: number) => terminals.get(tabId)?.process?.acknowledge(chars),
-    has: (tabId: string) => terminals.has(tabId),
+    has(tabId: string, runId?: string): boolean {
+      const terminal = terminals.get(tabId)
+      return terminal !== undefined && isMeant(terminal, runId)
+    },
     getCwd: (tabId: string) => terminals.get(tabId)?.request.cwd,
     disposeForProject: (projectId: string) => closeEach(terminalsOf(projectId)),
     disposeAll(): Promise<void> {
@@ -231,6 +250,15 @@ export function createPtyManager({ endpoint, registry, connection, events, promp
       return closeEach([...terminals.values()])
     },
   }
+}
+
+/** What names no run means whichever the tab has. */
+const isMeant = ({ request }: Terminal, runId: string | undefined) => !runId || request.runId === runId
+
+/** The request for a terminal in which an agent will run. The agent names its run in its tool calls. */
+function asRun(request: PtySpawnRequest): PtySpawnRequest {
+  const runId = request.runId || randomUUID()
+  return { ...request, runId, env: { ...request.env, IVRA_RUN_ID: runId } }
 }
 
 async function readBranch(cwd: string): Promise<string> {

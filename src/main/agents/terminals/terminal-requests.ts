@@ -8,7 +8,7 @@ export function registerTerminalHandlers(endpoint: WindowEndpoint, terminals: Pt
   endpoint.on('terminal.write', (_, tabId, data) => terminals.write(tabId, data))
   endpoint.on('terminal.acknowledge', (_, tabId, chars) => terminals.acknowledge(tabId, chars))
   endpoint.on('terminal.resize', (_, tabId, cols, rows) => terminals.resize(tabId, { cols, rows }))
-  endpoint.on('terminal.kill', (_, tabId) => void terminals.end(tabId, 'kill'))
+  endpoint.on('terminal.kill', (_, tabId, runId) => void terminals.end(tabId, 'kill', { runId }))
   endpoint.handle('terminal.isActive', (_, tabId) => terminals.has(tabId))
   endpoint.handle('terminal.resolveBinary', (_, name) => resolveBinary(name, process))
   endpoint.handle('terminal.writeMessage', (_, tabId, message) => terminals.writeMessage(tabId, message))

@@ -18,6 +18,7 @@ it.each([
   const pushed: unknown[][] = []
   const broadcast = createBroadcastIvraEvent({
     getAllWindows: () => [startup, alpha, beta, closed],
+    presentRuns: new Map(),
     webContentsToWindowId: new Map([
       [alpha.id, 'alpha'],
       [beta.id, 'beta'],

@@ -11,24 +11,29 @@ export interface WindowsOfProjects {
   queryWindowIdForTab(tabId: string): string | undefined
 }
 
+/** The run of each tab's agent, until it is told to end. What names another run comes too late, and is dropped. */
+export type PresentRuns = ReadonlyMap<string, string>
+
 interface BroadcastDeps extends WindowsOfProjects {
   endpoint: Pick<WindowEndpoint, 'push'>
+  presentRuns: PresentRuns
 }
 
 /**
  * `projectId` names the project an event belongs to when no tab does: issue numbers mean something in their own
- * project only.
+ * project only. `runId` is needed for what a run says after it was told to end.
  */
 export type BroadcastIvraEvent = <Type extends IvraEventType>(
   tabId: string,
   type: Type,
   body: IvraEventBodies[Type],
   projectId?: string,
+  runId?: string,
 ) => void
 
 export function createBroadcastIvraEvent(deps: BroadcastDeps): BroadcastIvraEvent {
-  return (tabId, type, body, projectId) => {
-    const event: IvraEvent = { tabId, type, body }
+  return (tabId, type, body, projectId, runId = deps.presentRuns.get(tabId)) => {
+    const event: IvraEvent = { tabId, runId, type, body }
     for (const window of resolveTargetWindows(deps, tabId, projectId)) deps.endpoint.push(window, 'onIvraEvent', event)
   }
 }

@@ -17,15 +17,15 @@ export const terminalMembers = {
   /** Submits a message to the terminal's Claude Code as soon as it shows its prompt, and answers then. */
   'terminal.writeMessage': request<[tabId: string, message: MessageWithImages]>(),
   'terminal.resize': command<[tabId: string, cols: number, rows: number]>(),
-  'terminal.kill': command<[tabId: string]>(),
+  'terminal.kill': command<[tabId: string, runId?: string]>(),
   'terminal.isActive': request<[tabId: string], boolean>(),
   /** Fails for a program that cannot be found. */
   'terminal.resolveBinary': request<[name: string], string>(),
 
   'terminal.onData': subscription<[tabId: string, data: string]>(),
-  'terminal.onExit': subscription<[tabId: string, exitCode: number]>(),
-  'terminal.onResumeFailed': subscription<[tabId: string]>(),
-  'terminal.onSessionConfirmed': subscription<[tabId: string, sessionId: string]>(),
+  'terminal.onExit': subscription<[tabId: string, exitCode: number, runId?: string]>(),
+  'terminal.onResumeFailed': subscription<[tabId: string, runId?: string]>(),
+  'terminal.onSessionConfirmed': subscription<[tabId: string, sessionId: string, runId?: string]>(),
   /** Also comes after a turn that was too short to be seen as "busy". */
   'terminal.onStatus': subscription<[tabId: string, status: TerminalAgentStatus]>(),
   'terminal.onShellInfo': subscription<[tabId: string, cwd: string, branch: string]>(),

@@ -51,7 +51,7 @@ function createChat() {
       if (!(await startHelpChat(tabId, text, attachments))) useSession.setState({ hasSession: false })
     },
     onStop: () => WindowBridge.sdk.interrupt(tabId),
-    onDecide: (decision) => approveSdkTool(tabId, decision),
+    onDecide: (toolUseId, decision) => approveSdkTool(tabId, toolUseId, decision),
     onAnswer: (answers) => answerSdkQuestion(tabId, answers),
     onContinue: () => sendSdkMessage(tabId, 'Continue'),
   } satisfies Partial<ChatViewProps>
@@ -62,7 +62,7 @@ function createChat() {
       if (event.tabId === tabId) useSession.setState({ hasSession: false })
     }
     const stops = [
-      followSessionEvents((id) => id === tabId),
+      followSessionEvents((event) => event.tabId === tabId),
       sdk.onComplete(markEnded),
       sdk.onError((failure) => !failure.interrupted && markEnded(failure)),
       sdk.onMessage((event) => isFatalResult(event.message) && markEnded(event)),

@@ -11,13 +11,18 @@ export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 
 interface Props {
   approval: PendingApproval
   queueTotal?: number
-  onDecide(decision: ToolApprovalDecision): void
+  onDecide(toolUseId: string, decision: ToolApprovalDecision): void
 }
 
-export function ChatApprovalWidget({ approval: { toolName, input, rules }, queueTotal = 1, onDecide }: Props) {
+export function ChatApprovalWidget({
+  approval: { toolName, toolUseID, input, rules },
+  queueTotal = 1,
+  onDecide,
+}: Props) {
   const [showsInput, setShowsInput] = useState(false)
   // The second click of a double click would decide the next approval of the queue, unread.
-  const decide = (decision: ToolApprovalDecision) => (event: MouseEvent) => event.detail < 2 && onDecide(decision)
+  const decide = (decision: ToolApprovalDecision) => (event: MouseEvent) =>
+    event.detail < 2 && onDecide(toolUseID, decision)
   const allow = (alwaysAllow: boolean) => decide({ behavior: 'allow', updatedInput: input, alwaysAllow })
   const granted = rules?.join(', ') ?? toolName
   return (

@@ -18,10 +18,10 @@ it('decides an approval, and ignores the second click of a double click', () => 
   for (const name of ['Deny', 'Always allow Bash', 'Allow']) {
     for (const detail of [1, 2]) fireEvent.click(screen.getByRole('button', { name }), { detail })
   }
-  expect(onDecide.mock.calls.flat()).toEqual([
-    { behavior: 'deny', message: 'User denied' },
-    { behavior: 'allow', updatedInput: input, alwaysAllow: true },
-    { behavior: 'allow', updatedInput: input, alwaysAllow: false },
+  expect(onDecide.mock.calls).toEqual([
+    ['1', { behavior: 'deny', message: 'User denied' }],
+    ['1', { behavior: 'allow', updatedInput: input, alwaysAllow: true }],
+    ['1', { behavior: 'allow', updatedInput: input, alwaysAllow: false }],
   ])
 })
 

@@ -9,7 +9,7 @@ export interface ChatPromptProps {
   pendingApproval?: PendingApproval
   approvalCount?: number
   /** Receives approvals and denials. */
-  onDecide?(decision: ToolApprovalDecision): void
+  onDecide?(toolUseId: string, decision: ToolApprovalDecision): void
   pendingQuestion?: QuestionRequest
   onAnswer?(answers: QuestionAnswers): void
 }

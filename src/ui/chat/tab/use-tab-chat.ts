@@ -59,7 +59,7 @@ function actionsOf(tabId: string, worktreePath: string | undefined) {
   return {
     onSend: (text, attachments) => sendSdkMessage(tabId, text, attachments, worktreePath),
     onStop: () => void interruptSession(tabId),
-    onDecide: (decision) => approveSdkTool(tabId, decision),
+    onDecide: (toolUseId, decision) => approveSdkTool(tabId, toolUseId, decision),
     onAnswer: (answers) => answerSdkQuestion(tabId, answers),
     onContinue: () => continueSdkSession(tabId),
     onTogglePlanMode: () => void togglePlanMode(tabId).catch(tellFailure('Could not switch plan mode')),

@@ -1,5 +1,5 @@
 import type { AttachedProject, LiveSession, OpenCodeEvent, TurnFailure } from '@shared/agent-sessions'
-import { patchTab, statusText, updateTabSessionId } from '../tabs'
+import { patchTab, statusText } from '../tabs'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, updateMessages } from './conversations-store'
@@ -29,9 +29,7 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   }
   for (const question of questions) {
     // Showing the same question anew would discard a half-typed answer.
-    const shown = choices.get(question.tabId)?.request?.questions
-    const isShown = 'questions' in question && JSON.stringify(shown) === JSON.stringify(question.questions)
-    if (!isShown) receiveQuestion(question)
+    if (choices.get(question.tabId)?.request?.id !== question.id) receiveQuestion(question)
   }
   // These status lines are not stored, and a card that is only marked would not say what it waits for.
   const explain = (tabId: string, message: string) => patchTab(tabId, { lastStatusUpdate: statusText({ message }) })
@@ -39,12 +37,10 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   for (const { tabId, toolName } of approvals) explain(tabId, `Awaiting approval for ${toolName}`)
 }
 
-function adoptSession({ tabId, runtime, sessionId, isTurnRunning, replay, failures }: LiveSession): void {
+function adoptSession({ tabId, runtime, isTurnRunning, replay, failures }: LiveSession): void {
   // The streaming message has missed deltas. The replay or a later push brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
-  // The page may have missed the announcement of the id, without which the next start cannot resume the session.
-  if (sessionId) updateTabSessionId(tabId, sessionId).catch(() => {})
   if (runtime === 'opencode') {
     adoptOpenCodeSession(
       tabId,

@@ -65,7 +65,7 @@ it('sends messages in the order typed, with their mentioned files and attachment
 })
 
 it('decides each approval once, wherever it is answered, and then hands the mark to a waiting question', () => {
-  mainProcess.push('sdk.onQuestion', { tabId, questions: [question] })
+  mainProcess.push('sdk.onQuestion', { tabId, id: 'q1', questions: [question] })
   for (const toolUseID of ['1', '2', '2', '3']) {
     mainProcess.push('sdk.onToolApproval', { tabId, toolName: 'Bash', toolUseID, input: { command: toolUseID } })
   }
@@ -74,8 +74,8 @@ it('decides each approval once, wherever it is answered, and then hands the mark
   approvePrompt(tabId, '1')
   approvePrompt(tabId, '3', { alwaysAllow: true })
   expect(mark()).toBe('permission_prompt')
-  approveSdkTool(tabId, { behavior: 'deny', message: 'No' })
-  approveSdkTool(tabId, { behavior: 'deny', message: 'No' })
+  approveSdkTool(tabId, '2', { behavior: 'deny', message: 'No' })
+  approveSdkTool(tabId, '2', { behavior: 'deny', message: 'No' })
 
   expect(sentTo('sdk.approve')).toEqual([
     [tabId, '1', { behavior: 'deny', message: 'User denied', toolName: 'Bash' }],
@@ -86,14 +86,14 @@ it('decides each approval once, wherever it is answered, and then hands the mark
 })
 
 it('keeps a question open after "Other…" until the typed answer is sent', () => {
-  mainProcess.push('sdk.onQuestion', { tabId, questions: [question] })
+  mainProcess.push('sdk.onQuestion', { tabId, id: 'q1', questions: [question] })
   useStructuredChoiceStore.getState().selectOther(tabId)
   expect(choice()?.request).toMatchObject({ questions: [question], preSelectOther: true })
   expect(mark()).toBeUndefined()
 
   answerSdkQuestion(tabId, { 'Which?': 'Neither' })
   answerSdkQuestion(tabId, { 'Which?': 'A' })
-  expect(sentTo('sdk.answer')).toEqual([[tabId, { 'Which?': 'Neither' }]])
+  expect(sentTo('sdk.answer')).toEqual([[tabId, 'q1', { 'Which?': 'Neither' }]])
   expect(choice()?.request).toBeUndefined()
   expect(parseStatusUpdate(findTab(tabId)?.lastStatusUpdate)?.message).toBe('Answered')
 })

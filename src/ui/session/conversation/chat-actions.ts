@@ -1,6 +1,6 @@
 import type { ChatAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
-import { clearActiveSubtab } from '../tabs'
+import { clearActiveSubtab, findTab } from '../tabs'
 import { createFailureMessage, createIvraMessage, createUserMessage, type IvraSeverity } from './chat-message'
 import { appendMessage, getConversation, patchSessionState } from './conversations-store'
 import { buildMessageContent } from './message-content'
@@ -59,11 +59,8 @@ export function emitIvraMessage(
   appendMessage(tabId, createIvraMessage(text, severity, true, effect))
 }
 
-/** Decides the tab's oldest approval. */
-export function approveSdkTool(tabId: string, decision: ToolApprovalDecision): void {
-  const { prompts, decidePrompt } = usePermissionPromptStore.getState()
-  const oldest = prompts.get(tabId)?.[0]
-  if (oldest) decidePrompt(tabId, oldest.toolUseID, decision)
+export function approveSdkTool(tabId: string, toolUseId: string, decision: ToolApprovalDecision): void {
+  usePermissionPromptStore.getState().decidePrompt(tabId, toolUseId, decision)
 }
 
 export function answerSdkQuestion(tabId: string, answers: QuestionAnswers): void {
@@ -71,9 +68,9 @@ export function answerSdkQuestion(tabId: string, answers: QuestionAnswers): void
 }
 
 export function rejectSdkQuestion(tabId: string, reason: string): void {
-  const isLocal = useStructuredChoiceStore.getState().choices.get(tabId)?.request?.resolve
+  const questionId = useStructuredChoiceStore.getState().choices.get(tabId)?.request?.id
   withdrawQuestion(tabId)
-  if (!isLocal) WindowBridge.sdk.rejectQuestion(tabId, reason)
+  if (questionId) WindowBridge.sdk.rejectQuestion(tabId, questionId, reason)
 }
 
 /** Rejects, and leaves the mode as it was, when the agent refuses. */
@@ -90,12 +87,14 @@ const lastSends = new Map<string, Promise<void>>()
 /** Messages reach the agent in the order typed, even while an earlier one is still reading its mentioned files. */
 function send(tabId: string, text: string, attachments?: ChatAttachment[], worktreePath?: string): void {
   clearActiveSubtab()
+  // The tab may have its next agent when the files have been read.
+  const runId = findTab(tabId)?.runId
   const sent: Promise<void> = Promise.all([
     buildMessageContent(text, attachments, worktreePath),
     lastSends.get(tabId),
   ]).then(([content]) => {
     if (lastSends.get(tabId) === sent) lastSends.delete(tabId)
-    WindowBridge.sdk.send(tabId, content)
+    WindowBridge.sdk.send(tabId, content, runId)
   })
   lastSends.set(tabId, sent)
 }

@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { chatLines, followTabs, sentTo } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
-import { dropTab, findTab, setLaunching, useTabs } from '../tabs'
+import { dropTab, findTab, patchTab, useTabs } from '../tabs'
 import { adoptConversations } from './adopt-conversations'
 import { emitIvraMessage, sendSdkMessage } from './chat-actions'
 import { createLearningPlaceholder } from './chat-message'
@@ -46,7 +46,7 @@ const user = (content: string | SdkBlock[]): SdkMessage => ({
 })
 const nextFrame = () => new Promise(requestAnimationFrame)
 const approval = (toolUseID: string) => ({ tabId, toolName: 'Bash', toolUseID, input: {} })
-const question = { tabId, questions: [{ question: 'Which?', options: [] }] }
+const question = { tabId, id: 'q1', questions: [{ question: 'Which?', options: [] }] }
 const openPrompts = () =>
   usePermissionPromptStore.getState().prompts.size + useStructuredChoiceStore.getState().choices.size
 
@@ -173,13 +173,12 @@ describe('the end of a session', () => {
     expect(findTab(tabId)?.dispatchedIssueNumber).toBe(lines.length > 0 ? '7' : '')
   })
 
-  it('frees a worker, unless it is already launching its next issue', () => {
-    setLaunching(tabId, true)
-    mainProcess.push('sdk.onComplete', { tabId })
+  it('frees a worker, unless it has its next run already', () => {
+    patchTab(tabId, { runId: 'next' })
+    mainProcess.push('sdk.onComplete', { tabId, runId: 'stopped' })
     expect(findTab(tabId)).toMatchObject(busy)
 
-    setLaunching(tabId, false)
-    mainProcess.push('sdk.onComplete', { tabId })
+    mainProcess.push('sdk.onComplete', { tabId, runId: 'next' })
     expect(findTab(tabId)).toMatchObject({
       isCompleted: true,
       session: undefined,

@@ -1,6 +1,6 @@
-import type { CodexEvent } from '@shared/agent-sessions'
+import type { CodexEvent, RunReference } from '@shared/agent-sessions'
 import { useGitStatusStore } from '@ui/project'
-import { useTabs } from '../tabs'
+import { isFromPresentRun, useTabs } from '../tabs'
 import { handleArtifactReplay, handleReplay, handleSdkMessage } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { removeConversation } from './conversations-store'
@@ -20,7 +20,7 @@ export function followConversations(): () => void {
   // A removed tab's session still reports its end. A tab that is not listed yet may already have an agent.
   const removed = new Set<string>()
   const stops = [
-    followSessionEvents((tabId) => !isHelpChat(tabId) && !removed.has(tabId)),
+    followSessionEvents((event) => !isHelpChat(event.tabId) && !removed.has(event.tabId) && isFromPresentRun(event)),
     followPromptMarks(),
     useTabs.subscribe(({ tabs }, before) => {
       if (tabs === before.tabs) return
@@ -40,13 +40,13 @@ export function followConversations(): () => void {
   }
 }
 
-/** Feeds the chats and prompts of the accepted tab ids, which need not be in the tab list. */
-export function followSessionEvents(accepts: (tabId: string) => boolean): () => void {
+/** Feeds the chats and prompts with the accepted events, whose tabs need not be in the tab list. */
+export function followSessionEvents(accepts: (event: RunReference) => boolean): () => void {
   const { sdk } = WindowBridge
   const accepted =
-    <Event extends { tabId: string }>(handle: (event: Event) => void) =>
+    <Event extends RunReference>(handle: (event: Event) => void) =>
     (event: Event) => {
-      if (accepts(event.tabId)) handle(event)
+      if (accepts(event)) handle(event)
     }
   const stops = [
     sdk.onMessage(

@@ -1,7 +1,7 @@
 // Approvals and questions: how they enter their stores, and how the tab's attention mark follows them.
 import type { SessionQuestion, ToolApproval } from '@shared/agent-sessions'
 import { findTab, patchTab, statusText } from '../tabs'
-import { PERMISSION_QUESTION_ID, usePermissionPromptStore } from './stores/permission-prompt-store'
+import { usePermissionPromptStore } from './stores/permission-prompt-store'
 import { markOfOpenPrompt } from './stores/prompt-mark'
 import {
   type AgentQuestion,
@@ -11,21 +11,22 @@ import {
   useStructuredChoiceStore,
 } from './stores/structured-choice-store'
 
-export function receiveApproval({ tabId, toolName, toolUseID, input, rules }: ToolApproval): void {
-  usePermissionPromptStore.getState().setPrompt(tabId, nameOfTab(tabId), toolName, toolUseID, input, rules)
+export function receiveApproval(approval: ToolApproval, isQuestion = false): void {
+  const { tabId } = approval
+  usePermissionPromptStore.getState().setPrompt(nameOfTab(tabId), approval, isQuestion)
   patchTab(tabId, { notificationState: 'permission_prompt' })
 }
 
 /** The permission request of an agent in a terminal comes this way too, and is shown as an approval. */
 export function receiveQuestion(question: SessionQuestion): void {
   if ('request' in question) {
-    receiveApproval({ tabId: question.tabId, toolUseID: PERMISSION_QUESTION_ID, ...question.request })
+    receiveApproval({ tabId: question.tabId, toolUseID: question.id, ...question.request }, true)
     return
   }
   if (!question.questions) return
   const listOf = <T>(value: T[]) => (Array.isArray(value) ? value : [])
   const questions = listOf(question.questions).map((one) => ({ ...one, options: listOf(one.options) }))
-  showQuestions({ tabId: question.tabId, questions })
+  showQuestions({ tabId: question.tabId, id: question.id, questions })
 }
 
 /** Asks in the tab's chat on behalf of the window. Resolves with no answers when rejected or withdrawn. */
@@ -35,7 +36,9 @@ export function askLocalQuestion(tabId: string, question: AgentQuestion): Promis
 
 export function withdrawQuestion(tabId: string): void {
   useStructuredChoiceStore.getState().clearChoice(tabId)
-  usePermissionPromptStore.getState().clearPrompt(tabId, PERMISSION_QUESTION_ID)
+  const { prompts, clearPrompt } = usePermissionPromptStore.getState()
+  const asked = prompts.get(tabId)?.find(({ isQuestion }) => isQuestion)
+  if (asked) clearPrompt(tabId, asked.toolUseID)
   clearMark(tabId, 'structured_choice')
   clearMark(tabId, 'permission_prompt')
 }

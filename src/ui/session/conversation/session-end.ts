@@ -4,7 +4,6 @@ import { useBoardStore } from '@ui/project'
 import {
   clearDispatchAndSession,
   findTab,
-  isLaunching,
   isPersistentTab,
   patchTab,
   setResumeTried,
@@ -28,14 +27,14 @@ export function resetSessionState(tabId: string): void {
 
 /** The tab's agent has ended. */
 export function completeSession(tabId: string): void {
-  // A killed session reports its end late, possibly when the tab is already launching its next issue.
-  if (isLaunching(tabId)) return
+  const tab = findTab(tabId)
+  // The launch reports an agent that exits right after its start.
+  if (tab && !tab.session) return
   // An agent that ends its own session is killed inside that tool call, which did what it should.
   endTurn(tabId, 'completed')
   withdrawPrompts(tabId)
   patchSessionState(tabId, { hasBackgroundTasks: false })
 
-  const tab = findTab(tabId)
   if (!tab) return
   patchTab(tabId, { isCompleted: true })
   if (tab.role !== 'admin') void clearDispatchAndSession(tabId)

@@ -19,9 +19,12 @@ export async function changeCommand(tabId: string, command: string, path: string
   if (!findTab(tabId) || changing.has(key)) return
   patchTab(tabId, { command, ...(path && { commandPath: path }) })
 
-  const session = findTab(tabId)?.session
+  const runId = findTab(tabId)?.runId
   const ended = new AbortController()
-  const stopWatching = useTabs.subscribe(() => findTab(tabId)?.session === session || ended.abort())
+  const stopWatching = useTabs.subscribe(() => {
+    const tab = findTab(tabId)
+    if (!tab?.session || tab.runId !== runId) ended.abort()
+  })
   changing.add(key)
   try {
     await readStoredTab(tabId, forwarded)
@@ -55,7 +58,7 @@ function obstacleOf({ session, worktreePath }: AgentTab): string | undefined {
 }
 
 async function instructAgent(tab: AgentTab, command: string, forwarded: boolean, signal: AbortSignal): Promise<void> {
-  const { id: tabId, worktreePath: cwd } = tab
+  const { id: tabId, runId, worktreePath: cwd } = tab
   const issueId = Number(tab.dispatchedIssueNumber) || undefined
   const note = (level: 'info' | 'warn', message: string) =>
     log(level, 'session/forward', `tabCommandChanged: ${message}`)
@@ -79,7 +82,7 @@ async function instructAgent(tab: AgentTab, command: string, forwarded: boolean,
   const instructions = forwarded ? await loadInstructions(tab, command) : undefined
   signal.throwIfAborted()
   const messages = [instructions, plan.initialMessage].flatMap((message) => message || [])
-  for (const message of messages) WindowBridge.sdk.send(tabId, message)
+  for (const message of messages) WindowBridge.sdk.send(tabId, message, runId)
   if (messages.length === 0) clearWarmingUp(tabId)
 }
 

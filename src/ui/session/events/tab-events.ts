@@ -15,6 +15,7 @@ import {
   appendTab,
   dropTab,
   findTab,
+  isFromPresentRun,
   patchTab,
   refreshTabs,
   setActiveView,
@@ -27,7 +28,9 @@ import { changeCommand } from './change-command'
 
 /** Applies what agents and the main process announce about tabs. `followBoardEvents` handles issues and the workflow. */
 export function followTabEvents(): () => void {
-  return WindowBridge.onIvraEvent(({ tabId, type, body }) => handlers[type as IvraEventType]?.(tabId, body))
+  return WindowBridge.onIvraEvent((event) => {
+    if (isFromPresentRun(event)) handlers[event.type as IvraEventType]?.(event.tabId, event.body)
+  })
 }
 
 type Body = Record<string, unknown>
@@ -114,6 +117,7 @@ function associateIssue(tabId: string, { number, title: givenTitle }: Body): voi
 /** A tab with a command already has its agent. One without replaces a worker or reviewer that was handed over. */
 function addCreatedTab(body: Body): void {
   const [id, command, worktreePath] = [text(body.tabId), text(body.commandKey), text(body.worktreePath)]
+  const runId = text(body.runId) || undefined
   if (!id) return
   const record = create(RepositoryWindowTabSchema, {
     id,
@@ -126,7 +130,7 @@ function addCreatedTab(body: Body): void {
   if (!findTab(id)) appendTab(normalizeTab(record))
   if (command) {
     const session = findTab(id)?.session ?? { sdk: true }
-    patchTab(id, { session, spawnRuntime: 'claude', command, commandPath: `.ivra/commands/${command}.md` })
+    patchTab(id, { session, runId, spawnRuntime: 'claude', command, commandPath: `.ivra/commands/${command}.md` })
     if (getConversation(id).messages.length === 0) {
       setMessages(id, [createLearningPlaceholder(id, command)])
       useWarmingUpStore.getState().startWarmingUp(id)

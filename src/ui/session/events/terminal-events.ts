@@ -4,6 +4,7 @@ import {
   findSubtab,
   findTab,
   handleSubtabExit,
+  isFromPresentRun,
   patchSubtab,
   patchTab,
   setResumeTried,
@@ -13,8 +14,11 @@ import {
 
 export function followTerminalEvents(): () => void {
   const stops = [
-    WindowBridge.terminal.onExit(handleTerminalExit),
-    WindowBridge.terminal.onResumeFailed((tabId) => {
+    WindowBridge.terminal.onExit((tabId, _exitCode, runId) => {
+      if (isFromPresentRun({ tabId, runId })) handleTerminalExit(tabId)
+    }),
+    WindowBridge.terminal.onResumeFailed((tabId, runId) => {
+      if (!isFromPresentRun({ tabId, runId })) return
       console.info('[resume] PTY resume failed — clearing sessionId')
       patchTab(tabId, { sessionId: undefined })
       setResumeTried(tabId, false)
@@ -34,7 +38,6 @@ export function followTerminalEvents(): () => void {
 export function handleTerminalExit(id: string): void {
   const tab = findTab(id)
   if (findSubtab(id)) handleSubtabExit(id)
-  // A terminal that was killed may report its exit when the tab already runs another session.
   if (!tab?.session?.pty) return
   if (tab.role === 'admin') patchTab(id, { isCompleted: true })
   else {

@@ -22,7 +22,7 @@ export function endSession(tabId: string): void {
 
 /** Stops the running turn; the session goes on. */
 export function interruptSession(tabId: string): void {
-  WindowBridge.sdk.interrupt(tabId)
+  WindowBridge.sdk.interrupt(tabId, findTab(tabId)?.runId)
   useWarmingUpStore.getState().clearWarmingUp(tabId)
 }
 
@@ -47,9 +47,10 @@ export function closeTab(tab: AgentTab): Promise<void> {
   return deleteTab(tab.id)
 }
 
-function stopAgent({ id, session }: AgentTab): void {
+function stopAgent({ id, runId, session }: AgentTab): void {
   cancelLaunch(id)
-  if (session?.sdk) WindowBridge.sdk.kill(id)
-  else if (session) WindowBridge.terminal.kill(id)
+  if (session?.sdk) WindowBridge.sdk.kill(id, runId)
+  else if (session) WindowBridge.terminal.kill(id, runId)
+  patchTab(id, { runId: undefined })
   resetSessionState(id)
 }

@@ -79,8 +79,9 @@ it('starts a plain chat without a role, with the typed message and its attachmen
     background: true,
   })
   const initialContent = [{ type: 'text', text: 'Why?' }, expect.anything()]
+  const runId = findTab('new-1')?.runId
   expect(sentTo('sdk.spawn')).toEqual([
-    [{ tabId: 'new-1', worktreePath: '/trees/new-1', runtime: 'claude', initialContent }],
+    [{ tabId: 'new-1', runId, worktreePath: '/trees/new-1', runtime: 'claude', initialContent }],
   ])
   expect([chatOf('new-1'), useTabs.getState().activeTabId]).toEqual([['Why?'], ''])
 })

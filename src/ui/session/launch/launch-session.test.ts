@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import { TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useBoardStore } from '@ui/project'
 import { expect, it } from 'vitest'
@@ -52,16 +53,16 @@ it.each([
   {
     fault: 'a failed preflight',
     says: 'Docker is not running',
-    spawn: () =>
+    spawn: ({ runId }: SdkSpawnRequest) =>
       mainProcess.push('sdk.onError', {
-        tabId: 'ada',
+        ...{ tabId: 'ada', runId },
         error: { code: 'SANDBOX_PREFLIGHT_FAILED', message: 'Docker is not running' },
       }),
   },
   {
     fault: 'an agent that exits at once',
     says: 'Failed to start session: The agent exited right after it started.',
-    spawn: () => mainProcess.push('sdk.onComplete', { tabId: 'ada' }),
+    spawn: ({ runId }: SdkSpawnRequest) => mainProcess.push('sdk.onComplete', { tabId: 'ada', runId }),
   },
 ])('leaves the tab without a session after $fault, and says why', async ({ spawn, says }) => {
   await openSession([ada])
@@ -75,10 +76,11 @@ it.each([
 it("keeps the new dispatch when the stopped session's completion arrives late", async () => {
   const stored = await openSession([ada])
   await launchSession('ada', 5)
+  const stopped = { tabId: 'ada', runId: findTab('ada')?.runId }
   endSession('ada')
-  mainProcess.answer('sdk.spawn', () => mainProcess.push('sdk.onComplete', { tabId: 'ada' }))
-  mainProcess.answer('sdk.isActive', () => true)
+  mainProcess.answer('sdk.spawn', () => mainProcess.push('sdk.onComplete', stopped))
   await launchSession('ada', 6)
+  mainProcess.push('sdk.onComplete', stopped)
   expect(findTab('ada')).toMatchObject({ session: { sdk: true }, dispatchedIssueNumber: '6', isCompleted: false })
   expect(stored.get('ada')?.dispatchedIssueNumber).toBe('6')
 })
@@ -135,13 +137,13 @@ it('gives a headless terminal its prompt and first message, and answers its perm
   const args = expect.arrayContaining(['--append-system-prompt', 'Prompt of work'])
   const env = { TAB_ID: 'ada', HAVRINDEL_SOCKET: '/bridge' }
   expect(sentTo('terminal.spawn')).toMatchObject([[{ cwd: '/trees/ada', directExec: true, args, env }]])
-  expect(sentTo('sdk.send')).toEqual([['ada', expect.stringMatching(/^\[route:work\]/)]])
+  expect(sentTo('sdk.send')).toEqual([['ada', expect.stringMatching(/^\[route:work\]/), findTab('ada')?.runId]])
 
   const request = { toolName: 'Bash', input: { command: 'ls' } }
-  mainProcess.push('sdk.onQuestion', { tabId: 'ada', toolName: 'havrindel_permission', request })
+  mainProcess.push('sdk.onQuestion', { tabId: 'ada', id: 'q1', toolName: 'havrindel_permission', request })
   expect(findTab('ada')?.notificationState).toBe('permission_prompt')
-  approveSdkTool('ada', { behavior: 'deny', message: 'No' })
-  expect(sentTo('sdk.answer')).toEqual([['ada', { behavior: 'deny', message: 'No', toolName: 'Bash' }]])
+  approveSdkTool('ada', 'q1', { behavior: 'deny', message: 'No' })
+  expect(sentTo('sdk.answer')).toEqual([['ada', 'q1', { behavior: 'deny', message: 'No', toolName: 'Bash' }]])
   expect(findTab('ada')?.notificationState).toBeUndefined()
 
   mainProcess.push('terminal.onExit', 'ada', 0)

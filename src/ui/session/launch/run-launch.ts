@@ -1,9 +1,9 @@
-import { findTab, isLaunching, setLaunching, useTabs } from '../tabs'
+import { findTab, isLaunching, patchTab, setLaunching, useTabs } from '../tabs'
 
 const running = new Map<string, AbortController>()
 
 /**
- * Runs the steps that start a tab's session, unless the tab is gone, has a session or is launching already. The signal
+ * Begins a run of the tab's agent with the steps that start its session, unless the tab is gone, has a session or is launching already. The signal
  * fires when the user stops or closes the tab meanwhile. The tab counts as launching until the steps have returned,
  * so that no issue is dispatched into a worktree that they are still changing.
  */
@@ -12,6 +12,7 @@ export async function runLaunch(tabId: string, steps: (signal: AbortSignal) => P
   if (!tab || tab.session || isLaunching(tabId)) return
   const launch = new AbortController()
   running.set(tabId, launch)
+  patchTab(tabId, { runId: crypto.randomUUID() })
   setLaunching(tabId, true)
   const stopWatching = useTabs.subscribe(() => findTab(tabId) || launch.abort())
   try {

@@ -18,8 +18,9 @@ import { findTab, log, patchTab, updateTab } from '../tabs'
  * Starts or resumes a tab's agent through its SDK, and gives the tab its session. Answers whether the agent runs; when
  * it does not, the chat says why. Call it within `runLaunch`.
  */
-export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSignal): Promise<boolean> {
-  const { tabId, role, resumeSessionId, worktreePath, preferredModel, runtime = 'claude' } = request
+export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal): Promise<boolean> {
+  const request = { ...asked, runId: findTab(asked.tabId)?.runId }
+  const { tabId, runId, role, resumeSessionId, worktreePath, preferredModel, runtime = 'claude' } = request
   signal.throwIfAborted()
   clearFailureMark(tabId)
   if (!resumeSessionId) announceStart(request)
@@ -38,7 +39,7 @@ export async function startSdkAgent(request: SdkSpawnRequest, signal: AbortSigna
       markFailedTurn(tabId)
     }
   }
-  if (isRunning && signal.aborted) WindowBridge.sdk.kill(tabId)
+  if (isRunning && signal.aborted) WindowBridge.sdk.kill(tabId, runId)
   if (!isRunning || signal.aborted) {
     useWarmingUpStore.getState().clearWarmingUp(tabId)
     return false
@@ -65,23 +66,18 @@ function announceStart({ tabId, role, initialMessage, initialContent }: SdkSpawn
 /** The request also succeeds when a preflight failed or the transcript is gone; a coded error then precedes the answer. */
 async function spawn(request: SdkSpawnRequest): Promise<boolean> {
   let hasFailed = false
-  let mayHaveEnded = false
+  let hasEnded = false
   const stops = [
-    WindowBridge.sdk.onError(({ tabId, error }) => {
-      if (tabId !== request.tabId) return
-      if (error?.code) hasFailed = true
-      else mayHaveEnded = true
+    WindowBridge.sdk.onError(({ runId, error }) => {
+      if (runId === request.runId && error.code) hasFailed = true
     }),
-    WindowBridge.sdk.onComplete(({ tabId }) => {
-      if (tabId === request.tabId) mayHaveEnded = true
+    WindowBridge.sdk.onComplete(({ runId }) => {
+      if (runId === request.runId) hasEnded = true
     }),
   ]
   try {
     await WindowBridge.sdk.spawn(request)
-    // Completions of launching tabs are ignored as the previous session's, but this one may be the new session's.
-    if (!hasFailed && mayHaveEnded && !(await WindowBridge.sdk.isActive(request.tabId))) {
-      throw new Error('The agent exited right after it started.')
-    }
+    if (hasEnded && !hasFailed) throw new Error('The agent exited right after it started.')
     return !hasFailed
   } finally {
     for (const stop of stops) stop()

@@ -36,9 +36,11 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
     ...(preflight ? ['--append-system-prompt', preflight] : []),
     ...restriction.args,
   ]
+  const runId = findTab(tabId)?.runId
   replaceTerminalOutput(tabId, '')
   await spawnPtySession({
     tabId,
+    runId,
     cwd,
     runtime: 'claude',
     // cmd.exe knows neither single quotes nor ";".
@@ -47,12 +49,12 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
     ...(resumeSessionId && { resumeSessionId }),
     ...(headless && { directExec: true, shell: 'claude', args, shellType: 'CLAUDE_HEADLESS_PTY' }),
   })
-  if (signal.aborted) return WindowBridge.terminal.kill(tabId)
+  if (signal.aborted) return WindowBridge.terminal.kill(tabId, runId)
 
   const session = { pty: true }
   const shellType = headless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE
   patchTab(tabId, { session, isCompleted: false, shellType, workingDir: cwd })
-  if (initialContent?.length) WindowBridge.sdk.send(tabId, initialContent)
+  if (initialContent?.length) WindowBridge.sdk.send(tabId, initialContent, runId)
   if (headless) return
   const line = startLineOf(args, platform)
   void typeAtShellPrompt(tabId, line, () => findTab(tabId)?.session === session)

@@ -17,13 +17,13 @@ export async function attach(): Promise<void> {
 
   adoptConversations(running)
   adoptTerminals(running.terminals)
-  for (const { tabId, runtime, sessionId } of running.sessions) {
-    adopt(tabId, { sdk: true }, { spawnRuntime: runtime, ...(sessionId && { sessionId }) })
+  for (const { tabId, runId, runtime, sessionId } of running.sessions) {
+    adopt(tabId, { sdk: true }, { runId, spawnRuntime: runtime, ...(sessionId && { sessionId }) })
   }
-  for (const { id, isHeadless, sessionId } of running.terminals) {
+  for (const { id, runId, isHeadless, sessionId } of running.terminals) {
     const shellType = isHeadless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE
     if (findSubtab(id)) setSubtabSession(id, true)
-    else adopt(id, { pty: true }, { shellType, ...(sessionId && { sessionId }) })
+    else adopt(id, { pty: true }, { runId, shellType, ...(sessionId && { sessionId }) })
   }
   // Sessions that started during the request are not in these lists, and may not be in the answer.
   for (const tab of tabs) completeIfEnded(tab, running)

@@ -38,7 +38,8 @@ it('resumes the active worker once, and opens the gate only then', async () => {
   expect(useTabs.getState().resumePhaseComplete).toBe(false)
   await release()
   await gateOpened()
-  const request = { tabId: 'ada', worktreePath: '/trees/ada', runtime: 'claude', resumeSessionId: 's1' }
+  const runId = findTab('ada')?.runId
+  const request = { tabId: 'ada', runId, worktreePath: '/trees/ada', runtime: 'claude', resumeSessionId: 's1' }
   expect(sentTo('sdk.spawn')).toEqual([[{ ...request, role: 'worker', issueId: 5, preferredModel: 'careful' }]])
   expect(findTab('ada')?.session).toEqual({ sdk: true })
 })
@@ -132,11 +133,11 @@ it('catches up after a broken connection, with the gate closed until then', asyn
   ])
 })
 
-it('stores the id of a session that began during a reload, and says what its agent waits for', async () => {
+it('takes over the id of a session that began during a reload, and says what its agent waits for', async () => {
   const sessions = [{ ...liveSession('ada'), sessionId: 's2' }]
   const approvals = [{ tabId: 'ada', toolName: 'Bash', toolUseID: 'use-1', input: {} }]
-  const stored = await openSession([{ ...ada, sessionId: undefined }], { running: { sessions, approvals } })
-  expect(stored.get('ada')).toMatchObject({ sessionId: 's2', dispatchedIssueNumber: '5' })
+  await openSession([{ ...ada, sessionId: undefined }], { running: { sessions, approvals } })
+  expect(findTab('ada')).toMatchObject({ sessionId: 's2', dispatchedIssueNumber: '5' })
   expect(findTab('ada')?.lastStatusUpdate).toContain('Awaiting approval for Bash')
 })
 

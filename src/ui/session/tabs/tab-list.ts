@@ -84,6 +84,7 @@ function mergeTabs(listed: AgentTab[], before: AgentTab[], now: AgentTab[]): Age
       // The main process no longer lists a sub-tab whose program has ended, but its output is still to be read.
       subtabs: [...tab.subtabs.filter(({ id }) => !exited.some((one) => one.id === id)), ...exited],
       session: current.session,
+      runId: current.runId,
       isCompleted: current.isCompleted,
       strategyState: current.strategyState,
       notificationState: current.notificationState,

@@ -1,3 +1,4 @@
+import type { RunReference } from '@shared/agent-sessions'
 import type { AgentTab } from '@ui/project'
 import { createStore } from '@ui/shell'
 
@@ -44,6 +45,12 @@ export const selectActiveTab = (state: TabsState) => selectTab(state.activeTabId
 
 export function findTab(tabId: string): AgentTab | undefined {
   return selectTab(tabId)(useTabs.getState())
+}
+
+/** False for what comes late from a run that was stopped, or that the tab's next one has replaced. */
+export function isFromPresentRun({ tabId, runId }: RunReference): boolean {
+  const tab = findTab(tabId)
+  return !runId || !tab || tab.runId === runId
 }
 
 export function findSubtab(subtabId: string): { subtab: AgentTab['subtabs'][number]; parentTab: AgentTab } | undefined {

@@ -10,7 +10,7 @@ import {
   markFailedTurn,
   resetSessionState,
 } from '../conversation'
-import { findTab, patchTab, useTabs } from '../tabs'
+import { findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
 import { forgetTerminalOutput, receiveTerminalOutput, replaceTerminalOutput } from './terminal-output'
 
 /** "slow-start": most likely Claude Code shows one of its first screens, such as the question of trust. */
@@ -35,10 +35,11 @@ export function followTerminals(): () => void {
   const stops = [
     terminal.onData(receiveTerminalOutput),
     terminal.onStatus(receiveStatus),
-    terminal.onSessionConfirmed((tabId, sessionId) => {
-      if (findTab(tabId)?.session?.pty) patchTab(tabId, { sessionId })
+    terminal.onSessionConfirmed((tabId, sessionId, runId) => {
+      if (isFromPresentRun({ tabId, runId })) patchTab(tabId, { sessionId })
     }),
-    terminal.onExit((id) => {
+    terminal.onExit((id, _exitCode, runId) => {
+      if (!isFromPresentRun({ tabId: id, runId })) return
       setStatus(id, undefined)
       if (findTab(id)?.session?.pty) resetSessionState(id)
     }),

@@ -16,6 +16,7 @@ const ask = (tabId: string, labels: string[]) =>
   act(() =>
     mainProcess.push('sdk.onQuestion', {
       tabId,
+      id: tabId,
       questions: [{ question: 'Which?', options: labels.map((label) => ({ label })) }],
     }),
   )
@@ -64,7 +65,7 @@ it('answers a question with a button or from a list, and opens the tab for anoth
 
   ask('Ada', ['A'])
   click('Other…')
-  expect(sentTo('sdk.answer').map(([, answers]) => answers)).toEqual([{ 'Which?': 'B' }, { 'Which?': 'D' }])
+  expect(sentTo('sdk.answer').map(([, , answers]) => answers)).toEqual([{ 'Which?': 'B' }, { 'Which?': 'D' }])
   expect(useTabs.getState().activeTabId).toBe('Ada')
 })
 

@@ -78,7 +78,8 @@ it('starts once for a demo project, and obeys the menu', async () => {
 it('asks before a denial ends the tour', () => {
   arrange(3, [busy('worker')])
   renderPage(<ProductTourOverlay />)
-  act(() => usePermissionPromptStore.getState().setPrompt('worker', 'Ada', 'Bash', 'call', { command: 'rm x' }))
+  const approval = { tabId: 'worker', toolName: 'Bash', toolUseID: 'call', input: { command: 'rm x' } }
+  act(() => usePermissionPromptStore.getState().setPrompt('Ada', approval))
   fireEvent.click(screen.getByText('Deny'))
   expect(sentTo('sdk.approve')).toEqual([])
   fireEvent.click(screen.getByText('Yes, end tour'))

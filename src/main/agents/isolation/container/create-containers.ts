@@ -28,7 +28,7 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
     assertPassed('Container', await validateContainerBeforeSpawn(manager, repoRoot, { port, token }))
     const directory = await directoryInContainer(repoRoot, agent.worktreePath ?? repoRoot)
     const bridge = { url: bridgeUrlOf(port), token }
-    return { kind: 'container', tabId: agent.tabId, repoRoot, directory, dockerContext, bridge }
+    return { kind: 'container', tabId: agent.tabId, runId: agent.runId, repoRoot, directory, dockerContext, bridge }
   }
 
   /** Fails when the container cannot use the worktree: in the workspace folder the agent would change the user's checkout. */

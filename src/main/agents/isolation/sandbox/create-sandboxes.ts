@@ -107,6 +107,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     return {
       kind: 'sandbox',
       ...tab,
+      runId: agent.runId,
       directory,
       dataDirectory,
       bridge: { url: bridgeUrlOf(port), token },

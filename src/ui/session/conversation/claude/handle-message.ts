@@ -1,7 +1,6 @@
 import type { ArtifactReplay, SessionMessageBatch } from '@shared/agent-sessions'
 import { isFileWritingTool } from '@shared/tool-names'
 import { useFileWritersStore } from '@ui/project'
-import { updateTabSessionId } from '../../tabs'
 import { createIvraMessage, createSystemMessage } from '../chat-message'
 import {
   appendMessage,
@@ -25,8 +24,7 @@ type Handler = (tabId: string, record: SdkMessage) => void
 
 /** By a record's type, and for "system" records by type and subtype. */
 const handlers: Record<string, Handler> = {
-  'system/init'(tabId, { session_id, slash_commands, permissionMode }) {
-    if (session_id) updateTabSessionId(tabId, session_id).catch(() => {})
+  'system/init'(tabId, { slash_commands, permissionMode }) {
     patchSessionState(tabId, { planMode: permissionMode === 'plan' })
     if (Array.isArray(slash_commands)) void loadSlashCommands(tabId, slash_commands)
   },

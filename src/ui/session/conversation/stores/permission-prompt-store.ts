@@ -1,11 +1,14 @@
-import type { ToolDecision } from '@shared/agent-sessions'
+import type { ToolApproval, ToolDecision } from '@shared/agent-sessions'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
 
 export interface PermissionPrompt {
   tabId: string
   tabName: string
   toolName: string
+  /** The request's id. */
   toolUseID: string
+  /** The request came as a question, and is answered as one. */
+  isQuestion: boolean
   input: Record<string, unknown>
   summary: string
   /** What "Always allow" grants. Undefined when only the agent program knows; empty for what can only be allowed once. */
@@ -22,16 +25,13 @@ interface PermissionPromptState {
   /** Oldest first. A tab without prompts has no entry. */
   prompts: ReadonlyMap<string, readonly PermissionPrompt[]>
   /** A prompt that is already listed is not added again. */
-  setPrompt(tabId: string, tabName: string, toolName: string, toolUseID: string, input: unknown, rules?: string[]): void
+  setPrompt(tabName: string, approval: ToolApproval, isQuestion?: boolean): void
   /** Withdraws one prompt, or all of the tab, without answering. */
   clearPrompt(tabId: string, toolUseID?: string): void
   decidePrompt(tabId: string, toolUseID: string, decision: ToolDecision): void
   approvePrompt(tabId: string, toolUseID: string, options?: { alwaysAllow?: boolean }): void
   denyPrompt(tabId: string, toolUseID: string): void
 }
-
-/** The id of an approval that came as a question, and is answered as one. A tab shows one question at a time. */
-export const PERMISSION_QUESTION_ID = 'permission-question'
 
 const NO_PROMPTS: readonly PermissionPrompt[] = []
 
@@ -42,20 +42,12 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
   return {
     prompts: new Map(),
 
-    setPrompt(tabId, tabName, toolName, toolUseID, toolInput, rules) {
+    setPrompt(tabName, { tabId, toolName, toolUseID, input: toolInput, rules }, isQuestion = false) {
       if (find(tabId, toolUseID)) return
       const input = (toolInput ?? {}) as Record<string, unknown>
       const summary = summarizeToolRequest(toolName, input)
-      const prompt = {
-        tabId,
-        tabName,
-        toolName,
-        toolUseID,
-        input,
-        summary,
-        rules,
-        receivedAt: new Date().toISOString(),
-      }
+      const receivedAt = new Date().toISOString()
+      const prompt = { tabId, tabName, toolName, toolUseID, isQuestion, input, summary, rules, receivedAt }
       set({ prompts: withEntry(get().prompts, tabId, [...promptsOf(tabId), prompt]) })
     },
 
@@ -70,7 +62,7 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
       if (!prompt) return
       get().clearPrompt(tabId, toolUseID)
       const answer = { ...decision, toolName: prompt.toolName }
-      if (toolUseID === PERMISSION_QUESTION_ID) WindowBridge.sdk.answer(tabId, answer)
+      if (prompt.isQuestion) WindowBridge.sdk.answer(tabId, toolUseID, answer)
       else WindowBridge.sdk.approve(tabId, toolUseID, answer)
     },
 

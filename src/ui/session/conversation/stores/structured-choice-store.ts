@@ -13,6 +13,8 @@ export type QuestionAnswers = Record<string, string>
 
 export interface QuestionRequest {
   tabId: string
+  /** Missing when the window itself asks. */
+  id?: string
   questions: AgentQuestion[]
   /** Open the form with the free-text choice selected. */
   preSelectOther?: boolean
@@ -74,8 +76,8 @@ export const useStructuredChoiceStore = createStore<StructuredChoiceState>((set,
       const { request, ...answered } = choice
       const chosen = choice.options.find(({ label }) => label === answers[choice.question])
       put({ ...answered, answeredLabel: chosen?.label ?? OTHER_LABEL })
-      if (request.resolve) request.resolve(answers)
-      else WindowBridge.sdk.answer(tabId, answers)
+      request.resolve?.(answers)
+      if (request.id) WindowBridge.sdk.answer(tabId, request.id, answers)
     },
 
     answerChoice(tabId, question, label) {

@@ -128,6 +128,6 @@ export async function endSessionOfTab(tab: AgentTab): Promise<void> {
   const worktreePath = workingDirectoryOf(tab)
   await useGitStatusStore.getState().requestRefresh(worktreePath)
   if (!selectHasUncommittedChanges(worktreePath)(useGitStatusStore.getState())) return dismissCompletedTab(tab.id)
-  WindowBridge.sdk.kill(tab.id)
+  WindowBridge.sdk.kill(tab.id, tab.runId)
   emitIvraMessage(tab.id, 'The session has ended. This tab stays open because its worktree has unsaved changes.')
 }

@@ -2,16 +2,14 @@ import { execFileSync } from 'node:child_process'
 import { rmSync, symlinkSync } from 'node:fs'
 import { create, toJsonString } from '@bufbuild/protobuf'
 import { buildDefaultWorkflow } from '@main/projects/workflow/default-workflow'
-import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
-import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { OwnerType, TrackerConfigSchema, WorkflowSchemaSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { beforeAll, expect, it } from 'vitest'
 import { bash, board, ivra, move, type Steps } from './builders/agent-script'
 import { findClaudeCode } from './builders/claude-code'
 import { writeFiles } from './builders/files'
 import { startGitHubWithPulls } from './builders/github-pulls-stand-in'
+import { openProject, publish, setUpProject } from './builders/hosted-project'
 import { startModelServer, type Turn } from './builders/model-server'
-import { callFromPage } from './builders/page-calls'
 import { createPlace, installClaudeCode, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
 
@@ -72,22 +70,13 @@ it("merges what the review showed, although the host failed at the start and the
   const { git } = repository
   git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'lib')
   git('commit', '--quiet', '--message', 'Use the library')
-  git('remote', 'add', 'origin', hosted.path)
-  git('push', '--quiet', '--set-upstream', 'origin', 'main')
-  git('remote', 'set-url', 'origin', host.remoteUrl)
+  publish(repository, host)
 
   const place = createPlace()
   await installClaudeCode(place, model.url)
-  const { window } = await startProgram(place)
-  const start = await window('/startup')
-  await start.getByText("I've read and agree to the").click()
-  await start.getByRole('button', { name: 'Accept & Continue' }).click()
-  const account = { provider: 'github', credential: host.credential }
-  await callFromPage(start, CredentialService.method.setCredential, account)
-  const { syncIvraDirectory, commitSetupChanges } = IvraDirectoryService.method
-  const directoryPath = repository.path
-  await callFromPage(start, syncIvraDirectory, { directoryPath, mergeRecommendedPermissions: true })
-  await callFromPage(start, commitSetupChanges, { directoryPath })
+  const program = await startProgram(place)
+  const start = await program.window('/startup')
+  await setUpProject(start, repository.path, { github: host.credential })
   await repository.commit('private', { 'secret.txt': 'Mine' })
   writeFiles(repository.path, { 'docs/a.txt': 'Draft' })
   const readCheckout = () => ({
@@ -96,11 +85,7 @@ it("merges what the review showed, although the host failed at the start and the
     submodule: git('-C', 'lib', 'rev-parse', 'HEAD'),
   })
   const checkout = readCheckout()
-  const dialog = start.context().waitForEvent('page')
-  await start.getByRole('button', { name: 'New project' }).click()
-  await (await dialog).getByLabel('Folder', { exact: true }).fill(repository.path)
-  await (await dialog).getByRole('button', { name: 'Choose' }).click()
-  const page = await window('/repository/')
+  const page = await openProject(start, repository.path, program)
 
   const until = (read: () => unknown) => expect.poll(read, { timeout: 150_000, interval: 200 })
   await until(() => abandoned.status).toBe('In Review')

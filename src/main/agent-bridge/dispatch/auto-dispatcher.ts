@@ -119,6 +119,7 @@ export class AutoDispatcher {
       log('error', `Failed to remove label from #${issueNumber}: ${errorMessageOf(error)}`)
       return false
     }
+    this.#failedStarts.delete(issueNumber)
     // A tab that becomes idle before the next board report must not get the issue.
     this.#board = withoutDispatchLabel(this.#board ?? board, issueNumber)
     return true

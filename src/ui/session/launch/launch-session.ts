@@ -1,6 +1,7 @@
 import { resolveEffectiveModel, resolveRuntime, resolveShellType } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, findIssue, useBoardStore, useSettingsStore } from '@ui/project'
+import { tellFailure } from '@ui/shell'
 import { clearSessionOutput, createLearningPlaceholder, setMessages } from '../conversation'
 import {
   activateTab,
@@ -77,7 +78,7 @@ export async function handleSelectFlexCommand(command: string): Promise<void> {
   activateTab(tab.id)
   await runLaunch(tab.id, (signal) =>
     startClaudeSession(tab, { tabId: tab.id, cwd: workingDirectoryOf(tab), path: 'persistent', signal }, command),
-  )
+  ).catch(tellFailure('The agent could not start'))
 }
 
 export function handleCancelFlexPicker(): void {

@@ -21,7 +21,7 @@ export function closeTab(tab: AgentTab): void {
 /** A worktree with uncommitted changes stays on disk, so for such an agent the question says that, and how to clean up. */
 export async function askToRemoveAgent(tab: AgentTab): Promise<void> {
   useCloseQuestions.setState({ removingTabId: tab.id })
-  // The check may fetch from the remote, so the first question does not wait for it.
+  // The check takes a while in a large worktree, so the first question does not wait for it.
   const worktree = await WindowBridge.git.checkWorktree(tab.worktreePath).catch(() => undefined)
   if (!worktree?.isDirty || useCloseQuestions.getState().removingTabId !== tab.id) return
   useCloseQuestions.setState({ removingTabId: null })

@@ -56,6 +56,7 @@ it('submits once every question has a valid answer', () => {
   const prompts = () => <ChatPrompts pendingQuestion={{ tabId: 't', questions: ask() }} onAnswer={onAnswer} />
   const { rerender } = renderPage(prompts())
   for (const name of ['d', 'b, c', 'Other', 'a', 'b, c']) fireEvent.click(screen.getByRole('checkbox', { name }))
+  fireEvent.change(screen.getByRole('textbox', { name: 'Which?' }), { target: { value: 'e' } })
   const branch = screen.getByRole('textbox', { name: 'Branch?' })
   fireEvent.change(branch, { target: { value: 'my branch' } })
   fireEvent.keyDown(branch, { key: 'Enter' })
@@ -64,7 +65,7 @@ it('submits once every question has a valid answer', () => {
   fireEvent.change(branch, { target: { value: 'mine ' } })
   fireEvent.keyDown(branch, { key: 'Enter', isComposing: true })
   fireEvent.keyDown(branch, { key: 'Enter' })
-  expect(onAnswer.mock.calls).toEqual([[{ 'Which?': 'd, a', 'Branch?': 'mine ' }]])
+  expect(onAnswer.mock.calls).toEqual([[{ 'Which?': 'd, a, e', 'Branch?': 'mine ' }]])
 
   rerender(prompts())
   expect(submit().disabled).toBe(true)

@@ -26,8 +26,9 @@ export function ChatQuestionWidget({ request, onAnswer, hideSubmit, formId, onSu
   const fields = request.questions.map((question) => {
     const isOther = Boolean(request.preSelectOther) || question.options.length === 0
     const choice = choices.get(question) ?? { labels: [], isOther, otherText: '' }
-    const answer = choice.isOther ? choice.otherText : choice.labels.join(', ')
-    const error = choice.isOther && answer.trim() ? question.otherValidate?.(answer.trim()) : undefined
+    const typed = choice.isOther && choice.otherText.trim() ? [choice.otherText] : []
+    const answer = [...choice.labels, ...typed].join(', ')
+    const error = typed[0] && question.otherValidate?.(typed[0].trim())
     return { question, choice, answer, error }
   })
   const isSubmittable = fields.every(({ answer, error }) => answer.trim() && !error)
@@ -74,8 +75,8 @@ function QuestionField({ question, choice: { labels, isOther, otherText }, error
   const { header, options, multiSelect, otherLabel } = question
   const name = useId()
   const Mark = multiSelect ? Checkbox : Radio
-  const toggled = (label: string) =>
-    labels.includes(label) ? labels.filter((other) => other !== label) : [...labels, label]
+  const toggle = (label: string) =>
+    onChange({ labels: labels.includes(label) ? labels.filter((other) => other !== label) : [...labels, label] })
 
   return (
     <fieldset>
@@ -87,11 +88,11 @@ function QuestionField({ question, choice: { labels, isOther, otherText }, error
       </legend>
       {options.map(({ label, description }) => (
         // biome-ignore lint/a11y/noLabelWithoutControl: `Mark` is the control.
-        <label key={label} className={styles.option} data-overruled={(isOther && multiSelect) || undefined}>
+        <label key={label} className={styles.option}>
           <Mark
             name={name}
             checked={labels.includes(label)}
-            onChange={() => onChange({ labels: multiSelect ? toggled(label) : [label], isOther: false })}
+            onChange={() => (multiSelect ? toggle(label) : onChange({ labels: [label], isOther: false }))}
           />
           <span>
             <CodeSpans>{label}</CodeSpans>

@@ -89,7 +89,7 @@ it('keeps a question open after "Other…" until the typed answer is sent', () =
   mainProcess.push('sdk.onQuestion', { tabId, id: 'q1', questions: [question] })
   useStructuredChoiceStore.getState().selectOther(tabId)
   expect(choice()?.request).toMatchObject({ questions: [question], preSelectOther: true })
-  expect(mark()).toBeUndefined()
+  expect([mark(), choice()?.answeredLabel]).toEqual(['structured_choice', undefined])
 
   answerSdkQuestion(tabId, { 'Which?': 'Neither' })
   answerSdkQuestion(tabId, { 'Which?': 'A' })

@@ -2,6 +2,7 @@
 import { formatTimeAgo } from '@shared/format-timestamp'
 import { act, fireEvent, screen } from '@testing-library/react'
 import { useAgentTabsStore } from '@ui/session/activity'
+import { type AgentQuestion, answerSdkQuestion } from '@ui/session/conversation'
 import { findTab, useTabs } from '@ui/session/tabs'
 import { beforeEach, expect, it } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
@@ -12,14 +13,12 @@ import { ActivitySidebar } from './activity-sidebar'
 
 const click = (name: string | RegExp, index = 0) =>
   fireEvent.click(screen.getAllByRole('button', { name })[index] as HTMLElement)
-const ask = (tabId: string, labels: string[]) =>
-  act(() =>
-    mainProcess.push('sdk.onQuestion', {
-      tabId,
-      id: tabId,
-      questions: [{ question: 'Which?', options: labels.map((label) => ({ label })) }],
-    }),
-  )
+const which = (labels: string[]): AgentQuestion => ({
+  question: 'Which?',
+  options: labels.map((label) => ({ label })),
+})
+const ask = (tabId: string, ...questions: AgentQuestion[]) =>
+  act(() => mainProcess.push('sdk.onQuestion', { tabId, id: tabId, questions }))
 
 beforeEach(() => {
   followTabs(createAgentTab('Ada', 'worker', { session: { sdk: true } }), createAgentTab('Plan', 'admin'))
@@ -54,19 +53,35 @@ it('decides approvals without opening their tab', () => {
 })
 
 it('answers a question with a button or from a list, and opens the tab for another answer', () => {
-  ask('Ada', ['A', 'B', 'C'])
+  ask('Ada', which(['A', 'B', 'C']))
   click('B')
   expect(screen.getByRole('button', { pressed: true }).textContent).toBe('B')
   expect(screen.queryByText('Other…')).toBeNull()
 
-  ask('Ada', ['A', 'B', 'C', 'D', 'D'])
+  ask('Ada', which(['A', 'B', 'C', 'D', 'D']))
   fireEvent.click(screen.getByPlaceholderText('Select…'))
   fireEvent.click(screen.getByRole('option', { name: 'D' }))
 
-  ask('Ada', ['A'])
+  ask('Ada', which(['A']))
   click('Other…')
   expect(sentTo('sdk.answer').map(([, , answers]) => answers)).toEqual([{ 'Which?': 'B' }, { 'Which?': 'D' }])
   expect(useTabs.getState().activeTabId).toBe('Ada')
+  // It still waits for the typed answer.
+  click('A')
+  expect(sentTo('sdk.answer')).toHaveLength(3)
+})
+
+it.each([
+  { asked: [which(['A']), which(['B'])], label: 'Answer 2 questions…' },
+  { asked: [{ ...which(['A']), multiSelect: true }], label: 'Answer…' },
+  { asked: [which([])], label: 'Answer…' },
+])('opens the tab for $asked, which one option cannot answer', ({ asked, label }) => {
+  ask('Ada', ...asked)
+  expect(screen.queryByText('A')).toBeNull()
+  click(label)
+  expect([sentTo('sdk.answer'), useTabs.getState().activeTabId]).toEqual([[], 'Ada'])
+  act(() => answerSdkQuestion('Ada', { 'Which?': 'A' }))
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Answered' }).disabled).toBe(true)
 })
 
 it('closes only command tabs, and lists the first three issues that wait for a review', () => {

@@ -10,7 +10,8 @@ const MAX_BUTTONS = 3
 
 export const StructuredChoiceCard = memo(function StructuredChoiceCard({ choice }: { choice: StructuredChoice }) {
   const isAnswered = choice.answeredLabel !== undefined
-  const Answers = choice.options.length > MAX_BUTTONS ? AnswerList : AnswerButtons
+  const { needsForm, options } = choice
+  const Answers = needsForm ? OpenFormButton : options.length > MAX_BUTTONS ? AnswerList : AnswerButtons
   return (
     <li className={styles.card} data-waiting={!isAnswered || undefined}>
       <div className={styles.header}>
@@ -25,6 +26,18 @@ export const StructuredChoiceCard = memo(function StructuredChoiceCard({ choice 
     </li>
   )
 })
+
+function OpenFormButton({ choice: { tabId, request } }: { choice: StructuredChoice }) {
+  const count = request?.questions.length ?? 0
+  const label = count > 1 ? `Answer ${count} questions…` : 'Answer…'
+  return (
+    <div className={styles.options}>
+      <button type="button" className={styles.option} disabled={!request} onClick={() => handleTabClick({ id: tabId })}>
+        {request ? label : 'Answered'}
+      </button>
+    </div>
+  )
+}
 
 function AnswerButtons({ choice }: { choice: StructuredChoice }) {
   const isAnswered = choice.answeredLabel !== undefined
@@ -69,10 +82,10 @@ function AnswerList({ choice }: { choice: StructuredChoice }) {
 }
 
 /** A free-text answer is typed in the tab's chat. */
-function answer({ tabId, question }: StructuredChoice, label: string): void {
+function answer({ tabId, question, needsForm }: StructuredChoice, label: string): void {
   const { answerChoice, selectOther } = useStructuredChoiceStore.getState()
   if (label === OTHER_LABEL) {
-    selectOther(tabId)
+    if (!needsForm) selectOther(tabId)
     handleTabClick({ id: tabId })
   } else answerChoice(tabId, question, label)
 }

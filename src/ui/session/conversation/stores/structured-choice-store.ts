@@ -29,11 +29,13 @@ export interface StructuredChoice extends Pick<AgentQuestion, 'question' | 'opti
   /** ISO time. */
   receivedAt: string
   answeredLabel?: string
+  /** One option is not a full answer: several questions, one without options, or one with several choices. */
+  needsForm: boolean
   /** Present while someone waits for the answers. */
   request?: QuestionRequest
 }
 
-/** The `answeredLabel` of a choice that the user answers with text of their own. */
+/** The `answeredLabel` of a choice whose answer was not just one of its options. */
 export const OTHER_LABEL = '__other__'
 
 interface StructuredChoiceState {
@@ -45,7 +47,7 @@ interface StructuredChoiceState {
   submitAnswers(tabId: string, answers: QuestionAnswers): void
   /** Answers with one option, unless the choice was already answered. */
   answerChoice(tabId: string, question: string, label: string): void
-  /** Sends nothing: the user goes on to type the answer in the chat. */
+  /** Selects the free-text choice in the chat's form. The question stays open until its answer is sent. */
   selectOther(tabId: string): void
 }
 
@@ -58,9 +60,10 @@ export const useStructuredChoiceStore = createStore<StructuredChoiceState>((set,
     setChoice(tabName, request) {
       const { tabId, questions } = request
       if (!questions[0]) return
-      const { question, options, otherLabel } = questions[0]
+      const { question, options, otherLabel, multiSelect } = questions[0]
+      const needsForm = questions.length > 1 || options.length === 0 || Boolean(multiSelect)
       get().choices.get(tabId)?.request?.resolve?.({})
-      put({ tabId, tabName, question, options, otherLabel, receivedAt: new Date().toISOString(), request })
+      put({ tabId, tabName, question, options, otherLabel, needsForm, receivedAt: new Date().toISOString(), request })
     },
 
     clearChoice(tabId) {
@@ -74,7 +77,9 @@ export const useStructuredChoiceStore = createStore<StructuredChoiceState>((set,
       const choice = get().choices.get(tabId)
       if (!choice?.request) return
       const { request, ...answered } = choice
-      const chosen = choice.options.find(({ label }) => label === answers[choice.question])
+      const chosen = choice.needsForm
+        ? undefined
+        : choice.options.find(({ label }) => label === answers[choice.question])
       put({ ...answered, answeredLabel: chosen?.label ?? OTHER_LABEL })
       request.resolve?.(answers)
       if (request.id) WindowBridge.sdk.answer(tabId, request.id, answers)
@@ -86,8 +91,7 @@ export const useStructuredChoiceStore = createStore<StructuredChoiceState>((set,
 
     selectOther(tabId) {
       const choice = get().choices.get(tabId)
-      if (!choice?.request || choice.answeredLabel !== undefined) return
-      put({ ...choice, answeredLabel: OTHER_LABEL, request: { ...choice.request, preSelectOther: true } })
+      if (choice?.request) put({ ...choice, request: { ...choice.request, preSelectOther: true } })
     },
   }
 })

@@ -333,7 +333,7 @@ const rows: ToolRow[] = [
     name: 'merge_pr',
     hints: writes,
     description:
-      'Merges a pull request. The answer tells in `merged` whether it happened, and otherwise in `message` why not.',
+      'Merges a pull request, unless commits have arrived since you called get_pr_details. The answer tells in `merged` whether it happened, and otherwise in `message` why not.',
     required: { pr_number },
     optional: {
       merge_method: choice(['merge', 'squash', 'rebase'], 'Default: "merge".'),

@@ -212,6 +212,22 @@ it('starts an epic by queueing its sub-issues', async () => {
   expect([directives, (await tracker.getIssue(1)).status]).toEqual([['2>w1'], 'In Progress'])
 })
 
+it('takes back the sub-issues that no agent has yet', async () => {
+  const { dispatcher, tracker, directives, ids, move, reportBoard, reportIdle } = await setUp([1, 2, 3, 4])
+  await tracker.addSubIssue(ids[1] ?? '', ids[2] ?? '')
+  await tracker.addSubIssue(ids[1] ?? '', ids[3] ?? '')
+  await move(1, 'In Progress')
+  await reportBoard()
+  await reportIdle(['w1'])
+  expect(await dispatcher.handleUnqueue(1)).toBe(true)
+  await reportIdle(['w2', 'w3'], { activeIssueIds: ['2'] })
+  const labelled = (await tracker.listIssuesByStatus('To Do')).filter(({ labels }) => labels.length > 0)
+  expect([directives, labelled.map(({ number }) => number)]).toEqual([
+    ['2>w1', '4>w2'],
+    [2, 4],
+  ])
+})
+
 it('does not direct an unqueued issue while the board report still shows its label', async () => {
   const { dispatcher, tracker, directives, reportBoard, reportIdle } = await setUp([1, 2])
   await reportBoard()

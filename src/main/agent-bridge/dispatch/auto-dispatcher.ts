@@ -55,6 +55,7 @@ export class AutoDispatcher {
   readonly #inflight = new Map<number, InflightEntry>()
   /** By issue and by tab: without a network every start fails, and one broken worktree must not hold up an issue. */
   readonly #failedStarts = new Map<number | string, FailedStart>()
+  readonly #unqueueing = new Set<number>()
   readonly #dispatchingRoles = new Set<string>()
   /** Roles for which a report arrived during their dispatch. */
   readonly #outdatedRoles = new Set<string>()
@@ -108,26 +109,44 @@ export class AutoDispatcher {
     return subIssues ? this.#startEpic(board, number, subIssues) : this.#startIssue(board, { number, title }, role)
   }
 
+  /** Takes back an issue with its sub-issues that still wait for an agent. An epic keeps its label, so it can go on. */
   async handleUnqueue(issueNumber: number): Promise<boolean> {
     const board = this.#board
     if (!board?.dispatchLabel) return false
-    try {
-      await this.#needs.withTracker(board.trackerParams, (tracker) =>
-        tracker.removeLabel(issueNumber, [board.dispatchLabel]),
-      )
-    } catch (error) {
-      log('error', `Failed to remove label from #${issueNumber}: ${errorMessageOf(error)}`)
-      return false
-    }
-    this.#failedStarts.delete(issueNumber)
-    // A tab that becomes idle before the next board report must not get the issue.
-    this.#board = withoutDispatchLabel(this.#board ?? board, issueNumber)
-    return true
+    const isEpic = board.epics.some(({ number }) => number === issueNumber)
+    const numbers = [...(isEpic ? [] : [issueNumber]), ...this.#waitingSubIssues(board, issueNumber)]
+    // A tab that becomes idle meanwhile must not get one of them.
+    for (const number of numbers) this.#unqueueing.add(number)
+    const outcomes = await Promise.all(numbers.map((number) => this.#unqueue(board, number)))
+    for (const number of numbers) this.#unqueueing.delete(number)
+    const isUnqueued = !outcomes.includes(false)
+    // The page does not ask the tracker again after a failure, but some labels may be gone.
+    if (!isUnqueued) this.#needs.triggerFetch()
+    return isUnqueued
   }
 
   dispose(): void {
     this.#board = undefined
     this.#capacity = undefined
+  }
+
+  async #unqueue({ trackerParams, dispatchLabel }: DispatchBoardState, issueNumber: number): Promise<boolean> {
+    try {
+      await this.#needs.withTracker(trackerParams, (tracker) => tracker.removeLabel(issueNumber, [dispatchLabel]))
+    } catch (error) {
+      log('error', `Failed to remove label from #${issueNumber}: ${errorMessageOf(error)}`)
+      return false
+    }
+    this.#failedStarts.delete(issueNumber)
+    // The next board report may come later than an idle tab.
+    if (this.#board) this.#board = withoutDispatchLabel(this.#board, issueNumber)
+    return true
+  }
+
+  #waitingSubIssues(board: DispatchBoardState, epic: number): number[] {
+    return DISPATCH_ROLES.flatMap((role) => selectDispatchCandidates(board, role))
+      .filter(({ number, parent_number }) => parent_number === epic && !this.#isTaken(number))
+      .map(({ number }) => number)
   }
 
   #evictStaleInflight(): void {
@@ -255,8 +274,12 @@ export class AutoDispatcher {
     const isContinuous = this.#capacity?.settings.continuousWork
     return selectDispatchCandidates(this.#board, role)
       .filter(({ number }) => isContinuous || this.#failedStarts.get(number)?.isManual)
-      .filter(({ number }) => !this.#inflight.has(number) && !this.#isHeldByTab(number) && !this.#isPaused(number))
+      .filter(({ number }) => !this.#isTaken(number) && !this.#unqueueing.has(number) && !this.#isPaused(number))
       .sort((one, other) => this.#failuresOf(one.number) - this.#failuresOf(other.number))
+  }
+
+  #isTaken(issueNumber: number): boolean {
+    return this.#inflight.has(issueNumber) || this.#isHeldByTab(issueNumber)
   }
 
   #isHeldByTab(issueNumber: number): boolean {

@@ -10,6 +10,8 @@ export interface IssueCard {
   inflight?: true
   /** Still to do, but labelled for an agent to take it. */
   dispatchQueued?: true
+  /** A sub-issue whose epic is not on the board, so that only its own card can start it. */
+  hasHiddenEpic?: true
 }
 
 /** An issue together with the tab working on it. */
@@ -37,6 +39,9 @@ export interface EpicCard {
   kind: 'epic'
   item: BoardItem
   subIssueCount?: number
+  /** Some sub-issues are labelled and wait for an agent. */
+  hasQueuedSubIssues?: true
+  /** Those that wait in a worker's or reviewer's queue without the dispatch label. */
   dispatchableSubIssues?: Pick<BoardItem, 'number' | 'key' | 'title'>[]
 }
 

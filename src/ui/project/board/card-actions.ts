@@ -49,22 +49,24 @@ export function getCardActions(card: BoardCard, context: CardActionContext): Car
   }
 }
 
+const UNQUEUE: CardAction = { kind: 'unqueue', label: 'Remove from queue', variant: 'destructive' }
+
 function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionContext): CardAction[] {
   const { groupKey, actionInfo, dispatchLabel } = context
   const isOrphan = groupKey === 'in_progress' && !card.inflight && !card.dispatchQueued
   const actions: CardAction[] = []
   if (actionInfo?.action === 'human-review') actions.push({ kind: 'launch-review', label: actionInfo.label })
-  else if (actionInfo && card.parent_number === undefined && !isOrphan) {
+  else if (actionInfo && !isOrphan) {
+    const isStartedByEpic = card.parent_number !== undefined && !card.hasHiddenEpic
     const isQueued =
       !card.inflight &&
       dispatchLabel &&
       card.item.labels.includes(dispatchLabel) &&
-      (groupKey === 'worker' || (groupKey === 'in_progress' && card.dispatchQueued))
-    actions.push(
-      isQueued
-        ? { kind: 'unqueue', label: 'Remove from queue', variant: 'destructive' }
-        : { kind: 'start', label: actionInfo.label },
-    )
+      (groupKey === 'worker' ||
+        (groupKey === 'in_progress' && card.dispatchQueued) ||
+        (groupKey === 'reviewer' && isStartedByEpic))
+    if (isQueued) actions.push(UNQUEUE)
+    else if (!isStartedByEpic) actions.push({ kind: 'start', label: actionInfo.label })
   }
   if (isOrphan) actions.push({ kind: 'reset-orphan', label: 'Reset agent' })
   return actions
@@ -86,10 +88,15 @@ function combinedActions(card: BoardCard & { kind: 'combined' }, { groupKey }: C
 
 function epicActions(card: BoardCard & { kind: 'epic' }, { dispatchLabel }: CardActionContext): CardAction[] {
   if (!dispatchLabel || !card.item.labels.includes(dispatchLabel)) return [{ kind: 'start', label: 'Start' }]
+  const actions: CardAction[] = []
   const subIssues = card.dispatchableSubIssues ?? []
-  if (subIssues.length === 0) return []
-  const keys = subIssues.map(({ key, number }) => key || `#${number}`).join(', ')
-  return [{ kind: 'start', label: subIssues.length <= 3 ? `Start ${keys}` : `Start ${subIssues.length} sub-issues` }]
+  if (subIssues.length > 0) {
+    const keys = subIssues.map(({ key, number }) => key || `#${number}`).join(', ')
+    const label = subIssues.length <= 3 ? `Start ${keys}` : `Start ${subIssues.length} sub-issues`
+    actions.push({ kind: 'start', label })
+  }
+  if (card.hasQueuedSubIssues) actions.push(UNQUEUE)
+  return actions
 }
 
 /** The queue text of an issue that is waiting for an agent. */
@@ -100,10 +107,11 @@ export function queueStatusLabel(
   queueingIssues: ReadonlySet<string>,
   unqueueingIssues: ReadonlySet<string>,
 ): string | undefined {
-  if (card.kind !== 'issue' || card.inflight || (groupKey !== 'worker' && groupKey !== 'in_progress')) return undefined
+  if ((card.kind !== 'issue' && card.kind !== 'epic') || (card.kind === 'issue' && card.inflight)) return undefined
   const issue = String(card.item.number)
   if (unqueueingIssues.has(issue)) return 'Removing from queue…'
   if (queueingIssues.has(issue)) return 'Queueing…'
+  if (card.kind === 'epic' || (groupKey !== 'worker' && groupKey !== 'in_progress')) return undefined
   if (groupKey === 'in_progress' && !card.dispatchQueued) return undefined
   return dispatchLabel && card.item.labels.includes(dispatchLabel) ? 'Queued' : undefined
 }

@@ -28,7 +28,7 @@ const sources = (board: Partial<CardSources>): CardSources => ({
 function columnsOf(board: Partial<CardSources>) {
   const describe = (card: BoardCard) => {
     const parts = [card.kind, 'item' in card && card.item.number, 'agent' in card && card.agent.id]
-    const marks = ['inflight', 'dispatchQueued', 'subIssueCount'].filter((mark) => mark in card)
+    const marks = ['inflight', 'dispatchQueued', 'subIssueCount', 'hasQueuedSubIssues'].filter((mark) => mark in card)
     return [...parts, ...marks].filter(Boolean).join(' ')
   }
   const { grouped } = groupBoardCards(sources(board))
@@ -96,6 +96,18 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     columns: { worker: ['epic 1', 'issue 2'], 'human-review': ['issue 3'] },
   },
   {
+    name: 'an epic whose sub-issues wait for agents, except for those that agents have',
+    board: {
+      epics: [epic(1, { labels }), epic(2, { labels, status: 'In Progress' })],
+      items: [
+        createBoardItem(3, 'AI Review', { parent_number: 1, labels }),
+        createBoardItem(4, 'To Do', { parent_number: 2, labels }),
+      ],
+      tabs: [worker('Ada', '4', { session })],
+    },
+    columns: { in_progress: ['epic 2', 'epic 1 hasQueuedSubIssues', 'combined 4 Ada inflight'], reviewer: ['issue 3'] },
+  },
+  {
     name: 'reviews in board order, then those whose issue is gone, also without idle agents',
     board: {
       showIdleAgents: false,
@@ -113,6 +125,25 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
   },
 ])('shows $name', ({ board, columns }) => {
   expect(columnsOf(board)).toEqual(columns)
+})
+
+it("lets an epic start the sub-issues that wait without a label, whatever the tracker's statuses are called", () => {
+  const statuses = workflow.statuses.map((status) => (status.id === 'ready' ? { ...status, name: 'Todo' } : status))
+  const renamed = createWorkflow({ statuses })
+  const stopped = ['Todo', 'AI Review', 'In Progress'].map((status, index) =>
+    createBoardItem(index + 2, status, { parent_number: 1 }),
+  )
+  const { grouped } = groupBoardCards(
+    sources({
+      queueGroups: buildQueueGroups(renamed),
+      roleHomeStatuses: buildRoleHomeStatuses(renamed),
+      epics: [epic(1, { labels, status: 'In Progress' })],
+      items: [...stopped, createBoardItem(5, 'Todo', { parent_number: 99 })],
+    }),
+  )
+  expect(grouped.in_progress?.[0]).toMatchObject({ dispatchableSubIssues: stopped.slice(0, 2) })
+  const startsItself = grouped.worker?.map((card) => 'hasHiddenEpic' in card)
+  expect(startsItself).toEqual([false, true])
 })
 
 it('keeps the cards that have not changed', () => {

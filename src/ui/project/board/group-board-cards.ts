@@ -55,16 +55,20 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   const isQueued = ({ status, labels }: BoardItem) =>
     groups.get(status) === 'worker' && !!dispatchLabel && labels.includes(dispatchLabel)
 
-  const subIssues = gatherSubIssues(sources)
+  const { poolTabs, tabOfIssue, wip, ephemeral } = sortTabs(sources)
+  const isTaken = ({ number }: BoardItem) =>
+    workerInflight.has(String(number)) || Boolean(tabOfIssue.get(number)?.session)
+  const subIssues = gatherSubIssues(sources, groups, isTaken)
+  const shownEpics = new Set<number>()
   for (const item of epics) {
     const column = columnOf(item.status)
     const ofEpic = subIssues.byEpic.get(item.number)
-    if (!column || (item.status === TO_DO && !ofEpic)) continue
+    if (!column || (groups.get(item.status) === 'worker' && !ofEpic)) continue
     const list = workerHome && isQueued(item) ? workerHome.queued : column.epics
     list.push({ kind: 'epic', item, ...ofEpic })
+    shownEpics.add(item.number)
   }
 
-  const { poolTabs, tabOfIssue, wip, ephemeral } = sortTabs(sources)
   const shownIssues = new Set<number>()
   const busyTabs = new Set<string>()
   const itemsByNumber = new Map(items.map((item) => [item.number, item]))
@@ -80,6 +84,10 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   for (const item of items) {
     if (shownIssues.has(item.number) || subIssues.hidden.has(item.number)) continue
     const { parent_number } = item
+    const ofParent = {
+      parent_number,
+      ...(parent_number !== undefined && !shownEpics.has(parent_number) && { hasHiddenEpic: true as const }),
+    }
     const column = columnOf(item.status)
     const mark = workerInflight.get(String(item.number))
     const agent = tabOfIssue.get(item.number)
@@ -90,15 +98,15 @@ export function groupBoardCards(sources: CardSources): BoardCards {
       if (taker?.session) {
         workerHome.agents.push(combine(item, taker, true))
         busyTabs.add(taker.id)
-      } else workerHome.inflight.push({ kind: 'issue', item, parent_number, inflight: true })
+      } else workerHome.inflight.push({ kind: 'issue', item, ...ofParent, inflight: true })
     } else if (agent?.role === 'admin') {
       if (!column || column === columns.get('done')) continue
       const list = homes.has(column) ? column.agents : column.issues
       list.push(combine(item, agent))
       busyTabs.add(agent.id)
     } else if (workerHome && isQueued(item)) {
-      workerHome.queued.push({ kind: 'issue', item, parent_number, dispatchQueued: true })
-    } else column?.issues.push({ kind: 'issue', item, parent_number })
+      workerHome.queued.push({ kind: 'issue', item, ...ofParent, dispatchQueued: true })
+    } else column?.issues.push({ kind: 'issue', item, ...ofParent })
   }
 
   for (const agent of tabOfIssue.values()) {
@@ -121,10 +129,17 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   return { grouped, ephemeral }
 }
 
-/** Only in this status are sub-issues folded into their epic's card. */
-const TO_DO = 'To Do'
+/** The columns of issues that wait for an agent. */
+const AGENT_QUEUES = new Set<QueueGroupKey | undefined>(['worker', 'reviewer'])
 
-function gatherSubIssues({ items, epics, dispatchLabel }: CardSources) {
+function gatherSubIssues(
+  { items, epics, dispatchLabel }: CardSources,
+  groups: ReadonlyMap<string, QueueGroupKey>,
+  isTaken: (item: BoardItem) => boolean,
+) {
+  const isToDo = ({ status }: BoardItem) => groups.get(status) === 'worker'
+  const isWaiting = (item: BoardItem) => AGENT_QUEUES.has(groups.get(item.status)) && !isTaken(item)
+  const isLabelled = ({ labels }: BoardItem) => Boolean(dispatchLabel && labels.includes(dispatchLabel))
   const children = new Map<number, BoardItem[]>()
   for (const item of items) {
     if (item.parent_number === undefined) continue
@@ -134,16 +149,18 @@ function gatherSubIssues({ items, epics, dispatchLabel }: CardSources) {
   }
 
   const hidden = new Set<number>()
-  const byEpic = new Map<number, Pick<EpicCard, 'subIssueCount' | 'dispatchableSubIssues'>>()
+  const byEpic = new Map<number, Omit<EpicCard, 'kind' | 'item'>>()
   for (const epic of epics) {
     const own = children.get(epic.number)
     if (!own) continue
-    const unlabelled = own.filter(({ labels }) => !dispatchLabel || !labels.includes(dispatchLabel))
-    const dispatchable = unlabelled.filter(({ status }) => status === TO_DO)
-    const isUntouched = epic.status === TO_DO && own.every(({ status }) => status === TO_DO)
+    const unlabelled = own.filter((item) => !isLabelled(item))
+    const dispatchable = unlabelled.filter(isWaiting)
+    // Only then are sub-issues folded into their epic's card.
+    const isUntouched = isToDo(epic) && own.every(isToDo)
     if (isUntouched) for (const { number } of unlabelled) hidden.add(number)
     byEpic.set(epic.number, {
       ...(isUntouched && { subIssueCount: own.length }),
+      ...(own.some((item) => isLabelled(item) && isWaiting(item)) && { hasQueuedSubIssues: true as const }),
       ...(dispatchLabel && dispatchable.length > 0 && { dispatchableSubIssues: dispatchable }),
     })
   }

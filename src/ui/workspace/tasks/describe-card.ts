@@ -150,17 +150,20 @@ function describeIssue(card: IssueCard, groupKey: QueueGroupKey, tasks: Tasks): 
 
 function describeEpic(card: EpicCard, groupKey: QueueGroupKey, tasks: Tasks): Omit<CardFace, 'id' | 'kind' | 'icon'> {
   const { item, subIssueCount } = card
-  const { onDispatchIssue, trackerParams } = tasks
-  const start = getCardActions(card, { groupKey, dispatchLabel: trackerParams?.label }).find(
-    ({ kind }) => kind === 'start',
-  )
+  const { onDispatchIssue, onUnqueueIssue, trackerParams } = tasks
+  const actions = getCardActions(card, { groupKey, dispatchLabel: trackerParams?.label })
+  const start = actions.find(({ kind }) => kind === 'start')
   return {
     heading: item.title,
     item,
     badge: statusBadge(item, item.status, tasks),
     subIssueCount,
     open: () => tasks.onSelectIssue(String(item.number)),
-    buttons: start ? [{ ...start, run: () => onDispatchIssue(item.number, item.title, 'worker') }] : [],
+    buttons: actions.map(({ kind, label }) =>
+      kind === 'unqueue'
+        ? { kind, label, hint: label, run: () => onUnqueueIssue(item.number) }
+        : { kind, label, run: () => onDispatchIssue(item.number, item.title, 'worker') },
+    ),
     drag:
       start && groupKey === 'worker'
         ? { groupKey: 'worker', issueNumber: item.number, title: item.title, role: 'worker' }

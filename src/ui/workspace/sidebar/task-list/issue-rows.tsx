@@ -63,6 +63,7 @@ export const SidebarEpicRow = memo(function SidebarEpicRow({
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
   const actions = withHandlers(getCardActions(card, { groupKey, dispatchLabel }), {
     start: () => startIssue(number, title, 'worker'),
+    unqueue: () => unqueueIssue(number),
   })
   return (
     <Row
@@ -75,7 +76,11 @@ export const SidebarEpicRow = memo(function SidebarEpicRow({
         </>
       }
       actions={actions}
-      drag={groupKey === 'worker' && actions.length > 0 ? { groupKey, issueNumber: number, title } : undefined}
+      drag={
+        groupKey === 'worker' && actions.some(({ kind }) => kind === 'start')
+          ? { groupKey, issueNumber: number, title }
+          : undefined
+      }
       onOpen={() => showIssue(number)}
     />
   )

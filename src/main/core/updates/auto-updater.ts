@@ -1,4 +1,5 @@
 import { logger } from '@main/core/logging/logger'
+import { outsideFetch } from '@main/core/network/outside-fetch'
 import type { DesktopShell, PlatformUpdater } from '@main/desktop/shell'
 import { errorMessageOf } from '@shared/error-message'
 import type { UpdateState } from '@shared/updates'
@@ -143,7 +144,7 @@ export function createAutoUpdater(needs: AutoUpdaterNeeds) {
 /** True when in doubt: a feed that cannot be read must not keep the platform updater from checking. */
 async function remoteMsixVersionDiffers(feedUrl: string, version: string): Promise<boolean> {
   try {
-    const response = await fetch(feedUrl, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) })
+    const response = await outsideFetch(feedUrl, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) })
     return !response.ok || ((await response.json()) as { version?: string }).version !== version
   } catch {
     return true

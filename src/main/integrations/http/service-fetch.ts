@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { buffer } from 'node:stream/consumers'
+import { outsideFetch } from '@main/core/network/outside-fetch'
 
 const TIME_LIMIT_MS = 30_000
 const MAX_REDIRECTS = 5
@@ -8,14 +9,14 @@ const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 /** `fetch` for outside services; see `guardFetch`. */
-export const serviceFetch = guardFetch((url, init) => fetch(url, init), TIME_LIMIT_MS)
+export const serviceFetch = guardFetch(outsideFetch, TIME_LIMIT_MS)
 
 /** Like `serviceFetch`, but a server on this machine, such as a trial GitLab, may have a self-signed certificate. */
 export const localhostTolerantFetch = guardFetch(
   (url, init) =>
     url.protocol === 'https:' && LOOPBACK_HOSTS.includes(url.hostname)
       ? fetchFromLoopback(url, init)
-      : fetch(url, init),
+      : outsideFetch(url, init),
   TIME_LIMIT_MS,
 )
 

@@ -1,0 +1,71 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer as createProxy } from 'node:http'
+import { createServer } from 'node:https'
+import { type AddressInfo, connect, type Server } from 'node:net'
+import { create } from '@bufbuild/protobuf'
+import { createOutsideFetch } from '@main/core/network/outside-fetch'
+import { ProviderCredentialSchema } from '@shared/schema/havrindel/v1/credential_pb'
+import { expect, it, onTestFinished } from 'vitest'
+import { testProviderConnection } from '../credentials/connection-tests'
+import { ApiClient } from './api-client'
+import { guardFetch } from './service-fetch'
+
+const HOST = 'gitlab.company.test'
+
+/** A GitLab that only the proxy can reach. Its certificate comes from no public authority. */
+async function startCompanyNetwork() {
+  const options = '-x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout -'.split(' ')
+  const subject = ['-subj', `/CN=${HOST}`, '-addext', `subjectAltName=DNS:${HOST}`]
+  const pem = execFileSync('openssl', ['req', ...options, ...subject], { stdio: 'pipe', encoding: 'utf8' })
+  const bodies: string[] = []
+  const gitlab = createServer({ key: pem, cert: pem }, async (request, response) => {
+    let body = ''
+    for await (const piece of request) body += piece
+    bodies.push(body)
+    response.end(JSON.stringify({ username: 'ada', name: 'Ada' }))
+  })
+  const gitlabPort = await listen(gitlab)
+
+  const tunnels: string[] = []
+  const proxy = createProxy().on('connect', ({ url = '', headers }, socket) => {
+    tunnels.push(`${url} ${headers['proxy-authorization']}`)
+    const server = connect(gitlabPort, '127.0.0.1', () => socket.write('HTTP/1.1 200 Connected\r\n\r\n'))
+    server.on('error', () => socket.destroy()).pipe(socket)
+    socket.on('error', () => server.destroy()).pipe(server)
+  })
+  return { proxy: `ada:secret@127.0.0.1:${await listen(proxy)}`, tunnels, bodies, certificate: pem }
+}
+
+async function listen(server: Server & { closeAllConnections(): void }): Promise<number> {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return (server.address() as AddressInfo).port
+}
+
+it("connects an account and sends requests through the proxy, with the system's certificates", async () => {
+  const { proxy, tunnels, bodies, certificate } = await startCompanyNetwork()
+  const env = { HTTPS_PROXY: proxy }
+  const getCACertificates = (from: string) => (from === 'system' ? [certificate] : [])
+  const fetchFn = guardFetch(createOutsideFetch({ env, getCACertificates }), 10_000)
+  const credential = create(ProviderCredentialSchema, { token: 'gitlab-secret', baseUrl: `https://${HOST}` })
+
+  expect(await testProviderConnection('gitlab', credential, fetchFn)).toMatchObject({ success: true, username: 'ada' })
+  expect(new Set(tunnels)).toEqual(new Set([`${HOST}:443 Basic ${btoa('ada:secret')}`]))
+
+  const api = new ApiClient({ name: 'GitLab API', root: `https://${HOST}`, fetchFn })
+  const form = new FormData()
+  form.append('file', new Blob(['<svg/>']), 'flow.svg')
+  await api.json('/uploads', { method: 'POST', body: form })
+  expect(bodies.at(-1)).toContain('filename="flow.svg"')
+})
+
+it('names the setting that helps where Node cannot read the certificates of the system', async () => {
+  const { proxy } = await startCompanyNetwork()
+  const fetchFn = guardFetch(createOutsideFetch({ env: { https_proxy: proxy } }), 10_000)
+  const api = new ApiClient({ name: 'GitLab API', root: `https://${HOST}`, fetchFn })
+  await expect(api.json('/')).rejects.toThrow('NODE_EXTRA_CA_CERTS')
+})

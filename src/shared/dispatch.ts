@@ -10,6 +10,7 @@ export interface DispatchItem {
   labels?: string[]
   parent_number?: number
   issuetype?: string
+  is_blocked?: boolean
 }
 
 /** The board as a project window last saw it. */

@@ -85,6 +85,8 @@ export interface BoardItem {
   parent_key?: string
   parent_number?: number
   parent_url?: string
+  /** True when the tracker reported an open blocker together with the board. Missing says nothing. */
+  is_blocked?: boolean
 }
 
 export interface DoneItem extends BoardItem {

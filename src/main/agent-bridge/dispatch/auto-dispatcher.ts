@@ -16,6 +16,8 @@ export interface DispatcherNeeds {
   tabExists(tabId: string): boolean
   sendDirective(directive: DispatchDirective): void
   triggerFetch(): void
+  /** Why queued issues are not started; null once the tracker answers again. */
+  reportProblem(reason: string | null): void
   now(): number
 }
 
@@ -61,6 +63,7 @@ export class AutoDispatcher {
   readonly #outdatedRoles = new Set<string>()
   #board: DispatchBoardState | undefined
   #capacity: DispatchCapacity | undefined
+  #problem: string | null = null
 
   constructor(needs: DispatcherNeeds) {
     this.#needs = needs
@@ -172,6 +175,7 @@ export class AutoDispatcher {
 
   async #tryDispatchCycle(): Promise<void> {
     await Promise.all(DISPATCH_ROLES.map((role) => this.#tryDispatch(role)))
+    if (DISPATCH_ROLES.every((role) => this.#candidates(role).length === 0)) this.#setProblem(null)
   }
 
   async #tryDispatch(role: string): Promise<void> {
@@ -232,10 +236,12 @@ export class AutoDispatcher {
       const blockers = await this.#needs.withTracker(this.#board.trackerParams, (tracker) =>
         tracker.getOpenBlockers(issueNumber),
       )
+      this.#setProblem(null)
       if (blockers.length === 0) return false
       log('info', `#${issueNumber} is blocked by ${blockers.map(({ number }) => `#${number}`).join(', ')}`)
     } catch (error) {
       log('error', `Blocker check failed for #${issueNumber}: ${errorMessageOf(error)}`)
+      this.#setProblem(errorMessageOf(error))
     }
     return true
   }
@@ -252,6 +258,12 @@ export class AutoDispatcher {
       log('error', `Issue #${issueNumber} could not be read: ${errorMessageOf(error)}`)
     }
     return false
+  }
+
+  #setProblem(reason: string | null): void {
+    if (reason === this.#problem) return
+    this.#problem = reason
+    this.#needs.reportProblem(reason)
   }
 
   /** Does nothing when no tab of the role is idle. */

@@ -20,6 +20,7 @@ export function registerDispatchHandlers(
       ...needs,
       sendDirective: (directive) => endpoint.push(window, 'dispatch.onDirective', directive),
       triggerFetch,
+      reportProblem: (reason) => endpoint.push(window, 'dispatch.onProblem', reason),
       now: Date.now,
     })
     // A report can arrive after its window has closed.

@@ -1,9 +1,11 @@
 import type { DispatchBoardState, DispatchItem } from '@shared/dispatch'
 
-/** The issues that wait in a role's queue, in board order. */
+/** The issues that wait in a role's queue, in board order, without those that the board knows to be blocked. */
 export function selectDispatchCandidates(board: DispatchBoardState, role: string): DispatchItem[] {
   const statuses = board.roleStatusMappings[role] ?? []
-  return board.items.filter(({ status, labels }) => statuses.includes(status) && labels?.includes(board.dispatchLabel))
+  const isQueued = ({ status, labels }: DispatchItem) =>
+    statuses.includes(status) && labels?.includes(board.dispatchLabel)
+  return board.items.filter((item) => isQueued(item) && !item.is_blocked)
 }
 
 /** The numbers of an epic's sub-issues, or undefined when the issue is no epic. */

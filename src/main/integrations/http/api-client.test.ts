@@ -53,7 +53,7 @@ it('keeps a token out of the error when it is not a valid header', async () => {
 it.each([
   { retryAfter: undefined, waits: [1000, 2000, 4000], message: 'after 4 attempts' },
   { retryAfter: '2', waits: [2000, 2000, 2000], message: 'after 4 attempts' },
-  { retryAfter: '3600', waits: [], message: 'after 1 attempt:' },
+  { retryAfter: '3600', waits: [], message: 'after 1 attempt' },
 ])('waits $waits for a rate limit with Retry-After $retryAfter', async ({ retryAfter, waits, message }) => {
   const service = await startStandIn({ contracts: [] })
   service.intercept(() => new Reply(429, '', retryAfter ? { 'retry-after': retryAfter } : {}))

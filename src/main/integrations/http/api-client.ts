@@ -77,7 +77,7 @@ export class ApiClient {
       const waitMs = retryWaitMs(answer, attempt)
       if (attempt > maxRetries || waitMs > MAX_RETRY_WAIT_MS) {
         const attempts = attempt === 1 ? '1 attempt' : `${attempt} attempts`
-        throw new ApiError(`${name} rate limited after ${attempts}`, this.#redacted(answer))
+        throw new ApiError(`${name} rate limited after ${attempts}`, { ...answer, body: '' })
       }
       await wait(waitMs)
     }

@@ -14,7 +14,8 @@ export class ApiError extends Error {
 
   /** `summary` stands before the body, for example "GitHub API returned 404". */
   constructor(summary: string, answer: ApiAnswer) {
-    super([`${summary}: ${describeBody(answer)}`.trim(), adviceFor(answer)].filter(Boolean).join(' — '))
+    const described = [summary, describeBody(answer)].filter(Boolean).join(': ')
+    super([described, adviceFor(answer)].filter(Boolean).join(' — '))
     this.status = answer.status
   }
 }

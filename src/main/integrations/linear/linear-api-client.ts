@@ -4,7 +4,7 @@ import type { ApiAnswer } from '../http/api-error'
 import { publicHosts } from '../public-hosts'
 
 /** Larger pages of issues exceed Linear's limit for the complexity of a query. */
-export const PAGE_SIZE = 50
+const PAGE_SIZE = 50
 
 /** GraphQL variables by name, each with its type and value. */
 export type Variables = Record<string, [type: string, value: unknown]>
@@ -15,6 +15,8 @@ interface ListQuery {
   field: string
   filter?: string
   selection: string
+  /** Linear charges for every entry that a page could hold, nested lists included. */
+  pageSize?: number
 }
 
 interface Connection<T> {
@@ -50,8 +52,11 @@ export class LinearApiClient {
   }
 
   /** Reads every page. */
-  async list<T>({ parent, field, filter, selection }: ListQuery, variables: Variables = {}): Promise<T[]> {
-    const args = `first: ${PAGE_SIZE}, after: $after${filter ? `, filter: { ${filter} }` : ''}`
+  async list<T>(
+    { parent, field, filter, selection, pageSize = PAGE_SIZE }: ListQuery,
+    variables: Variables = {},
+  ): Promise<T[]> {
+    const args = `first: ${pageSize}, after: $after${filter ? `, filter: { ${filter} }` : ''}`
     const list = `${field}(${args}) { nodes { ${selection} } pageInfo { hasNextPage endCursor } }`
     const entries: T[] = []
     let after: string | undefined

@@ -1,14 +1,33 @@
 import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
 import { parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
 
-const COMMON_FIELDS = 'id identifier number title url createdAt sortOrder state { name type } labels { nodes { name } }'
-export const CARD_FIELDS = `${COMMON_FIELDS} parent { title identifier url } children(first: 1) { nodes { id } }`
-export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName } parent { id identifier } children { nodes { id } }`
+/** How many labels and children are read with an issue. Linear charges for each of them, whether it exists or not. */
+export const NESTED_PAGE_SIZE = 10
+const NESTED_BLOCKERS = 5
+
+export const RELATED_FIELDS = 'identifier title state { name type }'
+const COMMON_FIELDS = `id identifier number title url createdAt sortOrder state { name type }
+  labels(first: ${NESTED_PAGE_SIZE}) { nodes { name } }`
+export const CARD_FIELDS = `${COMMON_FIELDS} parent { title identifier url } children(first: 1) { nodes { id } }
+  inverseRelations(first: ${NESTED_BLOCKERS}) { nodes { type issue { ${RELATED_FIELDS} } } }`
+export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName } parent { id identifier }
+  children(first: ${NESTED_PAGE_SIZE}) { nodes { id } }`
 export const COMMENT_FIELDS = 'id body user { displayName name } createdAt updatedAt url'
 
 export interface WorkflowState {
   name: string
   type: string
+}
+
+export interface RelatedIssue {
+  identifier: string
+  title: string
+  state: WorkflowState
+}
+
+export interface Relation {
+  type: string
+  issue: RelatedIssue
 }
 
 export interface CommonFields {
@@ -27,6 +46,7 @@ export interface CommonFields {
 
 export interface LinearCard extends CommonFields {
   parent: { title: string; identifier: string; url: string } | null
+  inverseRelations: { nodes: Relation[] }
 }
 
 export interface LinearIssue extends CommonFields {
@@ -49,6 +69,14 @@ export function numberOfIdentifier(identifier: string): number {
   return Number(/\d+$/.exec(identifier)?.[0] ?? 0)
 }
 
+/** The issues that block the one with these inverse relations. */
+export function blockersOf(relations: Relation[]): { number: number; state: WorkflowState }[] {
+  return relations
+    .filter(({ type }) => type === 'blocks')
+    .map(({ issue }) => ({ number: numberOfIdentifier(issue.identifier), state: issue.state }))
+    .filter(({ number }) => number > 0)
+}
+
 export function toIssue(issue: LinearIssue): Issue {
   return {
     ...commonFields(issue),
@@ -64,11 +92,13 @@ export function toIssue(issue: LinearIssue): Issue {
 }
 
 export function toBoardItem(card: LinearCard, params: TrackerParams): BoardItem {
-  const { identifier, children, parent } = card
+  const { identifier, children, parent, inverseRelations } = card
+  const isBlocked = blockersOf(inverseRelations.nodes).some(({ state }) => stateOf(state) === 'OPEN')
   return {
     ...commonFields(card),
     ...uriOfCard(params, 'linear', identifier),
     ...(children.nodes.length > 0 && { issuetype: 'Epic' }),
+    ...(isBlocked && { is_blocked: true }),
     ...(parent && { parent_title: parent.title, parent_key: parent.identifier, parent_url: parent.url }),
   }
 }

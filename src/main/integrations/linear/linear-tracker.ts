@@ -18,8 +18,9 @@ import {
   trackerLabelOf,
 } from '../contracts/remote-tracker-rules'
 import type { Transport } from '../http/api-client'
-import { LinearApiClient, PAGE_SIZE, type Variables } from './linear-api-client'
+import { LinearApiClient, type Variables } from './linear-api-client'
 import {
+  blockersOf,
   CARD_FIELDS,
   COMMENT_FIELDS,
   type CommonFields,
@@ -27,7 +28,11 @@ import {
   type LinearCard,
   type LinearComment,
   type LinearIssue,
+  NESTED_PAGE_SIZE,
   numberOfIdentifier,
+  RELATED_FIELDS,
+  type RelatedIssue,
+  type Relation,
   stateOf,
   toBoardItem,
   toComment,
@@ -37,14 +42,8 @@ import {
 import { LinearTeam } from './linear-team'
 
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+const IN_TEAM = 'team: { id: { eq: $teamId } }'
 const IS_MINE = 'assignee: { isMe: { eq: true } }'
-const RELATED_FIELDS = 'identifier title state { name type }'
-
-interface RelatedIssue {
-  identifier: string
-  title: string
-  state: WorkflowState
-}
 
 /** The issues of one Linear team. Its workflow states are the statuses, and its cycles the sprints. */
 export class LinearTracker implements IssueTrackerProvider {
@@ -78,10 +77,8 @@ export class LinearTracker implements IssueTrackerProvider {
   }
 
   async getIssue(number: number): Promise<Issue> {
-    const [issue] = await this.#listIssues<LinearIssue>('number: { eq: $number }', ISSUE_FIELDS, {
-      number: ['Float!', number],
-    })
-    if (!issue) throw new IssueNotFoundError(number)
+    const issue = await this.#findIssue<LinearIssue>(number, ISSUE_FIELDS)
+    await this.#completeLists(issue)
     return toIssue(issue)
   }
 
@@ -238,9 +235,12 @@ export class LinearTracker implements IssueTrackerProvider {
   async #move({ issueNumber, expectedStatus, newStatus }: Move): Promise<ConditionalStatusChangeResult> {
     const stateId = await this.#findStateId(newStatus)
     if (!stateId) return statusNotConfigured(newStatus)
-    const { id, status } = await this.getIssue(issueNumber)
-    if (expectedStatus !== undefined && !equalsIgnoringCase(status, expectedStatus))
-      return { updated: false, currentStatus: status }
+    const { id, state } = await this.#findIssue<{ id: string; state: { name: string } }>(
+      issueNumber,
+      'id state { name }',
+    )
+    if (expectedStatus !== undefined && !equalsIgnoringCase(state.name, expectedStatus))
+      return { updated: false, currentStatus: state.name }
     await this.#update(id, { stateId })
     return { updated: true, currentStatus: newStatus }
   }
@@ -262,29 +262,33 @@ export class LinearTracker implements IssueTrackerProvider {
   }
 
   async #listBlockers(number: number) {
-    const relations = await this.#listOfIssue<{ type: string; issue: RelatedIssue }>(
-      await this.#idOf(number),
-      'inverseRelations',
-      `type issue { ${RELATED_FIELDS} }`,
-    )
-    return relations
-      .filter(({ type }) => type === 'blocks')
-      .map(({ issue }) => ({ number: numberOfIdentifier(issue.identifier), state: issue.state }))
-      .filter((blocker) => blocker.number > 0)
+    const selection = `type issue { ${RELATED_FIELDS} }`
+    return blockersOf(await this.#listOfIssue<Relation>(await this.#idOf(number), 'inverseRelations', selection))
   }
 
   /** The team's issues that pass `filter`, in board order. */
   async #listIssues<T extends CommonFields>(filter: string, selection: string, variables: Variables): Promise<T[]> {
     const issues = await this.#api.list<T>(
-      { field: 'issues', filter: `team: { id: { eq: $teamId } }, ${filter}`, selection },
+      { field: 'issues', filter: `${IN_TEAM}, ${filter}`, selection },
       { teamId: ['ID', this.#teamId], ...variables },
     )
-    // The lists inside an issue end after one page too.
-    for (const { id, labels, children } of issues) {
-      if (labels.nodes.length === PAGE_SIZE) labels.nodes = await this.#listOfIssue(id, 'labels', 'name')
-      if (children.nodes.length === PAGE_SIZE) children.nodes = await this.#listOfIssue(id, 'children', 'id')
-    }
+    for (const issue of issues) await this.#completeLists(issue)
     return issues.sort((a, b) => a.sortOrder - b.sortOrder)
+  }
+
+  async #findIssue<T>(number: number, selection: string): Promise<T> {
+    const [issue] = await this.#api.list<T>(
+      { field: 'issues', filter: `${IN_TEAM}, number: { eq: $number }`, selection, pageSize: 1 },
+      { teamId: ['ID', this.#teamId], number: ['Float!', number] },
+    )
+    if (!issue) throw new IssueNotFoundError(number)
+    return issue
+  }
+
+  /** Only the first labels and children come with an issue. */
+  async #completeLists({ id, labels, children }: CommonFields): Promise<void> {
+    if (labels.nodes.length === NESTED_PAGE_SIZE) labels.nodes = await this.#listOfIssue(id, 'labels', 'name')
+    if (children.nodes.length === NESTED_PAGE_SIZE) children.nodes = await this.#listOfIssue(id, 'children', 'id')
   }
 
   #listOfIssue<T>(id: string, field: string, selection: string): Promise<T[]> {
@@ -299,7 +303,7 @@ export class LinearTracker implements IssueTrackerProvider {
   }
 
   async #idOf(number: number): Promise<string> {
-    return (await this.getIssue(number)).id
+    return (await this.#findIssue<{ id: string }>(number, 'id')).id
   }
 
   /** Any text that is no user id stands for the signed-in user. */

@@ -14,6 +14,8 @@ export const dispatchMembers = {
   'dispatch.clearPendingDirective': command<[issueId: string, outcome: DirectiveOutcome]>(),
   /** Fetch the board again now. */
   'dispatch.onTriggerFetch': subscription(),
+  /** Why queued issues are not started; null once they can be again. */
+  'dispatch.onProblem': subscription<[reason: string | null]>(),
 
   'board.pushSummary': command<[summary: Record<string, unknown>]>(),
   'board.pushTabState': command<[state: Record<string, unknown>]>(),

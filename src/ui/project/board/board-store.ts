@@ -31,6 +31,8 @@ interface BoardState extends BoardLists {
   hasFetched: boolean
   /** Why the last fetch failed. */
   error: string | null
+  /** Why the dispatcher starts no queued issue. */
+  dispatchProblem: string | null
 
   setWorkflow(workflow: WorkflowSchema, repositoryWindowId?: string): void
   setGitHubHost(host: string): void
@@ -62,6 +64,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   loading: false,
   hasFetched: false,
   error: null,
+  dispatchProblem: null,
 
   setWorkflow(workflow, repositoryWindowId) {
     const { workflow: workflowBefore, trackerParams: before } = get()

@@ -13,6 +13,7 @@ export function followDispatcher(): () => void {
   const stops = [
     WindowBridge.dispatch.onDirective((directive) => void carryOut(directive)),
     WindowBridge.dispatch.onTriggerFetch(() => void fetchBoardItems('scheduled')),
+    WindowBridge.dispatch.onProblem((dispatchProblem) => useBoardStore.setState({ dispatchProblem })),
     // Capacity first: a reloaded page must close the gate before its board can start a dispatch.
     followCapacity(),
     followBoard(),

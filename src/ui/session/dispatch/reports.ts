@@ -11,8 +11,8 @@ type Tabs = Pick<TabsState, 'tabs' | 'launching' | 'resumePhaseComplete'>
 /** Undefined until the workflow is loaded, and for a project without a usable tracker. */
 export function buildBoardState({ items, epics, trackerParams, workflow }: Board): DispatchBoardState | undefined {
   if (!trackerParams || !workflow) return undefined
-  const reduce = ({ number, status, title, labels, parent_number, issuetype }: BoardItem) => {
-    return { number, status, title, labels, parent_number, issuetype }
+  const reduce = ({ number, status, title, labels, parent_number, issuetype, is_blocked }: BoardItem) => {
+    return { number, status, title, labels, parent_number, issuetype, is_blocked }
   }
   const queues = Object.keys(workflow.queue).map((key) => [key, resolveRoleStatusDisplayNames(workflow, key)])
   return {

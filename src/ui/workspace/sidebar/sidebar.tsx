@@ -5,6 +5,7 @@ import { hasSystemButtons, IconButton, MenuBar, useMenuTemplate } from '@ui/shel
 import { Activity, CircleArrowUp } from 'lucide-react'
 import { toggleActivityFeed } from '../actions/activity-feed'
 import { views } from '../views'
+import { DispatchProblem } from './dispatch-problem'
 import { HelpMenu } from './help-menu'
 import { SandboxStatusBadge } from './sandbox/sandbox-status-badge'
 import styles from './sidebar.module.css'
@@ -23,6 +24,7 @@ export function Sidebar({ isCovered }: { isCovered: boolean }) {
       <SidebarHeader />
       <nav className={styles.body} aria-label="Project" inert={isCovered}>
         <ViewRows />
+        <DispatchProblem />
         <SidebarTaskList />
         {sandboxName && <SandboxStatusBadge sandboxName={sandboxName} />}
       </nav>

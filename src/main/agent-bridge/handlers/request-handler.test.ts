@@ -110,7 +110,7 @@ it('starts an epic in a status that the board still has', async () => {
   const { id, connection, repository } = project
   const workflow = readFileSync(join(repository.path, '.ivra/workflows.json'), 'utf8')
   writeFiles(repository.path, { '.ivra/workflows.json': workflow.replaceAll('"In Progress"', '"Doing"') })
-  seedLocalStatuses(connection, id, [{ name: 'Doing', state: 'OPEN' }])
+  seedLocalStatuses(connection, id, [{ id: 'x', name: 'Doing', state: 'OPEN' }])
   const call = await openTab(project)
   const epic: object = await call('createIssue', { title: 'Epic', body: '' })
 

@@ -78,7 +78,7 @@ const expected = {
   local_issue_statuses: `
     id TEXT PRIMARY KEY; repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE;
     name TEXT NOT NULL; state_id TEXT NOT NULL REFERENCES local_issue_states(id) ON DELETE CASCADE;
-    sort_order INTEGER NOT NULL DEFAULT 0; UNIQUE (repository_window_id, name)`,
+    sort_order INTEGER NOT NULL DEFAULT 0; workflow_id TEXT; UNIQUE (repository_window_id, name)`,
   local_issues: `
     id TEXT PRIMARY KEY; number INTEGER NOT NULL;
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; key TEXT NOT NULL;

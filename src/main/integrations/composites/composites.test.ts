@@ -31,7 +31,7 @@ beforeEach(async () => {
   seedLocalStatuses(
     connection,
     'p',
-    names.map((name) => ({ name, state: name === 'Done' ? 'CLOSED' : 'OPEN' })),
+    names.map((name) => ({ id: name, name, state: name === 'Done' ? 'CLOSED' : 'OPEN' })),
   )
   const local = new LocalTracker({
     connection,

@@ -24,8 +24,13 @@ beforeEach(async () => {
 const trackerOf = (repositoryWindowId: string, options = {}) =>
   new LocalTracker({ connection, repositoryWindowId, workingDirectory: '', readyStatus: () => undefined, ...options })
 
+/** The ids are "0", "1" … and "done" for the last. */
 function seed(projectId: string, names: string[]) {
-  const statuses = names.map((name) => ({ name, state: name === 'Done' ? ('CLOSED' as const) : ('OPEN' as const) }))
+  const statuses = names.map((name, index) =>
+    index === names.length - 1
+      ? { id: 'done', name, state: 'CLOSED' as const }
+      : { id: `${index}`, name, state: 'OPEN' as const },
+  )
   seedLocalStatuses(connection, projectId, statuses)
 }
 
@@ -163,15 +168,28 @@ it('lists the newest finished issues first, and only those with the label', asyn
   expect((await labelled.listIssuesByStatus('Done')).map(({ number }) => number)).toEqual([1, 3, 4])
 })
 
-it('lists finished issues also once the last status has another name', async () => {
-  for (const title of ['Earlier', 'Later']) await tracker.createIssue(title, '')
-  await tracker.closeIssue(1)
-  seedLocalStatuses(connection, 'p1', [{ name: 'Shipped', state: 'CLOSED' }])
-  await tracker.closeIssue(2)
-  expect((await tracker.getDoneItems(9, 0)).map(({ number, status }) => [number, status])).toEqual([
-    [2, 'Shipped'],
-    [1, 'Done'],
-  ])
+it.each([
+  { change: 'new names', names: ['Backlog', 'Doing', 'Shipped'], statuses: ['Backlog', 'Doing', 'Shipped'] },
+  { change: 'swapped names', names: ['In Progress', 'To Do', 'Done'], statuses: ['In Progress', 'To Do', 'Done'] },
+  { change: 'one name for two statuses', names: ['Open', 'Open', 'Done'], statuses: ['To Do', 'In Progress', 'Done'] },
+  { change: 'a removed status', names: ['To Do', 'Done'], statuses: ['To Do', 'In Progress', 'Done'] },
+])('keeps the issues of a workflow with $change in their statuses', async ({ names, statuses }) => {
+  for (const status of BOARD) await tracker.createIssue(status, '', { status })
+  seed('p1', names)
+  seed('p1', names)
+  const issues = await Promise.all([1, 2, 3].map((number) => tracker.getIssue(number)))
+  expect(issues.map(({ status }) => status)).toEqual(statuses)
+  // The board shows those in unknown statuses too, but finished ones only when it asks for them.
+  expect(await order(names[0] ?? '')).toEqual([1, 2])
+  expect((await tracker.getDoneItems(9, 0)).map(({ number }) => number)).toEqual([3])
+})
+
+it('gives the issues of a removed status to the one that takes its name', async () => {
+  await tracker.createIssue('Old', '', { status: 'In Progress' })
+  seed('p1', ['To Do', 'Done'])
+  seed('p1', ['In Progress', 'Done'])
+  await tracker.createIssue('New', '', { status: 'In Progress' })
+  expect((await tracker.listIssuesByStatus('In Progress')).map(({ title }) => title)).toEqual(['Old', 'New'])
 })
 
 it.each<[string, (missing: LocalTracker) => Promise<unknown>]>([
@@ -188,7 +206,10 @@ it.each<[string, (missing: LocalTracker) => Promise<unknown>]>([
 })
 
 it('adds the statuses that a changed workflow has gained', async () => {
-  seed('p1', ['To Do', 'In Review', 'Done'])
+  seedLocalStatuses(connection, 'p1', [
+    { id: '0', name: 'To Do', state: 'OPEN' },
+    { id: 'in_review', name: 'In Review', state: 'OPEN' },
+  ])
   const statuses = await tracker.discoverStatuses()
   expect(statuses.map(({ name, color }) => [name, color])).toEqual([
     ['To Do', '#969696'],

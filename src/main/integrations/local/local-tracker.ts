@@ -89,8 +89,10 @@ export class LocalTracker implements IssueTrackerProvider {
     return toIssue(row)
   }
 
+  /** Also returns open issues in other statuses, which could be found nowhere else. */
   async getBoardItems(statuses: string[]): Promise<BoardItem[]> {
-    const sql = `${CARDS} AND status.name IN (SELECT value FROM json_each(?)) ${BOARD_ORDER}`
+    if (statuses.length === 0) return []
+    const sql = `${CARDS} AND (state.name = 'OPEN' OR status.name IN (SELECT value FROM json_each(?))) ${BOARD_ORDER}`
     const rows = this.#connection.queryAll<CardRow>(sql, this.#projectId, JSON.stringify(statuses))
     return rows.map((row) => this.#toCard(row))
   }
@@ -145,10 +147,11 @@ export class LocalTracker implements IssueTrackerProvider {
   }
 
   async closeIssue(number: number) {
-    // A renamed status leaves its old name behind, which the board no longer shows.
+    // There may be another from before, which the workflow no longer has.
     const closed = this.#connection.queryOne<{ id: string }>(
       `SELECT status.id FROM local_issue_statuses AS status JOIN local_issue_states AS state ON state.id = state_id
-       WHERE status.repository_window_id = ? AND state.name = 'CLOSED' ORDER BY status.rowid DESC`,
+       WHERE status.repository_window_id = ? AND state.name = 'CLOSED'
+       ORDER BY status.workflow_id IS 'done' DESC, status.rowid DESC`,
       this.#projectId,
     )
     if (closed) this.#change(number, 'status_id = ?', closed.id)

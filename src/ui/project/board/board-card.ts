@@ -12,6 +12,8 @@ export interface IssueCard {
   dispatchQueued?: true
   /** A sub-issue whose epic is not on the board, so that only its own card can start it. */
   hasHiddenEpic?: true
+  /** No column has its status, so no agent takes it until it is started, which moves it to the first column. */
+  isOffBoard?: true
 }
 
 /** An issue together with the tab working on it. */

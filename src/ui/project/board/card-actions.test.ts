@@ -25,6 +25,12 @@ it.each<[string, BoardCard, Partial<CardActionContext> & Pick<CardActionContext,
     ['start: Start'],
   ],
   [
+    'a labelled issue whose status no column has',
+    { kind: 'issue', item: labelled, parent_number: 9, isOffBoard: true },
+    { groupKey: 'worker' },
+    ['start: Start'],
+  ],
+  [
     'a sub-issue that waits for a reviewer',
     { kind: 'issue', item: labelled, parent_number: 9 },
     { groupKey: 'reviewer' },

@@ -57,9 +57,10 @@ function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionCo
   const actions: CardAction[] = []
   if (actionInfo?.action === 'human-review') actions.push({ kind: 'launch-review', label: actionInfo.label })
   else if (actionInfo && !isOrphan) {
-    const isStartedByEpic = card.parent_number !== undefined && !card.hasHiddenEpic
+    const isStartedByEpic = card.parent_number !== undefined && !card.hasHiddenEpic && !card.isOffBoard
     const isQueued =
       !card.inflight &&
+      !card.isOffBoard &&
       dispatchLabel &&
       card.item.labels.includes(dispatchLabel) &&
       (groupKey === 'worker' ||
@@ -112,7 +113,7 @@ export function queueStatusLabel(
   if (unqueueingIssues.has(issue)) return 'Removing from queue…'
   if (queueingIssues.has(issue)) return 'Queueing…'
   if (card.kind === 'epic' || (groupKey !== 'worker' && groupKey !== 'in_progress')) return undefined
-  if (groupKey === 'in_progress' && !card.dispatchQueued) return undefined
+  if (card.isOffBoard || (groupKey === 'in_progress' && !card.dispatchQueued)) return undefined
   return dispatchLabel && card.item.labels.includes(dispatchLabel) ? 'Queued' : undefined
 }
 

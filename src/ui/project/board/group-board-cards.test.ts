@@ -28,7 +28,9 @@ const sources = (board: Partial<CardSources>): CardSources => ({
 function columnsOf(board: Partial<CardSources>) {
   const describe = (card: BoardCard) => {
     const parts = [card.kind, 'item' in card && card.item.number, 'agent' in card && card.agent.id]
-    const marks = ['inflight', 'dispatchQueued', 'subIssueCount', 'hasQueuedSubIssues'].filter((mark) => mark in card)
+    const marks = ['inflight', 'dispatchQueued', 'subIssueCount', 'hasQueuedSubIssues', 'isOffBoard'].filter(
+      (mark) => mark in card,
+    )
     return [...parts, ...marks].filter(Boolean).join(' ')
   }
   const { grouped } = groupBoardCards(sources(board))
@@ -117,6 +119,14 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     columns: {
       'human-review': ['issue 3', 'combined 2 Review', 'agent-idle Gone', 'agent-idle Finished'],
     },
+  },
+  {
+    name: 'issues whose status no column has',
+    board: {
+      items: [createBoardItem(1), createBoardItem(2, 'Blocked', { labels })],
+      epics: [epic(3, { status: 'Old' })],
+    },
+    columns: { worker: ['epic 3', 'issue 1', 'issue 2 isOffBoard'] },
   },
   {
     name: 'collaborations that have written something',

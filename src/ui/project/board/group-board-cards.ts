@@ -10,7 +10,13 @@ import type {
   IssueCard,
 } from './board-card'
 import type { InflightEntry } from './inflight'
-import { groupsByStatus, type QueueGroup, type QueueGroupKey, type RoleHomeStatuses } from './queue-groups'
+import {
+  columnFinder,
+  groupsByStatus,
+  type QueueGroup,
+  type QueueGroupKey,
+  type RoleHomeStatuses,
+} from './queue-groups'
 
 export interface CardSources {
   items: BoardItem[]
@@ -49,6 +55,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     queueGroups.map(({ key }) => [key, { epics: [], queued: [], inflight: [], issues: [], agents: [] }]),
   )
   const columnOf = (status = '') => columns.get(groups.get(status))
+  const columnKeyOf = columnFinder(queueGroups)
   const workerHome = columnOf(roleHomeStatuses.worker)
   const homes = new Set([workerHome, columnOf(roleHomeStatuses.reviewer)])
   /** Queued issues are shown in the workers' column. */
@@ -61,7 +68,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   const subIssues = gatherSubIssues(sources, groups, isTaken)
   const shownEpics = new Set<number>()
   for (const item of epics) {
-    const column = columnOf(item.status)
+    const column = columns.get(columnKeyOf(item.status))
     const ofEpic = subIssues.byEpic.get(item.number)
     if (!column || (groups.get(item.status) === 'worker' && !ofEpic)) continue
     const list = workerHome && isQueued(item) ? workerHome.queued : column.epics
@@ -84,11 +91,11 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   for (const item of items) {
     if (shownIssues.has(item.number) || subIssues.hidden.has(item.number)) continue
     const { parent_number } = item
-    const ofParent = {
-      parent_number,
+    const marks = {
       ...(parent_number !== undefined && !shownEpics.has(parent_number) && { hasHiddenEpic: true as const }),
+      ...(!groups.has(item.status) && { isOffBoard: true as const }),
     }
-    const column = columnOf(item.status)
+    const column = columns.get(columnKeyOf(item.status))
     const mark = workerInflight.get(String(item.number))
     const agent = tabOfIssue.get(item.number)
     // A reload loses the mark of an issue that its worker has not claimed yet.
@@ -98,15 +105,15 @@ export function groupBoardCards(sources: CardSources): BoardCards {
       if (taker?.session) {
         workerHome.agents.push(combine(item, taker, true))
         busyTabs.add(taker.id)
-      } else workerHome.inflight.push({ kind: 'issue', item, ...ofParent, inflight: true })
+      } else workerHome.inflight.push({ kind: 'issue', item, parent_number, ...marks, inflight: true })
     } else if (agent?.role === 'admin') {
       if (!column || column === columns.get('done')) continue
       const list = homes.has(column) ? column.agents : column.issues
       list.push(combine(item, agent))
       busyTabs.add(agent.id)
     } else if (workerHome && isQueued(item)) {
-      workerHome.queued.push({ kind: 'issue', item, ...ofParent, dispatchQueued: true })
-    } else column?.issues.push({ kind: 'issue', item, ...ofParent })
+      workerHome.queued.push({ kind: 'issue', item, parent_number, ...marks, dispatchQueued: true })
+    } else column?.issues.push({ kind: 'issue', item, parent_number, ...marks })
   }
 
   for (const agent of tabOfIssue.values()) {

@@ -34,5 +34,5 @@ it('counts issues where they are shown', () => {
       ['4', mark('AI Review')],
     ]),
   })
-  expect(counts).toEqual({ worker: 1, in_progress: 1, reviewer: 1, 'human-review': 1, done: 0 })
+  expect(counts).toEqual({ worker: 2, in_progress: 1, reviewer: 1, 'human-review': 1, done: 0 })
 })

@@ -57,6 +57,13 @@ export function buildRoleHomeStatuses(workflow: WorkflowSchema): RoleHomeStatuse
   return { ...(worker && { worker }), ...(reviewer && { reviewer }) }
 }
 
+/** Also places an issue whose status no column has, as after a change of the workflow: it is shown in the first one. */
+export function columnFinder(groups: QueueGroup[]): (status: string) => QueueGroupKey | undefined {
+  const columns = groupsByStatus(groups)
+  const first = groups.find(({ key }) => key !== 'done')?.key
+  return (status) => columns.get(status) ?? first
+}
+
 /** The column of each status name. */
 export function groupsByStatus(groups: QueueGroup[]): Map<string, QueueGroupKey> {
   return new Map(groups.flatMap(({ key, statusNames }) => statusNames.map((name) => [name, key])))
@@ -80,12 +87,12 @@ export function computeQueueGroupCounts(board: CountedBoard): Partial<Record<Que
   }
 
   const groups = groupsByStatus(board.queueGroups)
+  const columnOf = columnFinder(board.queueGroups)
   const homes = new Set(Object.values(board.roleHomeStatuses))
   const label = board.trackerParams?.label
   const countResting = ({ status, labels }: BoardItem) => {
-    const key = groups.get(status)
-    const isQueued = key === 'worker' && label && labels.includes(label)
-    count(isQueued ? 'in_progress' : key)
+    const isQueued = groups.get(status) === 'worker' && label && labels.includes(label)
+    count(isQueued ? 'in_progress' : columnOf(status))
   }
 
   for (const item of board.items) {

@@ -2,7 +2,7 @@ import type { BoardItem } from '@shared/issues'
 import { useBoardStore } from './board-store'
 import { changeAtOnce } from './change-at-once'
 import type { BoardLists } from './move-issue'
-import { groupsByStatus } from './queue-groups'
+import { columnFinder } from './queue-groups'
 import { RANK_STEP, rankOf } from './rank'
 
 /**
@@ -16,8 +16,8 @@ export async function reorderIssueOptimistic(issueNumber: number, index: number)
   if (!trackerParams || !item || from === index) return
 
   // `items` holds the cards of all columns, but only cards of the same column are neighbours.
-  const columns = groupsByStatus(queueGroups)
-  const isNeighbour = ({ status }: BoardItem) => columns.get(status) === columns.get(item.status)
+  const columnOf = columnFinder(queueGroups)
+  const isNeighbour = ({ status }: BoardItem) => columnOf(status) === columnOf(item.status)
   const others = items.toSpliced(from, 1)
   const above = others.slice(0, index).findLast(isNeighbour)
   const below = others.slice(index).find(isNeighbour)

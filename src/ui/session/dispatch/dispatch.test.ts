@@ -2,6 +2,7 @@
 import type { DispatchCapacity } from '@shared/dispatch'
 import { type AgentTab, useBoardStore } from '@ui/project'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, openSession, sentTo } from '../../../../test/builders/session'
 import { getConversation } from '../conversation'
@@ -89,6 +90,20 @@ it('says when an issue could not be queued', async () => {
   mainProcess.answer('dispatch.requestDispatch', () => ({ success: false }))
   await expect(dispatchIssue(7, 'Login', 'worker')).rejects.toThrow('Console')
   expect(useBoardStore.getState().queueingIssues.size).toBe(0)
+})
+
+it('moves an issue that is in none of the columns into the first one before it queues it', async () => {
+  follow([tab('a')])
+  const items = [createBoardItem(7, 'Blocked'), createBoardItem(8, 'AI Review')]
+  useBoardStore.getState().setWorkflow(createWorkflow(), 'p')
+  useBoardStore.setState({ items })
+  onTestFinished(() => useBoardStore.setState(useBoardStore.getInitialState()))
+  mainProcess.answer('dispatch.requestDispatch', () => ({ success: true }))
+  mainProcess.answer('tracker.listBoardItems', () => items)
+  mainProcess.answer('tracker.setIssueStatus', () => ({ 7: { success: true } }))
+  for (const { number } of items) await dispatchIssue(number, '', 'worker')
+  const moves = sent('tracker.setIssueStatus')
+  expect(moves).toMatchObject([{ items: [{ issue_number: 7, status: 'To Do' }] }])
 })
 
 it('dispatches nothing while earlier sessions are being resumed', async () => {

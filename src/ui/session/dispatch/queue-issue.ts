@@ -1,5 +1,5 @@
 import { errorMessageOf } from '@shared/error-message'
-import { fetchBoardItems, useBoardStore } from '@ui/project'
+import { fetchBoardItems, groupsByStatus, setIssueStatusOptimistic, useBoardStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
 import { log, useTabs } from '../tabs'
 
@@ -11,12 +11,23 @@ export async function dispatchIssue(issueNumber: number, title: string, role: st
   const { addQueueing, removeQueueing } = useBoardStore.getState()
   addQueueing(String(issueNumber))
   try {
+    await moveIntoColumn(issueNumber)
     const { success } = await WindowBridge.dispatch.requestDispatch({ issueNumber, title, role })
     if (!success) throw new Error(REASON)
     // No event announces the new label, and the dispatcher knows the board only from this window.
     await fetchBoardItems('dispatch')
   } finally {
     removeQueueing(String(issueNumber))
+  }
+}
+
+/** Agents take no issue from a status that no column has. Such an issue is shown in the first column. */
+async function moveIntoColumn(issueNumber: number): Promise<void> {
+  const { items, queueGroups } = useBoardStore.getState()
+  const item = items.find(({ number }) => number === issueNumber)
+  const [status] = queueGroups.find(({ key }) => key === 'worker')?.statusNames ?? []
+  if (item && status && !groupsByStatus(queueGroups).has(item.status)) {
+    await setIssueStatusOptimistic(String(issueNumber), status)
   }
 }
 

@@ -83,7 +83,7 @@ describe('what a card offers', () => {
 it('names the status only where the column does not', () => {
   const badge = (status: string) =>
     describeCard({ kind: 'issue', item: issue({ status }) }, 'worker', '', tasks('local')).badge?.text
-  expect([badge('Backlog'), badge('In Review'), badge('Unknown')]).toEqual(['Backlog', undefined, undefined])
+  expect([badge('Backlog'), badge('In Review'), badge('Unknown')]).toEqual(['Backlog', undefined, 'Unknown'])
 })
 
 describe('dragging', () => {

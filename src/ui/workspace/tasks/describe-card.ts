@@ -210,7 +210,8 @@ function actionInfoOf({ status }: BoardItem, groupKey: QueueGroupKey, tasks: Tas
 
 /** No badge when the status is the only one of its column. */
 function statusBadge({ status }: BoardItem, text: string, { queueGroups, statusColors }: Tasks): CardFace['badge'] {
-  const isAlone = queueGroups.some(({ statusNames }) => statusNames.length === 1 && statusNames[0] === status)
-  const color = statusColors.get(status)
+  const column = queueGroups.find(({ statusNames }) => statusNames.includes(status))
+  const isAlone = column?.statusNames.length === 1
+  const color = statusColors.get(status) ?? (column ? undefined : MUTED_COLOR)
   return isAlone || !color ? undefined : { text, color }
 }

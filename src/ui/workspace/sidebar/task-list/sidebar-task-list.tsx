@@ -43,13 +43,12 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   )
   const isLastOfRole = ({ role }: AgentTab) => tabs.filter((tab) => tab.role === role).length <= 1
 
-  function row(card: BoardCard, { group: { key } }: SidebarSection, color: string) {
+  function row(card: BoardCard, { group: { key, statusNames } }: SidebarSection, color: string) {
     const id = cardId(card)
     if (card.kind === 'epic') return <SidebarEpicRow key={id} card={card} groupKey={key} />
     if (card.kind === 'issue') {
-      return (
-        <SidebarIssueRow key={id} card={card} groupKey={key} actionInfo={actionableStatuses.get(card.item.status)} />
-      )
+      const [status = ''] = card.isOffBoard ? statusNames : [card.item.status]
+      return <SidebarIssueRow key={id} card={card} groupKey={key} actionInfo={actionableStatuses.get(status)} />
     }
     // Keyed by the tab, so that the row keeps the focus and a rename when the agent takes an issue.
     const { agent } = card

@@ -1,6 +1,7 @@
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
+import { atMost } from '@main/core/waiting'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { createProgramAnswers, listTabsOfProject, type TabProcesses } from '@main/projects'
 import type { PendingCommand } from '@shared/agent-sessions'
@@ -38,12 +39,14 @@ interface AgentsNeeds extends SessionEventsNeeds {
   isolation: IsolatedPlaces
 }
 
+/** More than an agent gets to stop its turn and to exit. Only a hung program takes longer, and it ends with Ivra. */
+const END_LIMIT_MS = 12_000
+
 /** Builds the agent sessions and terminals, and answers the windows' requests about them. */
 export function createAgents(needs: AgentsNeeds): Agents & {
   tabProcesses: TabProcesses
   openCodeServer: OpenCodeServerManager
   endOpenCodeServers(): Promise<void>
-  endTerminals(): Promise<void>
 } {
   const { endpoint, registry, connection } = needs
   const events = createSessionEvents(needs)
@@ -120,19 +123,22 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   )
   registerOpenCodeRequests(endpoint, openCodeServer)
 
+  let allEnded: Promise<void> | undefined
   const tabProcesses: TabProcesses = {
     has: (id) => sessions.has(id) || terminals.has(id),
     end: async (id) => void (await Promise.all([sessions.end(id, 'close'), terminals.end(id, 'close')])),
     async endOfProject(projectId) {
       const agentsEnded = listTabsOfProject(connection, projectId).map(({ id }) => sessions.end(id, 'close'))
-      await Promise.all([...agentsEnded, terminals.disposeForProject(projectId)])
+      await atMost(END_LIMIT_MS, Promise.all([...agentsEnded, terminals.disposeForProject(projectId)]))
     },
-    endAll: async () => void (await Promise.all([sessions.endAll(), terminals.disposeAll()])),
+    endAll() {
+      allEnded ??= atMost(END_LIMIT_MS, Promise.all([sessions.endAll(), terminals.disposeAll()]))
+      return allEnded
+    },
   }
   return {
     ...agents,
     ...{ tabProcesses, openCodeServer },
     endOpenCodeServers: async () => void (await Promise.all([openCodeServer.dispose(), restricted.dispose()])),
-    endTerminals: terminals.disposeAll,
   }
 }

@@ -29,8 +29,7 @@ export function wireAgents(core: Core, usage: Usage, isolation: IsolatedPlaces) 
       }
     },
   })
-  core.teardown.set('terminals', agents.endTerminals)
-  core.teardown.set('agent-sessions', agents.tabProcesses.endAll)
+  core.teardown.set('agents-and-terminals', agents.tabProcesses.endAll)
   core.teardown.set('opencode-server', agents.endOpenCodeServers)
   return agents
 }

@@ -58,6 +58,15 @@ export class OpenCodeRequestError extends Error {
   }
 }
 
+/** The server does not know a path that Ivra needs. */
+export class OutdatedOpenCodeError extends Error {
+  override readonly name = 'OutdatedOpenCodeError'
+
+  constructor() {
+    super('This version of OpenCode is too old for Ivra. Run "opencode upgrade", then restart Ivra.')
+  }
+}
+
 export type OpenCodeClient = ReturnType<typeof createHttpClient>
 export type DirectoryClient = ReturnType<OpenCodeClient['inDirectory']>
 
@@ -71,6 +80,9 @@ export function createHttpClient(port: number, password?: string) {
 
   async function open(path: string, init: RequestInit): Promise<Response> {
     const response = await fetch(baseUrl + path, { ...init, headers })
+    // What is missing behind a known path is reported as JSON. For an unknown one, some versions give their web page.
+    const type = response.headers.get('Content-Type') ?? ''
+    if (type.includes('html') || (response.status === 404 && !type.includes('json'))) throw new OutdatedOpenCodeError()
     if (!response.ok) throw new OpenCodeRequestError(response.status, await response.text())
     return response
   }

@@ -14,7 +14,8 @@ type OpenCodeServerEvent =
 const HEALTH_TRIES = 8
 const FIRST_HEALTH_WAIT_MS = 500
 const HEALTH_TIMEOUT_MS = 10_000
-const PORT_TIMEOUT_MS = 10_000
+/** The first start after an installation or an update is slow. */
+const PORT_TIMEOUT_MS = 60_000
 const RESTART_LIMIT = 3
 const NOT_INSTALLED =
   'OpenCode binary not found on PATH. Install OpenCode and ensure `opencode` is available in your PATH.'
@@ -122,7 +123,8 @@ export class OpenCodeServerManager {
 
 /** Asks the server for its configuration until it answers. The wait between tries doubles; `signal` gives up early. */
 export async function waitForHealthy(client: OpenCodeClient, signal: AbortSignal): Promise<boolean> {
-  const answers = () => client.getConfig(AbortSignal.timeout(HEALTH_TIMEOUT_MS)).then(Boolean, () => false)
+  const answers = () =>
+    client.getConfig(AbortSignal.any([signal, AbortSignal.timeout(HEALTH_TIMEOUT_MS)])).then(Boolean, () => false)
   for (let attempt = 0; attempt < HEALTH_TRIES && !signal.aborted; attempt++) {
     await sleep(FIRST_HEALTH_WAIT_MS * 2 ** attempt, undefined, { signal }).catch(() => {})
     if (await answers()) return true

@@ -1,4 +1,5 @@
 import { logger } from '@main/core/logging/logger'
+import { unlessAborted } from '@main/core/waiting'
 import { parseModelPreference } from '@shared/models'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
@@ -26,8 +27,12 @@ export async function spawnOpenCodeSession(
   const { request, events, prompts } = start
   const { tabId, role, resumeSessionId } = request
   const isRestricted = mustIgnoreConfiguration(await start.findForbiddenPrograms(), start.isolation.kind)
-  const place = await resolveOpenCodePlace(start, isRestricted ? servers.restricted : servers.usual)
-  const [client, prompt] = await Promise.all([place.server.start(), loadPromptOrNothing(start)])
+  const host = isRestricted ? servers.restricted : servers.usual
+  const place = await unlessAborted(start.closing, resolveOpenCodePlace(start, host))
+  const [client, prompt] = await Promise.all([
+    unlessAborted(start.closing, place.server.start()),
+    loadPromptOrNothing(start),
+  ])
   const instructions = isRestricted && readProjectInstructions(place.directory, 'opencode')
   const system = [prompt, instructions].filter(Boolean).join('\n\n')
   const sessionId = await openSession(client.inDirectory(place.directory), tabId, resumeSessionId)

@@ -1,5 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
+import { atMost } from '@main/core/waiting'
 import type { AgentRuntime, ContentBlock, RunReference } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from './agent-session'
@@ -15,11 +16,16 @@ interface SessionRecord {
   worktreePath?: string
   /** Missing while it is being started. */
   session?: AgentSession
+  /** Aborted when the session is closed, which may still be starting. */
+  closing: AbortController
   cleanups: Cleanup[]
+  hasEnded: boolean
 }
 
 /** What the code that starts a session gets to manage its life. */
 export interface SessionScope {
+  /** Aborted when a start need not be finished, because the application, the window or the tab closes. */
+  closing: AbortSignal
   /** Runs when the session has ended, or its start has failed. */
   onEnd(cleanup: Cleanup): void
   /** Stores the agent program's id of the conversation, by which a later start of Ivra resumes it. */
@@ -69,7 +75,8 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
     facts: Pick<SessionRecord, 'runId' | 'runtime' | 'worktreePath'>,
     open: (scope: SessionScope) => Promise<AgentSession>,
   ): Promise<void> {
-    const record: SessionRecord = { ...facts, tabId, isGivenUp: false, cleanups: [] }
+    const closing = new AbortController()
+    const record: SessionRecord = { ...facts, tabId, isGivenUp: false, closing, cleanups: [], hasEnded: false }
     pendingStarts.add(record)
     return inTurn(tabId, async () => {
       try {
@@ -78,13 +85,21 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
         records.set(tabId, record)
         if (!record.isGivenUp) presentRuns.set(tabId, record.runId)
         record.session = await open({
-          onEnd: (cleanup) => void record.cleanups.push(cleanup),
+          closing: closing.signal,
+          onEnd(cleanup) {
+            record.cleanups.push(cleanup)
+            // What the start has prepared after it was given up.
+            if (record.hasEnded) forget(tabId, record)
+          },
           // The tab has been cleared, and with a stored id it would not count as idle.
           storeSessionId: (sessionId) => record.isGivenUp || storeSessionId(tabId, sessionId),
           release: () => forget(tabId, record),
         })
       } catch (error) {
         forget(tabId, record)
+        // Whoever closes the tab wants no report, and the tab is resumed as it was.
+        if (closing.signal.aborted)
+          return logger.debug('session', 'start', `Start given up (tabId=${tabId})`, `${error}`)
         throw error
       } finally {
         pendingStarts.delete(record)
@@ -95,11 +110,12 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
   /** With a run id, the tab's next run goes on. */
   function end(tabId: string, ending: Ending, { runId, lastStatus }: EndOptions = {}): Promise<void> {
     const reason = 'Tab session killed'
-    if (ending === 'kill') {
-      // Before the queue, so that no tool call waits for the user while a slow start finishes.
-      if (isMeant(records.get(tabId), runId)) prompts.rejectPendingMcpQuestion(tabId, reason)
-      for (const record of listRecords()) {
-        if (record.tabId !== tabId || !isMeant(record, runId)) continue
+    // Before the queue, so that no tool call waits for the user while a slow start finishes.
+    if (ending === 'kill' && isMeant(records.get(tabId), runId)) prompts.rejectPendingMcpQuestion(tabId, reason)
+    for (const record of listRecords()) {
+      if (record.tabId !== tabId || !isMeant(record, runId)) continue
+      if (ending === 'close') record.closing.abort(new Error('The tab is closing'))
+      else {
         record.isGivenUp = true
         forgetRun(presentRuns, record)
       }
@@ -129,6 +145,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
   function forget(tabId: string, record: SessionRecord, ending?: Ending): void {
     if (records.get(tabId) === record) records.delete(tabId)
     forgetRun(presentRuns, record)
+    record.hasEnded = true
     for (const cleanup of record.cleanups.splice(0)) {
       Promise.resolve()
         .then(() => cleanup(ending))
@@ -176,12 +193,3 @@ export function forgetRun(presentRuns: Map<string, string>, { tabId, runId }: Ru
 
 /** What names no run means whichever the tab has. */
 const isMeant = (record: SessionRecord | undefined, runId: string | undefined) => !runId || record?.runId === runId
-
-/** Waits until the work has succeeded or failed, or the time is up. */
-function atMost(milliseconds: number, work: Promise<unknown>): Promise<void> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, milliseconds)
-    const done = () => resolve(clearTimeout(timer))
-    work.then(done, done)
-  })
-}

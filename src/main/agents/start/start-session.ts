@@ -4,6 +4,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { featureFlags } from '@main/core/feature-flags'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
+import { unlessAborted } from '@main/core/waiting'
 import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
 import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
@@ -124,7 +125,7 @@ async function prepareStart(
   }
   const isResume = Boolean(request.resumeSessionId)
   const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }
-  const isolation = await needs.isolation.resolveIsolation(project, agent)
+  const isolation = await unlessAborted(scope.closing, needs.isolation.resolveIsolation(project, agent))
   const model = request.preferredModel || modelOfSettings(connection, request)
   const isAttributed = readSettings(connection).agentAttribution
   const projectDirectory = project?.directory_path

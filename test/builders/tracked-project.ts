@@ -3,7 +3,6 @@ import { fileURLToPath } from 'node:url'
 import type { McpBridgeServer } from '@main/agent-bridge'
 import { createMcpRequestHandler } from '@main/agent-bridge/handlers'
 import { createIsolation } from '@main/agents'
-import type { SecretCipher } from '@main/desktop/shell'
 import {
   type bootstrapProviders,
   localhostTolerantFetch,
@@ -19,6 +18,7 @@ import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory
 import { onTestFinished } from 'vitest'
 import { plainCallsOf } from './calls'
 import { createTestShell } from './desktop-shell'
+import { withoutKeyStore } from './key-store'
 import { withoutOAuth } from './oauth-stand-in'
 import { createProject } from './project'
 import { connectProviders } from './providers'
@@ -43,7 +43,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
   })
   registerCredentialService(registry, {
     credentialPath: join(temporaryFolder(), 'credentials.bin'),
-    safeStorage: { isEncryptionAvailable: () => false } as SecretCipher,
+    safeStorage: withoutKeyStore,
     isPackaged: true,
     oauth: withoutOAuth,
     fetchFn: localhostTolerantFetch,

@@ -5,10 +5,10 @@ import { TEARDOWN_ORDER, Teardown } from '@main/core/lifecycle/teardown'
 import { createShortcuts } from '@main/core/shortcuts/shortcuts'
 import { ColorSchemeState } from '@main/core/windows/color-scheme'
 import type { WindowFactory } from '@main/core/windows/window-factory'
-import type { DesktopShell } from '@main/desktop/shell'
 import { SlackNotificationService } from '@shared/schema/havrindel/v1/slack_notification_pb'
 import { expect, it, vi } from 'vitest'
 import { createTestShell } from '../../../test/builders/desktop-shell'
+import { withoutKeyStore } from '../../../test/builders/key-store'
 import { withoutOAuth } from '../../../test/builders/oauth-stand-in'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
 import { bootstrapHandlers } from './handlers'
@@ -29,7 +29,7 @@ it('registers a handler for every bridge member and structured call, and an owne
     on: () => () => {},
     onWillQuit() {},
     theme: { dark: false, setSource() {}, onChange() {} },
-    secrets: { isEncryptionAvailable: () => false } as DesktopShell['secrets'],
+    secrets: withoutKeyStore,
   })
   const log = () => {}
   const progress = {

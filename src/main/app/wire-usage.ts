@@ -69,7 +69,8 @@ export function wireUsage(core: Core) {
     async start() {
       setTimeout(() => connection.isOpen() && void claude.catchUp(), CATCH_UP_DELAY_MS).unref()
       void codex.start()
-      await reloadAuthHeader()
+      // Not awaited: the key store may have to ask the user first.
+      void reloadAuthHeader()
       const settings = await readSettings()
       if (settings) applyMetricsSettings(settings)
     },

@@ -11,7 +11,7 @@ import { openExternal, passOnToUsersBrowser } from './open-external'
 import { PageSockets } from './page-messages'
 import { servePages } from './page-server'
 import { createQuit } from './quit'
-import { createSecretCipher } from './secrets'
+import { createSecretStore } from './secrets'
 import type { DesktopShell, MenuItem, Rectangle, ShellNotices } from './shell'
 import { readDesktopDark, ShellTheme } from './theme'
 import { registerUrlScheme } from './url-scheme'
@@ -199,7 +199,7 @@ export function assembleShell({
     workAreas: () => workAreas,
     openExternal,
     updater: undefined,
-    secrets: createSecretCipher(options.appName),
+    secrets: createSecretStore(options.appName),
 
     ...dialogs,
     notificationsSupported: () => true,

@@ -42,7 +42,7 @@ export interface DesktopShell {
   openExternal(url: string): Promise<void>
   /** Makes this application the system's handler of links of a scheme; false where the system cannot be told. */
   registerUrlScheme(scheme: string): Promise<boolean>
-  readonly secrets: SecretCipher
+  readonly secrets: SecretStore
   /** Undefined where the shell cannot update the application. */
   readonly updater: PlatformUpdater | undefined
 }
@@ -208,9 +208,17 @@ export interface MenuItem {
   toolTip?: string
 }
 
-/** The operating system's encryption of small secrets. */
+/** The key store of the operating system. */
+export interface SecretStore {
+  /**
+   * Reads the key, which lasts as long as the system asks the user for permission. Rejects when the key store cannot
+   * be used; the failure is remembered until `again` is set.
+   */
+  open(options?: { again?: boolean }): Promise<SecretCipher>
+}
+
+/** Encrypts small secrets. */
 export interface SecretCipher {
-  isEncryptionAvailable(): boolean
   encryptString(text: string): Uint8Array
   decryptString(bytes: Uint8Array): string
 }

@@ -12,6 +12,7 @@ import {
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { describe, expect, it, vi } from 'vitest'
 import { startService } from '../../../../test/builders/http-server'
+import { createKeyStore, withoutKeyStore } from '../../../../test/builders/key-store'
 import { withoutOAuth } from '../../../../test/builders/oauth-stand-in'
 import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
@@ -25,7 +26,7 @@ function startCredentialService(needs: Partial<Parameters<typeof registerCredent
   const onCredentialChange = vi.fn()
   registerCredentialService(registry, {
     credentialPath: join(temporaryFolder(), 'credentials.bin'),
-    safeStorage: { isEncryptionAvailable: () => false, encryptString: vi.fn(), decryptString: vi.fn() },
+    safeStorage: withoutKeyStore,
     isPackaged: true,
     oauth: withoutOAuth,
     fetchFn: serviceFetch,
@@ -43,6 +44,8 @@ function startCredentialService(needs: Partial<Parameters<typeof registerCredent
       const { $typeName: _, ...result } = await calls.testConnection(create(TestConnectionRequestSchema, { provider }))
       return result
     },
+    read: (request: MessageInitShape<typeof GetCredentialsRequestSchema> = {}) =>
+      calls.getCredentials(create(GetCredentialsRequestSchema, request)),
     get: async () => (await calls.getCredentials(create(GetCredentialsRequestSchema))).credentials,
   }
 }
@@ -72,6 +75,31 @@ describe('the accounts', () => {
     expect((await service.set('otlp')).credentials?.otlpAuthHeader).toBe('')
     expect(service.onCredentialChange).toHaveBeenCalledTimes(8)
   })
+})
+
+it('brings accounts back that were out of reach while others were connected', async () => {
+  const credentialPath = join(temporaryFolder(), 'credentials.bin')
+  const safeStorage = createKeyStore()
+  const start = () => startCredentialService({ credentialPath, safeStorage })
+  const first = start()
+  await first.set('github', { token: 'g' })
+  await first.set('jira', { token: 'old' })
+
+  safeStorage.isLocked = true
+  const second = start()
+  expect(await second.read()).toMatchObject({ encryptionAvailable: false, unreadable: true })
+  await second.set('jira', { token: 'new' })
+  expect(await second.read()).toMatchObject({ unreadable: false, credentials: { providers: { jira: {} } } })
+
+  safeStorage.isLocked = false
+  expect(await second.read({ retryKeyStore: true })).toMatchObject({
+    ...{ encryptionAvailable: true, unreadable: false },
+    credentials: { providers: { github: { token: 'g' }, jira: { token: 'new' } } },
+  })
+  expect(second.onCredentialChange).toHaveBeenCalledTimes(2)
+
+  await second.remove('github')
+  expect(Object.keys((await start().get())?.providers ?? {})).toEqual(['jira'])
 })
 
 describe('the connection test', () => {

@@ -1,6 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
-import type { SecretCipher } from '@main/desktop/shell'
+import type { SecretStore } from '@main/desktop/shell'
 import {
   CompleteOAuthFlowResponseSchema,
   CredentialService,
@@ -16,12 +16,12 @@ import {
 import { createOAuthFlows, type OAuthNeeds } from '../oauth/oauth-flows'
 import { normalizeGitLabHost, withScheme } from './base-url'
 import { type ConnectionTest, testProviderConnection } from './connection-tests'
-import { loadCredentials, resolveStorage, saveCredentials } from './credential-store'
+import { areUnreadable, loadCredentials, resolveStorage, restoreSetAside, saveCredentials } from './credential-store'
 import { familyOf } from './provider-family'
 
 interface CredentialServiceNeeds {
   credentialPath: string
-  safeStorage: SecretCipher
+  safeStorage: SecretStore
   isPackaged: boolean
   oauth: OAuthNeeds
   fetchFn: typeof fetch
@@ -37,33 +37,51 @@ type TestResult = Pick<ConnectionTest, 'success' | 'message'> & Partial<Connecti
 /** The only way to read and change the stored accounts. */
 export function registerCredentialService(registry: ServiceRegistry, needs: CredentialServiceNeeds): void {
   const { credentialPath, isPackaged, onCredentialChange } = needs
-  const { effective: cipher, nativeAvailable } = resolveStorage(needs.safeStorage, credentialPath)
+  let hasRestored = false
 
-  // Between loading and saving nothing may be awaited, or another request's change would be lost.
-  const load = () => loadCredentials(credentialPath, cipher)
-  const save = (credentials: Credentials) => {
-    saveCredentials(credentials, credentialPath, cipher, isPackaged)
-    onCredentialChange()
+  /**
+   * Open it anew after every wait, since the key store may have begun to answer. Between loading and saving nothing may
+   * be awaited, or another request's change would be lost.
+   */
+  async function openStorage(options?: { again?: boolean }) {
+    const { effective: cipher, nativeAvailable } = await resolveStorage(needs.safeStorage, credentialPath, options)
+    if (nativeAvailable && !hasRestored) {
+      hasRestored = true
+      if (restoreSetAside(credentialPath, cipher, isPackaged)) onCredentialChange()
+    }
+    return {
+      nativeAvailable,
+      load: () => loadCredentials(credentialPath, cipher),
+      save(credentials: Credentials) {
+        saveCredentials(credentials, credentialPath, cipher, isPackaged)
+        onCredentialChange()
+      },
+    }
   }
-  const oauth = createOAuthFlows(
-    needs.oauth,
-    {
-      read: (key) => load().providers[key],
-      write(key, credential) {
+  async function openAccounts() {
+    const { load, save } = await openStorage()
+    return {
+      read: (key: string) => load().providers[key],
+      write(key: string, credential: ProviderCredential) {
         const credentials = load()
         credentials.providers[key] = credential
         save(credentials)
       },
-    },
-    needs.fetchFn,
-  )
+    }
+  }
+  const oauth = createOAuthFlows(needs.oauth, openAccounts, needs.fetchFn)
 
   registerService(registry, CredentialService, {
-    async getCredentials() {
-      return create(GetCredentialsResponseSchema, { credentials: load(), encryptionAvailable: nativeAvailable })
+    async getCredentials({ retryKeyStore }) {
+      const { load, nativeAvailable } = await openStorage({ again: retryKeyStore })
+      const credentials = load()
+      return create(GetCredentialsResponseSchema, {
+        ...{ credentials, encryptionAvailable: nativeAvailable, unreadable: areUnreadable(credentials) },
+      })
     },
 
     async setCredential({ provider, credential }) {
+      const { load, save } = await openStorage()
       const credentials = load()
       if (provider === 'otlp') credentials.otlpAuthHeader = credential?.token ?? ''
       else if (credential) credentials.providers[provider] = withNormalBaseUrl(provider, credential)
@@ -72,6 +90,7 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
     },
 
     async deleteCredential({ provider }) {
+      const { load, save } = await openStorage()
       const credentials = load()
       if (provider === 'otlp') credentials.otlpAuthHeader = ''
       else delete credentials.providers[provider]
@@ -84,10 +103,11 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
         const result = await testConnection(provider, withNormalBaseUrl(provider, candidate), candidate.token, needs)
         return create(TestConnectionResponseSchema, result)
       }
-      const { providers, otlpAuthHeader } = load()
+      const { providers, otlpAuthHeader } = (await openStorage()).load()
       const tested = providers[provider]
       const result = await testConnection(provider, tested, otlpAuthHeader, needs)
 
+      const { load, save } = await openStorage()
       const credentials = load()
       const entry = credentials.providers[provider]
       // During the test the account may have been replaced, and the name belongs to the old one.

@@ -3,34 +3,19 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { hostname, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { create, toBinary } from '@bufbuild/protobuf'
-import type { SecretCipher } from '@main/desktop/shell'
+import type { SecretStore } from '@main/desktop/shell'
 import { type Credentials, CredentialsSchema } from '@shared/schema/havrindel/v1/credential_pb'
 import { describe, expect, it } from 'vitest'
+import { createKeyStore, withoutKeyStore } from '../../../../test/builders/key-store'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { computeCodeChallenge, generateCodeVerifier } from '../oauth/pkce'
 import { loadCredentials, resolveStorage, saveCredentials } from './credential-store'
 
 const accounts = (token: string) => create(CredentialsSchema, { providers: { github: { token } }, otlpAuthHeader: 'é' })
 
-/** The system's key store, which the user can lock. */
-function createKeyStore() {
-  const keyStore = {
-    locked: false,
-    isEncryptionAvailable: () => !keyStore.locked,
-    encryptString: (text: string) => Buffer.from(`sealed ${text}`),
-    decryptString(bytes: Uint8Array) {
-      const text = Buffer.from(bytes).toString()
-      if (keyStore.locked || !text.startsWith('sealed ')) throw new Error('The key store does not open this')
-      return text.slice('sealed '.length)
-    },
-  }
-  return keyStore
-}
-
-/** A run of the application, which chooses its cipher once. */
-function startRun(folder: string, native: SecretCipher) {
+async function startRun(folder: string, keyStore: SecretStore) {
   const path = join(folder, 'credentials.bin')
-  const { effective, nativeAvailable } = resolveStorage(native, path)
+  const { effective, nativeAvailable } = await resolveStorage(keyStore, path)
   return {
     nativeAvailable,
     load: () => loadCredentials(path, effective),
@@ -38,62 +23,57 @@ function startRun(folder: string, native: SecretCipher) {
   }
 }
 
-const noKeyStore = { ...createKeyStore(), isEncryptionAvailable: () => false }
-
 describe('stored accounts', () => {
   it.each([
     { name: 'the key store', native: createKeyStore(), files: ['credentials.bin'] },
-    { name: 'a key file', native: noKeyStore, files: ['credentials.bin', 'credentials.key'] },
-  ])('come back in the next run with $name', ({ native, files }) => {
+    { name: 'a key file', native: withoutKeyStore, files: ['credentials.bin', 'credentials.key'] },
+  ])('come back in the next run with $name', async ({ native, files }) => {
     const folder = temporaryFolder()
-    expect(startRun(folder, native).load()).toEqual(create(CredentialsSchema))
+    const next = () => startRun(folder, native)
+    expect(await next().then((run) => run.load())).toEqual(create(CredentialsSchema))
     expect(readdirSync(folder)).toEqual([])
 
-    startRun(folder, native).save(accounts('first'))
-    startRun(folder, native).save(accounts('second'))
+    await next().then((run) => run.save(accounts('first')))
+    await next().then((run) => run.save(accounts('second')))
 
-    expect(startRun(folder, native).load()).toEqual(accounts('second'))
+    expect(await next().then((run) => run.load())).toEqual(accounts('second'))
     expect(readdirSync(folder)).toEqual(files)
     for (const file of process.platform === 'win32' ? [] : files) {
       expect(statSync(join(folder, file)).mode & 0o777).toBe(0o600)
     }
   })
 
-  it('open although the key store was out of reach when they were saved', () => {
+  it('open although the key store was out of reach when they were saved', async () => {
     const folder = temporaryFolder()
-    startRun(folder, noKeyStore).save(accounts('kept'))
-    const run = startRun(folder, createKeyStore())
+    await startRun(folder, withoutKeyStore).then((run) => run.save(accounts('kept')))
+    const run = await startRun(folder, createKeyStore())
     expect(run.nativeAvailable).toBe(true)
     expect(run.load()).toEqual(accounts('kept'))
   })
 
-  it('are kept aside when they cannot be read while others are saved', () => {
+  it('are kept aside when they cannot be read while others are saved', async () => {
     const folder = temporaryFolder()
     const path = join(folder, 'credentials.bin')
-    const keyStore = createKeyStore()
-    const run = startRun(folder, keyStore)
+    const run = await startRun(folder, createKeyStore())
     run.save(accounts('precious'))
     const stored = readFileSync(path)
 
-    keyStore.locked = true
-    const empty = run.load()
+    const other = await startRun(folder, withoutKeyStore)
+    const empty = other.load()
     expect(empty).toEqual(create(CredentialsSchema))
     expect(readFileSync(path)).toEqual(stored)
 
-    // The user unlocks the key store between the two steps of one change.
-    keyStore.locked = false
     empty.otlpAuthHeader = 'new'
-    run.save(empty)
-
-    expect(run.load()).toEqual(create(CredentialsSchema, { otlpAuthHeader: 'new' }))
+    other.save(empty)
+    expect(other.load()).toEqual(create(CredentialsSchema, { otlpAuthHeader: 'new' }))
     const [aside] = readdirSync(folder).filter((file) => file.includes('unreadable'))
     expect(readFileSync(join(folder, `${aside}`))).toEqual(stored)
   })
 
-  it('count as unreadable after any change to the file, and the key as damaged when it is too short', () => {
+  it('count as unreadable after any change to the file, and the key as damaged when it is too short', async () => {
     const folder = temporaryFolder()
     const [path, keyPath] = [join(folder, 'credentials.bin'), join(folder, 'credentials.key')]
-    const run = startRun(folder, noKeyStore)
+    const run = await startRun(folder, withoutKeyStore)
     run.save(accounts('secret'))
     const bytes = readFileSync(path)
     for (const position of [0, 12, 28]) {
@@ -109,7 +89,7 @@ describe('stored accounts', () => {
     expect(readdirSync(folder).filter((file) => file.includes('unreadable'))).toHaveLength(2)
   })
 
-  it('are re-encrypted with a random key at the next save when they used the derived key', () => {
+  it('are re-encrypted with a random key at the next save when they used the derived key', async () => {
     const folder = temporaryFolder()
     const path = join(folder, 'credentials.bin')
     const key = createHash('sha256').update(`${hostname()}${userInfo().username}ivra-credential-fallback-salt`).digest()
@@ -118,7 +98,7 @@ describe('stored accounts', () => {
     const encrypted = Buffer.concat([cipher.update(text), cipher.final()])
     writeFileSync(path, Buffer.concat([Buffer.alloc(12), cipher.getAuthTag(), encrypted]))
 
-    const run = startRun(folder, noKeyStore)
+    const run = await startRun(folder, withoutKeyStore)
     expect(run.load()).toEqual(accounts('old'))
     expect(existsSync(join(folder, 'credentials.key'))).toBe(false)
     run.save(run.load())

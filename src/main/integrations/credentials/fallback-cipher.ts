@@ -14,7 +14,6 @@ const KEY_LENGTH = 32
  */
 export function createFallbackCipher(keyPath: string): SecretCipher {
   return {
-    isEncryptionAvailable: () => true,
     encryptString: (text) => encrypt(text, readKey(keyPath) ?? makeKey(keyPath)),
     decryptString(bytes) {
       const key = readKey(keyPath)

@@ -2,11 +2,11 @@ import { randomBytes } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { callsOf, ServiceRegistry } from '@main/core/calls/service-registry'
-import type { SecretCipher } from '@main/desktop/shell'
 import { errorMessageOf } from '@shared/error-message'
 import { AuthMethod, CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { expect, it } from 'vitest'
 import { startService } from '../../../../test/builders/http-server'
+import { withoutKeyStore } from '../../../../test/builders/key-store'
 import { OAUTH_ENV, startOAuthServer } from '../../../../test/builders/oauth-stand-in'
 import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { Reply } from '../../../../test/builders/stand-in'
@@ -30,7 +30,7 @@ async function setUp(file = OAUTH_ENV) {
   const opened: string[] = []
   registerCredentialService(registry, {
     credentialPath: join(temporaryFolder(), 'credentials.bin'),
-    safeStorage: { isEncryptionAvailable: () => false } as SecretCipher,
+    safeStorage: withoutKeyStore,
     isPackaged: true,
     onCredentialChange() {},
     testOtlp: () => Promise.reject(new Error('There is no metrics endpoint')),

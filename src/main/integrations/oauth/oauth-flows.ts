@@ -46,7 +46,11 @@ interface Instance {
 type StartAnswer = MessageInitShape<typeof StartOAuthFlowResponseSchema>
 
 /** Signs in to the providers, and renews their tokens. Nothing is stored unless the answer is a success. */
-export function createOAuthFlows(needs: OAuthNeeds, accounts: StoredAccounts, fetchFn: typeof fetch) {
+export function createOAuthFlows(
+  needs: OAuthNeeds,
+  openAccounts: () => Promise<StoredAccounts>,
+  fetchFn: typeof fetch,
+) {
   const { config } = needs
   const codeGrant = new CodeGrant()
 
@@ -76,7 +80,8 @@ export function createOAuthFlows(needs: OAuthNeeds, accounts: StoredAccounts, fe
     const family = familyOf(request.provider)
     if (!family) return failure(`CompleteOAuthFlow is not implemented for provider: ${request.provider}`)
     const key = request.credentialKey || request.provider
-    const server = serverFor(family, instanceOf(OAUTH_PROVIDERS[family], request, accounts.read(key)))
+    const existing = (await openAccounts()).read(key)
+    const server = serverFor(family, instanceOf(OAUTH_PROVIDERS[family], request, existing))
     if (!server) return failure(describeMissingSettings(family, config))
     const { provider, root, client } = server
     const tokens =
@@ -97,6 +102,7 @@ export function createOAuthFlows(needs: OAuthNeeds, accounts: StoredAccounts, fe
     // The provider has just issued the token, so it is kept even when the account's name cannot be read.
     const { success, message, username, accountId } = await testProviderConnection(family, credential, fetchFn)
     Object.assign(credential, { username, accountId })
+    const accounts = await openAccounts()
     accounts.write(key, credential)
 
     const withName = family === 'jira' ? message : `Authenticated as ${username}`
@@ -108,7 +114,7 @@ export function createOAuthFlows(needs: OAuthNeeds, accounts: StoredAccounts, fe
   async function refresh(key: string): Promise<Outcome> {
     const family = familyOf(key)
     if (!family) return failure(`RefreshOAuthToken is not implemented for provider: ${key}`)
-    const expired = accounts.read(key)
+    const expired = (await openAccounts()).read(key)
     const server = serverFor(family, { host: expired?.baseUrl, applicationId: expired?.applicationId })
     if (!server) return failure(describeMissingSettings(family, config))
     if (!expired?.refreshToken) {
@@ -120,6 +126,7 @@ export function createOAuthFlows(needs: OAuthNeeds, accounts: StoredAccounts, fe
     if (typeof tokens === 'string') return failure(tokens)
 
     // During the request the user may have disconnected the account, or connected another one.
+    const accounts = await openAccounts()
     const current = accounts.read(key)
     if (!current) return failure('The account was disconnected')
     const isSameAccount = current.refreshToken === expired.refreshToken

@@ -40,9 +40,7 @@ export function AccountsPage({ scrollTo }: { scrollTo?: string }) {
   return (
     <SettingsPane title="Accounts" description="Used by every project that has no account of its own.">
       {accounts.loadError && <Banner tone="danger">{accounts.loadError}</Banner>}
-      {!accounts.encryptionAvailable && (
-        <EncryptionWarning>For production use, install a code-signed build.</EncryptionWarning>
-      )}
+      <EncryptionWarning accounts={accounts}>For production use, install a code-signed build.</EncryptionWarning>
       <Tabs value={section} onChange={(value) => isAccountSection(value) && setSection(value)}>
         <Tabs.List aria-label="Accounts">
           {Object.entries(ACCOUNT_SECTIONS).map(([value, label]) => (

@@ -12,14 +12,15 @@ export function useStoredAccounts() {
   const [stored, setStored] = useState<GetCredentialsResponse>()
   const [loadError, setLoadError] = useState<string>()
 
-  const reload = useCallback(async () => {
+  const load = useCallback(async (retryKeyStore: boolean) => {
     try {
-      setStored(await calls.getCredentials({}))
+      setStored(await calls.getCredentials({ retryKeyStore }))
       setLoadError(undefined)
     } catch (error) {
       setLoadError(`The accounts could not be read: ${errorMessageOf(error)}`)
     }
   }, [])
+  const reload = useCallback(() => load(false), [load])
   useEffect(() => {
     void reload()
     return WindowBridge.onCapabilityLevelChanged(() => void reload())
@@ -32,7 +33,10 @@ export function useStoredAccounts() {
     providers: stored?.credentials?.providers ?? {},
     otlpAuthHeader: stored?.credentials?.otlpAuthHeader ?? '',
     encryptionAvailable: stored?.encryptionAvailable ?? true,
+    /** There are stored accounts, but they cannot be read now. */
+    isUnreadable: stored?.unreadable ?? false,
     reload,
+    retryKeyStore: () => load(true),
     disconnect: (provider: string) =>
       calls.deleteCredential({ provider }).then(reload, tellFailure('The account could not be disconnected')),
   }

@@ -38,7 +38,7 @@ export default function ProjectSettingsSections({ onClose, onConfirming }: Props
   )
   return (
     <div className={styles.sections}>
-      {!accounts.encryptionAvailable && <EncryptionWarning />}
+      <EncryptionWarning accounts={accounts} />
       <TrackerSection connected={connected} onLaunch={onClose} onConfirming={onConfirming} />
       <section aria-label="Accounts">
         <h3>Accounts</h3>

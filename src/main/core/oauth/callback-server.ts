@@ -5,10 +5,14 @@ import { type OAuthCallback, readCallback } from './protocol-handler'
 const OAUTH_CALLBACK_HOST = '127.0.0.1'
 export const OAUTH_CALLBACK_PORT = 19615
 
+const describeTakenPort = (port: number) =>
+  `The browser cannot return to Ivra, because another program uses port ${port} of this machine. ` +
+  'It is probably a second Ivra: close that one, then sign in again.'
+
 /** Stands in for the URL scheme, which only an installed application can claim. */
 export class OAuthCallbackServer {
   readonly #port: number
-  readonly #listeners = new Set<(callback: OAuthCallback) => void>()
+  readonly #listeners = new Set<(callback: OAuthCallback) => boolean>()
   #server: Server | undefined
 
   constructor(port: number) {
@@ -23,7 +27,8 @@ export class OAuthCallbackServer {
     return `http://${OAUTH_CALLBACK_HOST}:${this.#port}/auth/${provider}/callback`
   }
 
-  onCallback(listener: (callback: OAuthCallback) => void): () => void {
+  /** The listener answers whether it accepts the callback, which the browser's page then says. */
+  onCallback(listener: (callback: OAuthCallback) => boolean): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)
   }
@@ -36,7 +41,8 @@ export class OAuthCallbackServer {
       server.on('error', (error) => {
         logger.error('oauth', 'serverError', `OAuth server error: ${error.message}`, error)
         if (!server.listening) this.#server = undefined
-        reject(error)
+        const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
+        reject(isTaken ? new Error(describeTakenPort(this.#port), { cause: error }) : error)
       })
       server.listen(this.#port, OAUTH_CALLBACK_HOST, resolve)
     })
@@ -69,18 +75,24 @@ export class OAuthCallbackServer {
       return
     }
     logger.info('oauth', 'callbackReceived', `Callback received for ${provider}`)
-    response.writeHead(200, { 'Content-Type': 'text/html' }).end(closingPage(callback))
-    for (const listener of this.#listeners) listener(callback)
+    const isAccepted = [...this.#listeners].map((listener) => listener(callback)).includes(true)
+    response
+      .writeHead(isAccepted ? 200 : 400, { 'Content-Type': 'text/html' })
+      .end(isAccepted ? closingPage(callback) : EXPIRED_PAGE)
   }
 }
 
-const closingPage = ({ error }: OAuthCallback) => `<!doctype html>
+const page = (title: string, text: string) => `<!doctype html>
 <title>Ivra</title>
 <style>
   :root { color-scheme: light dark; font-family: system-ui, sans-serif; text-align: center }
   body { margin-top: 30vh }
 </style>
-<h1>Authorization ${error ? 'was not granted' : 'complete'}</h1>
-<p>You can close this tab and return to Ivra.</p>
+<h1>${title}</h1>
+<p>${text}</p>
+`
+const closingPage = ({ error }: OAuthCallback) =>
+  `${page(`Authorization ${error ? 'was not granted' : 'complete'}`, 'You can close this tab and return to Ivra.')}
 <script>window.close()</script>
 `
+const EXPIRED_PAGE = page('This sign-in is no longer valid', 'Start it again in Ivra.')

@@ -79,11 +79,14 @@ it('brings sign-ins from the loopback address to the windows, if they were begun
 
   const state = generateState()
   const page = expect.stringContaining('Authorization complete')
-  expect(await get(`${address}?code=top%20secret&state=${'0'.repeat(64)}`)).toEqual([200, 'text/html', page])
+  const expired = expect.stringContaining('no longer valid')
+  expect(await get(`${address}?code=top%20secret&state=${'0'.repeat(64)}`)).toEqual([400, 'text/html', expired])
   expect(endpoint.broadcast).not.toHaveBeenCalled()
   expect(await get(`${address}?code=top%20secret&state=${state}`)).toEqual([200, 'text/html', page])
   const callback = { provider: 'bitbucket-cloud', code: 'top secret', state }
   expect(endpoint.broadcast.mock.calls).toEqual([['onOAuthCallback', callback]])
+
+  expect(await get(`${address}?code=top%20secret&state=${state}`)).toEqual([400, 'text/html', expired])
 
   const refused = generateState()
   expect(await get(`${address}?error=access_denied&state=${refused}`)).toContainEqual(
@@ -105,13 +108,13 @@ it('brings sign-ins from the loopback address to the windows, if they were begun
   expect(JSON.stringify(log.getEntries())).not.toMatch(new RegExp(`secret|${state}`))
 })
 
-it('goes on without the loopback server when its port is taken, and can try again', async () => {
+it('says at a sign-in that the port of the loopback server is taken, and opens it at the next one', async () => {
   const other = await listen(port)
-  const { oauthCallbackServer } = setup({ wantsUrlScheme: false })
+  const { redirectUriFor } = setup({ wantsUrlScheme: false })
   await vi.waitFor(() => expect(messages()).toContain('failed to start'))
+  await expect(redirectUriFor('linear')).rejects.toThrow(`port ${port}`)
   await new Promise((resolve) => other.close(resolve))
-  await oauthCallbackServer.start()
-  expect((await fetch(oauthCallbackServer.redirectUri)).status).toBe(400)
+  expect((await fetch(await redirectUriFor('linear'))).status).toBe(400)
 })
 
 it('falls back to the loopback server when the scheme cannot be registered', async () => {

@@ -46,19 +46,21 @@ export class OAuthProtocolHandler {
     return () => this.#errorListeners.delete(listener)
   }
 
-  handleUrl(url: string): void {
+  /** Answers whether the link belongs to a sign-in that was waiting for it. */
+  handleUrl(url: string): boolean {
     this.#pruneExpiredStates()
     const callback = this.parseCallbackUrl(url)
     if ('type' in callback) {
       this.#emitError(callback)
-      return
+      return false
     }
     // The same link may arrive twice; a state is good for one sign-in.
     if (!this.#pendingStates.delete(callback.state)) {
       this.#emitError({ type: 'invalid_state', message: 'State parameter does not match any pending auth flow' })
-      return
+      return false
     }
     for (const listener of this.#callbackListeners) listener(callback)
+    return true
   }
 
   extractUrlFromArgv(argv: string[]): string | undefined {

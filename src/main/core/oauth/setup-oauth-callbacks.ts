@@ -16,7 +16,7 @@ interface OAuthCallbacksNeeds {
 export interface OAuthCallbacks {
   /** A returning link is accepted only with a state from here. */
   generateState(): string
-  /** Where a provider sends the browser: the URL scheme, or else the loopback server. */
+  /** Where a provider sends the browser: the URL scheme, or else the loopback server. Fails when its port is taken. */
   redirectUriFor(provider: string): Promise<string>
 }
 
@@ -57,8 +57,12 @@ export function setupOAuthCallbacks(needs: OAuthCallbacksNeeds): OAuthCallbacks 
   })
   return {
     generateState: () => protocolHandler.generateState(),
-    redirectUriFor: async (provider: string) =>
-      (await usesUrlScheme) ? schemeUriFor(provider) : oauthCallbackServer.redirectUriFor(provider),
+    async redirectUriFor(provider: string) {
+      if (await usesUrlScheme) return schemeUriFor(provider)
+      // Its port may have been taken when this program started.
+      await oauthCallbackServer.start()
+      return oauthCallbackServer.redirectUriFor(provider)
+    },
   }
 }
 

@@ -39,7 +39,7 @@ function blockToMarkdown(node: AdfNode): string {
       return attrs.url ? `![${attrs.alt ?? ''}](${attrs.url})` : `${attrs.alt ?? ''}`
   }
   if (content.length === 0) return inlineToMarkdown([node])
-  return content.some(isInline) ? inlineToMarkdown(content).trim() : blocksToMarkdown(content)
+  return content.some(isInline) ? escapeLineStarts(inlineToMarkdown(content).trim()) : blocksToMarkdown(content)
 }
 
 const isInline = ({ type }: AdfNode) => INLINE_TYPES.includes(type)
@@ -110,6 +110,22 @@ function textOf({ type, text = '', attrs = {}, marks = [] }: AdfNode): string {
   if (type === 'hardBreak') return '  \n'
   if (type === 'date') return new Date(Number(attrs.timestamp)).toJSON()?.slice(0, 10) ?? ''
   if (marks.some((mark) => mark.type === 'code')) return text.includes('`') ? `\`\` ${text} \`\`` : `\`${text}\``
-  // Unescaped, "<Button>" would be HTML, which is dropped when the text is written back.
-  return text.replace(/<(?=[a-z/!]|$)/gi, '\\<') || `${attrs.text || attrs.url || attrs.shortName || ''}`
+  return escapeText(text) || `${attrs.text || attrs.url || attrs.shortName || ''}`
+}
+
+/** Otherwise the text would change, or vanish like "<Button>", when an agent writes it back. */
+function escapeText(text: string): string {
+  return text
+    .replace(/\\(?=[!-/:-@[-`{-~])/g, '\\\\')
+    .replace(/`|<(?=[a-z/!]|$)|(?<=\S)\*|\*(?=\S)/gi, '\\$&')
+    .replace(/(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu, '\\_')
+    .replace(/~(?=\S.*\S~)|(?<=~.*\S)~/g, '\\~')
+    .replace(/\[(?=[^\]]*\][(:])|^\[(?=[ x]\]\s)/gi, '\\[')
+}
+
+/** A paragraph may begin like a heading, list, quote or rule. */
+function escapeLineStarts(paragraph: string): string {
+  return paragraph
+    .replace(/^(?=#{1,6}(\s|$)|>|[-+*](\s|$)|[-=]+$)/gm, '\\')
+    .replace(/^(\d{1,9})(?=[.)](\s|$))/gm, '$1\\')
 }

@@ -22,6 +22,7 @@ function convert(token: Token): AdfNode[] {
     case 'del':
       return children.map((child) => (child.type === 'br' ? { type: 'hardBreak' } : markedText(child, token)))
     case 'link':
+      return children.length > 1 ? children.map((child) => markedText(child, token)) : [markedText(token)]
     case 'codespan':
       return [markedText(token)]
     case 'escape':
@@ -53,6 +54,8 @@ function chainOf(token: Token): Token[] {
 /** Soft line breaks become spaces. */
 function tokenText(token: Token): string {
   const innermost = chainOf(token).findLast((link) => 'text' in link && link.text)
-  const text: string = innermost && 'text' in innermost ? innermost.text : ''
+  const raw: string = innermost && 'text' in innermost ? innermost.text : ''
+  // Where a token has several parts, its text still holds their escapes.
+  const text = innermost && childrenOf(innermost).length > 0 ? raw.replace(/\\([!-/:-@[-`{-~])/g, '$1') : raw
   return text.replace(/\n$/, '').replace(/\s+/g, ' ')
 }

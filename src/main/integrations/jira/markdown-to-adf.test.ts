@@ -89,6 +89,31 @@ it('reads a document as the Markdown that it was made from', () => {
   expect(adfToMarkdown(markdownToAdf(markdown))).toBe(markdown)
 })
 
+it.each([
+  'a * b, *c* and **d**',
+  '__init__ in my_file_name',
+  'Run `npm i` in C:\\temp\\new or \\*',
+  '~/a and ~~b~~',
+  '[a](b), [c]: d and ![e](f)',
+  '[x] done',
+  '# 1',
+  '- a',
+  '1. a',
+  '2) a',
+  '> a',
+  '---',
+  '===',
+  '<b>a</b> < c',
+])('keeps the plain text %j when it is read and written back', (text) => {
+  const written = markdownToAdf(
+    adfToMarkdown({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }),
+  )
+  expect(written.content).toMatchObject([{ type: 'paragraph' }])
+  const nodes = written.content?.[0]?.content ?? []
+  expect(nodes.map((node) => node.text).join('')).toBe(text)
+  expect(nodes.flatMap(({ marks = [] }) => marks)).toEqual([])
+})
+
 it('reads mentions, emoji, statuses and links to pages', () => {
   const content = [
     { type: 'mention', attrs: { id: '1', text: '@Ada' } },

@@ -1,6 +1,7 @@
 import { findOnPath, readCodexLogin, resolveBinary } from '@main/agents'
 import { repairLoginPath } from '@main/core/environment/login-path'
 import { featureFlags } from '@main/core/feature-flags'
+import { outsideFetch } from '@main/core/network/outside-fetch'
 import { applySettings } from '@main/core/settings/apply-settings'
 import { seedLocalStatuses } from '@main/integrations'
 import {
@@ -61,7 +62,7 @@ export function wireProjects(
   registerPendingMerges(endpoint, connection)
   registerRecommendedRules(endpoint)
   registerRunConfigService(registry, connection)
-  registerTemplateService(registry, { resourcesPath, fetch })
+  registerTemplateService(registry, { resourcesPath, fetch: outsideFetch })
   registerProvisioningService(registry, { resourcesPath })
 
   // Asking Codex takes a while, and nothing uses the answer while it is switched off.

@@ -53,7 +53,7 @@ function startCredentialService(needs: Partial<Parameters<typeof registerCredent
 describe('the accounts', () => {
   it('are stored under their keys, with addresses that can be used', async () => {
     const service = startCredentialService()
-    await service.set('jira', { token: 'j', baseUrl: 'my.atlassian.net' })
+    await service.set('jira', { token: 'j', baseUrl: 'my.atlassian.net/jira/software/projects/SHOP/boards/1' })
     await service.set('jira:repo:w1', { token: 'j', baseUrl: 'http://jira.local/' })
     await service.set('gitlab:repo:w1', { token: 'g', baseUrl: 'https://http://git.example.com/' })
     await service.set('github', { token: 'h', baseUrl: 'https://ghe.example.com/' })
@@ -64,7 +64,7 @@ describe('the accounts', () => {
     expect(await service.get()).toMatchObject({
       providers: {
         jira: { token: 'j', baseUrl: 'https://my.atlassian.net' },
-        'jira:repo:w1': { baseUrl: 'http://jira.local/' },
+        'jira:repo:w1': { baseUrl: 'http://jira.local' },
         'gitlab:repo:w1': { baseUrl: 'https://git.example.com' },
         'codex-api-key': { token: 'c' },
       },

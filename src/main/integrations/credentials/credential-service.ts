@@ -2,6 +2,7 @@ import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { SecretStore } from '@main/desktop/shell'
 import {
+  AuthMethod,
   CompleteOAuthFlowResponseSchema,
   CredentialService,
   type Credentials,
@@ -14,7 +15,7 @@ import {
   TestConnectionResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { createOAuthFlows, type OAuthNeeds } from '../oauth/oauth-flows'
-import { normalizeGitLabHost, withScheme } from './base-url'
+import { normalizeGitLabHost, normalizeJiraSite } from './base-url'
 import { type ConnectionTest, testProviderConnection } from './connection-tests'
 import { areUnreadable, loadCredentials, resolveStorage, restoreSetAside, saveCredentials } from './credential-store'
 import { familyOf } from './provider-family'
@@ -126,9 +127,12 @@ export function registerCredentialService(registry: ServiceRegistry, needs: Cred
 }
 
 function withNormalBaseUrl(provider: string, credential: ProviderCredential): ProviderCredential {
-  const { baseUrl } = credential
+  const { baseUrl, authMethod } = credential
   const family = familyOf(provider)
-  if (baseUrl && family === 'jira') return { ...credential, baseUrl: withScheme(baseUrl) }
+  // A sign-in stores the address of Atlassian's gateway, whose path names the site.
+  if (baseUrl && family === 'jira' && authMethod !== AuthMethod.OAUTH) {
+    return { ...credential, baseUrl: normalizeJiraSite(baseUrl) }
+  }
   if (baseUrl && family === 'gitlab') return { ...credential, baseUrl: `https://${normalizeGitLabHost(baseUrl)}` }
   return credential
 }

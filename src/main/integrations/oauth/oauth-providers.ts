@@ -60,7 +60,8 @@ export const OAUTH_PROVIDERS: Record<ProviderFamily, OAuthProvider> = {
     deviceCodePath: '/login/device/code',
     tokenPath: '/login/oauth/access_token',
     sendsJson: true,
-    scope: 'repo project read:org',
+    // Without "workflow", GitHub refuses pushes that change `.github/workflows`.
+    scope: 'repo project read:org workflow',
   },
   gitlab: {
     name: 'GitLab',

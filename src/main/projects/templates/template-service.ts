@@ -4,7 +4,7 @@ import type { ReadableStream } from 'node:stream/web'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { writeProjectFile } from '@main/core/files/project-file'
-import { publicHosts } from '@main/integrations'
+import { describeNetworkError, publicHosts } from '@main/integrations'
 import {
   ListTemplatesResponseSchema,
   ScaffoldTemplateResponseSchema,
@@ -54,7 +54,11 @@ async function download({ id, source }: Template, fetchFn: typeof fetch): Promis
   if (!source.github) throw new Error(`Template "${id}" does not have a GitHub source`)
   const { owner, repo, defaultBranch } = source.github
   const path = `${owner}/${repo}/archive/refs/heads/${defaultBranch || 'main'}.tar.gz`
-  const response = await fetchFn(`${publicHosts().githubWeb}/${path}`)
+  const response = await fetchFn(`${publicHosts().githubWeb}/${path}`).catch((error) => {
+    throw new Error(
+      `The template could not be downloaded. Check your network connection: ${describeNetworkError(error)}`,
+    )
+  })
   if (!response.ok) {
     throw new Error(`Failed to download template archive: ${response.status} ${response.statusText}`)
   }

@@ -48,7 +48,7 @@ it('polls a sign-in at the pace that the service asks for', async () => {
   const result = pollDeviceFlow({ provider: 'github', code: 'device' }, { intervalSeconds: 1, signal })
   await vi.runAllTimersAsync()
   expect(await result).toMatchObject({ success: false, message: 'expired_token' })
-  expect(askedAt).toEqual([5000, 10_000, 20_000, 25_000])
+  expect(askedAt).toEqual([5000, 10_000, 20_000, 30_000])
 })
 
 function Form(props: Partial<ComponentProps<typeof GitHubCredentialForm>>) {

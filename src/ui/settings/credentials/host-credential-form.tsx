@@ -46,7 +46,7 @@ const GITHUB: Service = {
   tokenPlaceholder: `ghp_${'x'.repeat(36)}`,
   tokenHint: (
     <>
-      Requires a classic PAT with scopes: <b>repo</b>, <b>project</b>, <b>read:org</b>.
+      Requires a classic PAT with scopes: <b>repo</b>, <b>project</b>, <b>read:org</b>, <b>workflow</b>.
     </>
   ),
   explainTestFailure,

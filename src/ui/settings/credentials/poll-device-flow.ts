@@ -19,7 +19,7 @@ export async function pollDeviceFlow(
   request: MessageInitShape<typeof CompleteOAuthFlowRequestSchema>,
   { intervalSeconds, signal }: Poll,
 ): Promise<Pick<CompleteOAuthFlowResponse, 'success' | 'message' | 'credential'>> {
-  const interval = Math.max(intervalSeconds, 5) * 1000
+  let interval = Math.max(intervalSeconds, 5) * 1000
   while (!signal.aborted) {
     await wait(interval)
     if (signal.aborted) break
@@ -27,7 +27,8 @@ export async function pollDeviceFlow(
     const message = answer.message.toLowerCase()
     const isSlower = message.includes('slow_down')
     if (answer.success || !(isSlower || message.includes('authorization_pending'))) return answer
-    if (isSlower) await wait(5000)
+    // From now on, not only for the next poll.
+    if (isSlower) interval += 5000
   }
   return { success: false, message: 'OAuth flow cancelled' }
 }

@@ -1,4 +1,6 @@
-import { List, Text } from '@mantine/core'
+import { Code, List, Text } from '@mantine/core'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type AgentTab, useSettingsStore } from '@ui/project'
 import {
   DirtyWorktreeModal,
   handleCloseWindowCancel,
@@ -8,7 +10,7 @@ import {
   useSessionDialogs,
 } from '@ui/session/dialogs'
 import { dismissCompletedTab } from '@ui/session/launch'
-import { selectTab, useTabs } from '@ui/session/tabs'
+import { selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
 import { UnsavedWorkWarning } from '@ui/shell'
 import { useCloseQuestions } from '../actions/close-tabs'
 import { ConfirmModal } from './confirm-modal'
@@ -25,26 +27,29 @@ export function SessionModals() {
   )
 }
 
+/** For an agent's session, or that of the open terminal. */
 function EndActiveSessionModal() {
   const opened = useSessionDialogs((state) => state.endSessionConfirmOpen)
+  const tab = useTabs((state) => (state.activeSubtabId ? undefined : selectTab(state.activeTabId)(state)))
   return (
     <ConfirmModal
       opened={opened}
       title="End session?"
-      action="Quit"
+      action="End Session"
       focusAction
       isOnTop
       onConfirm={handleEndSessionConfirm}
       onCancel={() => useSessionDialogs.setState({ endSessionConfirmOpen: false })}
     >
       <Text>This will terminate the running session. Any in-progress work may be interrupted.</Text>
+      {tab && <KeptFilesNote tab={tab} />}
     </ConfirmModal>
   )
 }
 
 function CloseCommandTabModal() {
   const tabId = useCloseQuestions((state) => state.endingTabId) ?? ''
-  const name = useTabs((state) => selectTab(tabId)(state)?.name)
+  const tab = useTabs(selectTab(tabId))
   const close = () => useCloseQuestions.setState({ endingTabId: null })
   function confirm() {
     close()
@@ -52,17 +57,29 @@ function CloseCommandTabModal() {
   }
   return (
     <ConfirmModal
-      opened={name !== undefined}
+      opened={tab !== undefined}
       title="End session?"
-      action="Quit"
+      action="End Session"
       focusAction
       onConfirm={confirm}
       onCancel={close}
     >
       <Text>
-        This will stop the session for <b>{name}</b>. Any unsaved work will be lost.
+        This will stop the session for <b>{tab?.name}</b>.
       </Text>
+      {tab && <KeptFilesNote tab={tab} />}
     </ConfirmModal>
+  )
+}
+
+function KeptFilesNote({ tab }: { tab: AgentTab }) {
+  const isInSandbox = useSettingsStore(({ repo }) => repo?.runtimeTarget === RuntimeTarget.DOCKER_SANDBOX)
+  const folder = isInSandbox ? 'the sandbox' : <Code>{workingDirectoryOf(tab)}</Code>
+  return (
+    <Text style={{ overflowWrap: 'anywhere' }}>
+      Unsaved files stay in {folder}.{/* Each review gets a folder of its own. */}
+      {tab.role === 'admin' && tab.dispatchedIssueNumber && ' The next review of the issue starts without them.'}
+    </Text>
   )
 }
 

@@ -38,10 +38,17 @@ export function placeInSandbox(run: RunInSandbox, sandboxName: string, directory
 /** Gives the diff of a file named as in its worktree's status, or the whole text of an untracked one. */
 export async function readFileDiff(place: WorktreePlace, path: string, untracked: boolean): Promise<string> {
   const names = fileNames(path)
-  const diff = (...since: string[]) =>
-    place.git(['--literal-pathspecs', 'diff', '--no-ext-diff', '--no-color', ...since, '--', ...names])
   // A fully staged file does not differ from the index.
-  const text = untracked ? await place.read(names.at(-1) as string) : (await diff()) || (await diff('HEAD'))
+  const text = untracked
+    ? await place.read(names.at(-1) as string)
+    : (await diff(place, names)) || (await diff(place, names, 'HEAD'))
+  assertSize(text.length)
+  return text
+}
+
+/** Gives what HEAD has changed in a file since it branched off from `base`, a full ref name. */
+export async function readCommittedDiff(place: WorktreePlace, base: string, path: string): Promise<string> {
+  const text = await diff(place, [path], `${base}...HEAD`)
   assertSize(text.length)
   return text
 }
@@ -55,6 +62,10 @@ export async function readDiffStats(place: WorktreePlace): Promise<DiffStats> {
       return [[name, added === '-' ? 'binary' : { added: Number(added), removed: Number(removed) }]]
     }),
   )
+}
+
+function diff(place: WorktreePlace, names: string[], ...range: string[]): Promise<string> {
+  return place.git(['--literal-pathspecs', 'diff', '--no-ext-diff', '--no-color', ...range, '--', ...names])
 }
 
 function assertSize(characters: number): void {

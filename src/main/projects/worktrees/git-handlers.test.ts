@@ -220,6 +220,15 @@ it('shows what has changed in a file, whatever its name and whether it is staged
   })
 })
 
+it("shows what a branch has committed to a file, without its base's later commits", async () => {
+  const repository = await createProject({ 'a.txt': 'theirs' })
+  const { path, git } = addTab(repository, 'one')
+  writeFileSync(join(path, 'a.txt'), 'mine')
+  git('commit', '--quiet', '--all', '--message', 'Edit')
+  const diff = String(await openPage().ask('getCommittedDiff', path, 'a.txt'))
+  expect(diff.match(/^[-+]\w.*/gm)).toEqual(['-base', '+mine'])
+})
+
 it('watches what the page of a project asks for, and tells every window', async () => {
   const repository = await createRepository()
   const { path } = addTab(repository, 'tab')

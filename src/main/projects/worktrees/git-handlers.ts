@@ -9,7 +9,7 @@ import { holdsWork } from '../git/unsaved-work'
 import { findTabByWorktree } from '../records/tab-record'
 import { clearFinishedBranches } from '../tabs/finished-branches'
 import { type CloneResult, cloneRepository } from './clone-repository'
-import { placeInSandbox, placeOnHost, readDiffStats, readFileDiff } from './file-diff'
+import { placeInSandbox, placeOnHost, readCommittedDiff, readDiffStats, readFileDiff } from './file-diff'
 import { GitHandle, type GitHandleNeeds } from './git-handle'
 import { assertAgentWorktree, type ResetPlan, resetWorktree, stashAndReset } from './reset-worktree'
 import { findStartingPoint } from './starting-point'
@@ -74,6 +74,9 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   }
   endpoint.handle('git.getFileDiff', (window, worktree, path, untracked) =>
     readFileDiff(placeOf(window, worktree), path, untracked),
+  )
+  endpoint.handle('git.getCommittedDiff', async (window, worktree, path) =>
+    readCommittedDiff(placeOf(window, worktree), fullRefOf(await resolveWorkBase(worktree)), path),
   )
   endpoint.handle('git.getDiffStats', (window, worktree) => readDiffStats(placeOf(window, worktree)))
 

@@ -29,5 +29,7 @@ export const gitMembers = {
   'git.onMergeInProgress': subscription<[merge: { worktreePath: string; active: boolean }]>(),
 
   'git.getFileDiff': request<[worktreePath: string, filePath: string, untracked: boolean], string>(),
+  /** What the worktree's branch has committed to one file since it left its base. */
+  'git.getCommittedDiff': request<[worktreePath: string, filePath: string], string>(),
   'git.getDiffStats': request<[worktreePath: string], DiffStats>(),
 }

@@ -206,6 +206,30 @@ it('offers no pull request for changes in the project directory itself', async (
   expect(screen.queryByRole('button', { name: /Create/ })).toBeNull()
 })
 
+it('opens a requested diff where the file has changed: unsaved, in the pull request, or committed only', async () => {
+  const id = await showPanel({ isDirty: true })
+  const diff = (text: string) => `--- a/a.txt\n+++ b/a.txt\n@@ -1 +1 @@\n+${text}`
+  mainProcess.answer('git.getDiffStats', () => ({}))
+  mainProcess.answer('git.getFileDiff', () => diff('unsaved'))
+  mainProcess.answer('git.getCommittedDiff', (_, path) => diff(`committed to ${path}`))
+  mainProcess.answer('tracker.getPrChangedFiles', () => [
+    { path: 'b.txt', status: 'M', additions: 1, deletions: 0, binary: false },
+  ])
+  mainProcess.answer('tracker.getPrFileDiff', () => diff('in the pull request'))
+  const request = (path: string) => act(() => useTabViewStore.getState().requestDiffFile(id, path))
+
+  request('a.txt')
+  await screen.findByText('unsaved')
+  request('b.txt')
+  await screen.findByText('in the pull request')
+
+  // A host shows the changes of its pull requests itself.
+  act(() => patchTab(id, { pullRequest: { number: 7, url: '', details: { ...DETAILS, changesUrl: 'https://a.b' } } }))
+  await screen.findByText('committed to b.txt')
+  fireEvent.click(screen.getByRole('button', { name: 'Changes' }))
+  await screen.findByText('Fixes #3')
+})
+
 it('brings each new artifact to the front, and lists each title once', async () => {
   const id = await showPanel()
   const view = () => useTabViewStore.getState().tabs.get(id)?.effectiveView

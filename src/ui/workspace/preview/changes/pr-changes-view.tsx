@@ -3,7 +3,6 @@ import { useHighlighter } from '@ui/chat'
 import { parseUnifiedDiff } from '@ui/project'
 import { EmptyState } from '@ui/shell'
 import { FileDiff } from 'lucide-react'
-import { useState } from 'react'
 import { useAnswer } from '../../use-answer'
 import { ChangeCounts, countOf } from './change-counts'
 import styles from './changes.module.css'
@@ -13,16 +12,20 @@ import { FileList, type ListedFile } from './file-list'
 
 const PR_DIFF_MAX_LINES = 5000
 
-interface Props {
+interface DiffProps {
   request: PullRequestParams
   /** Changes when the pull request's content does. */
   revision: string
 }
 
+interface Props extends DiffProps {
+  openPath: string | null
+  onOpen(path: string | null): void
+}
+
 /** The files that a pull request changes, and the diff of each. */
-export function PrChangesView({ request, revision }: Props) {
+export function PrChangesView({ request, revision, openPath, onOpen }: Props) {
   const { value: changed, error } = useAnswer(() => WindowBridge.tracker.getPrChangedFiles(request), revision)
-  const [openPath, setOpenPath] = useState<string | null>(null)
   // Loaded with the list, so that the first diff appears in colour.
   useHighlighter()
 
@@ -35,14 +38,14 @@ export function PrChangesView({ request, revision }: Props) {
   const sum = (field: 'additions' | 'deletions') => changed.reduce((total, one) => total + one[field], 0)
   return (
     <div className={styles.changes}>
-      <FileList files={files} isCovered={Boolean(file)} onOpen={setOpenPath}>
+      <FileList files={files} isCovered={Boolean(file)} onOpen={onOpen}>
         <footer>
           {countOf(files.length, 'file')} changed
           <ChangeCounts added={sum('additions')} removed={sum('deletions')} />
         </footer>
       </FileList>
       {file && (
-        <DiffScreen file={file} files={files} onOpen={setOpenPath}>
+        <DiffScreen file={file} files={files} onOpen={onOpen}>
           <PrFileDiff key={file.path} file={file} request={request} revision={revision} />
         </DiffScreen>
       )}
@@ -55,7 +58,7 @@ function toListedFile({ path, from, status, additions, deletions, binary }: Chan
   return { path, from, letter: status, size, canOpen: !binary }
 }
 
-function PrFileDiff({ file, request, revision }: Props & { file: ListedFile }) {
+function PrFileDiff({ file, request, revision }: DiffProps & { file: ListedFile }) {
   const { added = 0, removed = 0 } = typeof file.size === 'object' ? file.size : {}
   // A diff that is known to be too large is not even fetched.
   const isTooLarge = added + removed > PR_DIFF_MAX_LINES

@@ -1,6 +1,7 @@
 import { Tabs } from '@mantine/core'
 import { useWindowEvent } from '@mantine/hooks'
 import { isFinished, type PrDetails } from '@shared/pull-requests'
+import { fileNames } from '@shared/worktree-status'
 import { documentComponents, Markdown } from '@ui/chat'
 import { type AgentTab, selectChangedFileCount, useGitStatusStore } from '@ui/project'
 import { useTabView, useTabViewStore } from '@ui/session/conversation'
@@ -9,6 +10,7 @@ import { workingDirectoryOf } from '@ui/session/tabs'
 import { EmptyState } from '@ui/shell'
 import { ArrowUpRight, FileText } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { CommittedFileView } from '../changes/committed-file-view'
 import { Failure, Loading } from '../changes/diff-screen'
 import { PrChangesView } from '../changes/pr-changes-view'
 import { UnsavedChangesView } from '../changes/unsaved-changes-view'
@@ -83,20 +85,24 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
   const uncommitted = useGitStatusStore(selectChangedFileCount(worktreePath))
   const [section, setSection] = useState<Section>(details ? 'summary' : 'pending')
   const [openPath, setOpenPath] = useState<string | null>(null)
-  const isLocked = Boolean(details) && uncommitted === 0 && !openPath
+  const isLocked = Boolean(details) && uncommitted === 0 && !(section === 'pending' && openPath)
   if (isLocked && section === 'pending') setSection('summary')
 
   const pulse = useEditPulse(tab.id)
   const { requestedDiffFile } = useTabView(tab.id)
   useEffect(() => {
     if (!requestedDiffFile) return
-    setSection('pending')
+    const status = useGitStatusStore.getState().statuses.get(worktreePath)
+    const isCommitted = status?.files.every(({ path }) => fileNames(path).at(-1) !== requestedDiffFile)
+    setSection(isCommitted ? 'changes' : 'pending')
     setOpenPath(requestedDiffFile)
     useTabViewStore.getState().clearRequestedDiffFile(tab.id)
-  }, [tab.id, requestedDiffFile])
+  }, [tab.id, worktreePath, requestedDiffFile])
 
   function choose(chosen: string | null) {
     if (chosen === 'changes' && details?.changesUrl) return void WindowBridge.openExternal(details.changesUrl)
+    // Without a pull request it holds one file only, which is open already.
+    if (chosen === 'changes' && !details) return
     setSection(chosen as Section)
     setOpenPath(null)
   }
@@ -114,8 +120,11 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
         <Tabs.Tab value="summary" disabled={!details}>
           Summary
         </Tabs.Tab>
-        {details && (
-          <Tabs.Tab value="changes" rightSection={hosting.provider !== 'local' && <ArrowUpRight size={13} />}>
+        {(details || section === 'changes') && (
+          <Tabs.Tab
+            value="changes"
+            rightSection={details && hosting.provider !== 'local' && <ArrowUpRight size={13} />}
+          >
             Changes
           </Tabs.Tab>
         )}
@@ -138,14 +147,24 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
           <EmptyState icon={FileText} title="No description" />
         )}
       </Tabs.Panel>
-      {details && (
-        <Tabs.Panel value="changes">
+      <Tabs.Panel value="changes">
+        {details && !details.changesUrl ? (
           <PrChangesView
             request={prRequestOf(tab, details.number)}
             revision={`${details.headRefOid} ${details.additions} ${details.deletions}`}
+            openPath={openPath}
+            onOpen={setOpenPath}
           />
-        </Tabs.Panel>
-      )}
+        ) : (
+          openPath && (
+            <CommittedFileView
+              worktreePath={worktreePath}
+              path={openPath}
+              onClose={() => choose(details ? 'summary' : 'pending')}
+            />
+          )
+        )}
+      </Tabs.Panel>
       <Tabs.Panel value="pending">
         <UnsavedChangesView worktreePath={worktreePath} openPath={openPath} onOpen={setOpenPath} pulse={pulse} />
       </Tabs.Panel>

@@ -6,7 +6,11 @@ import { leaveMergedCommits } from './leave-merged-commits'
 import { syncSandbox } from './sandbox-step'
 import { createTrackingIssue, type TrackingIssue } from './tracking-issue'
 
-const BODY = '_In progress — description will be updated shortly._'
+/** For colleagues at a host, until the agent or the user describes the work. Locally nobody else reads them. */
+const BODIES = {
+  issue: '_Tracking issue — body will be updated by agent._',
+  pullRequest: '_In progress — description will be updated shortly._',
+}
 
 /** What a tab's create flow has done so far. A retry reuses these results. */
 export interface PrFlowCheckpoint {
@@ -30,9 +34,11 @@ export async function runCreateFlow(
   const { tabId, worktreePath, providers } = flow
   const { login, repoWindowId } = await providers.matchWorktreeRemotes({ worktreePath, tabId })
   const base = await flow.resolveWorkBase(worktreePath)
+  const bodies = base.isRemote ? BODIES : { issue: '', pullRequest: '' }
 
   const issue = await runStep(flow, 'createIssue', async () => {
-    const created = checkpoint.issue ?? (await createTrackingIssue(flow, title, (made) => (checkpoint.issue = made)))
+    const keep = (made: TrackingIssue) => (checkpoint.issue = made)
+    const created = checkpoint.issue ?? (await createTrackingIssue(flow, { title, body: bodies.issue }, keep))
     return { issueKey: created.issueKey, issueNumber: created.issueNumber }
   })
   const keyedTitle = `${issue.issueKey} - ${title}`
@@ -61,7 +67,7 @@ export async function runCreateFlow(
   })
   flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
 
-  const pr = { title: keyedTitle, head: branch, base: base.branch, body: BODY }
+  const pr = { title: keyedTitle, head: branch, base: base.branch, body: bodies.pullRequest }
   const { prNumber, prUrl } = await runStep(flow, 'createPr', async () => {
     // Like an agent's, the pull request is local when the host has no account.
     const opened = await providers.withSourceControl({ tab_id: tabId, cwd: worktreePath }, (_, pullRequests) =>

@@ -59,6 +59,11 @@ it('opens one local pull request for two requests at once, and updates it', asyn
     'In Progress',
   ])
   expect(column('SELECT count(*) FROM ivra_issue')).toEqual([1])
+  // Nobody may ever describe them.
+  expect(column('SELECT body FROM local_issues UNION ALL SELECT body FROM local_pull_requests')).toEqual([
+    '',
+    'Closes #1',
+  ])
   expect(await (await openPullRequests()).find(1)).toMatchObject({ prNumber: 1 })
 
   await update()

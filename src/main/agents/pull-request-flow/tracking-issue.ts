@@ -13,8 +13,6 @@ import type { CreatedItem, TrackerParams } from '@shared/issues'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import type { Flow } from './flow-step'
 
-const BODY = '_Tracking issue — body will be updated by agent._'
-
 export interface TrackingIssue {
   issueKey: string
   issueNumber: number
@@ -24,7 +22,7 @@ export interface TrackingIssue {
 /** Calls `onCreated` as soon as the issue exists, so that a later failure does not lead to a second one. */
 export async function createTrackingIssue(
   flow: Flow,
-  title: string,
+  { title, body }: { title: string; body: string },
   onCreated: (issue: TrackingIssue) => void,
 ): Promise<TrackingIssue> {
   const { connection, providers, tabId } = flow
@@ -43,7 +41,7 @@ export async function createTrackingIssue(
   }
 
   const issue = await providers
-    .withTracker(params, (tracker) => tracker.createIssue(title, BODY, { status }))
+    .withTracker(params, (tracker) => tracker.createIssue(title, body, { status }))
     .then(record, (error) => {
       // For example on GitHub, with a token that may write issues but not the project board.
       if (error instanceof IncompleteIssueError) record(error.issue)

@@ -82,7 +82,7 @@ function Finished(props: FinishedProps) {
   const isLocalTracker = useBoardStore((board) => board.trackerParams?.provider === 'local')
   const isLocalHost = hosting.provider === 'local'
   const prNumber = created?.prNumber ?? tab.pullRequest?.number ?? 0
-  const [phase, setPhase] = useState((isLocalTracker && isLocalHost) || !prNumber ? 'manual' : 'decision')
+  const [phase, setPhase] = useState(prNumber ? 'decision' : 'manual')
   const subject = created ? 'PR description and issue body' : 'PR description'
 
   function letAgentWrite() {
@@ -150,7 +150,6 @@ function Manual(props: FinishedProps & { prNumber: number; isLocalTracker: boole
   const issueNumber = created?.issueNumber ?? Number(tab.dispatchedIssueNumber)
   const issueUrl = !isLocalTracker && (created?.issueUrl || (issueNumber > 0 && getIssueUrl(issueNumber)))
   const prUrl = hosting.provider !== 'local' && (created ? created.prUrl : tab.pullRequest?.url)
-  const isHosted = prNumber > 0 && !(isLocalTracker && hosting.provider === 'local')
 
   async function finish() {
     setIsFinishing(true)
@@ -161,7 +160,7 @@ function Manual(props: FinishedProps & { prNumber: number; isLocalTracker: boole
   return (
     <>
       <Text>
-        {isHosted
+        {prNumber > 0
           ? 'Your PR is up to date. Edit the description and issue body manually:'
           : 'Your tracking issue and branch are ready.'}
       </Text>

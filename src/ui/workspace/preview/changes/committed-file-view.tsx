@@ -1,9 +1,10 @@
 import { parseUnifiedDiff, useGitStatusStore } from '@ui/project'
 import { EmptyState } from '@ui/shell'
 import { FileCheck } from 'lucide-react'
+import { useMemo } from 'react'
 import { useAnswer } from '../../use-answer'
 import styles from './changes.module.css'
-import { DiffScreen, Failure, Loading } from './diff-screen'
+import { DiffScreen, Failure, Loading, NoLines } from './diff-screen'
 import { DiffView } from './diff-view'
 import type { ListedFile } from './file-list'
 
@@ -17,20 +18,24 @@ interface Props {
 export function CommittedFileView({ worktreePath, path, onClose }: Props) {
   // It changes with each commit.
   const revision = useGitStatusStore(({ statuses }) => statuses.get(worktreePath)?.lastChecked)
-  const { value: lines, error } = useAnswer(
-    async () => parseUnifiedDiff(await WindowBridge.git.getCommittedDiff(worktreePath, path)),
+  const { value: diff, error } = useAnswer(
+    () => WindowBridge.git.getCommittedDiff(worktreePath, path),
     `${revision} ${path}`,
   )
-  const file: ListedFile = { path, letter: 'M', canOpen: true }
+  const lines = useMemo(() => diff && parseUnifiedDiff(diff), [diff])
+  const letter = /^new file/m.test(diff ?? '') ? 'A' : /^deleted file/m.test(diff ?? '') ? 'D' : 'M'
+  const file: ListedFile = { path, letter, canOpen: true }
   return (
     <div className={styles.changes}>
       <DiffScreen file={file} files={[file]} crumb="Changes" onOpen={onClose}>
         {error ? (
           <Failure title="Failed to load diff">{error}</Failure>
-        ) : !lines ? (
+        ) : diff === undefined ? (
           <Loading>Loading diff…</Loading>
-        ) : lines.length === 0 ? (
+        ) : !lines ? (
           <EmptyState icon={FileCheck} title="This file is the same as in the base branch" />
+        ) : lines.length === 0 ? (
+          <NoLines file={file} />
         ) : (
           <DiffView lines={lines} filePath={path} numbersContext />
         )}

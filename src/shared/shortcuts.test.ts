@@ -76,7 +76,8 @@ it('takes the application’s keys from the page at once, and does in each windo
     })
     const start = { colorScheme: '', bootSkeleton: true, platform: 'linux', defaultShell: '', systemFrame: true }
     takeShortcuts(createWindowBridge({ start, connection, askNow: () => null, page: document }), body)
-    return (keys: string) => {
+    return (keys: string, isInShell = false) => {
+      body.toggleAttribute('data-shell', isInShell)
       const seen = vi.fn()
       body.addEventListener('keydown', seen, { once: true })
       const event = new KeyboardEvent('keydown', { ...keyEvent(keys), cancelable: true })
@@ -90,7 +91,7 @@ it('takes the application’s keys from the page at once, and does in each windo
   const taken = { page: false, browser: false }
 
   shortcuts.updateBindings(macBindings)
-  expect(['Ctrl w', 'Ctrl 1', 'F5', 'Ctrl r', 'r'].map(pressInProject)).toEqual([
+  expect(['Ctrl w', 'Ctrl 1', 'F5', 'Ctrl r', 'r'].map((keys) => pressInProject(keys))).toEqual([
     untouched,
     untouched,
     { page: true, browser: false },
@@ -113,6 +114,12 @@ it('takes the application’s keys from the page at once, and does in each windo
     expect(pressInProject(keys)).toEqual(taken)
     expect(pressInSettings(keys)).toEqual(taken)
   }
+  const leftToShell = { page: true, browser: false }
+  expect(['Ctrl w', 'Ctrl n', 'Ctrl Tab'].map((keys) => pressInProject(keys, true))).toEqual([
+    leftToShell,
+    leftToShell,
+    taken,
+  ])
   expect(pressInProject('Ctrl Shift O')).toEqual(untouched)
   expect(pressInProject('Ctrl Shift X')).toEqual(untouched)
 
@@ -124,6 +131,7 @@ it('takes the application’s keys from the page at once, and does in each windo
     [project.id, 'onTabSwitch', 'prev'],
     [settings.id, 'onTabSwitch', 'prev'],
     [project.id, 'onTabClose'],
+    [project.id, 'onTabSwitch', 'next'],
   ])
   expect(windows.map(({ destroyed }) => destroyed)).toEqual([false, true])
   expect(openConsole).toHaveBeenCalledTimes(2)

@@ -65,6 +65,11 @@ export function isReloadKey(input: KeyInput, platform: string): boolean {
   return input.key === 'F5' || (hasPrimaryModifier(input, platform) && !input.alt && input.key.toLowerCase() === 'r')
 }
 
+/** Whether a shell has its own use for the key, such as Ctrl+W. On macOS the application's shortcuts have Command instead. */
+export function isShellKey({ key, control, alt, meta, shift }: KeyInput, platform: string): boolean {
+  return platform !== 'darwin' && control && !alt && !meta && !shift && /^[a-z]$/i.test(key)
+}
+
 function parseAccelerators(accelerators: string[], platform: string): ParsedAccelerator[] {
   return accelerators.map((accelerator) => parseAccelerator(accelerator, platform))
 }

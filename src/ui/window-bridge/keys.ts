@@ -1,10 +1,10 @@
-import { createShortcutMatcher, isReloadKey, toKeyInput } from '@shared/shortcuts'
+import { createShortcutMatcher, isReloadKey, isShellKey, toKeyInput } from '@shared/shortcuts'
 import type { WindowBridge } from '@shared/window-bridge/members'
 
 type KeyBridge = Pick<WindowBridge, 'platform' | 'shortcuts'>
 
 /**
- * Takes the application's shortcuts before the page sees them. That has to be decided here and at once: the browser
+ * Takes the application's shortcuts before the page sees them, except those that the shell in a focused terminal needs. That has to be decided here and at once: the browser
  * has its own use for the same keys, such as closing the window.
  */
 export function takeShortcuts({ platform, shortcuts }: KeyBridge, page: Window): void {
@@ -16,7 +16,10 @@ export function takeShortcuts({ platform, shortcuts }: KeyBridge, page: Window):
   const take = (event: KeyboardEvent) => {
     const input = toKeyInput(event)
     const action = match(input)
-    if (action) {
+    const isInShell = event.target instanceof Element && event.target.closest('[data-shell]')
+    if (action && isInShell && isShellKey(input, platform)) {
+      event.preventDefault()
+    } else if (action) {
       event.preventDefault()
       event.stopImmediatePropagation()
       shortcuts.run(action)

@@ -82,6 +82,29 @@ it('stops the agent on Escape only when no menu is open', () => {
   expect([onStop.mock.calls.length, onTogglePlanMode.mock.calls.length]).toEqual([2, 1])
 })
 
+it('stops the agent by the same keys while a prompt waits, except from elsewhere in the window', () => {
+  const onStop = vi.fn()
+  const page = (disabled: boolean) => (
+    <>
+      <input aria-label="Search" />
+      <main>
+        <button type="button">Allow</button>
+        <ChatComposer onSend={() => {}} onStop={onStop} isLoading disabled={disabled} />
+      </main>
+    </>
+  )
+  const { rerender } = renderPage(page(true))
+  const pressEscape = (target: Element) => fireEvent.keyDown(target, { key: 'Escape' })
+  pressEscape(screen.getByLabelText('Search'))
+  expect(onStop).not.toHaveBeenCalled()
+  pressEscape(screen.getByText('Allow'))
+  fireEvent.keyDown(document.body, { key: 'C', ctrlKey: true, shiftKey: true })
+  expect(onStop).toHaveBeenCalledTimes(2)
+  rerender(page(false))
+  pressEscape(screen.getByText('Allow'))
+  expect(onStop).toHaveBeenCalledTimes(2)
+})
+
 it('attaches a long pasted text, and refuses a large picture', async () => {
   const { paste, press, onSend } = openComposer()
   // False when the browser is told not to insert the text.

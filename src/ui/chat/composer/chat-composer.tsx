@@ -1,3 +1,4 @@
+import { useWindowEvent } from '@mantine/hooks'
 import type { SlashCommand } from '@shared/agent-sessions'
 import type { ChatAttachment } from '@shared/chat-attachments'
 import { findOpenMention, insertMention, type OpenMention } from '@shared/file-mentions'
@@ -33,6 +34,7 @@ export interface ChatComposerProps extends SessionToggles {
 /** The input at the foot of a chat. Give it stable callbacks, and a streaming answer does not redraw it. */
 export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps) {
   const { onSend, onStop, isLoading, disabled = false, wantsFocus, slashCommands = [], worktreePath } = props
+  const composer = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
   const menuId = useId()
   const [text, setText] = useState('')
@@ -115,8 +117,17 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
     action()
   }
 
+  // While a prompt waits, the focus is on the prompt, or nowhere since the text box is disabled.
+  useWindowEvent('keydown', (event) => {
+    const chat = composer.current?.parentElement
+    const isForChat = event.target === document.body || chat?.contains(event.target as Node)
+    if (!disabled || !isForChat || event.defaultPrevented || event.isComposing || !isStopKey(event)) return
+    event.preventDefault()
+    onStop()
+  })
+
   return (
-    <div className={styles.composer}>
+    <div ref={composer} className={styles.composer}>
       {attached.error && (
         <Banner tone="warning" onDismiss={() => attached.setError('')}>
           {attached.error}
@@ -161,7 +172,8 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   )
 })
 
-function isStopKey({ key, ctrlKey, shiftKey, metaKey }: KeyboardEvent): boolean {
+function isStopKey(event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'shiftKey' | 'metaKey'>): boolean {
+  const { key, ctrlKey, shiftKey, metaKey } = event
   const isControlC = ctrlKey && !metaKey && key.toLowerCase() === 'c'
   if (WindowBridge.platform === 'darwin') return isControlC && !shiftKey
   return key === 'Escape' || (isControlC && shiftKey)

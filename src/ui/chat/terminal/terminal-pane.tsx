@@ -61,7 +61,8 @@ export function TerminalPane({ tabId, isVisible, active, readOnly = false, isDim
 
   return (
     <section className={styles.pane} aria-label="Terminal" data-dimmed={isDimmed || undefined}>
-      <div ref={container} className={styles.screen} />
+      {/* The mark leaves Ctrl with a letter to the program in the terminal. */}
+      <div ref={container} className={styles.screen} data-shell={!readOnly || undefined} />
       <div className={styles.cover} data-shown={isStarting || undefined}>
         {isStarting && <Loader type="dots" size="lg" aria-label="Starting" />}
       </div>

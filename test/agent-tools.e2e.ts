@@ -10,9 +10,15 @@ import { createTrackedProject } from './builders/tracked-project'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
+const SERVER = 'mcp__havrindel__'
+const atHand: string[][] = []
+
 /** Takes an issue from its creation to the merge of its pull request. */
-const script: ModelScript = function* () {
-  const ivra = (tool: string, input: object) => ({ tool: `mcp__havrindel__${tool}`, input })
+const script: ModelScript = function* ({ request }) {
+  atHand.push((request.tools ?? []).flatMap(({ name }) => (name.startsWith(SERVER) ? name.slice(SERVER.length) : [])))
+  const ivra = (tool: string, input: object) => ({ tool: SERVER + tool, input })
+  const hidden = ['create_issue', 'create_pr', 'merge_pr'].map((tool) => SERVER + tool)
+  yield { tool: 'ToolSearch', input: { query: `select:${hidden}` } }
   const { number: issue_number } = JSON.parse(yield ivra('create_issue', { title: 'Greet', body: 'Say hello' }))
   const board = { status_field_id: '', status_options: {} }
   const claim = { issue_number, expected_status: 'To Do', new_status: 'In Progress' }
@@ -56,9 +62,13 @@ it('lets Claude Code bring an issue to its end, on this machine and in a sandbox
   for (const place of [onThisMachine, inSandbox]) {
     const { id, worktreePath } = await project.createTab('Agent', 'worker')
     await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath: join(import.meta.dirname, '../resources') })
-    expect(await runClaudeCode(worktreePath, { ...agentEnvironment(model.url), ...place(id) })).toBe('Merged')
+    // By default Claude Code has its tool search only with Anthropic's own API.
+    const environment = { ...agentEnvironment(model.url), ENABLE_TOOL_SEARCH: 'true' }
+    expect(await runClaudeCode(worktreePath, { ...environment, ...place(id) })).toBe('Merged')
   }
 
+  const alwaysLoaded = agentTools.flatMap(({ name, _meta }) => (_meta ? name : [])).sort()
+  expect(atHand.map((names) => names.sort())).toEqual([alwaysLoaded, alwaysLoaded])
   expect(listed).toEqual([agentTools.flatMap(({ name, internal }) => (internal ? [] : name))])
   expect(listed[0]).toHaveLength(55)
   const { connection, repository } = project

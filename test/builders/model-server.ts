@@ -193,7 +193,8 @@ async function streamMessage(
 function readLastMessage({ messages }: ModelRequest): { prompt: string; results: RequestBlock[] } {
   const content = messages.findLast(({ role }) => role === 'user')?.content ?? []
   const blocks: RequestBlock[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
-  const typed = blocks.findLast(({ text }) => text !== undefined && !text.startsWith('<system-reminder>'))
+  // Claude Code adds texts of its own; the second one follows the result of its tool search.
+  const typed = blocks.findLast(({ text }) => text !== undefined && !/^(<system-reminder>|Tool loaded\.$)/.test(text))
   return { prompt: typed?.text ?? '', results: blocks.filter(({ type }) => type === 'tool_result') }
 }
 

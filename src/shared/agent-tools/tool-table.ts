@@ -28,6 +28,8 @@ export interface McpToolDefinition {
   description: string
   annotations: ToolHints
   inputSchema: JsonSchema
+  /** Claude Code shows such a tool from the start, and the others only after a search. */
+  _meta?: { 'anthropic/alwaysLoad': true }
 }
 
 interface ToolHints {
@@ -692,6 +694,24 @@ const rows: ToolRow[] = [
   },
 ]
 
+/**
+ * What the stock prompts have an agent call in every piece of work and every review, and to ask, report and finish.
+ * Each costs context in every session, of whatever command.
+ */
+const ALWAYS_LOADED = [
+  'post_issue_comment',
+  'set_issue_status',
+  'check_and_set_status',
+  'list_issue_comments',
+  'submit_work',
+  'submit_pr_review',
+  'tell_ivra',
+  'im_finished_ivra',
+  'ask_structured_choice',
+  'sync_upstream',
+  'push_branch',
+]
+
 /** Every tool that agents can call, in the order in which they see them. */
 export const agentTools: McpToolDefinition[] = rows.map((row) => ({
   name: row.name,
@@ -704,6 +724,7 @@ export const agentTools: McpToolDefinition[] = rows.map((row) => ({
     properties: { ...row.required, ...row.optional },
     ...(row.required && { required: Object.keys(row.required) }),
   },
+  ...(ALWAYS_LOADED.includes(row.name) && { _meta: { 'anthropic/alwaysLoad': true } }),
 }))
 
 function toCamelCase(name: string): string {

@@ -1,4 +1,4 @@
-import { commandNameOfPath } from '@shared/command-name'
+import { commandNameOfPath, findCommand } from '@shared/command-name'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 
 export interface WorkflowCommand {
@@ -11,10 +11,8 @@ export interface WorkflowCommand {
 
 /** Finds a command by its key in the workflow, or by the stem of its prompt file. */
 export function findWorkflowCommand(workflow: WorkflowSchema | undefined, name: string): WorkflowCommand | undefined {
-  const commands = new Map(Object.entries(workflow?.commands ?? {}))
-  const usualPath = `commands/${name}.md`
-  const command = commands.get(name) ?? [...commands.values()].find(({ prompt }) => prompt === usualPath)
+  const command = workflow && findCommand(workflow, name)
   if (!command) return undefined
-  const path = command.prompt || usualPath
+  const path = command.prompt || `commands/${name}.md`
   return { key: commandNameOfPath(path), displayName: command.name, path }
 }

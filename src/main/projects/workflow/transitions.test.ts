@@ -19,7 +19,7 @@ it.each([
     },
   },
   {
-    command: 'human_review',
+    command: 'human-review',
     transitions: {
       approve: { to: 'Done', from: ['In Review', 'AI Review'] },
       request_changes: { to: 'To Do', from: ['In Review', 'AI Review'] },
@@ -32,7 +32,6 @@ it.each([
 })
 
 it.each([
-  { command: 'human-review', workflows: text },
   { command: 'guardrail', workflows: text },
   { command: 'work', workflows: '{' },
 ])('has nothing to say about $command', ({ command, workflows }) => {

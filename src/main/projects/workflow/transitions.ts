@@ -1,3 +1,4 @@
+import { findCommand } from '@shared/command-name'
 import type { TransitionDefinition, WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 import { parseWorkflow } from './workflow-file'
@@ -10,7 +11,7 @@ export function resolveTransitions(workflowsJson: string, commandName: string): 
   } catch {
     return ''
   }
-  const transitions = workflow.commands[commandName]?.transitions ?? []
+  const transitions = findCommand(workflow, commandName)?.transitions ?? []
   if (transitions.length === 0) return ''
 
   const names = statusNames(workflow)

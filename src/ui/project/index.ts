@@ -8,7 +8,12 @@ export {
   getCardActions,
   queueStatusLabel,
 } from './board/card-actions'
-export { checkAndSetIssueStatus, moveIssueWithComment, setIssueStatusOptimistic } from './board/change-status'
+export {
+  checkAndSetIssueStatus,
+  moveIssueWithComment,
+  setIssueStatusOptimistic,
+  statusNameOf,
+} from './board/change-status'
 export { loadDoneItems, loadMoreDoneItems } from './board/done-items'
 export { fetchBoardItems } from './board/fetch-board'
 export { LINEAR_HOST } from './board/issue-url'

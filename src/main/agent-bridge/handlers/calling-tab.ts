@@ -1,5 +1,6 @@
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import { type Providers, type SourceControlWork, sprintBoardOf } from '@main/integrations'
+import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 
@@ -33,7 +34,7 @@ export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflo
     },
 
     /** Marks the issues that are given to agents. */
-    dispatchLabel: (caller: Caller) => workflowOf(caller)?.tracker?.label || 'ivra',
+    dispatchLabel: (caller: Caller) => workflowOf(caller)?.tracker?.label || DEFAULT_DISPATCH_LABEL,
 
     sprints: (caller: Caller) => sprintBoardOf(workflowOf(caller)),
 

@@ -1,3 +1,4 @@
+import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
 import type {
   BoardItem,
@@ -14,7 +15,7 @@ const NOT_CONFIGURED = 'status_not_configured'
 
 /** The label of the issues that agents may take. */
 export function trackerLabelOf({ label }: TrackerParams): string {
-  return label || 'ivra'
+  return label || DEFAULT_DISPATCH_LABEL
 }
 
 /** The `ivraUri` member of a card, when the project is known. */

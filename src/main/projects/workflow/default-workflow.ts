@@ -1,4 +1,5 @@
 import { create } from '@bufbuild/protobuf'
+import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import { type WorkflowSchema, WorkflowSchemaSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 
 /** The workflow of a project that nobody has changed yet: its issues live in Ivra. */
@@ -13,7 +14,7 @@ export function buildDefaultWorkflow(projectName: string, defaultBranch: string)
   return create(WorkflowSchemaSchema, {
     version: '2',
     project: { name: projectName },
-    tracker: { provider: 'local', label: 'ivra' },
+    tracker: { provider: 'local', label: DEFAULT_DISPATCH_LABEL },
     git: { defaultBranch, branchPattern: 'task/ISSUE-{number}-{description}', commitFormat: 'conventional' },
     autonomy: { default: 'full' },
     statuses: [

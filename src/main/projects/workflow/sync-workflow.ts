@@ -4,6 +4,7 @@ import { create, fromJson, toJson, toJsonString } from '@bufbuild/protobuf'
 import { readProjectFile, UnsafeProjectPathError } from '@main/core/files/project-file'
 import { logger } from '@main/core/logging/logger'
 import { hostOf, publicHosts } from '@main/integrations'
+import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import {
   type CustomWorkflowSchema,
   CustomWorkflowSchemaSchema,
@@ -94,7 +95,7 @@ function completeTracker(workflow: WorkflowSchema): boolean {
   const tracker = workflow.tracker ?? create(TrackerConfigSchema)
   workflow.tracker = tracker
   tracker.provider = 'local'
-  tracker.label ||= 'ivra'
+  tracker.label ||= DEFAULT_DISPATCH_LABEL
   for (const { id } of workflow.statuses) {
     if (id) tracker.statusOptions[id] ??= create(StatusOptionSchema, { optionId: id })
   }

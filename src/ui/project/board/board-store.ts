@@ -1,4 +1,3 @@
-import type { TrackerParams } from '@shared/issues'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { createStore } from '@ui/shell'
 import { type BoardStatus, buildBoardStatuses } from './board-statuses'
@@ -8,7 +7,7 @@ import { issueUrl } from './issue-url'
 import { labelIssue } from './label-issue'
 import { type BoardLists, moveIssue } from './move-issue'
 import { buildQueueGroups, buildRoleHomeStatuses, type QueueGroup, type RoleHomeStatuses } from './queue-groups'
-import { buildTrackerParams } from './tracker-params'
+import { buildTrackerParams, type ProjectTracker } from './tracker-params'
 
 /** A project window's board. Issue numbers are texts wherever they are keys. */
 interface BoardState extends BoardLists {
@@ -18,7 +17,7 @@ interface BoardState extends BoardLists {
   queueGroups: QueueGroup[]
   roleHomeStatuses: RoleHomeStatuses
   /** Null when the project has no usable tracker. */
-  trackerParams: TrackerParams | null
+  trackerParams: ProjectTracker | null
 
   /** Whether `doneItems` has another page. Only the local tracker lists done issues. */
   doneHasMore: boolean

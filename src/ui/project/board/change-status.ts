@@ -1,7 +1,12 @@
 import type { StatusChangeResult } from '@shared/issues'
 import { useBoardStore } from './board-store'
 import { changeAtOnce } from './change-at-once'
-import { moveIssue } from './move-issue'
+import { moveIssue, nameOfStatus } from './move-issue'
+
+/** The tracker's name for a status that the workflow knows by this id. */
+export function statusNameOf(id: string, { workflow } = useBoardStore.getState()): string | undefined {
+  return nameOfStatus(workflow, id)
+}
 
 /** Moves the card once the tracker has moved the issue; rejects with the reason when it does not. */
 export async function moveIssueWithComment(issueNumber: number, status: string): Promise<void> {

@@ -58,7 +58,7 @@ export function findIssue(
   return undefined
 }
 
-function nameOfStatus(workflow: WorkflowSchema | null, id: string): string | undefined {
+export function nameOfStatus(workflow: WorkflowSchema | null, id: string): string | undefined {
   return workflow?.statuses.find((status) => status.id === id)?.name
 }
 

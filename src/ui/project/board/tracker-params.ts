@@ -1,15 +1,19 @@
+import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import type { TrackerParams } from '@shared/issues'
 import { type JiraConfig, OwnerType, type WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { buildBoardStatuses } from './board-statuses'
 
 const NO_REPOSITORY = { project_owner: '', project_identifier: '', repo: '' }
 
+/** The tracker of a project window, which always knows its dispatch label. */
+export type ProjectTracker = TrackerParams & { label: string }
+
 /** What every request to the project's tracker carries; null while the workflow's tracker settings are incomplete. */
-export function buildTrackerParams(workflow: WorkflowSchema): TrackerParams | null {
+export function buildTrackerParams(workflow: WorkflowSchema): ProjectTracker | null {
   const { tracker } = workflow
   if (!tracker) return null
   const common = {
-    ...(tracker.label && { label: tracker.label }),
+    label: tracker.label || DEFAULT_DISPATCH_LABEL,
     board_statuses: buildBoardStatuses(workflow).map(({ name }) => name),
   }
 
@@ -18,7 +22,7 @@ export function buildTrackerParams(workflow: WorkflowSchema): TrackerParams | nu
       return null
 
     case 'local':
-      return { provider: 'local', ...NO_REPOSITORY, label: 'ivra', ...common }
+      return { provider: 'local', ...NO_REPOSITORY, ...common }
 
     case 'jira': {
       const { jira } = tracker

@@ -9,7 +9,13 @@ type Board = ReturnType<typeof useBoardStore.getState>
 type Tabs = Pick<TabsState, 'tabs' | 'launching' | 'resumePhaseComplete'>
 
 /** Undefined until the workflow is loaded, and for a project without a usable tracker. */
-export function buildBoardState({ items, epics, trackerParams, workflow }: Board): DispatchBoardState | undefined {
+export function buildBoardState({
+  items,
+  epics,
+  trackerParams,
+  roleHomeStatuses,
+  workflow,
+}: Board): DispatchBoardState | undefined {
   if (!trackerParams || !workflow) return undefined
   const reduce = ({ number, status, title, labels, parent_number, issuetype, is_blocked }: BoardItem) => {
     return { number, status, title, labels, parent_number, issuetype, is_blocked }
@@ -20,8 +26,8 @@ export function buildBoardState({ items, epics, trackerParams, workflow }: Board
     epics: epics.map(reduce),
     trackerParams,
     roleStatusMappings: Object.fromEntries(queues),
-    inProgressStatus: statusNames(workflow).get('in_progress'),
-    dispatchLabel: trackerParams.label || 'ivra',
+    inProgressStatus: statusNames(workflow).get('in_progress') ?? roleHomeStatuses.worker,
+    dispatchLabel: trackerParams.label,
     repositoryWindowId: trackerParams.repository_window_id ?? '',
   }
 }

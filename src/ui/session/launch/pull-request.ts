@@ -1,6 +1,12 @@
 import { errorMessageOf } from '@shared/error-message'
 import type { PendingMerge, PrDetails, PullRequestParams } from '@shared/pull-requests'
-import { type AgentTab, pollPrDetailsUntilMergeable, setIssueStatusOptimistic, useBoardStore } from '@ui/project'
+import {
+  type AgentTab,
+  pollPrDetailsUntilMergeable,
+  setIssueStatusOptimistic,
+  statusNameOf,
+  useBoardStore,
+} from '@ui/project'
 import { useTabViewStore } from '../conversation'
 import { findTab, patchTab, tabCalls, updateTab, useTabs, workingDirectoryOf } from '../tabs'
 
@@ -73,13 +79,14 @@ export function updatePrDetails(tabId: string, details: PrDetails): void {
   if (pullRequest?.number === details.number) patchTab(tabId, { pullRequest: { ...pullRequest, details } })
 }
 
-/** Moves the issue of a merged pull request to Done, and says so in a comment. */
+/** Moves the issue of a merged pull request to the last status, and says so in a comment. */
 export async function finishMerge({ issueNumber, prNumber }: PendingMerge): Promise<void> {
-  const { trackerParams, boardStatuses } = useBoardStore.getState()
+  const { trackerParams } = useBoardStore.getState()
   if (!trackerParams) return
-  await setIssueStatusOptimistic(String(issueNumber), boardStatuses.find(({ id }) => id === 'done')?.name ?? 'Done')
+  const status = statusNameOf('done') ?? 'Done'
+  await setIssueStatusOptimistic(String(issueNumber), status)
   await WindowBridge.pr.removePendingMerge(useTabs.getState().projectId, prNumber)
-  const body = `PR #${prNumber} merged successfully. Issue moved to Done.`
+  const body = `PR #${prNumber} merged successfully. Issue moved to ${status}.`
   await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number: issueNumber, body })
 }
 

@@ -66,7 +66,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
       {isLocal && (
         <Text c="dimmed">
           Connect a tracker and Ivra can work on issues you're assigned in Jira, Linear, or GitHub. Just add the{' '}
-          <Code>{dispatchLabel || 'ivra'}</Code> label.
+          <Code>{dispatchLabel}</Code> label.
         </Text>
       )}
       {choice()}

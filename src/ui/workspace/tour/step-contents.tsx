@@ -51,8 +51,8 @@ export function TourIntroStepContent() {
 /** Only the epic carries the dispatch label at first. Starting it passes the label on to its sub-issues. */
 async function startDemoEpic(): Promise<void> {
   const { items, trackerParams } = useBoardStore.getState()
-  const label = trackerParams?.label || 'ivra'
-  const waiting = items.find(({ parent_number, labels }) => parent_number && !labels?.includes(label))
+  if (!trackerParams) return
+  const waiting = items.find(({ parent_number, labels }) => parent_number && !labels.includes(trackerParams.label))
   if (waiting?.parent_number) await startIssue(waiting.parent_number, waiting.parent_title ?? 'Epic', 'worker')
 }
 

@@ -4,12 +4,14 @@ import {
   fetchBoardItems,
   selectHasUncommittedChanges,
   setIssueStatusOptimistic,
+  statusNameOf,
   useBoardStore,
   useGitStatusStore,
 } from '@ui/project'
 import { emitIvraMessage } from '@ui/session/conversation'
 import { dismissCompletedTab, finishMerge, prRequestOf, refreshQuietly, updatePrDetails } from '@ui/session/launch'
 import { useTabs, workingDirectoryOf } from '@ui/session/tabs'
+import { tellFailure } from '@ui/shell'
 import { computeMergeState, isMergeOffered } from './merge-state'
 
 const ASSIGN_REVIEWERS_PROMPT =
@@ -48,8 +50,8 @@ export async function sendForAiReview(tab: AgentTab, issueNumber: number): Promi
   const { trackerParams } = useBoardStore.getState()
   if (!trackerParams) return
   const issue = { ...trackerParams, issue_number: issueNumber }
-  await setIssueStatusOptimistic(String(issueNumber), statusName('in_review') ?? 'AI Review')
-  if (trackerParams.label) await WindowBridge.tracker.addLabel({ ...issue, labels: [trackerParams.label] })
+  await setIssueStatusOptimistic(String(issueNumber), statusNameOf('in_review') ?? 'AI Review')
+  await WindowBridge.tracker.addLabel({ ...issue, labels: [trackerParams.label] })
   const body = 'Submitting for AI review. PR created, ready for automated review.'
   await WindowBridge.tracker.postIssueComment({ ...issue, body })
   // Trackers take a moment to list a change.
@@ -106,8 +108,8 @@ export async function mergePullRequest(tab: AgentTab, merge: Merge): Promise<Mer
     return 'changed'
   }
   if (issueNumber) {
-    await finishMerge({ issueNumber, prNumber }).catch((error) =>
-      console.error('[PrControlBar] Post-merge status/comment failed:', error),
+    await finishMerge({ issueNumber, prNumber }).catch(
+      tellFailure(`PR #${prNumber} is merged, but issue ${issueNumber} could not be updated`),
     )
   }
   return 'merged'
@@ -120,8 +122,6 @@ function isStillAsShown(details: PrDetails, shown: PrDetails): boolean {
   if (state === 'ready' || (state === 'unknown' && details.mergeable === undefined)) return true
   return state === 'unstable' && computeMergeState(shown).state === 'unstable'
 }
-
-const statusName = (id: string) => useBoardStore.getState().boardStatuses.find((status) => status.id === id)?.name
 
 /** Closing a tab removes its worktree, so a tab with uncommitted files only loses its session. */
 export async function endSessionOfTab(tab: AgentTab): Promise<void> {

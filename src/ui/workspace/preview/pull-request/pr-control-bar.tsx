@@ -1,6 +1,13 @@
 import { Button, type ButtonProps, Tooltip } from '@mantine/core'
 import { isFinished, type PrDetails } from '@shared/pull-requests'
-import { type AgentTab, findIssue, selectHasUncommittedChanges, useBoardStore, useGitStatusStore } from '@ui/project'
+import {
+  type AgentTab,
+  findIssue,
+  selectHasUncommittedChanges,
+  statusNameOf,
+  useBoardStore,
+  useGitStatusStore,
+} from '@ui/project'
 import { refreshPullRequest } from '@ui/session/launch'
 import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
 import { tellFailure } from '@ui/shell'
@@ -27,8 +34,8 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const tracker = useBoardStore((board) => board.trackerParams)
   const issueNumber = trackingIssueOf(tab)
   const isIssueDone = useBoardStore((board) => {
-    const done = board.boardStatuses.find(({ id }) => id === 'done')
-    return Boolean(done) && findIssue(board, String(issueNumber))?.item.status === done?.name
+    const done = statusNameOf('done', board)
+    return done !== undefined && findIssue(board, String(issueNumber))?.item.status === done
   })
   const worktreePath = workingDirectoryOf(tab)
   const hasUncommitted = useGitStatusStore(selectHasUncommittedChanges(worktreePath))

@@ -6,11 +6,13 @@ import type { InternalNeeds } from './internal-method'
 
 interface Change {
   tabId: string | undefined
-  /** The project's default branch, which gets the commits. */
+  /** The branch that gets the commits. */
   branch: string
   action: 'Merge' | 'Push'
   /** Shown to the user. */
   details: object
+  /** Set when the user's own unpublished commits go along. Then no earlier answer counts. */
+  isPrivate?: boolean
 }
 
 /** The commands whose agents change the default branch because the user has told them to in their chat. */
@@ -23,17 +25,18 @@ const LED_BY_USER: Record<Change['action'], string[]> = {
 }
 
 /**
- * Asks the user before an agent changes the project's default branch. Anybody can write the text of an issue, and talk
- * an agent into it. Throws when the user does not agree.
+ * Asks the user before an agent changes the project's default branch or publishes the user's commits. Anybody can write
+ * the text of an issue, and talk an agent into it. Throws when the user does not agree.
  */
 export async function confirmChange(
   { connection, registry, agents }: Pick<InternalNeeds, 'connection' | 'registry' | 'agents'>,
-  { tabId = '', branch, action, details }: Change,
+  { tabId = '', branch, action, details, isPrivate = false }: Change,
 ): Promise<void> {
   const tab = findTab(connection, tabId)
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
-  if (findProject(connection, id)?.agents_may_merge || LED_BY_USER[action].includes(commandOfUser(tab))) return
+  const isAllowed = findProject(connection, id)?.agents_may_merge || LED_BY_USER[action].includes(commandOfUser(tab))
+  if (isAllowed && !isPrivate) return
 
   const advice = `Do not change "${branch}" in another way. Leave the pull request open for the user's review.`
   const { answers } = await agents.askToAllow(tabId, action, details).catch((error) => {
@@ -41,7 +44,7 @@ export async function confirmChange(
   })
   if (answers.behavior !== 'allow') throw new Error(`The user has refused it. ${advice}`)
   const { updateRepository } = callsOf(registry, RepositoryWindowService)
-  if (answers.alwaysAllow) await updateRepository({ id, agentsMayMerge: true })
+  if (answers.alwaysAllow && !isPrivate) await updateRepository({ id, agentsMayMerge: true })
 }
 
 /** The command with which the user has opened the tab; empty when an agent has chosen it. */

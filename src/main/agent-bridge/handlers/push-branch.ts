@@ -5,6 +5,7 @@ import { fastForwardBranch, withGitAuth } from '@main/integrations'
 import { assertBasePublished } from '@main/projects'
 import { confirmChange } from './default-branch'
 import type { InternalNeeds } from './internal-method'
+import { countPrivateCommits } from './private-commits'
 
 interface Push {
   tabId: string
@@ -42,8 +43,11 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   await assertBranchName(branch)
   if (target) await assertBranchName(target)
   const into = target ?? branch
-  if (into === base.branch)
-    await confirmChange(needs, { tabId, branch: into, action: 'Push', details: { branch, into } })
+  const privateCommits = isRemote ? await countPrivateCommits(worktree, branch) : 0
+  if (into === base.branch || privateCommits > 0) {
+    const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
+    await confirmChange(needs, { tabId, branch: into, action: 'Push', details, isPrivate: privateCommits > 0 })
+  }
 
   if (!isRemote) {
     const hasMoved = await fastForwardBranch(worktree, into, branch)

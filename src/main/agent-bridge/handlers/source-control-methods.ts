@@ -12,13 +12,6 @@ interface OnePr {
   pr_number: number
 }
 
-interface Merge extends OnePr {
-  merge_method?: MergeMethod
-  delete_branch?: boolean
-  /** Not an argument of the tool: the last commit at the time of the call. */
-  reviewed_commit?: string
-}
-
 interface PrText {
   title: string
   body: string

@@ -86,7 +86,12 @@ export function summarizeToolRequest(toolName: string, input: Record<string, unk
   const field = (name: string) => input[name] || '(unknown)'
   // Ivra's own requests.
   if (toolName === 'Merge') return `Merge pull request #${field('number')} "${field('title')}" into ${field('into')}`
-  if (toolName === 'Push') return `Push ${field('branch')} to ${field('into')}`
+  if (toolName === 'Push') {
+    const { privateCommits } = input
+    const others = privateCommits === 1 ? 'a commit' : `${privateCommits} commits`
+    const note = privateCommits ? ` and publish ${others} of yours that origin does not have yet` : ''
+    return `Push ${field('branch')} to ${field('into')}${note}`
+  }
   // OpenCode's requests have names in lower case.
   if (toolName === 'Bash' || toolName === 'bash') return `Run command: ${field('command')}`
   if (toolName === 'Write') return `Write to ${field('file_path')}`

@@ -14,6 +14,7 @@ export type RepoSettings = Pick<
   | 'hasEverCreatedIssue'
   | 'scmCredentialDeclined'
   | 'agentsMayMerge'
+  | 'tourEnded'
   | 'sidebarWidth'
   | 'runtimeTarget'
   | 'dockerContext'
@@ -41,6 +42,7 @@ interface SettingsState extends GlobalSettingsState {
   setSidebarWidth(width: number): Promise<void>
   markHasIssues(): Promise<void>
   declineScmCredential(): Promise<void>
+  markTourEnded(): Promise<void>
 }
 
 const calls = callsOf(RepositoryWindowService)
@@ -60,6 +62,7 @@ export const useSettingsStore = createStore<SettingsState>((set, get) => ({
         hasEverCreatedIssue: repository.hasEverCreatedIssue,
         scmCredentialDeclined: repository.scmCredentialDeclined,
         agentsMayMerge: repository.agentsMayMerge,
+        tourEnded: repository.tourEnded,
         sidebarWidth: repository.sidebarWidth,
         runtimeTarget: repository.runtimeTarget,
         dockerContext: repository.dockerContext,
@@ -100,5 +103,10 @@ export const useSettingsStore = createStore<SettingsState>((set, get) => ({
   async declineScmCredential() {
     const { repoId, updateRepoSettings } = get()
     if (repoId) await updateRepoSettings(repoId, { scmCredentialDeclined: true })
+  },
+
+  async markTourEnded() {
+    const { repo, repoId, updateRepoSettings } = get()
+    if (repoId && !repo?.tourEnded) await updateRepoSettings(repoId, { tourEnded: true })
   },
 }))

@@ -47,7 +47,8 @@ const expected = {
     docker_context TEXT NOT NULL DEFAULT ''; container_shutdown_behavior INTEGER NOT NULL DEFAULT 1;
     sandbox_name TEXT NOT NULL DEFAULT ''; sandbox_data_directory TEXT NOT NULL DEFAULT '';
     open_terminals_in_sandbox INTEGER NOT NULL DEFAULT 1; run_code_in_sandbox INTEGER NOT NULL DEFAULT 1;
-    scm_credential_declined INTEGER NOT NULL DEFAULT 0; agents_may_merge INTEGER NOT NULL DEFAULT 0`,
+    scm_credential_declined INTEGER NOT NULL DEFAULT 0; agents_may_merge INTEGER NOT NULL DEFAULT 0;
+    tour_ended INTEGER NOT NULL DEFAULT 0`,
   repository_window_tab: `
     id TEXT PRIMARY KEY; repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE;
     name TEXT NOT NULL; is_active INTEGER NOT NULL DEFAULT 0; sort_order INTEGER NOT NULL DEFAULT 0;

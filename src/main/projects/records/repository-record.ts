@@ -26,6 +26,7 @@ export interface RepositoryRow {
   has_ever_created_issue: number
   scm_credential_declined: number
   agents_may_merge: number
+  tour_ended: number
   sidebar_width: number
   active_tab_id: string | null
   runtime_target: number
@@ -83,6 +84,7 @@ export async function repositoryRowToMessage(row: RepositoryRow): Promise<Reposi
     activitySidebarVisible: row.activity_sidebar_visible === 1,
     scmCredentialDeclined: row.scm_credential_declined === 1,
     agentsMayMerge: row.agents_may_merge === 1,
+    tourEnded: row.tour_ended === 1,
     hasEverCreatedIssue: row.has_ever_created_issue === 1,
     sidebarWidth: row.sidebar_width,
     activeTabId: row.active_tab_id ?? undefined,

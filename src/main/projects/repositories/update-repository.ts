@@ -25,6 +25,7 @@ export function updateRepository(
     activity_sidebar_visible: flag(request.activitySidebarVisible),
     scm_credential_declined: flag(request.scmCredentialDeclined),
     agents_may_merge: flag(request.agentsMayMerge),
+    tour_ended: flag(request.tourEnded),
     has_ever_created_issue: flag(request.hasEverCreatedIssue),
     sidebar_width: request.sidebarWidth && request.sidebarWidth > 0 ? request.sidebarWidth : undefined,
     runtime_target: request.runtimeTarget,

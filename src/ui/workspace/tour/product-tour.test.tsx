@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { act, fireEvent, screen } from '@testing-library/react'
-import { type AgentTab, useBoardStore } from '@ui/project'
-import { usePermissionPromptStore } from '@ui/session/conversation'
+import { type AgentTab, useBoardStore, useSettingsStore } from '@ui/project'
+import { type QuestionRequest, usePermissionPromptStore, useStructuredChoiceStore } from '@ui/session/conversation'
 import { useTabs } from '@ui/session/tabs'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentTab, createBoardItem, createWorkflow } from '../../../../test/builders/board'
@@ -66,6 +67,12 @@ it('starts once for a demo project, and obeys the menu', async () => {
     await vi.dynamicImportSettled()
     return step()
   }
+  const ended: unknown[] = []
+  mainProcess.answerCall(RepositoryWindowService.method.updateRepository, ({ tourEnded }) => {
+    ended.push(tourEnded)
+    return { repository: { id: 'shop', tourEnded } }
+  })
+  useSettingsStore.setState({ repoId: 'shop', repo: null })
   useTabs.setState({ projectId: 'shop', resumePhaseComplete: true })
   expect(await loadWorkflow(false)).toBe(null)
   expect(await loadWorkflow(true)).toBe(0)
@@ -73,6 +80,33 @@ it('starts once for a demo project, and obeys the menu', async () => {
   expect(await loadWorkflow(true)).toBe(null)
   mainProcess.push('onStartProductTour')
   await expect.poll(step).toBe(0)
+
+  // The project's next window.
+  useTourStore.getState().dismiss()
+  expect(ended).toEqual([true])
+  onTestFinished(followProductTour())
+  expect(await loadWorkflow(true)).toBe(null)
+})
+
+it('ends at once when the user skips it', () => {
+  arrange(3, [busy('worker')])
+  renderPage(<ProductTourOverlay />)
+  fireEvent.click(screen.getByText('Skip tour'))
+  fireEvent.click(screen.getByText('End tour'))
+  expect(step()).toBe(null)
+})
+
+it('uncovers the window while an agent waits for an answer', () => {
+  arrange(4, [busy('worker'), busy('reviewer')])
+  renderPage(<ProductTourOverlay />)
+  screen.getByText('Your reviewers are checking the code.')
+  const request = { tabId: 'worker', id: 'q', questions: [{ question: 'Which tax?', options: [{ label: 'None' }] }] }
+  act(() => useStructuredChoiceStore.getState().setChoice('Ada', request as QuestionRequest))
+  expect(screen.queryByText('Your reviewers are checking the code.')).toBeNull()
+  expect(useTabs.getState().activeTabId).toBe('worker')
+
+  act(() => useStructuredChoiceStore.getState().submitAnswers('worker', { 'Which tax?': 'None' }))
+  screen.getByText('Your reviewers are checking the code.')
 })
 
 it('asks before a denial ends the tour', () => {

@@ -1,6 +1,7 @@
-import { useBoardStore } from '@ui/project'
+import { useBoardStore, useSettingsStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
 import { ErrorBoundary, lazyComponent, tellFailure } from '@ui/shell'
+import { endTour } from './skip-tour'
 import { useIsTourRunning, useTourStore } from './tour-store'
 
 const ProductTourOverlay = lazyComponent(async () => ({ default: (await import('./tour-overlay')).ProductTourOverlay }))
@@ -26,6 +27,7 @@ export function followProductTour(): () => void {
     const { projectId, resumePhaseComplete } = useTabs.getState()
     if (!useBoardStore.getState().workflow?.demo || !resumePhaseComplete || projectId === touredProjectId) return
     touredProjectId = projectId
+    if (useSettingsStore.getState().repo?.tourEnded) return
     if (useTourStore.getState().currentStep === null) startTour()
   }
 
@@ -33,7 +35,7 @@ export function followProductTour(): () => void {
     useBoardStore.subscribe(startForDemo),
     useTabs.subscribe(startForDemo),
     WindowBridge.onStartProductTour(startTour),
-    WindowBridge.onDismissTour(dismiss),
+    WindowBridge.onDismissTour(endTour),
     dismiss,
   ]
   return () => {

@@ -8,7 +8,7 @@ import { AgentStateDot } from '@ui/shell'
 import { CircleCheck, Clock, ExternalLink } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { TourSkipButton } from './skip-tour'
+import { endTour, TourSkipButton } from './skip-tour'
 import styles from './tour.module.css'
 import { showDashboard, useProgress } from './tour-progress'
 import { PromptButtons, PromptCard } from './tour-prompts'
@@ -100,7 +100,7 @@ interface WaitPromptProps {
 function WaitPrompt({ prompt, isDenying, setDenying }: WaitPromptProps) {
   function denyAndEndTour() {
     usePermissionPromptStore.getState().denyPrompt(prompt.tabId, prompt.toolUseID)
-    useTourStore.getState().dismiss()
+    endTour()
   }
 
   return (

@@ -1,4 +1,6 @@
 import { Button, Modal } from '@mantine/core'
+import { useStructuredChoiceStore } from '@ui/session/conversation'
+import { activateTab, useTabs } from '@ui/session/tabs'
 import { AgentStateDot } from '@ui/shell'
 import { type FocusEvent, useEffect } from 'react'
 import { TourRoleWaitScreen } from './role-wait-screen'
@@ -13,8 +15,10 @@ import { TourTooltip } from './tour-tooltip'
 export function ProductTourOverlay() {
   const { currentStep, steps } = useTourStore()
   useEffect(followTourProgress, [])
+  const asking = useAskingTab()
   const step = currentStep === null ? undefined : steps[currentStep]
   if (!step) return null
+  if (step.kind === 'wait' && asking) return <TourQuestion key={asking} tabId={asking} />
   return (
     <>
       {(step.kind === 'highlight' || step.kind === 'conditional') && <TourTooltip key={currentStep} step={step} />}
@@ -22,6 +26,27 @@ export function ProductTourOverlay() {
       {step.kind === 'modal' && <TourModalStep step={step} />}
       <TourFloatingPrompts />
     </>
+  )
+}
+
+/** The first tab whose agent waits for answers. */
+const useAskingTab = () =>
+  useStructuredChoiceStore(({ choices }) => [...choices.values()].find(({ request }) => request)?.tabId)
+
+/** Only the user can answer, so the window is uncovered until then. */
+function TourQuestion({ tabId }: { tabId: string }) {
+  const name = useTabs(({ tabs }) => tabs.find(({ id }) => id === tabId)?.name)
+  useEffect(() => activateTab(tabId), [tabId])
+  return (
+    <section className={`${styles.prompts} ${styles.floating}`} aria-label="Product tour">
+      <p className={styles.waiting}>
+        <AgentStateDot state="attention" />
+        <span>
+          <strong>{name ?? 'An agent'}</strong> has a question. Answer it in the chat, and the tour goes on.
+        </span>
+      </p>
+      <TourInlinePrompts />
+    </section>
   )
 }
 

@@ -1,5 +1,5 @@
 import { TourDevServerStepContent } from './dev-server-step'
-import { addProjectAndEndTour } from './skip-tour'
+import { addProjectAndEndTour, endTour } from './skip-tour'
 import {
   HUMAN_REVIEW_GROUP,
   TourAgentsOffStepContent,
@@ -9,7 +9,7 @@ import {
 } from './step-contents'
 import styles from './tour.module.css'
 import { readProgress } from './tour-progress'
-import { type TourStep, useTourStore } from './tour-store'
+import type { TourStep } from './tour-store'
 
 const mark = (testId: string) => `[data-testid="${testId}"]`
 
@@ -115,13 +115,13 @@ export const TOUR_STEPS: TourStep[] = [
         <p>You have seen Ivra coordinate agents through an epic: from picking up issues to review and your sign-off.</p>
         <p>Keep exploring the demo, or open a project of your own.</p>
         <p>
-          When you open a repository, a set-up agent holds a short interview to connect your tracker and learn about
-          your project.
+          In a repository of your own, New Task creates the first issue. “Configure” there connects GitHub, Jira or
+          Linear.
         </p>
       </>
     ),
     actions: [
-      { label: 'Keep Exploring', variant: 'subtle', action: () => useTourStore.getState().dismiss() },
+      { label: 'Keep Exploring', variant: 'subtle', action: endTour },
       { label: 'Add a Project', variant: 'filled', action: addProjectAndEndTour },
     ],
   },

@@ -1,6 +1,6 @@
 import { Button } from '@mantine/core'
 import { type CSSProperties, useCallback, useState } from 'react'
-import { TourSkipButton } from './skip-tour'
+import { endTour, TourSkipButton } from './skip-tour'
 import styles from './tour.module.css'
 import { TourCard } from './tour-card'
 import { backdropClipPath, padRect, placeTooltip, type Size, TOUR_CUTOUT_RADIUS } from './tour-geometry'
@@ -39,7 +39,7 @@ export function TourTooltip({ step }: { step: Highlight }) {
 }
 
 function Footer({ step: { hideBack, hideNext, dismissLabel = 'Got it' } }: { step: Highlight }) {
-  const { currentStep, steps, advanceStep, goBack, dismiss } = useTourStore()
+  const { currentStep, steps, advanceStep, goBack } = useTourStore()
   const isLast = currentStep === steps.length - 1
   return (
     <footer className={styles.footer}>
@@ -49,7 +49,7 @@ function Footer({ step: { hideBack, hideNext, dismissLabel = 'Got it' } }: { ste
           Back
         </Button>
       )}
-      {!hideNext && <Button onClick={isLast ? dismiss : advanceStep}>{isLast ? dismissLabel : 'Next'}</Button>}
+      {!hideNext && <Button onClick={isLast ? endTour : advanceStep}>{isLast ? dismissLabel : 'Next'}</Button>}
     </footer>
   )
 }

@@ -1,0 +1,1 @@
+ALTER TABLE repositories ADD COLUMN tour_ended INTEGER NOT NULL DEFAULT 0;

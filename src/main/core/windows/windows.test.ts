@@ -6,7 +6,7 @@ import { describe, expect, it } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { loadPersistedColorScheme } from '../settings/persisted-color-scheme'
 import { resolveBackgroundColor } from './color-scheme'
-import { isPositionOnScreen, startupWindowSize } from './geometry'
+import { placeOnScreen, startupWindowSize } from './geometry'
 import { WindowManager } from './window-manager'
 
 /** As much of a window as the registry uses. */
@@ -71,14 +71,18 @@ it.each([
   expect(startupWindowSize([{ x: 0, y: 0, width, height }])).toEqual(size)
 })
 
-it('knows a window that no display shows any more', () => {
+it.each([
+  { what: 'spans two displays', from: [900, 0, 200, 400], to: [900, 0, 200, 400] },
+  { what: 'comes from a larger display', from: [950, 700, 900, 900], to: [100, 0, 900, 800] },
+  { what: 'lies mostly on the second display', from: [900, -50, 500, 300], to: [1000, 0, 500, 300] },
+  { what: 'no display shows any more', from: [1500, 0, 800, 600], to: undefined },
+])('places a window that $what', ({ from: [x = 0, y = 0, width = 0, height = 0], to }) => {
   const displays = [
     { x: 0, y: 0, width: 1000, height: 800 },
     { x: 1000, y: 0, width: 500, height: 500 },
   ]
-  expect(isPositionOnScreen(1499, 499, 800, 600, displays)).toBe(true)
-  expect(isPositionOnScreen(1500, 0, 800, 600, displays)).toBe(false)
-  expect(isPositionOnScreen(1000, 500, 800, 600, displays)).toBe(false)
+  const place = placeOnScreen({ x, y, width, height }, displays)
+  expect(place && [place.x, place.y, place.width, place.height]).toEqual(to)
 })
 
 it.each([

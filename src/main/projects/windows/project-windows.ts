@@ -5,7 +5,7 @@ import { type DatabaseConnection, inTransaction } from '@main/core/database/conn
 import { debounce } from '@main/core/debounce'
 import type { Lifecycle } from '@main/core/lifecycle/quit'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { isPositionOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
+import { placeOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
 import type { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell, Rectangle, ShellWindow } from '@main/desktop/shell'
 import {
@@ -57,10 +57,11 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
       directoryFollowers.get(projectId)?.()
       return windowManager.open(route)
     }
-    const isVisible = x !== undefined && y !== undefined && isPositionOnScreen(x, y, width, height, shell.workAreas())
-    const [left, top] = isVisible ? [x, y] : []
+    const hasPosition = x !== undefined && y !== undefined
+    const place = hasPosition ? placeOnScreen({ x, y, width, height }, shell.workAreas()) : undefined
+    const size = place ?? { width, height }
     const query = trackerPreferenceQuery(trackerPreference)
-    const window = windowManager.open(route, width, height, left, top, undefined, { query })
+    const window = windowManager.open(route, size.width, size.height, place?.x, place?.y, undefined, { query })
     attach(window, projectId)
     return window
   }

@@ -2,7 +2,7 @@ import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { clampToScreen, isPositionOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
+import { clampToScreen, placeOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
 import type { WindowManager } from '@main/core/windows/window-manager'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import { CapabilityService, GetCapabilityLevelRequestSchema } from '@shared/schema/havrindel/v1/capability_pb'
@@ -101,9 +101,9 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
         project?.windowHeight || REPO_WINDOW_HEIGHT,
         areas,
       )
-      if (x !== undefined && y !== undefined && isPositionOnScreen(x, y, size.width, size.height, areas)) {
-        window.setBounds({ x, y, ...size })
-      } else {
+      const place = x !== undefined && y !== undefined && placeOnScreen({ x, y, ...size }, areas)
+      if (place) window.setBounds(place)
+      else {
         window.setBounds(size)
         window.center()
       }

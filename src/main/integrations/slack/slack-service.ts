@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { logger } from '@main/core/logging/logger'
 import {
   SlackNotificationService,
   SlackNotificationServiceSendMessageResponseSchema,
@@ -37,7 +38,7 @@ interface StatusUpdate {
   message: string
 }
 
-/** Posts an agent's status line, when there is a token and a channel. The outcome is not reported. */
+/** Posts an agent's status line, when there is a token and a channel. A refusal is only logged. */
 export async function sendTellIvraSlackNotification(update: StatusUpdate, needs: SlackNeeds): Promise<void> {
   const token = update.message && (await needs.getToken())
   if (!token) return
@@ -45,7 +46,9 @@ export async function sendTellIvraSlackNotification(update: StatusUpdate, needs:
   const channel = update.projectChannel || slackChannel
   if (!channel) return
   const sender = slackHumanName ? `${slackHumanName}:${update.tabName}` : update.tabName
-  await sendSlackMessage(token, channel, escapeMarkup(`[${sender}] ${update.message}`), slackHumanName)
+  const text = escapeMarkup(`[${sender}] ${update.message}`)
+  const { success, message } = await sendSlackMessage(token, channel, text, slackHumanName)
+  if (!success) logger.error('slack', 'postStatus', `Nothing was posted to the channel "${channel}": ${message}`)
 }
 
 /** Unescaped, an agent's "<!channel>" would notify everyone. */

@@ -25,7 +25,7 @@ export function validateContainerBeforeSpawn(
     }),
     commandCheck('claude_authenticated', inside(SIGN_IN_PROBE), {
       passed: 'Claude CLI is authenticated inside the container',
-      failed: `Claude is not logged in inside the container. Open a terminal and run:\n\n  devcontainer exec --workspace-folder ${folder} claude login\n\nThen retry the session.`,
+      failed: `Claude is not logged in inside the container. Open a terminal and run:\n\n  devcontainer exec --workspace-folder ${folder} claude auth login\n\nThen retry the session.`,
     }),
     {
       ...commandCheck('bridge_reachable', inside(['curl', '-sf', '-v', healthUrl]), {

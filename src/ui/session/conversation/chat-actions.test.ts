@@ -5,7 +5,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { chatLines, followTabs, sentTo } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
-import { dropTab, findTab } from '../tabs'
+import { dropTab, findTab, patchTab } from '../tabs'
 import {
   answerSdkQuestion,
   approveSdkTool,
@@ -37,6 +37,7 @@ it('sends messages in the order typed, with their mentioned files and attachment
     if (path === '/wt/logo.png') return '\uFFFDPNG\r\n\x1a\n\0\0'
     throw new Error(path === '/wt/big' ? 'File exceeds the size limit' : 'Not found')
   })
+  patchTab(tabId, { spawnRuntime: 'opencode' })
   const first = '@src/a.ts and @src/a.ts\n@big @gone me@example.com'
   sendSdkMessage(tabId, first, [image], '/wt')
   sendSdkMessage(tabId, 'Look', [image], '/wt')
@@ -62,6 +63,13 @@ it('sends messages in the order typed, with their mentioned files and attachment
     'The @logo.png',
     'Continue from where you left off.',
   ])
+})
+
+it('leaves mentioned files to Claude Code, which reads them itself', async () => {
+  patchTab(tabId, { spawnRuntime: 'claude' })
+  sendSdkMessage(tabId, 'See @src/a.ts', undefined, '/wt')
+  await vi.waitUntil(() => sentTo('sdk.send').length === 1)
+  expect(sentTo('sdk.send')[0]?.[1]).toBe('See @src/a.ts')
 })
 
 it('decides each approval once, wherever it is answered, and then hands the mark to a waiting question', () => {

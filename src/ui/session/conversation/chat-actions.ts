@@ -88,9 +88,10 @@ const lastSends = new Map<string, Promise<void>>()
 function send(tabId: string, text: string, attachments?: ChatAttachment[], worktreePath?: string): void {
   clearActiveSubtab()
   // The tab may have its next agent when the files have been read.
-  const runId = findTab(tabId)?.runId
+  const { runId, spawnRuntime = 'claude' } = findTab(tabId) ?? {}
   const sent: Promise<void> = Promise.all([
-    buildMessageContent(text, attachments, worktreePath),
+    // Claude Code reads mentioned files itself, and would otherwise get them twice.
+    buildMessageContent(text, attachments, spawnRuntime === 'claude' ? undefined : worktreePath),
     lastSends.get(tabId),
   ]).then(([content]) => {
     if (lastSends.get(tabId) === sent) lastSends.delete(tabId)

@@ -4,9 +4,14 @@ import styles from './new-task-launcher.module.css'
 const EFFORT_LEVELS = ['low', 'medium', 'high', 'max']
 const EFFORT_LABELS = ['Low', 'Med', 'High', 'Max']
 
-/** Steps through the effort levels. An unset effort counts as "high". */
-export function EffortControl({ effort, onChange }: { effort: string | undefined; onChange(effort: string): void }) {
-  const level = EFFORT_LEVELS.indexOf(effort && EFFORT_LEVELS.includes(effort) ? effort : 'high')
+/** An unset effort counts as "high". Claude Code's own default is lower. */
+export function effectiveEffort(setting: string | undefined): string {
+  return setting && EFFORT_LEVELS.includes(setting) ? setting : 'high'
+}
+
+/** Steps through the effort levels. */
+export function EffortControl({ effort, onChange }: { effort: string; onChange(effort: string): void }) {
+  const level = EFFORT_LEVELS.indexOf(effort)
   return (
     <Tooltip label={`Effort: ${EFFORT_LABELS[level]} — click to cycle`}>
       <button

@@ -33,10 +33,13 @@ async function openLauncher(level: CapabilityLevel) {
 const box = () => screen.getByRole<HTMLTextAreaElement>('textbox')
 const mode = () => screen.getByRole<HTMLInputElement>('radio', { checked: true }).value
 
-it('starts one agent with the chosen model and effort, in a tab named after the text', async () => {
+it.each([
+  { shown: 'High', effort: 'high' },
+  { shown: 'Max', effort: 'max' },
+])('starts one agent with the chosen model and effort $shown, in a tab named after the text', async (level) => {
   await openLauncher(CapabilityLevel.TEAM)
-  fireEvent.click(screen.getByRole('button', { name: 'High' }))
-  await screen.findByRole('button', { name: 'Max' })
+  if (level.shown !== 'High') fireEvent.click(screen.getByRole('button', { name: 'High' }))
+  await screen.findByRole('button', { name: level.shown })
   fireEvent.keyDown(box(), { key: '/', ctrlKey: true })
   fireEvent.keyDown(await screen.findByRole('menuitem', { name: 'Anthropic' }), { key: 'ArrowRight' })
   fireEvent.click(await screen.findByText('Claude Sonnet 5'))
@@ -48,7 +51,7 @@ it('starts one agent with the chosen model and effort, in a tab named after the 
   expect(sentTo('sdk.spawn')[0]?.[0]).toMatchObject({
     commandPath: expect.stringContaining('build.md'),
     preferredModel: expect.stringContaining('"claude-sonnet-5"'),
-    effort: 'max',
+    effort: level.effort,
   })
   expect([useTabs.getState().tabs.map(({ name }) => name), box().value]).toEqual([['x'.repeat(50)], ''])
 })

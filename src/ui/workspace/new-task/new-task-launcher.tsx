@@ -11,7 +11,7 @@ import { useModelOptions } from '@ui/settings'
 import { Banner, createStore, KeyCap } from '@ui/shell'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { ConfigureTiles } from './configure-tiles'
-import { EffortControl } from './effort-control'
+import { EffortControl, effectiveEffort } from './effort-control'
 import { ModelMenu } from './model-menu'
 import styles from './new-task-launcher.module.css'
 import { pairPlaceholder, planDelegatePlaceholder } from './trackers'
@@ -102,6 +102,10 @@ export function NewTaskLauncher() {
     event.preventDefault()
   })
 
+  const defaultChoice = (task && settings?.[task.modelSetting]) || settings?.preferredModel
+  const model = picked ?? modelOptions.find(({ value }) => value === defaultChoice)
+  const effort = !model || model.supportsEffort ? effectiveEffort(settings?.effort) : undefined
+
   const isSubmitting = useRef(false)
   async function submit() {
     // A second Enter would start another agent, with the emptied text.
@@ -118,7 +122,7 @@ export function NewTaskLauncher() {
       tabName: message && [...message].slice(0, TAB_NAME_LENGTH).join(''),
       initialAttachments: attachments.length > 0 ? attachments : undefined,
       modelOverride: picked?.value,
-      effortOverride: settings?.effort || undefined,
+      effortOverride: effort,
     }).catch((error) => ({ reason: errorMessageOf(error) }))
     isSubmitting.current = false
     if (!('reason' in outcome)) return
@@ -135,8 +139,6 @@ export function NewTaskLauncher() {
     attached.submit()
   }
 
-  const defaultChoice = (task && settings?.[task.modelSetting]) || settings?.preferredModel
-  const model = picked ?? modelOptions.find(({ value }) => value === defaultChoice)
   return (
     <div ref={root} className={styles.view}>
       <div className={styles.launcher}>
@@ -177,10 +179,10 @@ export function NewTaskLauncher() {
                 isOpen={isMenuOpen}
                 onOpenChange={setIsMenuOpen}
               />
-              {(!model || model.supportsEffort) && (
+              {effort && (
                 <>
                   <i>{' · '}</i>
-                  <EffortControl effort={settings?.effort} onChange={(effort) => saveSetting({ effort })} />
+                  <EffortControl effort={effort} onChange={(effort) => saveSetting({ effort })} />
                 </>
               )}
               <SendButton onClick={attached.submit} />

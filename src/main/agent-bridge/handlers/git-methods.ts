@@ -1,3 +1,4 @@
+import { assertBranchName } from '@main/core/git/branch-name'
 import {
   createLoginLookup,
   findEpicBranch,
@@ -10,7 +11,7 @@ import {
 import { hostDirectoryOf, placeOfTab } from './calling-place'
 import type { Caller } from './calling-tab'
 import type { InternalMethod, InternalNeeds } from './internal-method'
-import { pushBranch } from './push-branch'
+import { confirmPush, pushBranch } from './push-branch'
 
 interface Push extends Caller {
   branch?: string
@@ -47,6 +48,10 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       const base = await resolveWorkBase(cwd)
       // The epic's branch is pushed, which only the user decides for the base.
       const epicBranch = epic_branch === base.branch ? undefined : epic_branch
+      if (epicBranch) {
+        await assertBranchName(epicBranch)
+        await confirmPush(needs, base, { tabId: caller.tab_id, worktree: cwd, branch: epicBranch, into: epicBranch })
+      }
       const sync = { base, epicBranch, taskBranch: task_branch, loginFor }
       return (await sandboxes.syncUpstream(caller.tab_id ?? '', cwd, sync)) ?? syncUpstreamNative({ cwd, ...sync })
     },

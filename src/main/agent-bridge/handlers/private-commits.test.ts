@@ -15,7 +15,7 @@ it("asks before a push publishes the user's own commits, whatever the user has a
   const worker = await openTab('Ada', 'worker')
   worker.git('checkout', '--quiet', '-b', 'ISSUE-1-door')
   worker.git('commit', '--quiet', '--allow-empty', '-m', 'Paint the door')
-  // The user commits on a branch of their own, and then on the one that an agent changes with them.
+  // The user commits on a branch of their own, and later on the one that an agent is to change.
   git('checkout', '--quiet', '-b', 'private')
   git('commit', '--quiet', '--allow-empty', '-m', 'Secret plans')
   git('checkout', '--quiet', 'main')
@@ -28,8 +28,11 @@ it("asks before a push publishes the user's own commits, whatever the user has a
   const refused = { error: expect.stringContaining('refused') }
   expect(await worker.call('push_branch')).toMatchObject({ status: 'pushed' })
   expect(await worker.call('push_branch', { branch: 'private' })).toEqual(refused)
+  const epic = { has_remotes: true, epic_branch: 'private', task_branch: 'ISSUE-1-door' }
+  expect(await worker.call('sync_upstream', epic)).toEqual(refused)
   expect(await admin.call('push_branch', { branch: 'main' })).toEqual(refused)
   expect(agentCalls.map(([, , , details]) => details)).toEqual([
+    { branch: 'private', into: 'private', privateCommits: 1 },
     { branch: 'private', into: 'private', privateCommits: 1 },
     { branch: 'main', into: 'main', privateCommits: 1 },
   ])

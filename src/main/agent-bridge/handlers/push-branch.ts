@@ -3,6 +3,7 @@ import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { fastForwardBranch, withGitAuth } from '@main/integrations'
 import { assertBasePublished } from '@main/projects'
+import type { WorkBase } from '@shared/work-base'
 import { confirmChange } from './default-branch'
 import type { InternalNeeds } from './internal-method'
 import { countPrivateCommits } from './private-commits'
@@ -43,11 +44,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   await assertBranchName(branch)
   if (target) await assertBranchName(target)
   const into = target ?? branch
-  const privateCommits = isRemote ? await countPrivateCommits(worktree, branch) : 0
-  if (into === base.branch || privateCommits > 0) {
-    const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
-    await confirmChange(needs, { tabId, branch: into, action: 'Push', details, isPrivate: privateCommits > 0 })
-  }
+  await confirmPush(needs, base, { tabId, worktree, branch, into })
 
   if (!isRemote) {
     const hasMoved = await fastForwardBranch(worktree, into, branch)
@@ -62,4 +59,16 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   const { stderr } = await withGitAuth(login, (env) => gitWithRetry(worktree, args, { env }))
   if (stderr.includes('Everything up-to-date')) return UP_TO_DATE
   return { status: 'pushed', message: `Pushed ${branch}${target ? ` to ${target}` : ''} to origin` }
+}
+
+/** Asks the user before a push that changes the default branch or publishes commits of their own. */
+export async function confirmPush(
+  needs: Pick<InternalNeeds, 'connection' | 'registry' | 'agents'>,
+  base: WorkBase,
+  { tabId, worktree, branch, into }: { tabId: string | undefined; worktree: string; branch: string; into: string },
+): Promise<void> {
+  const privateCommits = base.isRemote ? await countPrivateCommits(worktree, branch) : 0
+  if (into !== base.branch && privateCommits === 0) return
+  const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
+  await confirmChange(needs, { tabId, branch: into, action: 'Push', details, isPrivate: privateCommits > 0 })
 }

@@ -78,7 +78,7 @@ it('leads a person from New Task through a question, approvals, attachments and 
   await expect.poll(position).toMatchObject({ isAtEnd: true })
 
   await composer.press('Escape')
-  await chat.getByText('Stopping...').waitFor()
+  await chat.getByText('Stopped.').waitFor()
   await button('Send').waitFor()
   await expect.poll(position).toMatchObject({ isAtEnd: true })
 }, 120_000)

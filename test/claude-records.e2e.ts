@@ -151,8 +151,8 @@ it("keeps a background sub-agent's messages out of the message that its parent s
   ])
 
   await agent.interrupt()
-  await until(() => chatLines(ada.id).includes('ivra: Stopping...'))
-  expect(chatLines(ada.id).slice(4, 6)).toEqual(['assistant: Meanwhile (stopped)', 'ivra: Stopping...'])
+  await until(() => chatLines(ada.id).includes('ivra: Stopped.'))
+  expect(chatLines(ada.id).slice(4, 6)).toEqual(['assistant: Meanwhile (stopped)', 'ivra: Stopped.'])
   await replay('resumed', 'interrupted by user')
   expect(chatLines('resumed').filter((line) => line.startsWith('user'))).toEqual(['user: Begin'])
 })
@@ -168,7 +168,7 @@ it('withdraws the approval of a turn that is stopped', async () => {
   await agent.interrupt()
   await turnEnd()
 
-  expect(chatLines(ada.id)).toEqual(['user: Begin', 'assistant: Write (stopped)', 'ivra: Stopping...'])
+  expect(chatLines(ada.id)).toEqual(['user: Begin', 'assistant: Write (stopped)', 'ivra: Stopped.'])
   expect(usePermissionPromptStore.getState().prompts.size).toBe(0)
   expect(findTab(ada.id)?.notificationState).toBeUndefined()
 })

@@ -100,7 +100,7 @@ it('takes an issue from the board to a pull request, through a stop, a killed se
   await page.getByTestId(`tab-${tabId}`).click()
   await chat.getByText('Thinking it over').waitFor()
   await button('Stop').click()
-  await chat.getByText('Stopping...').waitFor()
+  await chat.getByText('Stopped.').waitFor()
 
   await send('Go on')
   await chat.getByText('The file is written').waitFor()

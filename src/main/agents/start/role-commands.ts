@@ -1,4 +1,5 @@
 import { commandNameOfPath } from '@shared/command-name'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import type { SessionStart } from './session-start'
 
 const DEFAULT_COMMAND_PATHS = new Map([
@@ -29,5 +30,5 @@ export async function loadPromptOrNothing({ request, loadCommandPrompt }: Sessio
 
 /** Workers and reviewers go on by themselves after a resume; all others wait for the user. */
 export function pickResumeKickoffMessage(role: string | undefined): string | undefined {
-  return role === 'worker' || role === 'reviewer' ? 'Resume your work from where you left off.' : undefined
+  return role === 'worker' || role === 'reviewer' ? RESUME_PROMPT : undefined
 }

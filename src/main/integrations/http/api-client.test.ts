@@ -30,6 +30,23 @@ it('follows a redirect within the origin, unless it would turn a write into a re
   await expect(api.json('/')).rejects.toThrow('redirects too often')
 })
 
+it.each([
+  [{ message: 'Pull Request is closed', documentation_url: 'https://docs' }, 'Pull Request is closed'],
+  [
+    { message: 'Validation Failed', errors: [{ message: 'No commits between main and a' }] },
+    'Validation Failed. No commits between main and a',
+  ],
+  [
+    { message: 'Validation Failed', errors: [{ code: 'missing_field', field: 'title' }] },
+    '{"message":"Validation Failed",',
+  ],
+  [{ error: 'Closed' }, '{"error":"Closed"}'],
+])('says what a service answers in place of its JSON: %j', async (answer, words) => {
+  const service = await startStandIn({ contracts: [] })
+  service.intercept(() => new Reply(405, answer))
+  await expect(connect(service.url).json('/merge')).rejects.toThrow(`Shop API returned 405: ${words}`)
+})
+
 it('refuses an absolute address on another host', async () => {
   const other = await startStandIn({ contracts: [] })
   await expect(connect('http://127.0.0.1:1').json(`${other.url}/page/2`)).rejects.toThrow(

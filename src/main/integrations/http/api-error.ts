@@ -32,10 +32,26 @@ export function isWebPage({ headers, body }: ApiAnswer): boolean {
 
 /** Short enough for a notification: a web page is reduced to its title. */
 export function describeBody(answer: ApiAnswer): string {
-  const body = answer.body.trim()
+  const body = explanationIn(answer.body) ?? answer.body.trim()
   if (!isWebPage(answer)) return body.length > MAX_BODY_LENGTH ? `${body.slice(0, MAX_BODY_LENGTH)}…` : body
   const title = /<title[^>]*>([^<]{1,200})</i.exec(body)?.[1]?.trim()
   return title ? `a web page titled "${title}"` : 'a web page'
+}
+
+/** What GitHub and others say in the JSON of a failure, without its links and codes. */
+function explanationIn(body: string): string | undefined {
+  try {
+    const { message, errors = [] } = JSON.parse(body)
+    const details = errors.map((error: { message?: unknown } | string) =>
+      typeof error === 'string' ? error : error.message,
+    )
+    // An entry without words, such as GitHub's "missing_field", is explained by its other fields only.
+    return [message, ...details].every((text) => text && typeof text === 'string')
+      ? [message, ...details].join('. ')
+      : undefined
+  } catch {
+    return undefined
+  }
 }
 
 function adviceFor({ status, headers }: ApiAnswer): string | undefined {

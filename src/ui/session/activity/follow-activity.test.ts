@@ -32,7 +32,7 @@ it.each<[role: string, before: Partial<AgentTab>, change: Partial<AgentTab>, mes
   ['worker', live, { session: undefined }, ['Ada session ended']],
   ['worker', live, { session: undefined, isCompleted: true, notificationState: 'idle_prompt', ...status('Bye') }, []],
   ['admin', {}, { isCompleted: true, name: 'Plan' }, ['Plan completed', 'Ada renamed to Plan']],
-  ['worker', {}, { notificationState: 'permission_prompt' }, ['Ada needs attention: permission_prompt']],
+  ['worker', {}, { notificationState: 'permission_prompt' }, ['Ada waits for your approval']],
   ['worker', { notificationState: 'permission_prompt' }, { notificationState: '' }, ['Ada attention resolved']],
   ['worker', { notificationState: 'structured_choice' }, { notificationState: undefined }, []],
   ['worker', {}, status('Testing'), ['Ada: Testing']],

@@ -5,6 +5,13 @@ import type { Activity } from './agent-tabs-store'
 type Change = Pick<Activity, 'type' | 'message' | 'issueNumber' | 'prNumber'>
 type Rule = (tab: AgentTab, before: Partial<AgentTab>) => Change | undefined
 
+/** Why an agent wants the user, by its `notificationState`. */
+const NEEDS: Record<string, string | undefined> = {
+  permission_prompt: 'waits for your approval',
+  turn_failed: 'was stopped by an error',
+  idle_prompt: 'waits for your next message',
+}
+
 /** What the change of each tracked field says, in the order of the entries. */
 const RULES = {
   session({ name, session, isCompleted }) {
@@ -22,7 +29,7 @@ const RULES = {
     if (isCompleted && state === 'idle_prompt') return undefined
     return {
       type: 'needs_attention',
-      message: state ? `${name} needs attention: ${state}` : `${name} attention resolved`,
+      message: state ? `${name} ${NEEDS[state] ?? 'needs attention'}` : `${name} attention resolved`,
     }
   },
 

@@ -1,5 +1,6 @@
 import type { ChatAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
+import { CONTINUE_PROMPT } from '@shared/unattended-prompts'
 import { clearActiveSubtab, findTab } from '../tabs'
 import { createFailureMessage, createIvraMessage, createUserMessage, type IvraSeverity } from './chat-message'
 import { appendMessage, getConversation, patchSessionState } from './conversations-store'
@@ -39,7 +40,7 @@ export async function startHelpChat(tabId: string, text: string, attachments?: C
 
 export function continueSdkSession(tabId: string): void {
   beginTurn(tabId, { canContinue: false })
-  send(tabId, 'Continue from where you left off.')
+  send(tabId, CONTINUE_PROMPT)
 }
 
 /** Sends the last message again, as plain text. */

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import type { AttachedProject, SessionFailure, TurnFailure } from '@shared/agent-sessions'
+import { CONTINUE_PROMPT, RESUME_PROMPT } from '@shared/unattended-prompts'
 import { useFileWritersStore } from '@ui/project'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
@@ -153,7 +154,7 @@ it.each([
 describe('the end of a session', () => {
   it.each<[Omit<SessionFailure, 'tabId'>, string[]]>([
     [{ error: { message: 'HTTP 429' } }, ['ivra: Rate limited by Anthropic. Try again in a moment.']],
-    [{ error: { message: 'exited' }, interrupted: true }, ['ivra: Stopping...']],
+    [{ error: { message: 'exited' }, interrupted: true }, ['ivra: Stopped.']],
     [{ error: { code: 'SANDBOX_PREFLIGHT_FAILED', message: 'No Docker' } }, ['ivra: No Docker']],
     [
       { error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: '' } },
@@ -275,6 +276,23 @@ describe('attaching', () => {
     push(said('Earlier'), said('Latest'))
     attach(false, records)
     expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Latest'])
+  })
+
+  it('leaves out what nobody said, and keeps the lines of a command', () => {
+    const synthetic = (text: string): SdkMessage => ({
+      type: 'assistant',
+      uuid: text,
+      message: { model: '<synthetic>', content: [{ type: 'text', text }] },
+    })
+    attach(false, [
+      user(RESUME_PROMPT),
+      synthetic('No response requested.'),
+      user(CONTINUE_PROMPT),
+      synthetic('Cost: $1\nTime:  2s'),
+    ])
+    expect(getConversation(tabId).messages).toMatchObject([
+      { contentBlocks: [{ type: 'text', text: 'Cost: $1  \nTime:  2s' }] },
+    ])
   })
 
   it('shows a replayed prompt as it was typed, without its mentioned files and with its pasted text as a tile', () => {

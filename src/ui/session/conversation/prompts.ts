@@ -45,7 +45,10 @@ export function withdrawQuestion(tabId: string): void {
 
 /** For when nobody waits for the tab's approvals and question any more. */
 export function withdrawPrompts(tabId: string): void {
-  usePermissionPromptStore.getState().clearPrompt(tabId)
+  const { prompts, clearPrompt } = usePermissionPromptStore.getState()
+  // Its status line says that it awaits the approval.
+  if (prompts.has(tabId)) patchTab(tabId, { lastStatusUpdate: '' })
+  clearPrompt(tabId)
   withdrawQuestion(tabId)
 }
 

@@ -1,4 +1,5 @@
 import { type ChatAttachment, pastedTextToAttachment } from '@shared/chat-attachments'
+import { CONTINUE_PROMPT, RESUME_PROMPT } from '@shared/unattended-prompts'
 import {
   type ChatContentBlock,
   type ChatImage,
@@ -8,14 +9,15 @@ import {
 } from '../chat-message'
 import { isMentionedFile } from '../message-content'
 import type { ToolResult } from '../message-list'
-import { blocksOf, type SdkBlock, type SdkMessage } from './sdk-message'
+import { blocksOf, type SdkBlock, type SdkMessage, SYNTHETIC_MODEL } from './sdk-message'
 
 export function convertAssistantMessage(record: SdkMessage): ChatMessage {
   const blocks = blocksOf(record.message?.content)
   const contentBlocks: ChatContentBlock[] = []
   const toolCalls: ChatToolCall[] = []
+  const isByModel = record.message?.model !== SYNTHETIC_MODEL
   for (const { type, text, thinking, id = '', name = '', input } of blocks) {
-    if (type === 'text' && text) contentBlocks.push({ type, text })
+    if (type === 'text' && text) contentBlocks.push({ type, text: isByModel ? text : keepLineBreaks(text) })
     if (type === 'thinking' && thinking) contentBlocks.push({ type, thinking })
     if (type === 'tool_use') {
       contentBlocks.push({ type, toolCallId: id })
@@ -32,6 +34,11 @@ export function convertAssistantMessage(record: SdkMessage): ChatMessage {
     ...(record.parent_tool_use_id && { parentToolUseId: record.parent_tool_use_id }),
     ...(record.aborted && { wasStopped: true }),
   }
+}
+
+/** As Markdown, the lines of a command's output such as that of /cost would run together. */
+function keepLineBreaks(text: string): string {
+  return text.replace(/(?<=[^\s|]) *\n(?=\w)/g, '  \n')
 }
 
 /** The tool results in a user record. An image outside a result belongs to no particular call. */
@@ -60,6 +67,7 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
   const texts = blocks.flatMap((block) => textOf([block]).replace(PASTE_TAGS, '').replace(TYPED_ROUTE, '') || [])
   if (INTERNAL_PROMPT.test(texts[0] ?? '')) return undefined
+  if (texts.length === 1 && [RESUME_PROMPT, CONTINUE_PROMPT].includes(texts[0] ?? '')) return undefined
 
   const pictures = imagesOf(blocks).map(
     ({ data, mimeType }): ChatAttachment => ({

@@ -42,7 +42,7 @@ export function stopTurn(tabId: string): void {
   patchSessionState(tabId, { canRetry: false })
   appendMessage(
     tabId,
-    isHelpChat(tabId) ? createSystemMessage('result', 'Stopped.') : createIvraMessage('Stopping...', 'info'),
+    isHelpChat(tabId) ? createSystemMessage('result', 'Stopped.') : createIvraMessage('Stopped.', 'info'),
   )
 }
 

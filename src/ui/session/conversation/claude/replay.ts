@@ -1,7 +1,7 @@
 import { type ChatMessage, createApiFailureMessage } from '../chat-message'
 import { appendAssistantMessage, applyToolResults, isPending, type MessageList, putMessage } from '../message-list'
 import { convertAssistantMessage, replayPromptToChatMessage, toolResultsOf } from './convert-message'
-import type { SdkMessage } from './sdk-message'
+import { blocksOf, type SdkMessage, SYNTHETIC_MODEL } from './sdk-message'
 
 const CUT_OFF: ChatMessage = {
   id: 'cut-off',
@@ -20,11 +20,18 @@ export function convertReplayBatch(records: SdkMessage[]): MessageList {
       const { id, content } = convertAssistantMessage(record)
       return putMessage(messages, { ...createApiFailureMessage(content), id })
     }
+    if (isFiller(record)) return messages
     if (record.type === 'assistant') return appendAssistantMessage(messages, convertAssistantMessage(record))
     if (record.type !== 'user') return messages
     const prompt = replayPromptToChatMessage(record)
     return prompt ? putMessage(messages, prompt) : applyToolResults(messages, toolResultsOf(record), record.uuid)
   }, start)
+}
+
+/** Claude Code answers a prompt that was cut off so, to keep the turns in order. */
+function isFiller({ message }: SdkMessage): boolean {
+  const [first] = blocksOf(message?.content)
+  return message?.model === SYNTHETIC_MODEL && first?.text === 'No response requested.'
 }
 
 /**

@@ -1,3 +1,6 @@
+/** Claude Code writes the output of its commands as if this model had said it. */
+export const SYNTHETIC_MODEL = '<synthetic>'
+
 /** The fields that the chat reads from the Claude Agent SDK's records and from transcript lines. Any may be missing. */
 export interface SdkMessage {
   type: string
@@ -7,7 +10,7 @@ export interface SdkMessage {
   parent_tool_use_id?: string | null
 
   // "assistant" and "user"
-  message?: { id?: string; content?: string | SdkBlock[] }
+  message?: { id?: string; model?: string; content?: string | SdkBlock[] }
   /** The turn was stopped in the middle of this block. */
   aborted?: boolean
   /** Only in a transcript: the text is a failure of the API, not the model's answer. */

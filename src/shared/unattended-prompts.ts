@@ -1,0 +1,3 @@
+/** Sent to an agent in the user's name. A chat never shows them. */
+export const RESUME_PROMPT = 'Resume your work from where you left off.'
+export const CONTINUE_PROMPT = 'Continue from where you left off.'

@@ -1,4 +1,4 @@
-import { Button } from '@mantine/core'
+import { Button, VisuallyHidden } from '@mantine/core'
 import { type ApiRetryState, type ChatMessage, useIsWarmingUp } from '@ui/session/conversation'
 import { useLayoutEffect, useMemo, useState } from 'react'
 import { type ChatPromptProps, ChatPrompts } from '../prompts/chat-prompts'
@@ -40,7 +40,7 @@ export function ChatMessageList(props: ChatMessageListProps) {
     () => buildChatSegments(messages).filter(({ kind }) => showReasoning || kind !== 'thinking'),
     [messages, showReasoning],
   )
-  const { visibleItems, hasEarlier, loadEarlier } = useSegmentWindow(segments, following.scroller)
+  const { visibleItems, hasEarlier, loadEarlier, isFilling } = useSegmentWindow(segments, following.scroller)
 
   const last = segments.at(-1)
   const justSent = last?.kind === 'user' && last.key
@@ -59,8 +59,12 @@ export function ChatMessageList(props: ChatMessageListProps) {
     return isLoading && !isWriting && <WorkingIndicator active={isActive} />
   }
 
+  const isWaiting = Boolean(props.pendingApproval || props.pendingQuestion)
+  const isWorking = (isLoading || isWarmingUp) && !isWaiting && !sessionEnded
   return (
-    <ChatScroller following={following} messageCount={messages.length}>
+    <ChatScroller following={following} messageCount={messages.length} isSilent={isFilling}>
+      {/* In place of the verbs, which change. It is always there, since only a change of its text is read out. */}
+      <VisuallyHidden role="status">{isWorking && 'Working'}</VisuallyHidden>
       {hasEarlier && (
         <Button variant="subtle" color="gray" size="xs" className={styles.earlier} onClick={loadEarlier}>
           Load earlier messages

@@ -7,18 +7,28 @@ import type { useFollowEnd } from './use-follow-end'
 interface Props {
   following: ReturnType<typeof useFollowEnd>
   messageCount: number
+  /** What is added is not read out. */
+  isSilent: boolean
   children: ReactNode
 }
 
 /** The scrolling column of a chat, with a button that leads back to its end and counts what arrived meanwhile. */
-export function ChatScroller({ following: { scroller, content, isAway, scrollToEnd }, messageCount, children }: Props) {
+export function ChatScroller({ following, messageCount, isSilent, children }: Props) {
+  const { scroller, content, isAway, scrollToEnd } = following
   const [seenCount, setSeenCount] = useState(messageCount)
   if (!isAway && seenCount !== messageCount) setSeenCount(messageCount)
   const newCount = Math.max(0, messageCount - seenCount)
   return (
     <div className={styles.list}>
       <div ref={scroller} className={styles.scroller} data-away={isAway || undefined}>
-        <div ref={content} className={styles.column} data-testid="chat-messages">
+        <div
+          ref={content}
+          className={styles.column}
+          role="log"
+          aria-label="Conversation"
+          aria-live={isSilent ? 'off' : 'polite'}
+          data-testid="chat-messages"
+        >
           {children}
         </div>
       </div>

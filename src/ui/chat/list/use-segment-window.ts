@@ -37,7 +37,16 @@ export function useSegmentWindow<Segment>(segments: readonly Segment[], scroller
     return () => cancelAnimationFrame(frame)
   }, [isFilling, count, limit, scroller])
 
+  // Assistive tools handle an insertion a little later than the page.
+  const [wasFilling, setWasFilling] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(setWasFilling, isFilling ? 0 : 200, isFilling)
+    return () => clearTimeout(timer)
+  }, [isFilling])
+
   return {
+    /** Earlier segments are being inserted, which are no news. */
+    isFilling: isFilling || wasFilling,
     visibleItems: segments.slice(-count),
     hasEarlier: total > Math.max(count, INITIAL_VISIBLE_SEGMENTS),
     loadEarlier: () => setLimit(limit + LOAD_EARLIER_STEP),

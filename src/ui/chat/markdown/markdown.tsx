@@ -8,14 +8,18 @@ interface Props {
   children: string
   /** How elements are drawn, by tag. Take `markdownComponents` in, or links lead the window away. */
   components?: MarkdownToJSX.Overrides
+  /** Hides it from assistive tools. */
+  isHidden?: boolean
 }
 
 /** GitHub-flavoured Markdown. HTML in it stays text. */
-export const Markdown = memo(function Markdown({ children, components = markdownComponents }: Props) {
+export const Markdown = memo(function Markdown(props: Props) {
+  const { children, components = markdownComponents, isHidden } = props
   return (
     <ReactMarkdown
       className={styles.markdown}
       data-markdown
+      aria-hidden={isHidden || undefined}
       options={{
         overrides: components,
         disableParsingRawHTML: true,

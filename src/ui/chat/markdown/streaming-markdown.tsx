@@ -22,14 +22,20 @@ export function StreamingMarkdown({ text, isStreaming, components }: Props) {
   const blocks = isSplit ? splitSettledBlocks(text) : [text]
   return (
     <div className={styles.blocks}>
-      {blocks.map((block, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever appended.
-        <IsGrowing key={index} value={isStreaming && index === blocks.length - 1}>
-          <IsUnfinished value={isStreaming}>
-            <Markdown components={components}>{block}</Markdown>
-          </IsUnfinished>
-        </IsGrowing>
-      ))}
+      {blocks.map((block, index) => {
+        const isGrowing = isStreaming && index === blocks.length - 1
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever appended.
+          <IsGrowing key={index} value={isGrowing}>
+            <IsUnfinished value={isStreaming}>
+              {/* A chat is read out as it grows, and would be word by word. */}
+              <Markdown components={components} isHidden={isGrowing}>
+                {block}
+              </Markdown>
+            </IsUnfinished>
+          </IsGrowing>
+        )
+      })}
     </div>
   )
 }

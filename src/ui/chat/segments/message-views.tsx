@@ -1,3 +1,4 @@
+import { VisuallyHidden } from '@mantine/core'
 import { FILE_MENTION_PATTERN } from '@shared/file-mentions'
 import type { ChatMessage } from '@ui/session/conversation'
 import { CircleAlert, CircleStop, FileText, TriangleAlert } from 'lucide-react'
@@ -16,6 +17,7 @@ interface UserProps {
 export function UserMessage({ message: { content, attachments }, onImageClick }: UserProps) {
   return (
     <div className={styles.user}>
+      <VisuallyHidden>You</VisuallyHidden>
       {attachments && <AttachmentList attachments={attachments} onImageClick={onImageClick} />}
       {content && (
         <div className={styles.bubble}>

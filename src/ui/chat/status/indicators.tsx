@@ -32,10 +32,17 @@ export function ApiRetryIndicator({ retry }: { retry: ApiRetryState }) {
   )
 }
 
+interface StatusProps {
+  tone?: 'warn'
+  /** Keeps a text that changes all the time from being read out. */
+  isSilent?: boolean
+  children: ReactNode
+}
+
 /** A text behind three animated dots. */
-export function StatusLine({ tone, children }: { tone?: 'warn'; children: ReactNode }) {
+export function StatusLine({ tone, isSilent, children }: StatusProps) {
   return (
-    <div className={styles.line} data-tone={tone} role="status">
+    <div className={styles.line} data-tone={tone} role={isSilent ? undefined : 'status'} aria-hidden={isSilent}>
       <span className={styles.dots} aria-hidden>
         <i />
         <i />
@@ -47,5 +54,5 @@ export function StatusLine({ tone, children }: { tone?: 'warn'; children: ReactN
 }
 
 function VerbLine({ kind, active = true }: VerbProps & { kind: VerbKind }) {
-  return <StatusLine>{`${useRotatingVerb(kind, active)}…`}</StatusLine>
+  return <StatusLine isSilent>{`${useRotatingVerb(kind, active)}…`}</StatusLine>
 }

@@ -12,8 +12,8 @@ export function fullRefOf({ branch, isRemote }: WorkBase): string {
   return isRemote ? `refs/remotes/origin/${branch}` : `refs/heads/${branch}`
 }
 
-/** An origin can still be empty: Ivra never pushes the user's own commits by itself. */
+/** For the user and for agents, which would otherwise publish private files. An origin can still be empty. */
 export function explainMissingBase({ branch, ref, isRemote }: WorkBase): string {
-  const advice = `. Push it first, since pull requests are merged there: git push --set-upstream origin ${branch}`
+  const advice = `. Agents do not push it, since that publishes all commits of the project. The user can: git push --set-upstream origin ${branch}`
   return `There is no branch ${ref} to start from${isRemote ? advice : ''}`
 }

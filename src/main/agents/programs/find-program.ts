@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { access, lstat, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { readWindowsPath } from '@main/core/environment/windows-path'
-import { extractScriptFromCmdWrapper } from './cmd-wrapper'
+import { findTargetOfCmdWrapper } from './cmd-wrapper'
 
 type Machine = Pick<NodeJS.Process, 'platform' | 'env'>
 
@@ -33,7 +33,7 @@ export async function findOnPath(name: string, { platform, env }: Machine): Prom
 
 /** How to start a program that was found. On Windows it may be a script, which only Node can start. */
 export function commandOf(path: string, args: string[]): [command: string, args: string[]] {
-  return /\.m?js$/i.test(path) ? [process.execPath, [path, ...args]] : [path, args]
+  return /\.[cm]?js$/i.test(path) ? [process.execPath, [path, ...args]] : [path, args]
 }
 
 async function findInstalledSince(
@@ -75,5 +75,5 @@ async function isProgram(path: string, platform: NodeJS.Platform): Promise<boole
 }
 
 function startable(path: string): string {
-  return (/\.cmd$/i.test(path) && extractScriptFromCmdWrapper(path)) || path
+  return (/\.cmd$/i.test(path) && findTargetOfCmdWrapper(path)) || path
 }

@@ -34,7 +34,9 @@ describe.skipIf(process.platform === 'win32')('a program on PATH', () => {
 })
 
 describe('on Windows', () => {
-  const wrapper = '@ECHO off\r\n"%_prog%"  "%dp0%\\node_modules\\opencode-ai\\bin\\opencode.mjs" %*\r\n'
+  const findNode = '@ECHO off\r\nIF EXIST "%dp0%\\node.exe" (\r\n  SET "_prog=%dp0%\\node.exe"\r\n)\r\n'
+  const wrapper = `${findNode}"%_prog%"  "%dp0%\\node_modules\\opencode-ai\\bin\\opencode.mjs" %*\r\n`
+  const programWrapper = '@ECHO off\r\n"%dp0%\\node_modules\\opencode-ai\\bin\\opencode.exe"   %*\r\n'
 
   it.each<{ name: string; files: Record<string, string>; found: string }>([
     { name: 'a program', files: { 'b/opencode.exe': '' }, found: 'b/opencode.exe' },
@@ -47,6 +49,11 @@ describe('on Windows', () => {
       name: 'the script behind a wrapper',
       files: { 'a/opencode': '', 'b/opencode.cmd': wrapper },
       found: 'b\\node_modules\\opencode-ai\\bin\\opencode.mjs',
+    },
+    {
+      name: 'the program behind a wrapper',
+      files: { 'b/opencode.cmd': programWrapper },
+      found: 'b\\node_modules\\opencode-ai\\bin\\opencode.exe',
     },
     { name: 'whatever else there is', files: { 'b/opencode': '' }, found: 'b/opencode' },
   ])('finds $name', async ({ files, found }) => {

@@ -18,16 +18,19 @@ export interface PreflightCheck {
   isIndependent?: boolean
 }
 
-/** A check that passes when `probe` resolves. */
+/** A check that passes when `probe` resolves. The message of a failure may depend on its reason. */
 export function commandCheck(
   id: string,
   probe: () => Promise<unknown>,
-  messages: { passed: string; failed: string },
+  messages: { passed: string; failed: string | ((error: unknown) => string) },
 ): PreflightCheck {
   const run = () =>
     probe().then(
       () => ({ passed: true, message: messages.passed }),
-      () => ({ passed: false, message: messages.failed }),
+      (error) => {
+        const { failed } = messages
+        return { passed: false, message: typeof failed === 'string' ? failed : failed(error) }
+      },
     )
   return { id, run }
 }

@@ -1,5 +1,6 @@
-import { runProgram } from '@main/core/environment/run-program'
-import { forThisSystem } from '../processes/supervisor'
+import { text } from 'node:stream/consumers'
+import { type Ending, runProgram } from '@main/core/environment/run-program'
+import { forThisSystem, SupervisedProcess } from '../processes/supervisor'
 
 export interface ProgramOutput {
   stdout: string
@@ -45,6 +46,27 @@ export async function runIsolationProgram(
     options: { ...options, timeout, maxBuffer: 64 * 1024 * 1024, windowsHide: true },
   })
   const output = { stdout: withoutSecret(stdout, secret), stderr: withoutSecret(stderr, secret) }
+  return checkEnding(program, words, output, error)
+}
+
+/** Like `runIsolationProgram`, for long work that must end with Ivra. */
+export async function superviseIsolationProgram(
+  program: string,
+  words: string[],
+  { timeout, env }: Pick<RunOptions, 'timeout' | 'env'>,
+): Promise<ProgramOutput> {
+  const child = new SupervisedProcess(program, words, { env: { ...process.env, ...env } })
+  let error: Ending['error']
+  child.on('error', (failure: NodeJS.ErrnoException) => (error = failure))
+  child.stdin.end()
+  const timer = setTimeout(() => void child.terminate(), timeout)
+  const [stdout, stderr] = await Promise.all([text(child.stdout), text(child.stderr)])
+  clearTimeout(timer)
+  if (child.exitCode !== 0) error ??= { message: '', code: child.exitCode, killed: child.killed }
+  return checkEnding(program, words, { stdout, stderr }, error)
+}
+
+function checkEnding(program: string, words: string[], output: ProgramOutput, error: Ending['error']): ProgramOutput {
   if (!error) return output
 
   if (error.code === 'ENOENT') throw new ProgramError(`${program} CLI not found`, output)

@@ -7,7 +7,7 @@ interface Start {
   input?: string
 }
 
-interface Ending {
+export interface Ending {
   stdout: string
   stderr: string
   /** The properties of `execFile`'s error; its code is a text when the program could not be started. */

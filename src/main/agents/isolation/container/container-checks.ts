@@ -1,9 +1,14 @@
+import { errorMessageOf } from '@shared/error-message'
 import { bridgeUrlOf } from '../isolation'
 import { commandCheck, type PreflightResult, runChecks } from '../preflight'
 import { storeToken } from './bridge-token'
 import type { DevContainerManager } from './dev-containers'
 
 const SIGN_IN_PROBE = ['claude', '--output-format', 'json', '-p', 'respond with exactly: ok', '--max-turns', '1']
+
+const UNKNOWN_HOST =
+  'The container does not know its host. Add "runArgs": ["--add-host=host.docker.internal:host-gateway"] to devcontainer.json, then rebuild the container.'
+const UNREACHABLE = 'Bridge HTTP endpoint not reachable from container — check that bridge HTTP is enabled in Settings'
 
 /** Checks a container that has been started: it must hold a signed-in Claude Code and reach the HTTP bridge. */
 export function validateContainerBeforeSpawn(
@@ -27,13 +32,11 @@ export function validateContainerBeforeSpawn(
       passed: 'Claude CLI is authenticated inside the container',
       failed: `Claude is not logged in inside the container. Open a terminal and run:\n\n  devcontainer exec --workspace-folder ${folder} claude auth login\n\nThen retry the session.`,
     }),
-    {
-      ...commandCheck('bridge_reachable', inside(['curl', '-sf', '-v', healthUrl]), {
-        passed: 'Bridge HTTP endpoint reachable',
-        failed: 'Bridge HTTP endpoint not reachable from container — check that bridge HTTP is enabled in Settings',
-      }),
-      isIndependent: true,
-    },
+    commandCheck('bridge_reachable', inside(['curl', '-sf', '-v', healthUrl]), {
+      passed: 'Bridge HTTP endpoint reachable',
+      // Docker gives containers a name for their host by itself on macOS and Windows only.
+      failed: (error) => (/could not resolve host/i.test(errorMessageOf(error)) ? UNKNOWN_HOST : UNREACHABLE),
+    }),
     commandCheck('token_valid', () => storeToken(manager, folder, token, healthUrl), {
       passed: 'Bearer token authentication successful',
       failed: 'Bearer token authentication failed — regenerate the token in Settings',

@@ -18,6 +18,9 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
   endpoint.on('container.stop', (_, folder) => void succeeds(manager.stop(folder)))
   endpoint.on('container.restart', (_, folder) => void succeeds(manager.restart(folder)))
 
+  /** By the state of a running container, which is replaced with each start: the bridge that it was checked with. */
+  const passedChecks = new WeakMap<object, string>()
+
   async function resolveContainerContext(project: RepositoryRow, agent: AgentPlacement): Promise<ContainerContext> {
     const repoRoot = project.directory_path
     // The settings show the context only for a remote container, and keep it after a switch to a local one.
@@ -25,10 +28,21 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
       (project.runtime_target === RuntimeTarget.DEVCONTAINER_REMOTE && project.docker_context) || undefined
     const { port, token } = await openBridge('devcontainer')
     await manager.up(repoRoot, dockerContext)
-    assertPassed('Container', await validateContainerBeforeSpawn(manager, repoRoot, { port, token }))
+    await checkContainer(repoRoot, { port, token })
     const directory = await directoryInContainer(repoRoot, agent.worktreePath ?? repoRoot)
     const bridge = { url: bridgeUrlOf(port), token }
     return { kind: 'container', tabId: agent.tabId, runId: agent.runId, repoRoot, directory, dockerContext, bridge }
+  }
+
+  /** The checks take many seconds, and one is a paid request, so a container that runs on is not checked again. */
+  async function checkContainer(folder: string, bridge: { port: number; token: string }): Promise<void> {
+    const subject = JSON.stringify(bridge)
+    if (passedChecks.get(manager.stateOf(folder) ?? {}) === subject) {
+      if (await succeeds(manager.exec(folder, ['sh', '-c', ':']))) return
+    }
+    assertPassed('Container', await validateContainerBeforeSpawn(manager, folder, bridge))
+    const state = manager.stateOf(folder)
+    if (state) passedChecks.set(state, subject)
   }
 
   /** Fails when the container cannot use the worktree: in the workspace folder the agent would change the user's checkout. */

@@ -1,9 +1,16 @@
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import type { ContainerStatusEvent } from '@shared/sandboxes'
-import { type ProgramOutput, type RunOptions, runIsolationProgram } from '../run-isolation-program'
+import {
+  type ProgramOutput,
+  type RunOptions,
+  runIsolationProgram,
+  superviseIsolationProgram,
+} from '../run-isolation-program'
 
 const TIMEOUT_MS = 120_000
+/** The first start builds the container's image. */
+const UP_TIMEOUT_MS = 30 * 60_000
 
 type ExecOptions = Pick<RunOptions, 'secret' | 'input'>
 
@@ -26,6 +33,11 @@ export class DevContainerManager {
 
   isRunning(folder: string): boolean {
     return this.#containers.get(folder)?.status === 'running'
+  }
+
+  /** Another object after each start of the container. */
+  stateOf(folder: string): object | undefined {
+    return this.#containers.get(folder)
   }
 
   /** Joins a start that is under way. A container that runs in another Docker context is stopped first. */
@@ -64,7 +76,7 @@ export class DevContainerManager {
     await this.up(folder, dockerContext)
   }
 
-  /** Never fails. */
+  /** For the quit, which also breaks off every start that is under way. Never fails. */
   async stopAll(): Promise<void> {
     const running = [...this.#containers.keys()].filter((folder) => this.isRunning(folder))
     await Promise.allSettled(running.map((folder) => this.stop(folder)))
@@ -73,7 +85,8 @@ export class DevContainerManager {
   async #start(folder: string, dockerContext: string | undefined): Promise<void> {
     this.#setState(folder, { status: 'starting', dockerContext })
     try {
-      const output = await this.#run(folder, 'devcontainer', ['up', '--workspace-folder', folder])
+      const options = { timeout: UP_TIMEOUT_MS, env: dockerEnvironment(dockerContext) }
+      const output = await superviseIsolationProgram('devcontainer', ['up', '--workspace-folder', folder], options)
       logOutput('up', output)
       this.#setState(folder, { status: 'running', containerId: containerIdOf(output.stdout), dockerContext })
     } catch (error) {

@@ -89,6 +89,28 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Hello')
 
     await session.agents.end(session.tabId)
+    const signInChecks = () =>
+      session.model.requests.filter((one) => JSON.stringify(one).includes('respond with exactly'))
+    const checkCount = signInChecks().length
+    const page = project.shell.windowManager.open('/repository/test')
+    const runInTerminal = async (script: string, output: RegExp) => {
+      const place = { tabId: session.tabId, cwd: session.worktreePath }
+      const program = { runtime: 'claude', directExec: true, shell: 'sh', args: ['-c', `${script}; exit 3`] }
+      const optionFiles = { settings: '{"quoted": "it\'s"}' }
+      const exits = project.shell.told('terminal.onExit').length
+      project.shell.command(page, 'terminal.spawn', { ...place, ...program, optionFiles })
+      await expect.poll(() => project.shell.told('terminal.onExit').length, { timeout: 60_000 }).toBe(exits + 1)
+      const texts = project.shell.told('terminal.onData').map((push) => push.at(-1))
+      expect(texts.join('')).toMatch(output)
+    }
+    await runInTerminal(
+      'cat "$IVRA_OPTION_FILES/settings"; stat -c " %a" "$IVRA_OPTION_FILES/settings"',
+      /{"quoted": "it's"} 600/,
+    )
+    // The files of the terminal before are gone, and its container was not checked again.
+    await runInTerminal('echo "folders: $(ls -d /tmp/ivra-options-* | wc -l)"', /folders: 1\b/)
+    expect([checkCount > 0, signInChecks().length]).toEqual([true, checkCount])
+    expect(session.errors().at(-1)).toMatchObject({ message: expect.stringContaining('exit status 3') })
     await project.isolation.stopContainers()
     expect([...new Set(container.calls())]).toEqual([
       'exec in office',

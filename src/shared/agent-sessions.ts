@@ -93,6 +93,8 @@ type SessionError =
   | { code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'; message: string }
   | { code: 'TRANSCRIPT_NOT_FOUND'; sessionId: string }
   | { code: 'SESSION_TERMINATED'; reason: 'restart_limit'; cause: unknown }
+  /** The agent's terminal could not start, or has ended with an error. */
+  | { code: 'TERMINAL_FAILED'; message: string }
   | { code?: undefined; message: string }
 
 export interface SessionFailure extends RunReference {

@@ -12,13 +12,26 @@ export interface PtySpawnRequest extends RunReference {
   shellType?: string
   /** Given when an agent runs in the terminal. */
   runtime?: string
+  /** A directly started Claude Code gets them as arguments; a shell finds their folder in `OPTION_FILES_VARIABLE`. */
+  optionFiles?: OptionFiles
 }
 
-/** For a Claude Code in a terminal that must not run what the project's files name. Empty when it may. */
+/**
+ * The texts of options that Claude Code reads from files. They are too long for a typed line, and PowerShell loses the
+ * quotation marks of a program's arguments.
+ */
+export type OptionFiles = Partial<Record<'append-system-prompt-file' | 'settings' | 'mcp-config', string>>
+
+export const OPTION_FILES_VARIABLE = 'IVRA_OPTION_FILES'
+
+/** What the settings and the project ask of a Claude Code in a terminal. */
 export interface TerminalAgentOptions {
   args: string[]
-  /** The project's instructions, which such a Claude Code does not read by itself. Belongs to the system prompt. */
+  files: OptionFiles
+  /** For an agent that must not read the project's instructions by itself. They belong to the system prompt. */
   instructions: string
+  /** Whose shell the terminal runs: a sandbox or container is always Linux. */
+  platform: string
 }
 
 export interface MessageWithImages {

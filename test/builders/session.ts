@@ -135,7 +135,7 @@ function answerLaunchRequests(): void {
   }))
   mainProcess.answer('checkMcpBridge', () => ({ ready: true, socketPath: '/bridge' }))
   mainProcess.answer('getMcpSocketPath', () => '/bridge')
-  mainProcess.answer('terminal.getAgentOptions', () => ({ args: [], instructions: '' }))
+  mainProcess.answer('terminal.getAgentOptions', () => ({ args: [], files: {}, instructions: '', platform: 'linux' }))
   mainProcess.answer('fs.exists', () => true)
   mainProcess.answer('pr.listPendingMerges', () => [])
   mainProcess.answer('pr.addPendingMerge', () => {})

@@ -32,17 +32,6 @@ export async function composeRestrictedStart({ worktreePath, projectDirectory, r
   }
 }
 
-/** The same as arguments of `claude`, but for the instructions: they share an option with the role's prompt. */
-export function restrictedArguments(start: Awaited<ReturnType<typeof composeRestrictedStart>>): string[] {
-  const { settingSources, settings, allowedTools, mcpServers } = start
-  return [
-    ...['--setting-sources', settingSources.join(',')],
-    ...['--settings', JSON.stringify(settings)],
-    ...['--mcp-config', JSON.stringify({ mcpServers })],
-    ...['--allowedTools', ['mcp__havrindel__*', ...allowedTools].join(',')],
-  ]
-}
-
 function readSettings(directory: string, file: string): { permissions?: Record<string, unknown> } {
   try {
     return JSON.parse(readProjectFile(directory, file) ?? '{}')

@@ -1,12 +1,15 @@
+import { randomUUID } from 'node:crypto'
 import { logger } from '@main/core/logging/logger'
 import type { RepositoryRow, TabRow } from '@main/projects'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
-import type { PtySpawnRequest } from '@shared/terminals'
+import { OPTION_FILES_VARIABLE, type OptionFiles, type PtySpawnRequest } from '@shared/terminals'
 import { withPermissionTool } from '../terminals/host-command'
+import { optionArguments } from '../terminals/option-files'
 import type { TerminalCommand } from '../terminals/terminal-command'
 import type { IsolatedPlaces } from './create-isolation'
 import { isolatedCommand } from './isolated-command'
-import { type AgentPlacement, IsolationError } from './isolation'
+import { type AgentPlacement, type ContainerContext, IsolationError, type SandboxContext } from './isolation'
+import { runIsolationProgram } from './run-isolation-program'
 import { sandboxExecWith } from './sandbox/sbx'
 
 interface TerminalOwner extends Pick<AgentPlacement, 'onEnd'> {
@@ -43,9 +46,10 @@ export async function isolateTerminal(
 
 async function isolateAgent(
   places: IsolatedPlaces,
-  { tabId, runId, cwd, directExec, shell = 'claude', args = [], env, resumeSessionId }: PtySpawnRequest,
+  request: PtySpawnRequest,
   { project, onEnd }: TerminalOwner,
 ): Promise<TerminalCommand | undefined> {
+  const { tabId, runId, cwd, directExec, shell = 'claude', args = [], env, resumeSessionId, optionFiles = {} } = request
   // Its chat follows Claude Code's session records, which stay inside the sandbox.
   if (directExec && project.runtime_target === RuntimeTarget.DOCKER_SANDBOX) {
     const message = 'The terminal chat engine cannot follow an agent in a Docker sandbox. Choose the SDK engine.'
@@ -57,7 +61,28 @@ async function isolateAgent(
   if (place.kind === 'host') return undefined
 
   logger.info('terminal', 'spawn', `Spawning PTY in ${place.kind} mode`, { directory: place.directory })
-  const inside = directExec ? [shell, ...(shell === 'claude' ? withPermissionTool(args) : args)] : ['bash']
-  const command = isolatedCommand(place, inside, { hasTerminal: true })
+  const folder = `/tmp/ivra-options-${randomUUID()}`
+  const claudeArgs = () => [...withPermissionTool(args), ...optionArguments(optionFiles, folder)]
+  const inside = directExec ? [shell, ...(shell === 'claude' ? claudeArgs() : args)] : ['bash']
+  await copyOptionFiles(place, optionFiles, folder)
+  const command = isolatedCommand(place, ['sh', '-c', REMOVE_AT_END, folder, ...inside], { hasTerminal: true })
   return { ...command, cwd, env: { ...process.env, ...env, ...command.env } }
+}
+
+const COPY_TIMEOUT_MS = 60_000
+
+/** Runs the terminal's program, which may be told to end by a hang-up. */
+const REMOVE_AT_END = `
+  export ${OPTION_FILES_VARIABLE}="$0"
+  trap 'rm -rf "$0"' EXIT
+  trap 'exit 129' HUP TERM
+  "$@"`
+
+/** By the standard input, since every user of this machine can read a program's arguments. */
+async function copyOptionFiles(place: SandboxContext | ContainerContext, files: OptionFiles, folder: string) {
+  const script = 'umask 077; mkdir -p "$0" && cat > "$0/$1"'
+  for (const [option, input] of Object.entries(files)) {
+    const { program, args, env } = isolatedCommand(place, ['sh', '-c', script, folder, option])
+    await runIsolationProgram(program, args, { env, input, timeout: COPY_TIMEOUT_MS })
+  }
 }

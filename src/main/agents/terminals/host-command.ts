@@ -1,6 +1,7 @@
 import { resolveDefaultShell } from '@main/core/environment/default-shell'
 import type { PtySpawnRequest } from '@shared/terminals'
-import { resolveClaudeCode } from '../programs/find-program'
+import { commandOf, resolveClaudeCode } from '../programs/find-program'
+import { optionArguments, withOptionFiles } from './option-files'
 import { injectShellIntegration } from './shell-integration'
 import type { TerminalCommand } from './terminal-command'
 
@@ -10,16 +11,21 @@ const PERMISSION_TOOL = 'mcp__havrindel__havrindel_permission'
 
 /** The command of a terminal on this machine: the requested program itself, or an interactive shell. */
 export async function hostCommandOf(request: PtySpawnRequest): Promise<TerminalCommand> {
-  const { cwd, shell, args = [] } = request
+  const { cwd, shell, args = [], optionFiles = {} } = request
   const env = { ...process.env, COLORTERM: 'truecolor', ...request.env }
-  if (!request.directExec) return injectShellIntegration({ program: shell || resolveDefaultShell(), args, cwd, env })
+  if (!request.directExec) {
+    const program = shell || resolveDefaultShell()
+    return withOptionFiles(injectShellIntegration({ program, args, cwd, env }), optionFiles)
+  }
   if (shell && shell !== 'claude') return { program: shell, args, cwd, env }
 
-  const program = await resolveClaudeCode()
-  const claudeArgs = withPermissionTool(args)
   // On Windows an installation by npm resolves to its script.
-  if (/\.[cm]?js$/.test(program)) return { program: process.execPath, args: [program, ...claudeArgs], cwd, env }
-  return { program, args: claudeArgs, cwd, env }
+  const [program, claudeArgs] = commandOf(await resolveClaudeCode(), withPermissionTool(args))
+  const command = withOptionFiles({ program, args: claudeArgs, cwd, env }, optionFiles)
+  const { temporaryFolder } = command
+  return temporaryFolder
+    ? { ...command, args: [...claudeArgs, ...optionArguments(optionFiles, temporaryFolder)] }
+    : command
 }
 
 export function withPermissionTool(args: string[]): string[] {

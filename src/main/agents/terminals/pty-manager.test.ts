@@ -61,6 +61,16 @@ it("starts the user's bash at the size asked for, and reports its directory, las
   expect(pushed('onShellInfo')).toContainEqual(['/', ''])
 })
 
+it("hands long options over in files that only the user can read, and removes them with the agent's terminal", async () => {
+  const { terminals, tabId, spawn, pushed, output, sdkEvents } = await openTerminals()
+  spawn({ shell: 'bash', runtime: 'claude', optionFiles: { settings: '{"quoted": "it\'s"}' } })
+  terminals.write(tabId, 'cd "$IVRA_OPTION_FILES"; cat settings; stat -c " %a" . settings; echo "in $PWD."; exit 3\r')
+  await eventually(() => pushed('onExit')).toEqual([[3, expect.any(String)]])
+  expect(output()).toMatch(/{"quoted": "it's"} 700\s+600/)
+  expect(existsSync(/in (\/.+)\./.exec(output())?.[1] ?? '/')).toBe(false)
+  expect(JSON.stringify(sdkEvents)).toContain('exit status 3')
+})
+
 it('reports the exit of a killed terminal, but not of one that was replaced or closed', async () => {
   const { terminals, tabId, project, run, pushed, output } = await openTerminals()
   run('echo first; sleep 100')

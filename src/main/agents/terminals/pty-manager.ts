@@ -131,14 +131,18 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     if (!isCurrent(terminal)) return
     const message = errorMessageOf(error)
     endpoint.push(terminal.window, 'terminal.onData', tabId, `${message}\r\n`)
-    const failure = error instanceof IsolationError ? { code: error.code, message } : { message }
-    if (runtime) events.broadcastSdkEvent('sdk.onError', { tabId, error: failure })
+    const code = error instanceof IsolationError ? error.code : 'TERMINAL_FAILED'
+    if (runtime) events.broadcastSdkEvent('sdk.onError', { tabId, error: { code, message } })
     void end(tabId, 'kill', { exitCode: 1 })
   }
 
   function reportExit(terminal: Terminal, exitCode: number, elapsedMs: number): void {
-    const { tabId, runId, resumeSessionId } = terminal.request
+    const { tabId, runId, runtime, resumeSessionId } = terminal.request
     if (!isCurrent(terminal)) return
+    if (runtime && exitCode !== 0) {
+      const message = `Claude Code ended with an error (exit status ${exitCode}).`
+      events.broadcastSdkEvent('sdk.onError', { tabId, runId, error: { code: 'TERMINAL_FAILED', message } })
+    }
     if (resumeSessionId && elapsedMs < RESUME_FAILS_WITHIN_MS) {
       logger.warn('terminal', 'session', 'resume exited early', { tabId, exitCode, elapsedMs })
       storeSessionId(tabId, undefined)

@@ -1,8 +1,10 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { readSettings } from '@main/core/settings/settings-service'
 import { findProject, findTab, type ProgramAnswers } from '@main/projects'
 import { syncIvraDirectory } from '@main/projects/workflow'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { TerminalAgentOptions } from '@shared/terminals'
-import { composeRestrictedStart, restrictedArguments } from '../claude/restricted-start'
+import { composeRestrictedStart } from '../claude/restricted-start'
 
 interface OptionNeeds {
   connection: DatabaseConnection
@@ -19,8 +21,27 @@ export async function composeTerminalOptions(
   await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath }).catch(() => {})
   const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
   if (!project) throw new Error(`Tab not found: ${tabId}`)
-  if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) return { args: [], instructions: '' }
+  const isIsolated = [
+    RuntimeTarget.DOCKER_SANDBOX,
+    RuntimeTarget.DEVCONTAINER_LOCAL,
+    RuntimeTarget.DEVCONTAINER_REMOTE,
+  ].includes(project.runtime_target)
+  const platform = isIsolated ? 'linux' : process.platform
+  const attribution = !readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }
+  if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) {
+    return { args: [], files: attribution ? { settings: JSON.stringify(attribution) } : {}, instructions: '', platform }
+  }
   const projectDirectory = project.directory_path
   const restricted = await composeRestrictedStart({ worktreePath, projectDirectory, resourcesPath })
-  return { args: restrictedArguments(restricted), instructions: restricted.instructions }
+  const { settingSources, settings, allowedTools, mcpServers, instructions } = restricted
+  const permissions = { ...settings.permissions, allow: ['mcp__havrindel__*', ...allowedTools] }
+  return {
+    args: ['--setting-sources', settingSources.join(',')],
+    files: {
+      settings: JSON.stringify({ ...settings, ...attribution, permissions }),
+      'mcp-config': JSON.stringify({ mcpServers }),
+    },
+    instructions,
+    platform,
+  }
 }

@@ -45,7 +45,10 @@ export function failSession({ tabId, error, interrupted }: SessionFailure): void
   if (error.code === 'TRANSCRIPT_NOT_FOUND') {
     giveUpSession(tabId)
   } else if (error.code === 'CONTAINER_PREFLIGHT_FAILED' || error.code === 'SANDBOX_PREFLIGHT_FAILED') {
-    failTurn(tabId, createIvraMessage(error.message || 'Container preflight check failed.', 'warn'))
+    const message = createIvraMessage(error.message || 'Container preflight check failed.', 'warn')
+    failTurn(tabId, { ...message, isFailure: true })
+  } else if (error.code === 'TERMINAL_FAILED') {
+    failTurn(tabId, createIvraMessage(error.message, 'error'))
   } else if (error.code === 'SESSION_TERMINATED') {
     const text = 'Session ended after repeated errors. Start a new turn to continue.'
     failTurn(tabId, createFailureMessage('session-terminated', text))

@@ -1,3 +1,4 @@
+import { markFailedTurn } from '../conversation'
 import {
   clearActiveTab,
   clearDispatchAndSession,
@@ -14,8 +15,8 @@ import {
 
 export function followTerminalEvents(): () => void {
   const stops = [
-    WindowBridge.terminal.onExit((tabId, _exitCode, runId) => {
-      if (isFromPresentRun({ tabId, runId })) handleTerminalExit(tabId)
+    WindowBridge.terminal.onExit((tabId, exitCode, runId) => {
+      if (isFromPresentRun({ tabId, runId })) handleTerminalExit(tabId, exitCode)
     }),
     WindowBridge.terminal.onResumeFailed((tabId, runId) => {
       if (!isFromPresentRun({ tabId, runId })) return
@@ -35,7 +36,7 @@ export function followTerminalEvents(): () => void {
 }
 
 /** `id` is a tab's or a sub-tab's. */
-export function handleTerminalExit(id: string): void {
+export function handleTerminalExit(id: string, exitCode = 0): void {
   const tab = findTab(id)
   if (findSubtab(id)) handleSubtabExit(id)
   if (!tab?.session?.pty) return
@@ -43,6 +44,8 @@ export function handleTerminalExit(id: string): void {
   else {
     // With a stored session id, a reviewer would never count as idle for a hand-over.
     void clearDispatchAndSession(id)
-    if (useTabs.getState().activeTabId === id) clearActiveTab()
+    // After a failure the tab's chat says what happened.
+    if (useTabs.getState().activeTabId === id && exitCode === 0) clearActiveTab()
   }
+  if (exitCode !== 0) markFailedTurn(id)
 }

@@ -89,7 +89,11 @@ it('starts a plain chat without a role, with the typed message and its attachmen
 it("gives a terminal the prompt of the launch's command file", async () => {
   await openSession([], { settings: { anthropicEngine: 'cli_terminal' } })
   await launchEphemeralCommand('custom-workflow', undefined, { commandPath: 'commands/custom/triage.md' })
-  await expect.poll(() => sentTo('terminal.write')).toEqual([['new-1', expect.stringContaining("'Prompt of triage'")]])
+  const line = expect.stringContaining('--append-system-prompt-file')
+  await expect.poll(() => sentTo('terminal.write')).toEqual([['new-1', line]])
+  expect(sentTo('terminal.spawn')).toMatchObject([
+    [{ optionFiles: { 'append-system-prompt-file': 'Prompt of triage' } }],
+  ])
 })
 
 it.each([

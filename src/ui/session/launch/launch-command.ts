@@ -143,7 +143,10 @@ async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSig
     const initialContent = initialAttachments?.length
       ? attachmentsToContentBlocks(initialAttachments, initialMessage)
       : initialMessage || (commandPath && 'Begin')
-    await startTerminalAgent({ tabId, cwd, headless, model, preflight, initialContent }, signal)
+    await startTerminalAgent(
+      { tabId, cwd, headless, model, effort: launch.effortOverride, preflight, initialContent },
+      signal,
+    )
   } else {
     const request = {
       tabId,

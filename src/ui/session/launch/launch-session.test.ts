@@ -134,9 +134,9 @@ it('asks about uncommitted changes in order, and withdraws the question of a sto
 it('gives a headless terminal its prompt and first message, and answers its permission request as a question', async () => {
   await openSession([ada], { settings: { anthropicEngine: 'cli_chat' } })
   await launchSession('ada', 5)
-  const args = expect.arrayContaining(['--append-system-prompt', 'Prompt of work'])
+  const optionFiles = { 'append-system-prompt-file': 'Prompt of work' }
   const env = { TAB_ID: 'ada', HAVRINDEL_SOCKET: '/bridge' }
-  expect(sentTo('terminal.spawn')).toMatchObject([[{ cwd: '/trees/ada', directExec: true, args, env }]])
+  expect(sentTo('terminal.spawn')).toMatchObject([[{ cwd: '/trees/ada', directExec: true, optionFiles, env }]])
   expect(sentTo('sdk.send')).toEqual([['ada', expect.stringMatching(/^\[route:work\]/), findTab('ada')?.runId]])
 
   const request = { toolName: 'Bash', input: { command: 'ls' } }
@@ -146,8 +146,12 @@ it('gives a headless terminal its prompt and first message, and answers its perm
   expect(sentTo('sdk.answer')).toEqual([['ada', 'q1', { behavior: 'deny', message: 'No', toolName: 'Bash' }]])
   expect(findTab('ada')?.notificationState).toBeUndefined()
 
-  mainProcess.push('terminal.onExit', 'ada', 0)
-  expect(findTab('ada')).toMatchObject({ session: undefined, dispatchedIssueNumber: '' })
+  const error = { code: 'TERMINAL_FAILED' as const, message: 'Claude Code ended with an error (exit status 1).' }
+  mainProcess.push('sdk.onError', { tabId: 'ada', error })
+  mainProcess.push('terminal.onExit', 'ada', 1)
+  const ended = { session: undefined, dispatchedIssueNumber: '', notificationState: 'turn_failed' }
+  expect(findTab('ada')).toMatchObject(ended)
+  expect(getConversation('ada').messages.at(-1)?.content).toBe(error.message)
 })
 
 it.each([

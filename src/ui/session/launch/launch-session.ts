@@ -50,7 +50,9 @@ export async function launchSession(tabId: string, issueNumber?: number, issueTi
   await runLaunch(tabId, async (signal) => {
     const settings = useSettingsStore.getState().global
     const model = resolveEffectiveModel(tab.role, settings)
-    const shellType = tab.shellType || resolveShellType(model, settings?.anthropicEngine)
+    const shellType = resolveShellType(model, settings?.anthropicEngine)
+    // The former session's type would decide how this one is resumed.
+    patchTab(tabId, { shellType })
     const command = ROLE_COMMAND_NAMES[tab.role]
     log(
       'info',

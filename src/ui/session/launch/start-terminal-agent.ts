@@ -11,6 +11,7 @@ interface TerminalStart {
   headless?: boolean
   /** A model preference as JSON text. */
   model?: string
+  effort?: string
   /** Added to the system prompt. */
   preflight?: string
   /** Submitted as soon as Claude Code shows its prompt. */
@@ -27,14 +28,15 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
   const { platform } = WindowBridge
   const model = resolveRuntime(start.model) === 'claude' ? extractModelId(start.model) : undefined
   const socketPath = await WindowBridge.getMcpSocketPath().catch(() => '')
-  const restriction = await WindowBridge.terminal.getAgentOptions(tabId, cwd)
+  const options = await WindowBridge.terminal.getAgentOptions(tabId, cwd)
   signal.throwIfAborted()
-  const preflight = [start.preflight, restriction.instructions].filter(Boolean).join('\n\n')
+  const preflight = [start.preflight, options.instructions].filter(Boolean).join('\n\n')
+  const optionFiles = { ...options.files, ...(preflight && { 'append-system-prompt-file': preflight }) }
   const args = [
     ...(resumeSessionId ? ['--resume', resumeSessionId] : []),
     ...(model ? ['--model', model] : []),
-    ...(preflight ? ['--append-system-prompt', preflight] : []),
-    ...restriction.args,
+    ...(start.effort ? ['--effort', start.effort] : []),
+    ...options.args,
   ]
   const runId = findTab(tabId)?.runId
   replaceTerminalOutput(tabId, '')
@@ -43,6 +45,7 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
     runId,
     cwd,
     runtime: 'claude',
+    optionFiles,
     // cmd.exe knows neither single quotes nor ";".
     ...(platform === 'win32' && { shell: 'powershell.exe' }),
     ...(socketPath && { env: { TAB_ID: tabId, HAVRINDEL_SOCKET: socketPath } }),
@@ -56,6 +59,6 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
   patchTab(tabId, { session, isCompleted: false, shellType, workingDir: cwd })
   if (initialContent?.length) WindowBridge.sdk.send(tabId, initialContent, runId)
   if (headless) return
-  const line = startLineOf(args, platform)
+  const line = startLineOf(args, optionFiles, options.platform)
   void typeAtShellPrompt(tabId, line, () => findTab(tabId)?.session === session)
 }

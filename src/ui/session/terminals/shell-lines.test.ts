@@ -9,15 +9,15 @@ it.each([
 })
 
 it.each([
-  ['linux', String.raw`--model 'opus[1m]' --resume 'it'\''s ’'\\' rm${'\n'}x'`],
-  ['win32', "--model 'opus[1m]' --resume 'it''s ’’\\ rm\rx'"],
-])('lets nothing in a prompt end its quotation on %s', (platform, options) => {
-  const line = startLineOf(['--model', 'opus[1m]', '--resume', "it's ’\\\x03\trm\r\nx\x1b"], platform)
-  expect(line).toBe(` clear; claude ${options}; exit\r`)
+  ['linux', String.raw`'opus[1m]' --resume 'it'\''s ’'\\' rm${'\n'}x' --settings "$IVRA_OPTION_FILES/settings"; exit`],
+  ['win32', `'opus[1m]' --resume 'it''s ’’\\ rm\nx' --settings "$env:IVRA_OPTION_FILES/settings"; exit $LASTEXITCODE`],
+])('starts Claude Code by a line for the shell of %s', (platform, options) => {
+  const args = ['--model', 'opus[1m]', '--resume', "it's ’\\\x03\trm\r\nx\x1b"]
+  expect(startLineOf(args, { settings: '{}' }, platform)).toBe(` clear; claude --model ${options}\r`)
 })
 
-it('breaks a long prompt into lines that a terminal does not cut', () => {
-  const line = startLineOf(['€'.repeat(2000)], 'darwin')
+it('breaks a long command into lines that a terminal does not cut', () => {
+  const line = wrapRunCommand('€'.repeat(2000), 'darwin')
   expect(Math.max(...line.split('\n').map((piece) => new TextEncoder().encode(piece).length))).toBeLessThan(1024)
   expect(line.replaceAll("'\\\n'", '')).toContain(`'${'€'.repeat(2000)}'`)
 })

@@ -1,17 +1,20 @@
 // Command lines that are typed into an interactive shell.
-import { withoutControlCharacters } from '@shared/terminals'
+import { OPTION_FILES_VARIABLE, type OptionFiles, withoutControlCharacters } from '@shared/terminals'
 
 const SHELL_PROMPT_PATTERN = /[$%>#]\s*$/
 const PROMPT_TIMEOUT_MS = 300
 /** Until the shell reads its input, the terminal cuts lines at 4,096 bytes, and on macOS at 1,024. */
 const MAX_LINE_BYTES = 900
 
-/** Starts Claude Code on an empty screen. The shell ends with it, and so does the tab's session. */
-export function startLineOf(args: string[], platform: string): string {
-  const quote = platform === 'win32' ? quoteForPowerShell : quoteForShell
+/** Starts Claude Code on an empty screen. The shell ends with it and its exit status, and so does the tab's session. */
+export function startLineOf(args: string[], files: OptionFiles, platform: string): string {
+  const isPowerShell = platform === 'win32'
+  const quote = isPowerShell ? quoteForPowerShell : quoteForShell
   const words = ['claude', ...args].map((word) => (/^[\w.-]+$/.test(word) ? word : quote(word)))
+  const folder = isPowerShell ? `$env:${OPTION_FILES_VARIABLE}` : `$${OPTION_FILES_VARIABLE}`
+  const options = Object.keys(files).map((option) => `--${option} "${folder}/${option}"`)
   // The leading blank keeps the line out of most shells' history.
-  return ` clear; ${words.join(' ')}; exit\r`
+  return ` clear; ${[...words, ...options].join(' ')}; exit${isPowerShell ? ' $LASTEXITCODE' : ''}\r`
 }
 
 /** Except on Windows the command replaces the shell, so that the terminal ends with it. */
@@ -52,13 +55,5 @@ function quoteForShell(text: string): string {
   return `'${quoted}'`
 }
 
-/**
- * PowerShell also ends a quotation at typographic single quotes, loses the double ones of a program's argument, and its
- * line editor takes only Enter as a break.
- */
-function quoteForPowerShell(text: string): string {
-  return `'${withoutControlCharacters(text)
-    .replace(/['‘’‚‛]/g, '$&$&')
-    .replace(/(\\*)"/g, '$1$1\\"')
-    .replaceAll('\n', '\r')}'`
-}
+/** PowerShell also ends a quotation at typographic single quotes. */
+const quoteForPowerShell = (text: string) => `'${withoutControlCharacters(text).replace(/['‘’‚‛]/g, '$&$&')}'`

@@ -1,0 +1,19 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { OPTION_FILES_VARIABLE, type OptionFiles } from '@shared/terminals'
+import type { TerminalCommand } from './terminal-command'
+
+/** The arguments that name the files in this folder. */
+export function optionArguments(files: OptionFiles, folder: string): string[] {
+  return Object.keys(files).flatMap((option) => [`--${option}`, `${folder}/${option}`])
+}
+
+/** Writes the files for a terminal on this machine, readable by the user only. They are removed with the terminal. */
+export function withOptionFiles(command: TerminalCommand, files: OptionFiles = {}): TerminalCommand {
+  if (Object.keys(files).length === 0) return command
+  const temporaryFolder = command.temporaryFolder ?? mkdtempSync(join(tmpdir(), 'ivra-options-'))
+  for (const [option, text] of Object.entries(files))
+    writeFileSync(join(temporaryFolder, option), text, { mode: 0o600 })
+  return { ...command, env: { ...command.env, [OPTION_FILES_VARIABLE]: temporaryFolder }, temporaryFolder }
+}

@@ -74,7 +74,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   expect(JSON.stringify(asked?.system)).toContain('[route:work]')
   expect(findTab(project.connection, tabId)).toMatchObject({
     runtime: 'claude',
-    launch_params: '{"issueId":7,"role":"worker"}',
+    launch_params: expect.stringMatching(/^{"issueId":7,"role":"worker",.*"answered"}}$/),
   })
   expect(session.notified.map(({ message, questionText }) => questionText ?? message)).toEqual([
     ...Array(3).fill('Awaiting approval for Bash'),

@@ -109,13 +109,21 @@ function answerTabCalls(tabs: TabFields[]): Map<string, RepositoryWindowTab> {
   let created = 0
   const { method } = RepositoryWindowService
   mainProcess.answerCall(method.listTabs, () => ({ tabs: [...stored.values()] }))
-  mainProcess.answerCall(method.createTab, ({ name, role }) => add({ id: `new-${++created}`, name, role }))
+  mainProcess.answerCall(method.createTab, ({ name, role, launchParams }) =>
+    add({ id: `new-${++created}`, name, role, launchParams }),
+  )
+  mainProcess.answerCall(method.updateTabLaunchParams, ({ tabId, launchParams }) => change(tabId, { launchParams }))
   mainProcess.answerCall(method.updateTab, ({ $typeName, tabId, ...fields }) => change(tabId, fields))
   mainProcess.answerCall(method.renameTab, ({ tabId, name }) => change(tabId, { name }))
   mainProcess.answerCall(method.updateTabSessionId, ({ tabId, sessionId }) => change(tabId, { sessionId }))
   mainProcess.answerCall(method.updateTabPrNumber, ({ tabId, prNumber }) => change(tabId, { prNumber }))
   mainProcess.answerCall(method.clearDispatchAndSession, ({ tabId }) =>
-    change(tabId, { sessionId: undefined, dispatchedIssueNumber: '', dispatchedIssueTitle: '' }),
+    change(tabId, {
+      sessionId: undefined,
+      launchParams: undefined,
+      dispatchedIssueNumber: '',
+      dispatchedIssueTitle: '',
+    }),
   )
   mainProcess.answerCall(method.deleteTab, ({ tabId }) => {
     stored.delete(tabId)

@@ -18,6 +18,7 @@ import { OpenCodeServerManager, WITHOUT_PROJECT_CONFIG } from './opencode/openco
 import { spawnOpenCodeSession } from './opencode/start-opencode'
 import { createPrompts, MCP_QUESTION_TIMEOUT_MS } from './prompts/prompts'
 import { registerSessionRequests } from './session-requests'
+import { createAnswerRecorder } from './sessions/record-answer'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
 import { type StartNeeds, startSession } from './start/start-session'
@@ -49,7 +50,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   endOpenCodeServers(): Promise<void>
 } {
   const { endpoint, registry, connection } = needs
-  const events = createSessionEvents(needs)
+  const events = createSessionEvents({ ...needs, onAnswer: createAnswerRecorder(needs) })
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
   const programAnswers = createProgramAnswers(needs)
   const storeSessionId = (tabId: string, sessionId: string | undefined) =>

@@ -1,3 +1,4 @@
+import { Button } from '@mantine/core'
 import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
 import { Banner, EmptyState } from '@ui/shell'
@@ -16,6 +17,8 @@ export interface ChatViewProps
   tabRole?: string
   /** The tab has an issue, and its session has not started yet. */
   isLaunching?: boolean
+  /** Given when the agent could not be started. */
+  onRetryStart?(): void
   /** The tab's status line, as JSON. */
   lastStatusUpdate?: string
   /** Shown above the composer before there is a session or a message. */
@@ -68,8 +71,13 @@ export function ChatView(props: ChatViewProps) {
     )
   }
   if (messages.length > 0 || pendingQuestion) {
+    const isFinished = isDispatchRole && !props.isLaunching
     return area(
-      isDispatchRole && !props.isLaunching && <FinishedBanner lastStatusUpdate={props.lastStatusUpdate} />,
+      props.onRetryStart ? (
+        <FailedStartBanner onRetry={props.onRetryStart} />
+      ) : (
+        isFinished && <FinishedBanner lastStatusUpdate={props.lastStatusUpdate} />
+      ),
       <ChatMessageList {...props} isLoading={false} sessionEnded onContinue={undefined} />,
       undefined,
       !pendingQuestion,
@@ -98,6 +106,19 @@ export function ChatArea({ isInactive, children }: { isInactive?: boolean; child
 
 export function Centered({ children }: { children: ReactNode }) {
   return <div className={styles.centered}>{children}</div>
+}
+
+function FailedStartBanner({ onRetry }: { onRetry(): void }) {
+  const retry = (
+    <Button size="compact-sm" onClick={onRetry}>
+      Retry
+    </Button>
+  )
+  return (
+    <Banner tone="warning" flush title="The agent has not started" actions={retry}>
+      Your task is kept.
+    </Banner>
+  )
 }
 
 /** The last status of a worker or reviewer that has no session. */

@@ -15,7 +15,7 @@ export function createCallingSession(
   const isCurrent = () => presentRuns.get(tabId) === runId
   return {
     isCurrent,
-    end(lastStatus?: string): void {
+    end(lastStatus = 'Finished'): void {
       if (isCurrent()) void agents.end(tabId, { runId, lastStatus })
     },
   }

@@ -65,7 +65,7 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
       const { tabId } = placeOfTab(connection, params)
       agents.rejectPendingMcpQuestion(tabId, 'Session finished')
       if (params.board_changed) announce(params, 'ivra.v1.boardChanged', {})
-      void agents.end(tabId, { runId: params.run_id, lastStatus: params.status_message })
+      void agents.end(tabId, { runId: params.run_id, lastStatus: params.status_message || 'Finished' })
       return OK
     },
 

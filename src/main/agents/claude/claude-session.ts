@@ -110,9 +110,14 @@ export class ClaudeSession implements AgentSession {
     await this.#run.query.interrupt()
   }
 
-  async kill(): Promise<void> {
+  async kill({ atOnce = false } = {}): Promise<void> {
     this.#isKilled = true
     this.isTurnRunning = false
+    // Ending the run settles its prompts, and Claude Code would write the refusals to its transcript.
+    if (atOnce && this.#run?.process) {
+      this.#run.process.kill('SIGKILL')
+      await this.#run.process.ended
+    }
     if (this.#run) await endRun(this.#run)
   }
 

@@ -8,7 +8,12 @@ import type { AgentSession } from '../sessions/agent-session'
 import { toReplayBatch } from '../sessions/session-events'
 import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
-import { holdsConversation, loadReplayMessages, scrubDanglingToolUses } from '../transcripts/claude-transcript'
+import {
+  awaitsAnswer,
+  holdsConversation,
+  loadReplayMessages,
+  scrubDanglingToolUses,
+} from '../transcripts/claude-transcript'
 import { composeHelpOptions, composeSdkSpawnOptions } from './claude-options'
 import { ClaudeSession, type RecordClaudeAccount } from './claude-session'
 
@@ -36,18 +41,26 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
       ? sandboxTranscriptPathOf(isolation, sessionId)
       : transcriptPathOf(options.cwd ?? '', sessionId)
   const readTranscript = (sessionId: string) => transcriptOf(sessionId).then(loadReplayMessages, () => [])
-  async function scrub(sessionId: string): Promise<void> {
-    await transcriptOf(sessionId)
-      .then(scrubDanglingToolUses)
-      .catch((error) => logger.debug('session', 'sdkSpawn', `transcript scrub skipped — ${errorMessageOf(error)}`))
+  /** Answers whether a call was left open. */
+  async function scrub(sessionId: string): Promise<boolean> {
+    try {
+      return (await scrubDanglingToolUses(await transcriptOf(sessionId))).scrubbed
+    } catch (error) {
+      logger.debug('session', 'sdkSpawn', `transcript scrub skipped — ${errorMessageOf(error)}`)
+      return false
+    }
   }
 
   if (isDeleted) events.queueMessage(tabId, { type: 'conversation_deleted' })
   if (resumeSessionId) {
-    await scrub(resumeSessionId)
+    const wasScrubbed = await scrub(resumeSessionId)
     const earlier = await readTranscript(resumeSessionId)
     if (earlier.length > 0) events.broadcastSdkEvent('sdk.onMessage', toReplayBatch(tabId, earlier))
     logger.debug('session', 'sdkSpawn', `tabId=${tabId} replayed=${earlier.length}`)
+    // A worker or reviewer goes on by itself.
+    if (!firstOfRole && (wasScrubbed || awaitsAnswer(earlier))) {
+      events.queueMessage(tabId, { type: 'turn_cut_off' })
+    }
   }
 
   // The folder itself comes back as soon as the agent writes a file.

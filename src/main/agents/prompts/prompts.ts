@@ -144,6 +144,7 @@ export function createPrompts(
       for (const open of questionsOf(tabId).reverse()) withdraw(open, reason)
     },
 
+    isOpen: (tabId: string) => approvalsOf(tabId).length > 0 || questionsOf(tabId).length > 0,
     openApprovalsOf: (tabId: string) => approvalsOf(tabId).map(({ approval }) => approval),
     shownQuestionOf: (tabId: string): SessionQuestion | undefined => questionsOf(tabId)[0]?.question,
   }

@@ -10,8 +10,11 @@ export interface AgentSession {
   send(message: string | ContentBlock[]): void
   /** Stops the turn; the conversation goes on. */
   interrupt(): Promise<void>
-  /** Resolves when the agent has stopped working. The session sends no events afterwards. */
-  kill(): Promise<void>
+  /**
+   * Resolves when the agent has stopped working. The session sends no events afterwards. `atOnce`: without a chance to
+   * note in the conversation that what it asks was refused, so that it asks again when it is resumed.
+   */
+  kill(options?: { atOnce: boolean }): Promise<void>
   getSupportedCommands(): Promise<SlashCommand[]>
   setPermissionMode(mode: string): Promise<void>
   /** Reads the conversation so far. The returned function adds what has arrived since, at the moment it is called. */

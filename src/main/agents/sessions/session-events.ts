@@ -1,6 +1,13 @@
 import type { BroadcastIvraEvent, PresentRuns } from '@main/core/events/tab-events'
 import type { AttentionRequest } from '@main/core/notifications/attention'
-import type { AgentMessage, SessionMessageBatch, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
+import type {
+  AgentMessage,
+  CodexEvent,
+  OpenCodeEvent,
+  SessionMessageBatch,
+  SessionQuestion,
+  ToolApproval,
+} from '@shared/agent-sessions'
 import type { BridgeTable } from '@shared/window-bridge/members'
 
 type SessionEventKind = Exclude<Extract<keyof BridgeTable, `sdk.on${string}`>, 'sdk.onReplayBatch'>
@@ -12,6 +19,8 @@ export interface SessionEventsNeeds {
   broadcastIvraEvent: BroadcastIvraEvent
   notify(request: AttentionRequest): void
   presentRuns: PresentRuns
+  /** Called for each answer of an agent, also for replayed ones. */
+  onAnswer?(tabId: string): void
 }
 
 const BATCH_INTERVAL_MS = 96
@@ -19,7 +28,7 @@ const BATCH_INTERVAL_MS = 96
 export type SessionEvents = ReturnType<typeof createSessionEvents>
 
 /** The one way by which the events of sessions reach windows, in the order in which they happened. Each names its run. */
-export function createSessionEvents({ push, broadcastIvraEvent, notify, presentRuns }: SessionEventsNeeds) {
+export function createSessionEvents({ push, broadcastIvraEvent, notify, presentRuns, onAnswer }: SessionEventsNeeds) {
   const batches = new Map<string, SessionMessageBatch & { timer: NodeJS.Timeout }>()
 
   /** Sends the message with the tab's next batch. */
@@ -31,6 +40,7 @@ export function createSessionEvents({ push, broadcastIvraEvent, notify, presentR
       timer: setTimeout(flush, BATCH_INTERVAL_MS, tabId),
     }
     batch.messages.push({ tabId, message })
+    if (message.type === 'assistant') onAnswer?.(tabId)
     batches.set(tabId, batch)
   }
 
@@ -47,6 +57,7 @@ export function createSessionEvents({ push, broadcastIvraEvent, notify, presentR
     const { tabId, runId = presentRuns.get(tabId) } = payload
     flush(tabId)
     push(kind, { ...payload, runId })
+    if ('event' in payload && isAnswer(payload.event)) onAnswer?.(tabId)
 
     const attention = attentionFor(kind, payload)
     if (!attention) return
@@ -60,6 +71,10 @@ export function createSessionEvents({ push, broadcastIvraEvent, notify, presentR
 
 export function toReplayBatch(tabId: string, messages: AgentMessage[]): SessionMessageBatch {
   return { tabId, messages: messages.map((message) => ({ tabId, message })), isReplay: true }
+}
+
+function isAnswer(event: OpenCodeEvent | CodexEvent): boolean {
+  return event.type === 'message-updated' ? event.message.role === 'assistant' : event.type === 'item'
 }
 
 function attentionFor(kind: SessionEventKind, payload: object): Omit<AttentionRequest, 'tabId'> | undefined {

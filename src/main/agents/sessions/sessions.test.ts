@@ -16,7 +16,8 @@ function setUp() {
     presentRuns,
   })
   const storeSessionId = (_tabId: string, id: string) => void done.push(`store ${id}`)
-  const sessions = createSessions({ events, prompts: createPrompts(events, 60_000), presentRuns, storeSessionId })
+  const prompts = createPrompts(events, 60_000)
+  const sessions = createSessions({ events, prompts, presentRuns, storeSessionId })
   const start = (name: string) =>
     sessions.start('a', { runId: name, runtime: 'claude' }, async ({ onEnd, storeSessionId }) => {
       onEnd(() => done.push(`clean up ${name}`))
@@ -33,7 +34,7 @@ function setUp() {
       }
       return session as AgentSession
     })
-  return { done, events, presentRuns, sessions, start }
+  return { done, events, presentRuns, prompts, sessions, start }
 }
 
 it("runs a tab's starts, messages and ends in the order asked, and completes only a killed session", async () => {
@@ -67,6 +68,16 @@ it('reaches only the run that a command names, and forgets the conversation of o
     ...['start stored', 'kill stored', 'sdk.onComplete', 'start next', 'sdk.onError'],
   ])
   expect([...presentRuns]).toEqual([['a', 'next']])
+})
+
+it('ends an agent that waits for the user at once, so that it asks again after a restart', async () => {
+  const { done, prompts, sessions, start } = setUp()
+  await start('asking')
+  void prompts.askQuestion('a', [{ question: 'Which?', options: [] }], new AbortController().signal)
+  await sessions.end('a', 'close')
+  expect(done.filter((step) => step.endsWith('asking') && !step.startsWith('clean'))).toEqual([
+    ...['start asking', 'kill asking', 'kill asking'],
+  ])
 })
 
 it('cleans up after a failed start, and tells the window that its message has no session', async () => {

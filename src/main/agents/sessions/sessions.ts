@@ -124,7 +124,10 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
       const record = records.get(tabId)
       if (!isMeant(record, runId)) return
       const session = record?.session
-      if (ending === 'close' && session?.isTurnRunning) await atMost(GRACEFUL_TIMEOUT_MS, session.interrupt())
+      if (ending === 'close' && session?.isTurnRunning) {
+        const isAsking = prompts.isOpen(tabId)
+        await atMost(GRACEFUL_TIMEOUT_MS, isAsking ? session.kill({ atOnce: true }) : session.interrupt())
+      }
       await stop(tabId, reason, ending, lastStatus)
     })
   }

@@ -8,6 +8,7 @@ import { unlessAborted } from '@main/core/waiting'
 import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
 import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
+import { type AskedRun, type LaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel } from '@shared/models'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
@@ -44,7 +45,7 @@ export async function startSession(needs: StartNeeds, asked: SdkSpawnRequest): P
     preferredModel,
     resumeSessionId,
   })
-  if (!helpMode) recordStartOnTab(needs.registry, request, runtime)
+  if (!helpMode) recordStartOnTab(needs, request, runtime)
 
   try {
     const worktreePath = (!helpMode && request.worktreePath) || undefined
@@ -81,15 +82,32 @@ function chooseRuntime({ tabId, runtime, helpMode }: SdkSpawnRequest): AgentRunt
 }
 
 /** A window reads these back to resume the tab. The start neither waits for them nor fails with them. */
-function recordStartOnTab(registry: ServiceRegistry, request: SdkSpawnRequest, runtime: AgentRuntime): void {
-  const { tabId, commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode } = request
+function recordStartOnTab(
+  { registry, connection }: StartNeeds,
+  request: SdkSpawnRequest & { runId: string },
+  runtime: AgentRuntime,
+): void {
+  const {
+    tabId,
+    runId,
+    initialMessage: text,
+    commandPath,
+    isChosenByAgent,
+    issueId,
+    preferredModel,
+    role,
+    helpMode,
+  } = request
   const tabs = callsOf(registry, RepositoryWindowService)
   tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
   if (request.resumeSessionId) return
 
-  const json = JSON.stringify({ commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode })
-  const launchParams = json === '{}' ? '' : json
-  tabs.updateTabLaunchParams({ tabId, launchParams }).catch(() => {})
+  // A window has stored the task before. An agent that has another one started has not.
+  const asked = unstartedRunOf(findTab(connection, tabId)?.launch_params) ?? ((role || text) && { text })
+  const run: AskedRun | undefined = asked ? { ...asked, id: runId, state: 'asked' } : undefined
+  const params: LaunchParams = { commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode, run }
+  const json = JSON.stringify(params)
+  tabs.updateTabLaunchParams({ tabId, launchParams: json === '{}' ? '' : json }).catch(() => {})
 }
 
 async function prepareStart(

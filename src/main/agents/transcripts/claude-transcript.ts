@@ -80,6 +80,13 @@ export async function holdsConversation(path: string): Promise<boolean> {
   return false
 }
 
+/** Whether the last thing said is the user's. Claude Code also writes its own commands and their output as such. */
+export function awaitsAnswer(records: TranscriptRecord[]): boolean {
+  const last = records.at(-1)
+  const content = last?.message?.content
+  return last?.type === 'user' && !(typeof content === 'string' && content.startsWith('<'))
+}
+
 /** A terminal takes a picture as the mention of a temporary file. This puts the picture in place of that mention. */
 function embedPicture(prompt: TranscriptRecord | undefined, { filename, content }: Attachment): void {
   if (prompt?.type !== 'user' || !prompt.message || content?.type !== 'image' || !content.file) return

@@ -10,20 +10,22 @@ import type { TabWorktrees } from './tab-worktrees'
 import { closeVacancy } from './vacancies'
 import type { WorktreePlace } from './worktree-place'
 
-interface NewTab {
+export interface NewTab {
   repositoryWindowId: string
   name: string
   role: string
   sortOrder?: number
   shellType?: ShellType
+  launchParams?: string
 }
 
 /** Every tab has a worktree and a branch of its own; only the one that edits the permissions works in the project. */
 export async function createTab(
   connection: DatabaseConnection,
   worktrees: TabWorktrees,
-  { repositoryWindowId, name, role, sortOrder, shellType = ShellType.UNSPECIFIED }: NewTab,
+  wanted: NewTab,
 ): Promise<TabRow | undefined> {
+  const { repositoryWindowId, name, role, sortOrder, shellType = ShellType.UNSPECIFIED, launchParams } = wanted
   if (!role) throw new Error('Role is required when creating a tab')
   const roleId = findRoleId(connection, role)
   const project = findProject(connection, repositoryWindowId)
@@ -34,8 +36,8 @@ export async function createTab(
     closeVacancy(connection, { projectId: project.id, name })
     connection.run(
       `INSERT INTO repository_window_tab (id, repository_window_id, name, sort_order, type, shell_type, worktree_path,
-         repository_window_tab_role_id, base_branch, trusted)
-       VALUES (?, ?, ?, ?, 'WORKTREE', ?, ?, ?, ?, ?)`,
+         repository_window_tab_role_id, base_branch, trusted, launch_params)
+       VALUES (?, ?, ?, ?, 'WORKTREE', ?, ?, ?, ?, ?, ?)`,
       id,
       project.id,
       freeTabName(name, namesOf(connection, project.id)),
@@ -45,10 +47,11 @@ export async function createTab(
       roleId,
       place?.branch ?? '',
       Number(roleId === ADMIN_ROLE_ID),
+      launchParams || null,
     )
   }
   if (name.toLowerCase() === 'permissions') inTransaction(connection, insert)
-  else await worktrees.add(project, insert)
+  else await worktrees.add(project, insert, launchParams ? { name, role, shellType, launchParams } : undefined)
   return findTab(connection, id)
 }
 

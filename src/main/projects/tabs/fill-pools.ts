@@ -25,7 +25,7 @@ export function createPoolFiller(connection: DatabaseConnection, worktrees: TabW
 
 async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees, projectId: string): Promise<void> {
   const project = findProject(connection, projectId)
-  if (project) await worktrees.removeLeftovers(project)
+  const lost = project ? await worktrees.removeLeftovers(project) : []
 
   const vacancies = listVacancies(connection, projectId)
   const strategy = readSettings(connection).persistentTabNamingStrategy
@@ -41,7 +41,7 @@ async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees
     const added = pickAgentNames(strategy || 'standard', role, size - names.length, names)
     return [...open.filter(({ isReserved }) => !isReserved), ...added.map((name) => ({ name, role }))]
   })
-  for (const tab of missing) {
+  for (const tab of [...lost, ...missing]) {
     await createTab(connection, worktrees, { ...tab, repositoryWindowId: projectId }).catch((error) =>
       logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${tab.role} tab: ${error.message}`),
     )

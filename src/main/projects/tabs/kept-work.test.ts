@@ -32,6 +32,18 @@ async function dieBeforeTab({ connection, createTab }: Project) {
   return { worktreePath: note?.path ?? '' }
 }
 
+it('creates the tab of a new task again when the program was killed meanwhile', async () => {
+  const project = await createProject()
+  await project.listTabs()
+  const { worktreePath } = await dieBeforeTab(project)
+  const launchParams = '{"run":{"id":"r","state":"asked","text":"Add a basket"}}'
+  const tab = JSON.stringify({ name: 'Basket', role: 'admin', launchParams })
+  project.connection.run("UPDATE app_state SET value = json_set(value, '$.tab', json(?))", tab)
+  const admins = async () => (await restart(project)).tabs.filter(({ role }) => role === 'admin')
+  expect(await admins()).toMatchObject([{ name: 'Basket', launchParams }])
+  expect([(await admins()).length, existsSync(worktreePath)]).toEqual([1, false])
+})
+
 const addTab = (role: string) => async (project: Project) => {
   await project.listTabs()
   return project.createTab('Agent', role)

@@ -1,6 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { inTransaction } from '@main/core/database/connection'
+import { unstartedRunOf } from '@shared/launch-params'
 import {
   CountAgentTabsResponseSchema,
   CreateTabResponseSchema,
@@ -34,6 +35,7 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
 
   registerService(registry, RepositoryWindowService, {
     async listTabs({ repositoryWindowId }) {
+      await worktrees.whenTasksHaveTabs()
       dropIdleAdminTabs(repositoryWindowId)
       // First, or a repository that was cloned anew would be left without agents.
       await reconcileWorktrees(connection, repositoryWindowId)
@@ -134,10 +136,11 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
     return connection.queryAll<TabRow>(sql, projectId).filter((row) => !role || row.role === role).length
   }
 
-  /** Deletes command tabs that an earlier run left without a session. */
+  /** Deletes command tabs that an earlier run left without a session or a task. */
   function dropIdleAdminTabs(projectId: string): void {
     for (const tab of listTabsOfProject(connection, projectId)) {
-      const isIdle = tab.repository_window_tab_role_id === ADMIN_ROLE_ID && tab.session_id === null
+      const isAdmin = tab.repository_window_tab_role_id === ADMIN_ROLE_ID
+      const isIdle = isAdmin && tab.session_id === null && !unstartedRunOf(tab.launch_params)
       if (isIdle && !launchedTabs.has(tab.id)) deleteTabRow(connection, tab)
     }
   }

@@ -7,6 +7,7 @@ import { logger } from '@main/core/logging/logger'
 import { addWorktree, removeWorktree } from '../git/worktrees'
 import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import type { RepositoryRow } from '../records/repository-record'
+import type { NewTab } from './create-tab'
 import type { BranchNeeds } from './finished-branches'
 import { clearLeftoversOfEarlierRun } from './leftovers'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
@@ -15,7 +16,11 @@ import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 interface Note extends Pick<WorktreePlace, 'targetPath' | 'branch'> {
   projectId: string
   since: number
+  /** The tab, when it has a task. */
+  tab?: TabWithTask
 }
+
+type TabWithTask = Omit<NewTab, 'repositoryWindowId'>
 
 const NOTE_KEY = 'unfinished-worktree:'
 /** How long a `git worktree add` may keep running after the program was killed. */
@@ -27,14 +32,24 @@ export type TabWorktrees = ReturnType<typeof createTabWorktrees>
 export function createTabWorktrees(needs: BranchNeeds) {
   const { connection, resolveWorkBase } = needs
   const underway = new Set<string>()
+  const tabsWithTask = new Set<Promise<unknown>>()
   const tidiedProjects = new Set<string>()
 
   /** `insertTab` runs in a transaction once the worktree is there. */
-  async function add<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T): Promise<T> {
+  function add<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T, tab?: TabWithTask): Promise<T> {
+    const added = addNow(project, insertTab, tab)
+    if (!tab) return added
+    const forget = () => void tabsWithTask.delete(settled)
+    const settled: Promise<void> = added.then(forget, forget)
+    tabsWithTask.add(settled)
+    return added
+  }
+
+  async function addNow<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T, tab?: TabWithTask) {
     const place = await chooseWorktreePlace(connection, project, resolveWorkBase)
     const { targetPath, branch } = place
     const key = NOTE_KEY + targetPath
-    const note: Note = { targetPath, branch, projectId: project.id, since: Date.now() }
+    const note: Note = { targetPath, branch, projectId: project.id, since: Date.now(), tab }
     underway.add(key)
     try {
       setAppState(connection, key, JSON.stringify(note))
@@ -44,13 +59,19 @@ export function createTabWorktrees(needs: BranchNeeds) {
         deleteAppState(connection, key)
         return insertTab(place)
       })
+    } catch (error) {
+      // The user is told, and has the task in the launcher still.
+      if (tab) setAppState(connection, key, JSON.stringify({ ...note, tab: undefined }))
+      throw error
     } finally {
       underway.delete(key)
     }
   }
 
-  async function removeLeftovers(project: RepositoryRow): Promise<void> {
-    if (!existsSync(project.directory_path)) return // Its disk may be mounted again next time.
+  /** Returns the tabs that were to be made for a task, so that it is not lost. */
+  async function removeLeftovers(project: RepositoryRow): Promise<NewTab[]> {
+    const lost: NewTab[] = []
+    if (!existsSync(project.directory_path)) return lost // Its disk may be mounted again next time.
     if (!tidiedProjects.has(project.id)) {
       tidiedProjects.add(project.id)
       await clearLeftoversOfEarlierRun(needs, project)
@@ -58,6 +79,10 @@ export function createTabWorktrees(needs: BranchNeeds) {
     for (const { key, value } of listAppState(connection, NOTE_KEY)) {
       const note: Note = JSON.parse(value)
       if (note.projectId !== project.id || underway.has(key)) continue
+      if (note.tab) {
+        lost.push({ ...note.tab, repositoryWindowId: project.id })
+        setAppState(connection, key, JSON.stringify({ ...note, tab: undefined }))
+      }
       try {
         if (!(await removeLeftover(project.directory_path, note))) continue
       } catch (error) {
@@ -66,9 +91,15 @@ export function createTabWorktrees(needs: BranchNeeds) {
       }
       deleteAppState(connection, key)
     }
+    return lost
   }
 
-  return { add, removeLeftovers }
+  return {
+    add,
+    removeLeftovers,
+    /** A page that was reloaded meanwhile has to find the new tab, or nobody would start its task. */
+    whenTasksHaveTabs: async () => void (await Promise.all(tabsWithTask)),
+  }
 }
 
 const mayGoOn = ({ since }: Note) => Date.now() - since < PATIENCE_MS

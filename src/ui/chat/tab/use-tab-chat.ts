@@ -9,7 +9,7 @@ import {
   usePendingApprovals,
   usePendingQuestion,
 } from '@ui/session/conversation'
-import { interruptSession } from '@ui/session/launch'
+import { hasFailedToStart, interruptSession, relaunch } from '@ui/session/launch'
 import { isGitEligibleTab, selectTab, useTabs } from '@ui/session/tabs'
 import { tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
 import { useMemo } from 'react'
@@ -29,6 +29,7 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
   const modelName = useSettingsStore(({ global }) => tab && modelNameOf(tab, global))
   const allowedCommands = useMemo(() => filterSlashCommandsByCapability(slashCommands, level), [slashCommands, level])
   const actions = useMemo(() => actionsOf(tabId, worktreePath), [tabId, worktreePath])
+  const isStarting = useTabs(({ launching }) => launching.has(tabId))
   if (!tab) return undefined
 
   return {
@@ -49,6 +50,7 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
     apiRetry: sessionState.apiRetry,
     hasSession: isLive(tab),
     isLaunching: Boolean(tab.dispatchedIssueNumber) && !tab.session && !tab.isCompleted,
+    onRetryStart: hasFailedToStart(tab) && !isStarting ? () => void relaunch(tabId) : undefined,
     tabRole: tab.role,
     lastStatusUpdate: tab.lastStatusUpdate,
     showGitControls: isGitEligibleTab(tabId),

@@ -100,7 +100,7 @@ describe('streaming', () => {
   })
 })
 
-it('shows an edited file in the changes view, and writes the status line only for a live edit', () => {
+it('shows an edited file in the changes view, and writes the status line only once a live edit has succeeded', () => {
   mainProcess.push('sdk.onMessage', replayOf(called('Write', { file_path: '/wt/old.ts' })))
   expect(useTabViewStore.getState().tabs.get(tabId)).toMatchObject({
     userView: 'changes',
@@ -111,6 +111,10 @@ it('shows an edited file in the changes view, and writes the status line only fo
   useTabViewStore.getState().setUserView(tabId, 'pr')
   push(called('Edit', { file_path: '/wt/src/a.ts' }))
   expect(useTabViewStore.getState().tabs.get(tabId)).toMatchObject({ userView: 'pr', selectedChangesFile: 'src/a.ts' })
+  const result = (is_error: boolean) => user([{ type: 'tool_result', tool_use_id: 'Edit', content: 'Done', is_error }])
+  push(result(true))
+  expect(sentTo('updateTabStatus')).toEqual([])
+  push(result(false))
   expect(sentTo('updateTabStatus').map(([, status]) => status)).toEqual(['Editing a.ts', 'Edited a.ts'])
 })
 

@@ -55,7 +55,10 @@ export function withdrawPrompts(tabId: string): void {
 /** Clears a tab's attention mark wherever its prompt is answered: in the chat or in the activity sidebar. */
 export function followPromptMarks(): () => void {
   const stopApprovals = usePermissionPromptStore.subscribe(({ prompts }, before) => {
-    for (const tabId of before.prompts.keys()) if (!prompts.has(tabId)) clearMark(tabId, 'permission_prompt')
+    for (const tabId of before.prompts.keys()) {
+      // A decision is announced with a status line of its own.
+      if (!prompts.has(tabId) && clearMark(tabId, 'permission_prompt')) patchTab(tabId, { lastStatusUpdate: '' })
+    }
   })
   const stopChoices = useStructuredChoiceStore.subscribe(({ choices }, before) => {
     for (const [tabId, { answeredLabel }] of before.choices) {

@@ -1,6 +1,5 @@
 import type { SessionFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { useBoardStore } from '@ui/project'
 import {
   clearDispatchAndSession,
   findTab,
@@ -38,7 +37,6 @@ export function completeSession(tabId: string): void {
   if (!tab) return
   patchTab(tabId, { isCompleted: true })
   if (tab.role !== 'admin') void clearDispatchAndSession(tabId)
-  if (tab.dispatchedIssueNumber) useBoardStore.getState().removeWorkerInflight(tab.dispatchedIssueNumber)
 }
 
 export function failSession({ tabId, error, interrupted }: SessionFailure): void {

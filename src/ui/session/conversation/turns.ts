@@ -1,13 +1,21 @@
 import { parseStatusUpdate } from '@shared/tab-status'
 import { findTab, patchTab, statusText } from '../tabs'
+import { createIvraMessage } from './chat-message'
 import { breakOffStream } from './claude/stream-accumulator'
-import { getConversation, patchConversation, patchSessionState, type SdkSessionState } from './conversations-store'
+import {
+  appendMessage,
+  getConversation,
+  patchConversation,
+  patchSessionState,
+  type SdkSessionState,
+} from './conversations-store'
 import { closePendingMessages } from './message-list'
 import { flushOpenCodeStream } from './opencode/opencode-stream'
 import { useTabViewStore } from './stores/tab-view-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
 const FAILURE_STATUS = 'Stopped by an error'
+const CUT_OFF_STATUS = 'Interrupted'
 
 export function beginTurn(tabId: string, state: SdkSessionState): void {
   clearFailureMark(tabId)
@@ -17,16 +25,25 @@ export function beginTurn(tabId: string, state: SdkSessionState): void {
 }
 
 /** The agent keeps its issue and does nothing until the user writes, so its card and row must ask for the user. */
-export function markFailedTurn(tabId: string): void {
+export function markFailedTurn(tabId: string, message = FAILURE_STATUS): void {
   patchSessionState(tabId, { canRetry: true })
-  patchTab(tabId, { notificationState: 'turn_failed', lastStatusUpdate: statusText({ message: FAILURE_STATUS }) })
+  patchTab(tabId, { notificationState: 'turn_failed', lastStatusUpdate: statusText({ message }) })
+}
+
+/** The agent or Ivra has ended in the middle of a turn, and the conversation was taken up again since. */
+export function markCutOffTurn(tabId: string): void {
+  endTurn(tabId, 'stopped')
+  const text = 'The agent was interrupted before it had finished. Send a message to go on.'
+  appendMessage(tabId, createIvraMessage(text, 'warn'))
+  markFailedTurn(tabId, CUT_OFF_STATUS)
 }
 
 export function clearFailureMark(tabId: string): void {
   const { notificationState, lastStatusUpdate } = findTab(tabId) ?? {}
   if (getConversation(tabId).sessionState.canRetry) patchSessionState(tabId, { canRetry: false })
   if (notificationState === 'turn_failed') patchTab(tabId, { notificationState: undefined })
-  if (parseStatusUpdate(lastStatusUpdate)?.message === FAILURE_STATUS) patchTab(tabId, { lastStatusUpdate: '' })
+  const isShown = [FAILURE_STATUS, CUT_OFF_STATUS].includes(parseStatusUpdate(lastStatusUpdate)?.message ?? '')
+  if (isShown) patchTab(tabId, { lastStatusUpdate: '' })
 }
 
 /** Leaves nothing in the chat that looks busy. */

@@ -1,5 +1,4 @@
 import { errorMessageOf } from '@shared/error-message'
-import { useBoardStore } from '@ui/project'
 import { appendMessage, createFailureMessage, endTurn, START_FAILURE } from '../conversation'
 import { clearDispatchAndSession } from '../tabs'
 
@@ -10,6 +9,5 @@ export async function giveIssueBack(tabId: string, issueId: string, error: unkno
   const outlook = `Issue ${issueId} waits in the queue again. The next try is in a minute or more, by any idle agent.`
   appendMessage(tabId, createFailureMessage('start', `${START_FAILURE} ${reason}\n\n${outlook}`))
   WindowBridge.updateTabStatus(tabId, `${START_FAILURE} ${reason.split('\n')[0]}`)
-  useBoardStore.getState().removeWorkerInflight(issueId)
   await clearDispatchAndSession(tabId)
 }

@@ -1,2 +1,3 @@
 export { followDispatcher } from './follow-dispatcher'
+export { giveIssueBack } from './give-issue-back'
 export { dispatchIssue, unqueueIssue } from './queue-issue'

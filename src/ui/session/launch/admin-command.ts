@@ -13,12 +13,14 @@ export async function handleAdminCommand(name: string): Promise<LaunchOutcome> {
   if (earlier) await dismissUnlessDirty(earlier.id)
 
   const commandPath = `commands/${name === 'Set up Dev Container' ? 'setup-devcontainer' : name.toLowerCase()}.md`
-  const tab = await createCommandTab({ name, command: name, commandPath })
+  const runId = crypto.randomUUID()
+  const launchParams = { role: 'admin', commandPath, run: { id: runId, state: 'asked', command: name } } as const
+  const tab = await createCommandTab({ name, command: name, commandPath, launchParams })
   if ('reason' in tab) return tab
   const tabId = tab.id
   setMessages(tabId, [createLearningPlaceholder(tabId, name)])
   const request = { tabId, worktreePath: workingDirectoryOf(tab), role: 'admin', commandPath }
-  const started = runLaunch(tabId, (signal) => startSdkAgent(request, signal))
+  const started = runLaunch(tabId, (signal) => startSdkAgent(request, signal), runId)
   activateTab(tabId)
   await started
   return { tabId }

@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@shared/error-message'
+import type { LaunchParams } from '@shared/launch-params'
 import type { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, normalizeTab } from '@ui/project'
 import { appendTab, log, storeTab, tabCalls, useTabs, workingDirectoryOf } from '../tabs'
@@ -20,14 +21,17 @@ interface NewCommandTab {
   command: string
   /** Relative to `.ivra`. */
   commandPath?: string
+  /** The task, which the main process stores before it makes the worktree. */
+  launchParams: LaunchParams
 }
 
 /** Creates a tab with a worktree of its own and adds it to the list. */
 export async function createCommandTab(wanted: NewCommandTab): Promise<AgentTab | { reason: string }> {
   const { name, shellType, command, commandPath } = wanted
+  const launchParams = JSON.stringify(wanted.launchParams)
   const repositoryWindowId = useTabs.getState().projectId
   try {
-    const created = await tabCalls.createTab({ repositoryWindowId, name, role: 'admin', shellType })
+    const created = await tabCalls.createTab({ repositoryWindowId, name, role: 'admin', shellType, launchParams })
     if (!created.tab) return { reason: 'The tab could not be created.' }
     const record = normalizeTab(created.tab)
     const workingDir = workingDirectoryOf(record)

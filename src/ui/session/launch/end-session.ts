@@ -16,6 +16,7 @@ export function endSession(tabId: string): void {
     stopAgent(tab)
     patchTab(tabId, { spawnModel: undefined, spawnRuntime: undefined })
     void clearDispatchAndSession(tabId)
+    WindowBridge.updateTabStatus(tabId, 'Stopped')
     if (!tab.session?.pty) appendMessage(tabId, createSystemMessage('stopped', 'Session stopped.'))
   }
 }

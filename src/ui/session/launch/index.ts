@@ -8,6 +8,7 @@ export {
   worktreeRemoveCommand,
 } from './confirm-delete'
 export { dismissCompletedTab, dismissUnlessDirty, endSession, interruptSession } from './end-session'
+export { hasFailedToStart } from './failed-start'
 export { launchEphemeralCommand } from './launch-command'
 export { handleCancelFlexPicker, handleSelectFlexCommand, launchSession, NO_SESSION_RESULTS } from './launch-session'
 export { type DirtyWorktreeQuestion, resolveDirtyWorktree, useDirtyWorktreeQueue } from './prepare-worktree'
@@ -21,6 +22,7 @@ export {
   setPrViewShown,
   updatePrDetails,
 } from './pull-request'
+export { relaunch, relaunchCommands } from './relaunch'
 export { runLaunch } from './run-launch'
 export { runStrategy } from './run-strategy'
 export { startSdkAgent } from './start-sdk-agent'

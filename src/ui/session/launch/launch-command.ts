@@ -1,12 +1,25 @@
 import { attachmentsToContentBlocks, type ChatAttachment } from '@shared/chat-attachments'
 import { commandNameOfPath } from '@shared/command-name'
+import type { LaunchParams } from '@shared/launch-params'
 import { resolveRuntime, resolveShellType } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
 import { CAPABILITY_LABELS, useIvraCapabilitiesStore } from '@ui/shell'
-import { appendMessage, createLearningPlaceholder, createUserMessage } from '../conversation'
+import { appendMessage, createLearningPlaceholder, createUserMessage, setMessages } from '../conversation'
 import { getStartupStrategy } from '../strategies'
-import { activateTab, log, recordWriterIfDirty, updateTab, useTabs, useViewStore, workingDirectoryOf } from '../tabs'
+import {
+  activateTab,
+  launchParamsOf,
+  log,
+  patchTab,
+  recordWriterIfDirty,
+  storeLaunchParams,
+  updateTab,
+  updateTabSessionId,
+  useTabs,
+  useViewStore,
+  workingDirectoryOf,
+} from '../tabs'
 import { checkAgentBridge, createCommandTab, type LaunchOutcome } from './command-tab'
 import { describeCommand, isCommandAvailable } from './commands'
 import { issueUriOf } from './launch-session'
@@ -31,7 +44,7 @@ interface LaunchOptions {
 }
 
 /** `commandPath` is missing for a plain chat. */
-interface CommandLaunch extends LaunchOptions {
+interface CommandLaunch extends LaunchOptions, Pick<LaunchParams, 'isChosenByAgent'> {
   command: string
   issueId?: number
   model?: string
@@ -95,7 +108,9 @@ async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
   const viewAtStart = useViewStore.getState().activeView
   const refusal = commandPath && (await checkAgentBridge('ephemeral command'))
   if (refusal) return refusal
-  const tab = await createCommandTab({ name: launch.tabName ?? command, shellType, command, commandPath })
+  const runId = crypto.randomUUID()
+  const launchParams = launchParamsFor(launch, runId)
+  const tab = await createCommandTab({ name: launch.tabName ?? command, shellType, command, commandPath, launchParams })
   if ('reason' in tab) return tab
 
   if (issueId) {
@@ -106,12 +121,46 @@ async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
     })
   }
   log('debug', 'session/launch', `launchEphemeralCommand cmd=${command} effectiveModel=${model} shellType=${shellType}`)
-  const started = runLaunch(tab.id, (signal) => startAgent(tab, launch, signal))
+  const started = runLaunch(tab.id, (signal) => startAgent(tab, launch, signal), runId)
   // A worktree takes a while, and the user may have gone elsewhere. New Task shows by itself when a tab closes.
   const hasUserLeft = ![viewAtStart, 'new-agent'].includes(useViewStore.getState().activeView)
   if (!launch.background && !hasUserLeft) activateTab(tab.id)
   await started
   return { tabId: tab.id }
+}
+
+/** A chat in which the user has typed nothing yet has no task that could be lost. */
+function launchParamsFor(launch: CommandLaunch, id: string): LaunchParams {
+  const { command, commandPath, isChosenByAgent, issueId, model: preferredModel } = launch
+  const { initialMessage: text, initialAttachments: attachments, effortOverride: effort } = launch
+  const hasTask = commandPath || text || attachments?.length
+  const run = hasTask ? ({ id, state: 'asked', command, text, attachments, effort } as const) : undefined
+  return { commandPath, isChosenByAgent, issueId, preferredModel, ...(commandPath && { role: 'admin' }), run }
+}
+
+/** Starts the command that the tab was created for, as it was asked. */
+export async function relaunchCommand(tab: AgentTab): Promise<void> {
+  const { commandPath, isChosenByAgent, issueId, preferredModel: model, run } = launchParamsOf(tab)
+  const launch: CommandLaunch = {
+    command: run?.command || commandNameOfPath(commandPath ?? ''),
+    ...{ commandPath, isChosenByAgent, issueId, model, shellType: tab.shellType },
+    initialMessage: run?.text,
+    initialAttachments: run?.attachments?.map(withDisplayableAddress),
+    effortOverride: run?.effort,
+  }
+  const runId = crypto.randomUUID()
+  setMessages(tab.id, [])
+  // The agent has not answered in it.
+  if (tab.sessionId) updateTabSessionId(tab.id).catch(() => {})
+  patchTab(tab.id, { sessionId: undefined, isCompleted: false })
+  void storeLaunchParams(tab.id, launchParamsFor(launch, runId))
+  await runLaunch(tab.id, (signal) => startAgent(tab, launch, signal), runId)
+}
+
+/** The address of a picture that was pasted into an earlier page is gone. */
+function withDisplayableAddress(attachment: ChatAttachment): ChatAttachment {
+  if (attachment.type !== 'image') return attachment
+  return { ...attachment, previewUrl: `data:${attachment.mimeType};base64,${attachment.base64Data}` }
 }
 
 async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSignal): Promise<void> {
@@ -151,7 +200,7 @@ async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSig
     const request = {
       tabId,
       worktreePath: cwd,
-      ...(commandPath && { role: 'admin', commandPath, issueId }),
+      ...(commandPath && { role: 'admin', commandPath, isChosenByAgent: launch.isChosenByAgent, issueId }),
       preferredModel: model,
       effort: launch.effortOverride,
       runtime: resolveRuntime(model),

@@ -10,6 +10,7 @@ import {
   log,
   patchTab,
   statusText,
+  storeLaunchParams,
   storeTab,
   tabCalls,
   updateTabSessionId,
@@ -106,6 +107,8 @@ function recordDispatch({ id, role, sessionId }: AgentTab, issueNumber: number |
     sessionId: undefined,
     ...(dispatch && { ...dispatch, lastStatusUpdate: statusText({ message, branch: '', cwd: '' }) }),
   })
+  const run = { id: findTab(id)?.runId ?? '', state: 'asked' } as const
+  void storeLaunchParams(id, { role, issueId: issueNumber, run })
   void storeTab(id, {
     ...dispatch,
     dispatchedIssueUri: issueUriOf(issueNumber),

@@ -7,12 +7,16 @@ const running = new Map<string, AbortController>()
  * fires when the user stops or closes the tab meanwhile. The tab counts as launching until the steps have returned,
  * so that no issue is dispatched into a worktree that they are still changing.
  */
-export async function runLaunch(tabId: string, steps: (signal: AbortSignal) => Promise<unknown>): Promise<void> {
+export async function runLaunch(
+  tabId: string,
+  steps: (signal: AbortSignal) => Promise<unknown>,
+  runId: string = crypto.randomUUID(),
+): Promise<void> {
   const tab = findTab(tabId)
   if (!tab || tab.session || isLaunching(tabId)) return
   const launch = new AbortController()
   running.set(tabId, launch)
-  patchTab(tabId, { runId: crypto.randomUUID() })
+  patchTab(tabId, { runId })
   setLaunching(tabId, true)
   const stopWatching = useTabs.subscribe(() => findTab(tabId) || launch.abort())
   try {

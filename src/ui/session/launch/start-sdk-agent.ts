@@ -13,6 +13,7 @@ import {
   useWarmingUpStore,
 } from '../conversation'
 import { findTab, log, patchTab, updateTab } from '../tabs'
+import { recordFailedStart } from './failed-start'
 
 /**
  * Starts or resumes a tab's agent through its SDK, and gives the tab its session. Answers whether the agent runs; when
@@ -27,11 +28,12 @@ export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal)
   // The main process tells a resumed worker or reviewer to go on.
   else if (role === 'worker' || role === 'reviewer') useWarmingUpStore.getState().startWarmingUp(tabId)
 
-  let isRunning = false
+  let failure: string | undefined
   try {
-    isRunning = await spawn(request)
+    failure = await spawn(request)
   } catch (error) {
     const reason = errorMessageOf(error)
+    failure = reason
     log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
     if (!signal.aborted) {
       endTurn(tabId, 'stopped')
@@ -39,7 +41,9 @@ export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal)
       markFailedTurn(tabId)
     }
   }
+  const isRunning = failure === undefined
   if (isRunning && signal.aborted) WindowBridge.sdk.kill(tabId, runId)
+  if (failure !== undefined && !signal.aborted && !resumeSessionId) recordFailedStart(tabId, failure)
   if (!isRunning || signal.aborted) {
     useWarmingUpStore.getState().clearWarmingUp(tabId)
     return false
@@ -63,13 +67,16 @@ function announceStart({ tabId, role, initialMessage, initialContent }: SdkSpawn
   if (role || initialMessage || initialContent) useWarmingUpStore.getState().startWarmingUp(tabId)
 }
 
-/** The request also succeeds when a preflight failed or the transcript is gone; a coded error then precedes the answer. */
-async function spawn(request: SdkSpawnRequest): Promise<boolean> {
-  let hasFailed = false
+/**
+ * Gives the reason when a preflight failed or the transcript is gone. The request succeeds all the same, and a coded
+ * error precedes its answer.
+ */
+async function spawn(request: SdkSpawnRequest): Promise<string | undefined> {
+  let failure: string | undefined
   let hasEnded = false
   const stops = [
     WindowBridge.sdk.onError(({ runId, error }) => {
-      if (runId === request.runId && error.code) hasFailed = true
+      if (runId === request.runId && error.code) failure = 'message' in error ? error.message : error.code
     }),
     WindowBridge.sdk.onComplete(({ runId }) => {
       if (runId === request.runId) hasEnded = true
@@ -77,8 +84,8 @@ async function spawn(request: SdkSpawnRequest): Promise<boolean> {
   ]
   try {
     await WindowBridge.sdk.spawn(request)
-    if (hasEnded && !hasFailed) throw new Error('The agent exited right after it started.')
-    return !hasFailed
+    if (hasEnded && failure === undefined) throw new Error('The agent exited right after it started.')
+    return failure
   } finally {
     for (const stop of stops) stop()
   }

@@ -1,7 +1,8 @@
 import { errorMessageOf } from '@shared/error-message'
 import { useBoardStore, useSettingsStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
-import { isPersistentTab, loadTabs, log, selectActiveTab, useTabs } from '../tabs'
+import { relaunchCommands } from '../launch'
+import { isPersistentTab, launchParamsOf, loadTabs, log, selectActiveTab, useTabs } from '../tabs'
 import { attach, reattach } from './attach'
 import { resumeOnActivation } from './resume-on-activation'
 import { resumeOnStart } from './resume-on-start'
@@ -16,6 +17,7 @@ const RETRY_MS = 2000
 export function followSessions({ activeTabId }: { activeTabId?: string }): () => void {
   let isAttached = false
   let scan: 'waiting' | 'running' | 'done' = 'waiting'
+  let hasRelaunched = false
   let handledActiveTabId = ''
   /** Changes when the connection does, which makes a synchronization under way obsolete. */
   let epoch = 0
@@ -42,6 +44,11 @@ export function followSessions({ activeTabId }: { activeTabId?: string }): () =>
   function advance() {
     if (isStopped) return
     const { trackerParams } = useBoardStore.getState()
+    // Those with an issue wait for its tracker.
+    if (isAttached && !hasRelaunched && useSettingsStore.getState().global) {
+      hasRelaunched = true
+      relaunchCommands(useTabs.getState().tabs.filter((tab) => !launchParamsOf(tab).issueId))
+    }
     if (isAttached && scan === 'waiting' && trackerParams && useSettingsStore.getState().global) {
       scan = 'running'
       void resumeOnStart(trackerParams).then(() => {

@@ -1,8 +1,19 @@
 import { errorMessageOf } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
+import { unstartedRunOf } from '@shared/launch-params'
 import type { AgentTab } from '@ui/project'
-import { dismissUnlessDirty, NO_SESSION_RESULTS } from '../launch'
-import { clearDispatchAndSession, findTab, isLaunching, isPersistentTab, log, patchTab, useTabs } from '../tabs'
+import { giveIssueBack } from '../dispatch'
+import { NO_SESSION_RESULTS, relaunch, relaunchCommands } from '../launch'
+import {
+  clearDispatchAndSession,
+  findTab,
+  isLaunching,
+  isPersistentTab,
+  launchParamsOf,
+  log,
+  patchTab,
+  useTabs,
+} from '../tabs'
 import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
 
 const ISSUE_NOT_FOUND_PREFIX = '__ISSUE_NOT_FOUND__:'
@@ -12,7 +23,7 @@ const RESUME_SETTLE_TIMEOUT_MS = 30_000
 /** Resumes, or frees, every worker and reviewer that was on an issue when the window closed. Never fails. */
 export async function resumeOnStart(trackerParams: TrackerParams): Promise<void> {
   const { tabs } = useTabs.getState()
-  const candidates = tabs.filter((tab) => isPersistentTab(tab) && hasSessionToResume(tab) && tab.dispatchedIssueNumber)
+  const candidates = tabs.filter((tab) => isPersistentTab(tab) && !tab.session && tab.dispatchedIssueNumber)
   log(
     'info',
     'resume/candidates',
@@ -22,8 +33,7 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
     }),
   )
 
-  for (const tab of tabs.filter(wasLaunchCutOff)) void (isPersistentTab(tab) ? freeTab : dismissUnlessDirty)(tab.id)
-
+  relaunchCommands(tabs.filter((tab) => launchParamsOf(tab).issueId))
   const deadline = new AbortController()
   const timer = setTimeout(() => deadline.abort(), RESUME_SETTLE_TIMEOUT_MS)
   await Promise.race([
@@ -31,11 +41,6 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
     new Promise((resolve) => deadline.signal.addEventListener('abort', resolve)),
   ])
   clearTimeout(timer)
-}
-
-/** The tab was given an issue, and the page was reloaded or closed before its agent had started. */
-function wasLaunchCutOff({ id, dispatchedIssueNumber, session, sessionId }: AgentTab): boolean {
-  return Boolean(dispatchedIssueNumber) && !session && !sessionId && !isLaunching(id)
 }
 
 async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, deadline: AbortSignal): Promise<void> {
@@ -46,10 +51,13 @@ async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, de
   // The user may have stopped or opened the tab while the tracker was asked.
   const now = findTab(tab.id)
   if (deadline.aborted || !now || now.sessionId !== tab.sessionId || now.session || isLaunching(tab.id)) return
-  if (obstacle) {
-    log('warn', 'resume/bail', `Not resuming ${subject}: ${obstacle}`)
+  const isUnstarted = unstartedRunOf(tab.launchParams) !== undefined
+  if (obstacle || (!isUnstarted && !hasSessionToResume(tab))) {
+    log('warn', 'resume/bail', `Not resuming ${subject}: ${obstacle ?? 'it has no session'}`)
     await freeTab(tab.id)
-  } else if (await resumeSession(tab, resumeRouteOf(tab))) log('info', 'resume/spawn-ok', `Resumed ${subject}`)
+  } else if (isUnstarted)
+    await relaunch(tab.id).catch((error) => giveIssueBack(tab.id, tab.dispatchedIssueNumber, error))
+  else if (await resumeSession(tab, resumeRouteOf(tab))) log('info', 'resume/spawn-ok', `Resumed ${subject}`)
   else log('error', 'resume/spawn-error', `Could not resume ${subject}`)
 }
 

@@ -27,7 +27,7 @@ export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<
   await runLaunch(tabId, async (signal) => {
     if (route !== 'sdk')
       return startTerminalAgent({ tabId, cwd, resumeSessionId, headless: route === 'headless' }, signal)
-    const params = launchParamsOf(tab)
+    const { run: _, ...params } = launchParamsOf(tab)
     // A plain chat was started without a role. After a hand-over the stored role is still "worker".
     const role = tab.role === 'admin' && !params.role && !params.commandPath ? undefined : tab.role
     const runtime = tab.runtime as AgentRuntime

@@ -8,6 +8,7 @@ import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import {
   answerAttach,
+  chatOf,
   gateOpened,
   holdAnswer,
   liveSession,
@@ -17,7 +18,7 @@ import {
   startSession,
 } from '../../../../test/builders/session'
 import { usePermissionPromptStore } from '../conversation'
-import { launchSession } from '../launch'
+import { launchSession, relaunch } from '../launch'
 import { findTab, handleTabClick, setActiveView, useTabs } from '../tabs'
 
 const ada = {
@@ -141,11 +142,41 @@ it('takes over the id of a session that began during a reload, and says what its
   expect(findTab('ada')?.lastStatusUpdate).toContain('Awaiting approval for Bash')
 })
 
-it('frees a worker and closes a review whose launches were cut off', async () => {
-  const review = { id: 'review', role: 'admin', command: 'human-review', dispatchedIssueNumber: '6' }
-  const stored = await openSession([{ ...ada, sessionId: undefined }, review])
+const asked = (fields: object = {}) => ({ id: 'cut-off', state: 'asked', ...fields })
+
+it('begins a run anew that was cut off before its agent had answered, with the typed task', async () => {
+  const worker = { ...ada, launchParams: JSON.stringify({ role: 'worker', issueId: 5, run: asked() }) }
+  const attachments = [{ type: 'pasted_text', text: 'A log', preview: '' }]
+  const run = asked({ command: 'claude_chat', text: 'Why?', attachments, effort: 'high' })
+  const chat = { id: 'chat', role: 'admin', launchParams: JSON.stringify({ run }) }
+  const stored = await openSession([worker, chat])
   await settle()
-  expect([...stored.values()]).toMatchObject([{ id: 'ada', dispatchedIssueNumber: '' }])
+
+  const requests = sentTo('sdk.spawn').map(([request]) => request as SdkSpawnRequest)
+  const [initialMessage, text] = [expect.stringContaining('[route:work] 5'), { type: 'text', text: 'Why?' }]
+  expect(requests.find(({ tabId }) => tabId === 'ada')).toMatchObject({ issueId: 5, initialMessage })
+  expect(requests.find(({ tabId }) => tabId === 'ada')?.resumeSessionId).toBeUndefined()
+  const initialContent = [text, { type: 'text', text: 'A log' }]
+  expect(requests.find(({ tabId }) => tabId === 'chat')).toMatchObject({ effort: 'high', initialContent })
+  expect([chatOf('chat'), stored.get('ada')?.dispatchedIssueNumber]).toEqual([['Why?'], '5'])
+})
+
+it('shows a task again whose agent could not be started, and starts it when the user retries', async () => {
+  const run = asked({ command: 'claude_chat', text: 'Why?', state: 'failed', failure: 'no claude' })
+  const stored = await openSession([{ id: 'chat', role: 'admin', launchParams: JSON.stringify({ run }) }])
+  expect([sentTo('sdk.spawn'), chatOf('chat')]).toEqual([[], ['Why?', 'Failed to start session: no claude']])
+
+  mainProcess.answer('sdk.spawn', fail('still no claude'))
+  await relaunch('chat')
+  expect(stored.get('chat')?.launchParams).toContain('"failure":"still no claude"')
+  mainProcess.answer('sdk.spawn', () => {})
+  await relaunch('chat')
+  expect([sentTo('sdk.spawn').length, findTab('chat')?.session, chatOf('chat')]).toEqual([2, { sdk: true }, ['Why?']])
+})
+
+it('frees a worker of an earlier version whose launch was cut off', async () => {
+  const stored = await openSession([{ ...ada, sessionId: undefined }])
+  expect(stored.get('ada')?.dispatchedIssueNumber).toBe('')
 })
 
 function answerPullRequest(state: string, status: string, merged?: true): void {

@@ -1,5 +1,5 @@
 export { activateTab } from './activate-tab'
-export { launchParamsOf } from './launch-params'
+export { launchParamsOf, storeLaunchParams } from './launch-params'
 export { log } from './log'
 export { followNavigation, handleTabClick } from './navigation'
 export {
@@ -11,7 +11,7 @@ export {
   setRenameValue,
 } from './rename'
 export { type MoveStep, moveSubtab, moveTab } from './reorder'
-export { spawnPtySession, statusText } from './spawn-pty-session'
+export { clearStartingStatus, spawnPtySession, statusText } from './spawn-pty-session'
 export {
   endSubtabSession,
   handleCancelDeleteSubtab,

@@ -1,21 +1,13 @@
-import type { SdkSpawnRequest } from '@shared/agent-sessions'
+import { type LaunchParams, parseLaunchParams } from '@shared/launch-params'
 import type { AgentTab } from '@ui/project'
+import { tabCalls } from './tab-records'
+import { patchTab } from './tabs-store'
 
-type LaunchParams = Pick<SdkSpawnRequest, 'commandPath' | 'issueId' | 'preferredModel' | 'role' | 'helpMode'>
+export const launchParamsOf = ({ launchParams }: AgentTab): LaunchParams => parseLaunchParams(launchParams)
 
-/** What the main process stored so that the tab's session can be resumed. Invalid JSON counts as empty. */
-export function launchParamsOf({ launchParams }: AgentTab): LaunchParams {
-  try {
-    const { commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode } = JSON.parse(launchParams || '{}')
-    return {
-      ...(typeof commandPath === 'string' && commandPath && { commandPath }),
-      ...(isChosenByAgent && { isChosenByAgent }),
-      ...(issueId && { issueId }),
-      ...(preferredModel && { preferredModel }),
-      ...(role && { role }),
-      ...(helpMode && { helpMode }),
-    }
-  } catch {
-    return {}
-  }
+/** Changes the parameters in the window and in the tab's record. Never fails. */
+export async function storeLaunchParams(tabId: string, params: LaunchParams): Promise<void> {
+  const launchParams = JSON.stringify(params)
+  patchTab(tabId, { launchParams })
+  await tabCalls.updateTabLaunchParams({ tabId, launchParams }).catch(() => {})
 }

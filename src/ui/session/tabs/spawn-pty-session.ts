@@ -1,9 +1,17 @@
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import type { TabStatus } from '@shared/tab-status'
+import { parseStatusUpdate, type TabStatus } from '@shared/tab-status'
 import type { PtySpawnRequest } from '@shared/terminals'
 import { callsOf } from '@ui/shell'
 import { tabCalls } from './tab-records'
 import { findTab, patchTab } from './tabs-store'
+
+const STARTING = 'Session starting'
+
+/** The terminal's agent has shown itself. */
+export function clearStartingStatus(tabId: string): void {
+  const isShown = parseStatusUpdate(findTab(tabId)?.lastStatusUpdate)?.message === STARTING
+  if (isShown) patchTab(tabId, { lastStatusUpdate: '' })
+}
 
 /** Starts the terminal process of a tab or sub-tab. */
 export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
@@ -13,9 +21,8 @@ export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
   WindowBridge.terminal.spawn(request)
   // Sub-tabs have no status.
   if (!findTab(request.tabId)) return
-  const statusJson = statusText({ message: 'Session starting' })
-  patchTab(request.tabId, { lastStatusUpdate: statusJson })
-  tabCalls.updateTabStatus({ tabId: request.tabId, statusJson }).catch(() => {})
+  patchTab(request.tabId, { lastStatusUpdate: statusText({ message: STARTING }) })
+  tabCalls.updateTabStatus({ tabId: request.tabId, statusJson: statusText({ message: 'Started' }) }).catch(() => {})
 }
 
 /** A value for a tab's `lastStatusUpdate`, stamped with the current time. */

@@ -2,7 +2,7 @@ import type { MessageInitShape } from '@bufbuild/protobuf'
 import { RepositoryWindowService, type UpdateTabRequestSchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useBoardStore } from '@ui/project'
 import { callsOf } from '@ui/shell'
-import { patchTab } from './tabs-store'
+import { findTab, patchTab } from './tabs-store'
 
 /** The main process's record of this project's tabs. */
 export const tabCalls = callsOf(RepositoryWindowService)
@@ -22,6 +22,8 @@ export function updateTab(tabId: string, fields: StoredFields & Partial<AgentTab
 
 /** Frees a tab for its next issue, in the window and in its record. Its chat and pull request stay. Never fails. */
 export async function clearDispatchAndSession(tabId: string): Promise<void> {
+  const issue = findTab(tabId)?.dispatchedIssueNumber
+  if (issue) useBoardStore.getState().removeWorkerInflight(issue)
   patchTab(tabId, {
     session: undefined,
     sessionId: undefined,

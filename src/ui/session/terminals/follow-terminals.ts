@@ -10,7 +10,7 @@ import {
   markFailedTurn,
   resetSessionState,
 } from '../conversation'
-import { findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
+import { clearStartingStatus, findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
 import { forgetTerminalOutput, receiveTerminalOutput, replaceTerminalOutput } from './terminal-output'
 
 /** "slow-start": most likely Claude Code shows one of its first screens, such as the question of trust. */
@@ -67,6 +67,7 @@ export function adoptTerminals(terminals: LiveTerminal[]): void {
 function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
   setStatus(tabId, status)
   if (status === 'starting') slowStartTimers.set(tabId, setTimeout(setStatus, SLOW_START_MS, tabId, 'slow-start'))
+  if (status === 'idle' || status === 'busy') clearStartingStatus(tabId)
   if (status === 'busy') clearFailureMark(tabId)
   if (status !== 'idle') return
   // A transcript has no record for the end of a turn.

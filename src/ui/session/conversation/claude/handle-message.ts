@@ -12,7 +12,7 @@ import {
 } from '../conversations-store'
 import { appendAssistantMessage, applyToolResults, closeOwnToolCalls, findToolCall } from '../message-list'
 import { putArtifact } from '../stores/artifact-store'
-import { clearFailureMark, endTurn, markFailedTurn } from '../turns'
+import { clearFailureMark, endTurn, markCutOffTurn, markFailedTurn } from '../turns'
 import { convertAssistantMessage, toolResultsOf } from './convert-message'
 import { handleResult } from './handle-result'
 import { convertReplayBatch, mergeReplay } from './replay'
@@ -83,9 +83,7 @@ const handlers: Record<string, Handler> = {
 
     storeArtifacts(tabId, message.toolCalls ?? [])
     const path = editedFileOf(message.toolCalls ?? [])
-    if (!path) return
-    announceEdit(tabId, path)
-    showEditedFile(tabId, path)
+    if (path) showEditedFile(tabId, path)
   },
 
   user(tabId, record) {
@@ -93,8 +91,12 @@ const handlers: Record<string, Handler> = {
     updateMessages(tabId, (messages) => applyToolResults(messages, results, record.uuid))
     // Only now has the file changed, and its git status may have stayed the same.
     const { messages } = getConversation(tabId)
-    const path = editedFileOf(results.flatMap(({ toolUseId }) => findToolCall(messages, toolUseId)?.call ?? []))
+    const callsOf = (answered: typeof results) =>
+      answered.flatMap(({ toolUseId }) => findToolCall(messages, toolUseId)?.call ?? [])
+    const path = editedFileOf(callsOf(results))
     if (path) refreshEditedFile(tabId, path)
+    const written = editedFileOf(callsOf(results.filter(({ isError }) => !isError)))
+    if (written) announceEdit(tabId, written)
   },
 
   result: handleResult,
@@ -105,6 +107,8 @@ const handlers: Record<string, Handler> = {
       'Claude Code no longer has this conversation; it deletes old ones. Your next message begins a new one. The files are unchanged.'
     appendMessage(tabId, createIvraMessage(text, 'info'))
   },
+
+  turn_cut_off: markCutOffTurn,
 
   worktree_restored(tabId) {
     const text = 'The deleted worktree was restored from its last commit. Uncommitted changes were deleted with it.'

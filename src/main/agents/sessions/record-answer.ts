@@ -1,0 +1,31 @@
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { PresentRuns } from '@main/core/events/tab-events'
+import { findTab } from '@main/projects'
+import { parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+
+interface RecorderNeeds {
+  registry: ServiceRegistry
+  connection: DatabaseConnection
+  presentRuns: PresentRuns
+}
+
+/**
+ * Stores that a run's agent has answered. From then on the conversation holds the task, and a restart resumes it instead
+ * of beginning the run anew.
+ */
+export function createAnswerRecorder({ registry, connection, presentRuns }: RecorderNeeds): (tabId: string) => void {
+  const answered = new Set<string>()
+  return (tabId) => {
+    const id = presentRuns.get(tabId)
+    if (!id || answered.has(id)) return
+    answered.add(id)
+    const stored = findTab(connection, tabId)?.launch_params
+    if (!unstartedRunOf(stored)) return
+    const launchParams = JSON.stringify({ ...parseLaunchParams(stored), run: { id, state: 'answered' } })
+    callsOf(registry, RepositoryWindowService)
+      .updateTabLaunchParams({ tabId, launchParams })
+      .catch(() => {})
+  }
+}

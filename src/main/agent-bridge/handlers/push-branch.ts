@@ -44,6 +44,10 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   await assertBranchName(branch)
   if (target) await assertBranchName(target)
   const into = target ?? branch
+  const login = isRemote
+    ? (await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })).login
+    : undefined
+  if (isRemote && into !== base.branch) await assertBasePublished(worktree, base, login)
   await confirmPush(needs, base, { tabId, worktree, branch, into })
 
   if (!isRemote) {
@@ -51,8 +55,6 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
     return hasMoved ? { status: 'pushed', message: `Moved the local branch ${target} to ${branch}` } : UP_TO_DATE
   }
 
-  if (into !== base.branch) await assertBasePublished(worktree, base)
-  const { login } = await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })
   // Without full names, a branch's upstream or a tag of the same name could decide what is pushed, and where.
   const refspec = `refs/heads/${branch}:refs/heads/${into}`
   const args = ['push', ...(setUpstream ? ['-u'] : []), 'origin', refspec]

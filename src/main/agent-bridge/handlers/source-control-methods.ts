@@ -24,6 +24,13 @@ interface NewPr extends PrText {
   issue_number?: number
 }
 
+interface Merge extends OnePr {
+  merge_method?: MergeMethod
+  delete_branch?: boolean
+  /** What the agent has read last. It is no argument of the tool. */
+  reviewed_commit?: string
+}
+
 interface LineComment extends OnePr {
   commit_sha: string
   path: string

@@ -62,7 +62,7 @@ export async function runCreateFlow(
   await runStep(flow, 'push', async () => {
     // There may be an origin whose host Ivra has no account for. The pull request is local then.
     if (!base.isRemote) return SKIPPED
-    await assertBasePublished(worktreePath, base)
+    await assertBasePublished(worktreePath, base, login)
     await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   })
   flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)

@@ -1,4 +1,5 @@
 import { git } from '@main/core/git/git'
+import { type GitLogin, withGitAuth } from '@main/integrations'
 import { errorMessageOf } from '@shared/error-message'
 import { explainMissingBase, fullRefOf, type WorkBase } from '@shared/work-base'
 import { fetchRemote } from './fetch-remote'
@@ -38,7 +39,13 @@ export async function findStartingPoint(
 }
 
 /** Call it before a push: while origin has no base branch, any branch would publish all commits of the project. */
-export async function assertBasePublished(directory: string, base: WorkBase): Promise<void> {
-  const { code } = await git(directory, ['show-ref', '--verify', '--quiet', fullRefOf(base)], { allow: [0, 1] })
-  if (code === 1) throw new Error(explainMissingBase(base))
+export async function assertBasePublished(directory: string, base: WorkBase, login?: GitLogin): Promise<void> {
+  const isKnown = async () => {
+    const { code } = await git(directory, ['show-ref', '--verify', '--quiet', fullRefOf(base)], { allow: [0, 1] })
+    return code === 0
+  }
+  if (await isKnown()) return
+  // The origin may have been added since the last fetch.
+  await withGitAuth(login, (env) => git(directory, ['fetch', 'origin'], { env, timeout: 30_000 }))
+  if (!(await isKnown())) throw new Error(explainMissingBase(base))
 }

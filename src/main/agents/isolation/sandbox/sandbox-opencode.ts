@@ -7,6 +7,7 @@ import type { OpenCodePlace } from '../../opencode/opencode-place'
 import { waitForHealthy } from '../../opencode/opencode-server'
 import { SupervisedProcess } from '../../processes/supervisor'
 import { ProgramError, withoutSecret } from '../run-isolation-program'
+import { endWithInput } from './end-with-input'
 import { sandboxExecWith, sbx, toSandboxPath } from './sbx'
 
 export interface SandboxOpenCodeServer {
@@ -61,11 +62,11 @@ async function startOpenCodeServer(sandbox: ServingSandbox) {
   // The published port is open to every user and web page on the host.
   const password = randomBytes(24).toString('hex')
   const login = { OPENCODE_SERVER_USERNAME: 'opencode', OPENCODE_SERVER_PASSWORD: password }
-  const command = ['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`]
-  const { args, env } = sandboxExecWith(login, name, command, { directory: toSandboxPath(sandbox.repoPath) })
+  const command = endWithInput(['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`])
+  const directory = toSandboxPath(sandbox.repoPath)
+  const { args, env } = sandboxExecWith(login, name, command, { mode: '-i', directory })
   const server = new SupervisedProcess('sbx', args, { env: { ...process.env, ...env } })
   let errorOutput = ''
-  server.stdin.end()
   server.stdout.resume()
   server.stderr.on('data', (text) => (errorOutput = withoutSecret(errorOutput + text, password).slice(-2000)))
   const exited = new AbortController()

@@ -292,10 +292,10 @@ describe('attaching', () => {
       user(RESUME_PROMPT),
       synthetic('No response requested.'),
       user(CONTINUE_PROMPT),
-      synthetic('Cost: $1\nTime:  2s'),
+      synthetic('Cost: $1\n  Time:  2s'),
     ])
     expect(getConversation(tabId).messages).toMatchObject([
-      { contentBlocks: [{ type: 'text', text: 'Cost: $1  \nTime:  2s' }] },
+      { contentBlocks: [{ type: 'text', text: 'Cost: $1  \n  Time:  2s' }] },
     ])
   })
 

@@ -74,7 +74,7 @@ function CloseCommandTabModal() {
 
 function KeptFilesNote({ tab }: { tab: AgentTab }) {
   const isInSandbox = useSettingsStore(({ repo }) => repo?.runtimeTarget === RuntimeTarget.DOCKER_SANDBOX)
-  const folder = isInSandbox ? 'the sandbox' : <Code>{workingDirectoryOf(tab)}</Code>
+  const folder = isInSandbox ? 'the sandbox' : <Code style={{ userSelect: 'text' }}>{workingDirectoryOf(tab)}</Code>
   return (
     <Text style={{ overflowWrap: 'anywhere' }}>
       Unsaved files stay in {folder}.{/* Each review gets a folder of its own. */}

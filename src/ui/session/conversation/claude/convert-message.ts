@@ -38,7 +38,7 @@ export function convertAssistantMessage(record: SdkMessage): ChatMessage {
 
 /** As Markdown, the lines of a command's output such as that of /cost would run together. */
 function keepLineBreaks(text: string): string {
-  return text.replace(/(?<=[^\s|]) *\n(?=\w)/g, '  \n')
+  return text.replace(/(?<=[^\s|]) *\n(?= *\w)/g, '  \n')
 }
 
 /** The tool results in a user record. An image outside a result belongs to no particular call. */

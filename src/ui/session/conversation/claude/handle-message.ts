@@ -15,7 +15,7 @@ import { putArtifact } from '../stores/artifact-store'
 import { clearFailureMark, endTurn, markCutOffTurn, markFailedTurn } from '../turns'
 import { convertAssistantMessage, toolResultsOf } from './convert-message'
 import { handleResult } from './handle-result'
-import { convertReplayBatch, mergeReplay } from './replay'
+import { convertReplayBatch, isFiller, mergeReplay } from './replay'
 import { type SdkMessage, toolNamesInSdkMessage } from './sdk-message'
 import { applyStreamEvent, finalizeStream, noteFirstContent, noteVisibleContent } from './stream-accumulator'
 import { announceEdit, editedFileOf, refreshEditedFile, showEditedFile, storeArtifacts } from './tool-effects'
@@ -62,7 +62,7 @@ const handlers: Record<string, Handler> = {
   },
 
   assistant(tabId, record) {
-    if (!record.message?.content) return
+    if (!record.message?.content || isFiller(record)) return
     if (record.isApiErrorMessage) {
       // The agent runs in a terminal: a transcript has no record for the end of a turn.
       handleReplay({ tabId, messages: [{ tabId, message: record }] })

@@ -29,7 +29,7 @@ export function convertReplayBatch(records: SdkMessage[]): MessageList {
 }
 
 /** Claude Code answers a prompt that was cut off so, to keep the turns in order. */
-function isFiller({ message }: SdkMessage): boolean {
+export function isFiller({ message }: SdkMessage): boolean {
   const [first] = blocksOf(message?.content)
   return message?.model === SYNTHETIC_MODEL && first?.text === 'No response requested.'
 }

@@ -62,7 +62,9 @@ function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'push
       command: `git pull --rebase origin ${quote(branch)} && ${pushCommand(branch)}`,
     }
   }
-  return { pushProblem: `${errorMessageOf(error)}. To push later:`, command: pushCommand(branch) }
+  const [, host] = /could not read (?:Username|Password) for '(.+)'/.exec(output) ?? []
+  const reason = host ? `Neither Ivra nor git has a login for ${host}` : errorMessageOf(error)
+  return { pushProblem: `${reason}. To push later:`, command: pushCommand(branch) }
 }
 
 const pushCommand = (branch: string) => `git push --set-upstream origin ${quote(branch)}`

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
+import { startGitServer } from '../../../../test/builders/git-server'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { commitSetupChanges } from './setup-commit'
@@ -56,7 +57,7 @@ const HELD_BACK = {
   command: 'git push --set-upstream origin main',
 }
 
-it.each<{ origin: string; prepare(project: TestRepository, origin: string): void; outcome: object }>([
+it.each<{ origin: string; prepare(project: TestRepository, origin: string): unknown; outcome: object }>([
   {
     origin: 'is empty',
     prepare: ({ git }, origin) => git('remote', 'add', 'origin', origin),
@@ -96,11 +97,19 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): void
     prepare: ({ git }) => git('remote', 'add', 'origin', '/nowhere'),
     outcome: { pushProblem: expect.stringContaining("'/nowhere' does not appear to be a git repository") },
   },
+  {
+    origin: 'asks for a password',
+    async prepare({ git }) {
+      const { url } = await startGitServer(temporaryFolder(), 'secret')
+      git('remote', 'add', 'origin', `${url}/shop.git`)
+    },
+    outcome: { pushProblem: expect.stringContaining('Neither Ivra nor git has a login for http://127.0.0.1') },
+  },
 ])('leaves the push to the user when origin $origin', async ({ prepare, outcome }) => {
   const project = await createRepository({ '.env': 'TOKEN=secret' })
   const origin = temporaryFolder()
   project.git('init', '--quiet', '--bare', origin)
-  prepare(project, origin)
+  await prepare(project, origin)
   const published = () => execFileSync('git', ['for-each-ref'], { cwd: origin, encoding: 'utf8' })
   writeFiles(project.path, SETUP)
 

@@ -166,6 +166,23 @@ it('puts a card between its neighbours of the same column, and the next one besi
   expect(order()).toEqual([3, 6, 1])
 })
 
+it('puts a card between two that have the same rank', async () => {
+  const ranks = [1024, 1024, 1024, 2048, 4096]
+  const items = ranks.map((rank, index) => createBoardItem(index + 1, 'To Do', { rank }))
+  useBoardStore.setState({ items })
+  const stored = new Map(items.map(({ number, rank = 0 }) => [number, rank]))
+  mainProcess.answer('tracker.reorderIssue', ({ issueNumber, rankBefore, rankAfter }) => {
+    stored.set(issueNumber, (Number(rankBefore) + Number(rankAfter)) / 2)
+  })
+  await reorderIssueOptimistic(4, 1)
+  const byRank = [...stored].sort(([, one], [, other]) => one - other).map(([number]) => number)
+  expect([byRank, board().items.map(({ number }) => number)]).toEqual([
+    [1, 4, 2, 3, 5],
+    [1, 4, 2, 3, 5],
+  ])
+  expect(board().items.map(({ rank }) => rank)).toEqual([1, 4, 2, 3, 5].map((number) => stored.get(number)))
+})
+
 it('takes labels off at once, and puts them back when the tracker refuses', async () => {
   board().addIssueLabel('1', ['ivra', 'bug'])
   mainProcess.answer('tracker.removeLabel', fails)

@@ -1,6 +1,6 @@
 import { Menu, Tooltip } from '@mantine/core'
 import type { RunConfiguration } from '@shared/schema/havrindel/v1/run_config_pb'
-import { handleCreateSubtab, useTabs } from '@ui/session/tabs'
+import { findTab, handleCreateSubtab, handleRequestDeleteSubtab, useTabs } from '@ui/session/tabs'
 import { typeAtShellPrompt, wrapRunCommand } from '@ui/session/terminals'
 import { IconButton } from '@ui/shell'
 import { Check, ChevronDown, CircleQuestionMark, LoaderCircle, Pencil, Play, Sparkles } from 'lucide-react'
@@ -102,8 +102,14 @@ export function RunConfigLauncher({ parentTabId, tooltip, disabled }: Props) {
   )
 }
 
-/** Starts each command in a sub-tab of its own. A command whose sub-tab cannot be created is skipped. */
+/**
+ * Starts each command in a sub-tab of its own, in place of those that have ended since the last run. A command whose
+ * sub-tab cannot be created is skipped.
+ */
 async function runConfiguration(parentTabId: string, { name, commands }: RunConfiguration): Promise<void> {
+  for (const subtab of findTab(parentTabId)?.subtabs ?? []) {
+    if (subtab.isRunConfig && subtab.hasExited && subtab.name === name) handleRequestDeleteSubtab(subtab)
+  }
   for (const { command } of commands) {
     const id = await handleCreateSubtab(parentTabId, name, true)
     const line = wrapRunCommand(command, WindowBridge.platform)

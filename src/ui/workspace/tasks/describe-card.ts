@@ -126,8 +126,10 @@ function describeIssue(card: IssueCard, groupKey: QueueGroupKey, tasks: Tasks): 
   // Only the local tracker keeps an order of its own, so only its cards are always movable.
   const isSortable = groupKey === 'worker' && trackerParams?.provider === 'local'
   const canStart = groupKey === 'worker' && actions.some(({ kind }) => kind === 'start')
-  let open = groupKey === 'human-review' ? review : undefined
-  if (isSortable) open = primary?.kind === 'launch-review' ? review : () => tasks.onSelectIssue(String(item.number))
+  const isReview = groupKey === 'human-review' || (isSortable && primary?.kind === 'launch-review')
+  const showDetails = () => tasks.onSelectIssue(String(item.number))
+  // Other trackers have a page for the issue, which its key opens.
+  const open = isReview ? review : trackerParams?.provider === 'local' ? showDetails : undefined
 
   return {
     heading: item.title,

@@ -3,6 +3,7 @@ import type { Issue, IssueComment } from '@shared/issues'
 import { documentComponents, Markdown } from '@ui/chat'
 import { Banner, IconButton, SectionHeading } from '@ui/shell'
 import { ExternalLink, X } from 'lucide-react'
+import { formatIssueKey } from './card-texts'
 import styles from './issue-detail-panel.module.css'
 import { useTasks } from './tasks-context'
 import { type Answer, useIssue } from './use-issue'
@@ -55,12 +56,12 @@ function IssueDetails({ issueNumber, onClose }: { issueNumber: number; onClose: 
   )
 }
 
-function IssueState({ issue: { key, status, number } }: { issue: Issue }) {
+function IssueState({ issue: { status, number } }: { issue: Issue }) {
   const { trackerParams, statusColors, onOpenIssueInTracker } = useTasks()
   const color = statusColors.get(status)
   return (
     <>
-      <span className={styles.key}>{key}</span>
+      <span className={styles.key}>{formatIssueKey(number, trackerParams)}</span>
       {color && <i className={styles.dot} style={{ background: color }} />}
       <span className={styles.status}>{status}</span>
       {trackerParams?.provider !== 'local' && (

@@ -1,5 +1,6 @@
-import { type FocusEvent, type KeyboardEvent, useRef } from 'react'
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
 import { nearestBox, SIDE_OF_KEY } from './nearest-box'
+import { showCard } from './show-card'
 
 /**
  * Makes all cards one stop for the Tab key: arrow keys go from card to card, and Tab goes through what the current card
@@ -8,10 +9,34 @@ import { nearestBox, SIDE_OF_KEY } from './nearest-box'
  */
 export function useCardKeys() {
   const current = useRef<HTMLElement>(null)
+  const moves = useRef<MutationObserver>(null)
 
   /** The card that had the focus last, or else the first one. */
   const lastCardOf = (area: HTMLElement) =>
     current.current?.isConnected ? current.current : area.querySelector<HTMLElement>('[data-card]')
+
+  /**
+   * A card that moves to another column, or out of the part that is drawn, takes the focus with it, and the browser
+   * reports no blur. The focus goes to the card's new place, or else to the card beside its old one.
+   */
+  const followCard = (area: HTMLElement) => {
+    moves.current ??= new MutationObserver((records) => {
+      const lost = current.current
+      if (!lost || lost.isConnected) return
+      area.tabIndex = 0
+      if (document.activeElement !== document.body) return
+      const id = lost.dataset.card
+      const sameCard = [...area.querySelectorAll<HTMLElement>('[data-card]')].find(({ dataset }) => dataset.card === id)
+      const place = records.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(lost)))
+      const beside = [place?.nextSibling, place?.previousSibling].map((node) =>
+        node instanceof HTMLElement ? mainOf(node) : undefined,
+      )
+      const next = (id !== 'true' && mainOf(sameCard)) || beside.find(Boolean)
+      next?.focus({ preventScroll: true })
+    })
+    moves.current.observe(area, { childList: true, subtree: true })
+  }
+  useEffect(() => () => moves.current?.disconnect(), [])
 
   const leaveCard = () => {
     for (const control of controlsOf(current.current)) control.tabIndex = -1
@@ -33,12 +58,14 @@ export function useCardKeys() {
       if (!card) return
       if (card !== current.current) leaveCard()
       current.current = card
+      followCard(currentTarget)
       for (const control of controlsOf(card)) control.tabIndex = 0
     },
 
     onBlur({ currentTarget, relatedTarget }: FocusEvent<HTMLElement>) {
       if (currentTarget.contains(relatedTarget)) return
       currentTarget.tabIndex = 0
+      moves.current?.disconnect()
       leaveCard()
     },
 
@@ -47,6 +74,7 @@ export function useCardKeys() {
       const card = (event.target as Element).closest('[data-card]')
       if (!side || !card || event.defaultPrevented) return
       event.preventDefault()
+      showCard(card)
       const others = [...event.currentTarget.querySelectorAll('[data-card]')].filter((other) => other !== card)
       const next = nearestBox(card.getBoundingClientRect(), side, others, (other) => other.getBoundingClientRect())
       mainOf(next)?.focus({ preventScroll: true })

@@ -56,6 +56,7 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
         actions={actions}
         isActive={isActive}
         onOpen={() => handleTabClick(tab)}
+        opensLate={canRename && card.kind === 'agent-idle' && !isActive}
         onRenameByMouse={canRename ? () => setIsRenaming(true) : undefined}
         onRenameByKey={canRename ? () => handleStartRename(tab) : undefined}
         onMove={isPersistentTab(tab) ? (step) => moveTab(tab.id, step) : undefined}

@@ -2,7 +2,15 @@ import type { BoardItem } from '@shared/issues'
 import type { CardAction } from '@ui/project'
 import type { MoveStep } from '@ui/session/tabs'
 import { IconButton } from '@ui/shell'
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useContext, useEffect, useRef } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useRef,
+} from 'react'
 import { openIssue } from '../../actions/issues'
 import { CARD_ACTION_ICONS } from '../../tasks/agent-icon'
 import type { TaskDragData } from '../../tasks/drag/decide-drop'
@@ -29,9 +37,13 @@ interface Props extends Omit<ComponentProps<'div'>, 'title'> {
   onOpen(): void
   onRenameByMouse?(): void
   onRenameByKey?(): void
+  /** A click waits whether a second one follows: renaming must not leave the present view. */
+  opensLate?: boolean
   /** Alt with an arrow key was pressed on the row. */
   onMove?(step: MoveStep): void
 }
+
+const DOUBLE_CLICK_MS = 250
 
 const STEP_OF_KEY: Record<string, MoveStep | undefined> = { ArrowUp: -1, ArrowDown: 1 }
 
@@ -48,12 +60,14 @@ export function Row(props: Props) {
     onOpen,
     onRenameByMouse,
     onRenameByKey,
+    opensLate,
     onMove,
     children,
     ...row
   } = props
   const cardDrag = useContext(RowDragContext)
   const element = useRef<HTMLDivElement>(null)
+  const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => {
     if (isActive) element.current?.scrollIntoView({ block: 'nearest' })
   }, [isActive])
@@ -67,6 +81,18 @@ export function Row(props: Props) {
       if (document.activeElement === document.body) row?.querySelector<HTMLElement>('[data-main]')?.focus()
     }
   }, [isEditing])
+
+  function click({ detail }: MouseEvent) {
+    clearTimeout(opening.current)
+    // The second click of a double click would take the focus from the name field.
+    if (detail >= 2) return
+    if (opensLate && detail === 1) opening.current = setTimeout(onOpen, DOUBLE_CLICK_MS)
+    else onOpen()
+  }
+  function doubleClick() {
+    clearTimeout(opening.current)
+    onRenameByMouse?.()
+  }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     const step = event.altKey && STEP_OF_KEY[event.key]
@@ -98,9 +124,8 @@ export function Row(props: Props) {
               title={title}
               aria-describedby={drag && DRAG_INSTRUCTIONS_ID}
               aria-current={isActive ? 'page' : undefined}
-              // The second click of a double click would take the focus from the name field.
-              onClick={({ detail }) => detail < 2 && onOpen()}
-              onDoubleClick={onRenameByMouse}
+              onClick={click}
+              onDoubleClick={doubleClick}
               onKeyDown={onKeyDown}
             >
               <span dir="auto">{title}</span>

@@ -1,5 +1,6 @@
 import type { KeyboardEvent as ReactKeyboardEvent, PointerEvent as ReactPointerEvent } from 'react'
 import { SIDE_OF_KEY } from '../nearest-box'
+import { showCard } from '../show-card'
 import type { DropTarget, TaskDragData } from './decide-drop'
 import { LiftedCard } from './lifted-card'
 
@@ -72,6 +73,7 @@ export class CardDrag {
     const card = event.currentTarget.closest<HTMLElement>('[data-card]')
     if (event.key !== ' ' || event.repeat || this.cancel || !card) return
     event.preventDefault()
+    showCard(card)
     const lifted = this.lift(card, dragged)
     const { end, cancel, listen } = this.begin(() => this.putBack(lifted, dragged))
 

@@ -1,6 +1,7 @@
 import type { QueueGroupKey } from '@ui/project'
 import { isMotionReduced } from '@ui/shell'
 import { type Box, nearestBox, type Side } from '../nearest-box'
+import { showCard } from '../show-card'
 import type { DropTarget, TaskDragData } from './decide-drop'
 import styles from './drag.module.css'
 
@@ -92,6 +93,9 @@ export class LiftedCard {
 
   /** Leads the card to the next place on that side. */
   step(side: Side) {
+    // Its list no longer draws a place that was scrolled away.
+    if (this.place?.item?.isConnected === false) this.show(undefined)
+    showCard(this.place?.item ?? this.place?.zone ?? this.card)
     const places = this.zones().flatMap((zone) =>
       this.isOwn(zone) ? sortableItems(zone).map((item) => placeIn(zone, item)) : [placeIn(zone)],
     )

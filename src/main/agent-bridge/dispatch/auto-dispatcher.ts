@@ -148,7 +148,7 @@ export class AutoDispatcher {
 
   #waitingSubIssues(board: DispatchBoardState, epic: number): number[] {
     return DISPATCH_ROLES.flatMap((role) => selectDispatchCandidates(board, role))
-      .filter(({ number, parent_number }) => parent_number === epic && !this.#isTaken(number))
+      .filter(({ number, parent_number }) => parent_number === epic && !this.#isHeldByTab(number))
       .map(({ number }) => number)
   }
 

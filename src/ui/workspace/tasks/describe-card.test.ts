@@ -76,6 +76,8 @@ describe('what a card offers', () => {
     expect(local.onSelectIssue).toHaveBeenLastCalledWith('7')
     describeCard(working, 'in_progress', '', local).open?.()
     expect(everything.onTabClick).toHaveBeenLastCalledWith(working.agent)
+    describeCard({ kind: 'issue', item: issue({ number: 8 }) }, 'in_progress', '', local).open?.()
+    expect(local.onSelectIssue).toHaveBeenLastCalledWith('8')
     expect(describeCard(todo, 'worker', '', tasks('github')).open).toBeUndefined()
   })
 })

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { create, toJsonString } from '@bufbuild/protobuf'
 import { buildDefaultWorkflow } from '@main/projects/workflow/default-workflow'
@@ -29,7 +30,12 @@ async function storedAccounts(page: Page) {
 }
 
 /** Registers the OAuth applications, and installs a "system browser" that only notes what it is asked to open. */
-function prepareSignIns(place: Place) {
+async function prepareSignIns(place: Place) {
+  // Another test's Ivra may hold the usual port.
+  const probe = createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  place.env = { ...place.env, IVRA_OAUTH_CALLBACK_PORT: `${(probe.address() as AddressInfo).port}` }
+  probe.close()
   const list = join(place.home, 'opened')
   writeFileSync(list, '')
   writeFileSync(join(place.dataDir, '.env'), OAUTH_ENV)
@@ -43,7 +49,7 @@ function prepareSignIns(place: Place) {
       await expect.poll(() => opened().length).toBeGreaterThan(seen)
       return opened()[seen++] ?? ''
     },
-    /** As a link of the URL scheme: the loopback port is fixed, and another test's Ivra may hold it. */
+    /** As a link of the URL scheme. */
     async returnTo({ pathname, search }: URL) {
       const args = [ENTRY, '--data-dir', place.dataDir, `ivra:/${pathname}${search}`]
       await once(spawn(process.execPath, args, { env: environmentOf(place), stdio: 'ignore' }), 'exit')
@@ -62,7 +68,7 @@ it('connects accounts in the settings, and stores none that was refused, cancell
   })
   replacePublicHosts(server.hosts)
   const place = await createPlaceWithProjects(['shop'])
-  const browser = prepareSignIns(place)
+  const browser = await prepareSignIns(place)
   const { window, output } = await startProgram(place)
   const project = await window('/repository/shop')
   const openAccounts = async (section: string) => {
@@ -143,7 +149,7 @@ it("connects a project's own accounts, and dispatches on after renewing an expir
   replacePublicHosts({ ...server.hosts, githubApi: github.url })
   github.addIssue({ title: 'Greeting', labels: [] })
   const place = await createPlaceWithProjects(['shop'])
-  const browser = prepareSignIns(place)
+  const browser = await prepareSignIns(place)
   const prompts: string[] = []
   const model = await startModelServer(function* ({ prompt }) {
     prompts.push(prompt)

@@ -3,7 +3,8 @@ import { logger } from '@main/core/logging/logger'
 import { type OAuthCallback, readCallback } from './protocol-handler'
 
 const OAUTH_CALLBACK_HOST = '127.0.0.1'
-export const OAUTH_CALLBACK_PORT = 19615
+/** The registered applications name this port. Several programs on one machine, such as tests, need others. */
+export const OAUTH_CALLBACK_PORT = Number(process.env.IVRA_OAUTH_CALLBACK_PORT) || 19615
 
 const describeTakenPort = (port: number) =>
   `The browser cannot return to Ivra, because another program uses port ${port} of this machine. ` +

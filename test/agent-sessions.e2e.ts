@@ -158,11 +158,14 @@ it('resumes a conversation after a replay, and after a crash with its worktree d
   const { command, pushOf, resultOf, worktreePath } = session
   await session.spawn()
   const { session_id } = await resultOf(1)
+  await session.spawn({ resumeSessionId: session_id })
+  await vi.waitUntil(() => session.records().some(({ type }) => type === 'awaiting_user'))
   command('sdk.send', 'Write')
   await pushOf('sdk.onToolApproval')
+  expect(session.records().filter(({ type }) => type === 'result')).toHaveLength(1)
 
   await session.spawn({ resumeSessionId: session_id })
-  expect(outline(session.records(true)).slice(0, 3)).toEqual(['Begin', 'The word is plum', 'Write'])
+  expect(outline(session.records(true)).slice(2, 5)).toEqual(['Begin', 'The word is plum', 'Write'])
   expect(await resultOf(2)).toMatchObject({ session_id, result: 'Resume your work from where you left off. true' })
   expect(session.claudeProcesses()).toHaveLength(1)
 

@@ -10,6 +10,7 @@ import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import {
   awaitsAnswer,
+  endsWithFinishedTurn,
   holdsConversation,
   loadReplayMessages,
   scrubDanglingToolUses,
@@ -52,9 +53,11 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   }
 
   if (isDeleted) events.queueMessage(tabId, { type: 'conversation_deleted' })
+  let isAwaitingUser = false
   if (resumeSessionId) {
     const wasScrubbed = await scrub(resumeSessionId)
     const earlier = await readTranscript(resumeSessionId)
+    isAwaitingUser = endsWithFinishedTurn(earlier)
     if (earlier.length > 0) events.broadcastSdkEvent('sdk.onMessage', toReplayBatch(tabId, earlier))
     logger.debug('session', 'sdkSpawn', `tabId=${tabId} replayed=${earlier.length}`)
     // A worker or reviewer goes on by itself.
@@ -93,8 +96,10 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
       )
     },
   })
-  const firstText = request.initialMessage || firstOfRole
+  // Told to go on, an agent that has asked something would do so without the answer.
+  const firstText = request.initialMessage || (isAwaitingUser ? undefined : firstOfRole)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
+  else if (isAwaitingUser) events.queueMessage(tabId, { type: 'awaiting_user' })
   return session
 }

@@ -8,7 +8,7 @@ export interface TranscriptRecord {
   uuid?: string
   isMeta?: boolean
   isCompactSummary?: boolean
-  message?: { role?: string; content?: unknown }
+  message?: { role?: string; content?: unknown; stop_reason?: string | null }
   /** Set on a replay's first message when earlier ones were left out. */
   isCutOff?: boolean
   /** On "attachment" lines, which follow the prompt that mentioned the file. */
@@ -85,6 +85,11 @@ export function awaitsAnswer(records: TranscriptRecord[]): boolean {
   const last = records.at(-1)
   const content = last?.message?.content
   return last?.type === 'user' && !(typeof content === 'string' && content.startsWith('<'))
+}
+
+/** Whether the agent had ended its last turn by itself. One that failed or was interrupted has another last message. */
+export function endsWithFinishedTurn(messages: TranscriptRecord[]): boolean {
+  return messages.at(-1)?.message?.stop_reason === 'end_turn'
 }
 
 /** A terminal takes a picture as the mention of a temporary file. This puts the picture in place of that mention. */

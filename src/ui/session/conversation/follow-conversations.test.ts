@@ -96,7 +96,7 @@ describe('streaming', () => {
 
     push(delta({ partial_json: ' two"}' }), called(name, { title: 'Plan', content: 'One two' }))
     expect(artifact()).toMatchObject({ content: 'One two', isStreaming: false, isComplete: true })
-    expect(sentTo('updateTabStatus').map(([, status]) => status)).toEqual(['Composing Pl', 'Finished — Plan'])
+    expect(sentTo('updateTabStatus').map(([, status]) => status)).toEqual(['Composing Pl', 'Composed — Plan'])
   })
 })
 

@@ -25,7 +25,7 @@ export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal)
   signal.throwIfAborted()
   clearFailureMark(tabId)
   if (!resumeSessionId) announceStart(request)
-  // The main process tells a resumed worker or reviewer to go on.
+  // The main process tells a resumed worker or reviewer to go on, or reports that it awaits the user.
   else if (role === 'worker' || role === 'reviewer') useWarmingUpStore.getState().startWarmingUp(tabId)
 
   let failure: string | undefined

@@ -12,6 +12,7 @@ import {
 } from '../conversations-store'
 import { appendAssistantMessage, applyToolResults, closeOwnToolCalls, findToolCall } from '../message-list'
 import { putArtifact } from '../stores/artifact-store'
+import { useWarmingUpStore } from '../stores/warming-up-store'
 import { clearFailureMark, endTurn, markCutOffTurn, markFailedTurn } from '../turns'
 import { convertAssistantMessage, toolResultsOf } from './convert-message'
 import { handleResult } from './handle-result'
@@ -101,7 +102,7 @@ const handlers: Record<string, Handler> = {
 
   result: handleResult,
 
-  /** Sent by the main process, not by Claude Code, like the next one. */
+  /** Sent by the main process, not by Claude Code, like the next ones. */
   conversation_deleted(tabId) {
     const text =
       'Claude Code no longer has this conversation; it deletes old ones. Your next message begins a new one. The files are unchanged.'
@@ -109,6 +110,11 @@ const handlers: Record<string, Handler> = {
   },
 
   turn_cut_off: markCutOffTurn,
+
+  /** A resumed agent had finished its last turn, so nothing was sent to it. */
+  awaiting_user(tabId) {
+    useWarmingUpStore.getState().clearWarmingUp(tabId)
+  },
 
   worktree_restored(tabId) {
     const text = 'The deleted worktree was restored from its last commit. Uncommitted changes were deleted with it.'

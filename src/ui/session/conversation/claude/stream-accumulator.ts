@@ -97,6 +97,6 @@ function finishBlock(tabId: string, block: StreamBlock): void {
   useArtifactStore.getState().completeArtifact(tabId, block.toolId)
   // The announced title may have been only the first few characters.
   if (artifactTitles.delete(tabId)) {
-    WindowBridge.updateTabStatus(tabId, `Finished — ${extractJsonStringField(block.content, 'title')}`)
+    WindowBridge.updateTabStatus(tabId, `Composed — ${extractJsonStringField(block.content, 'title')}`)
   }
 }

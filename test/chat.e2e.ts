@@ -57,7 +57,7 @@ it('leads a person from New Task through a question, approvals, attachments and 
   await page.keyboard.press('Enter')
   await chat.getByText('Seen.').waitFor()
   const sent = JSON.stringify(model.requests.findLast(({ tools }) => tools?.length)?.messages)
-  expect(sent).toContain('```README.md')
+  expect(sent.match(/Result of calling the Read tool|```README/g)).toEqual(['Result of calling the Read tool'])
   expect(sent).toContain('"media_type":"image/png"')
 
   const position = () =>

@@ -7,7 +7,7 @@ import { createAgentTab, createBoardItem } from '../../../../test/builders/board
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, holdAnswer, openSession, sentTo, settle } from '../../../../test/builders/session'
 import { approveSdkTool, getConversation, useWarmingUpStore } from '../conversation'
-import { findTab, isLaunching } from '../tabs'
+import { findTab, handleTabClick, isLaunching, useTabs } from '../tabs'
 import { endSession } from './end-session'
 import { launchSession } from './launch-session'
 import { resolveDirtyWorktree, useDirtyWorktreeQueue } from './prepare-worktree'
@@ -152,6 +152,8 @@ it('gives a headless terminal its prompt and first message, and answers its perm
   const ended = { session: undefined, dispatchedIssueNumber: '', notificationState: 'turn_failed' }
   expect(findTab('ada')).toMatchObject(ended)
   expect(getConversation('ada').messages.at(-1)?.content).toBe(error.message)
+  handleTabClick({ id: 'ada' })
+  expect(useTabs.getState().activeTabId).toBe('ada')
 })
 
 it.each([

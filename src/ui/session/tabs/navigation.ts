@@ -21,7 +21,8 @@ const KEYS_OF_VIEWS = new Map([
 export function handleTabClick({ id }: { id: string }): void {
   const tab = findTab(id)
   if (!tab) return
-  if (isIdleAgent(tab)) {
+  // The chat of an agent that has failed says what happened.
+  if (isIdleAgent(tab) && tab.notificationState !== 'turn_failed') {
     requestNewAgent()
     return
   }

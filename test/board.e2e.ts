@@ -49,6 +49,8 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   await card('Search').focus()
   for (const key of ['Space', 'ArrowRight', 'ArrowRight', 'Space']) await page.keyboard.press(key)
   await expect.poll(columns).toEqual({ 'To Do': ['Basket'], Done: ['Search', 'Invoice'] })
+  const focused = () => page.evaluate(() => document.activeElement?.closest('[data-card]')?.getAttribute('data-card'))
+  await expect.poll(focused).toBe('issue-3')
 
   const details = page.getByRole('complementary', { name: 'Issue details' })
   await card('Invoice').press('Enter')

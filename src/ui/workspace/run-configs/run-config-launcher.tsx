@@ -108,7 +108,9 @@ export function RunConfigLauncher({ parentTabId, tooltip, disabled }: Props) {
  */
 async function runConfiguration(parentTabId: string, { name, commands }: RunConfiguration): Promise<void> {
   for (const subtab of findTab(parentTabId)?.subtabs ?? []) {
-    if (subtab.isRunConfig && subtab.hasExited && subtab.name === name) handleRequestDeleteSubtab(subtab)
+    // Further terminals of a configuration are called "Shop 2", "Shop 3" …
+    const isOwn = subtab.name.startsWith(name) && /^( \d+)?$/.test(subtab.name.slice(name.length))
+    if (subtab.isRunConfig && subtab.hasExited && isOwn) handleRequestDeleteSubtab(subtab)
   }
   for (const { command } of commands) {
     const id = await handleCreateSubtab(parentTabId, name, true)

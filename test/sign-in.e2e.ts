@@ -159,6 +159,8 @@ it("connects a project's own accounts, and dispatches on after renewing an expir
   await installClaudeCode(place, model.url)
   const database = new Database(join(place.dataDir, 'havrindel.db'))
   const directory = database.prepare('SELECT directory_path FROM repositories').pluck().get() as string
+  // An issue starts only in a worktree, which this tab lacks. The program makes new ones.
+  database.exec('DELETE FROM repository_window_tab')
   database.close()
   const workflow = buildDefaultWorkflow('Shop', 'main')
   const owner = { name: 'acme', type: OwnerType.ORGANIZATION }

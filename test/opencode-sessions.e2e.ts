@@ -46,6 +46,12 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
     error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: 'ses_gone' },
   })
   expect(session.agents.has(tabId)).toBe(false)
+  // A chat goes on without its conversation.
+  await spawn({ resumeSessionId: 'ses_gone', role: 'admin' })
+  await vi.waitUntil(() => session.records().some(({ type }) => type === 'conversation_deleted'))
+  const newId = findTab(project.connection, tabId)?.session_id
+  expect(newId).toMatch(/^ses_(?!gone)/)
+  expect(told('sdk.onError')).toHaveLength(1)
 
   // The script refuses to choose between two servers of Ivra.
   const neighbour = await project.createTab('Bob', 'worker')
@@ -70,7 +76,7 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
       artifacts: [{ id: expect.any(String), input: { title: 'Sum', content: '42' } }],
     },
   ])
-  expect([told('sdk.onComplete'), session.finishedUsage]).toEqual([[], [sessionId]])
+  expect([told('sdk.onComplete'), session.finishedUsage]).toEqual([[], [newId, sessionId]])
 
   // As for a sandbox: from a copy, while the server still has its write-ahead log open.
   const records = join(place.home, '.local/share/opencode')

@@ -17,6 +17,8 @@ export interface ChatViewProps
   tabRole?: string
   /** The tab has an issue, and its session has not started yet. */
   isLaunching?: boolean
+  /** The program that is being started to resume the tab's conversation, such as "OpenCode". */
+  resumingAgent?: string
   /** Given when the agent could not be started. */
   onRetryStart?(): void
   /** The tab's status line, as JSON. */
@@ -81,6 +83,14 @@ export function ChatView(props: ChatViewProps) {
       <ChatMessageList {...props} isLoading={false} sessionEnded onContinue={undefined} />,
       undefined,
       !pendingQuestion,
+    )
+  }
+  if (props.resumingAgent) {
+    return area(
+      null,
+      <Centered>
+        <StatusLine>{`Starting ${props.resumingAgent}…`}</StatusLine>
+      </Centered>,
     )
   }
   if (isDispatchRole && props.isLaunching) {

@@ -35,7 +35,12 @@ export async function spawnOpenCodeSession(
   ])
   const instructions = isRestricted && readProjectInstructions(place.directory, 'opencode')
   const system = [prompt, instructions].filter(Boolean).join('\n\n')
-  const sessionId = await openSession(client.inDirectory(place.directory), tabId, resumeSessionId)
+  const firstOfRole = resumeSessionId ? pickResumeKickoffMessage(role) : role && 'Begin'
+  const api = client.inDirectory(place.directory)
+  const isResumed = resumeSessionId !== undefined && (await hasSession(api, resumeSessionId))
+  // The user of a chat can begin anew in the same worktree. A worker or reviewer gives its issue up instead.
+  if (resumeSessionId && !isResumed && firstOfRole) throw new TranscriptNotFoundError(resumeSessionId)
+  const sessionId = isResumed ? resumeSessionId : await createSession(api, tabId)
 
   const settings = { model: toOpenCodeModel(start.model), system: system || undefined }
   const session = new OpenCodeSession({ tabId, sessionId, place, settings, events, prompts })
@@ -48,26 +53,36 @@ export async function spawnOpenCodeSession(
 
   start.onEnd(() => finishUsage(sessionId))
   start.storeSessionId(sessionId)
-  if (resumeSessionId) await session.replay()
+  if (isResumed) await session.replay()
+  else if (resumeSessionId) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
-  const firstText = request.initialMessage || (resumeSessionId ? pickResumeKickoffMessage(role) : role && 'Begin')
+  const firstText = request.initialMessage || firstOfRole
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
   return session
 }
 
-async function openSession(api: DirectoryClient, tabId: string, resumeSessionId: string | undefined): Promise<string> {
+async function hasSession(api: DirectoryClient, sessionId: string): Promise<boolean> {
   try {
-    return (await (resumeSessionId ? api.getSession(resumeSessionId) : api.createSession(`Ivra session ${tabId}`))).id
+    await api.getSession(sessionId)
+    return true
   } catch (error) {
-    // The window gives up a session that is reported as missing, so a passing failure must not count as that.
-    if (resumeSessionId && error instanceof OpenCodeRequestError && [400, 404].includes(error.status)) {
-      logger.warn('opencode', 'session', `Session ${resumeSessionId} not found (tabId=${tabId})`)
-      throw new TranscriptNotFoundError(resumeSessionId)
-    }
-    throw new Error(normalizeOpenCodeError(error).message, { cause: error })
+    // The tab gives up a session that counts as missing, so a passing failure must not.
+    if (!(error instanceof OpenCodeRequestError && [400, 404].includes(error.status))) throw toStartError(error)
+    logger.warn('opencode', 'session', `Session ${sessionId} not found`)
+    return false
   }
 }
+
+async function createSession(api: DirectoryClient, tabId: string): Promise<string> {
+  try {
+    return (await api.createSession(`Ivra session ${tabId}`)).id
+  } catch (error) {
+    throw toStartError(error)
+  }
+}
+
+const toStartError = (error: unknown) => new Error(normalizeOpenCodeError(error).message, { cause: error })
 
 function toOpenCodeModel(choice: string | undefined): Prompt['model'] {
   const preference = parseModelPreference(choice)

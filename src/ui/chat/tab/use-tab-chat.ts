@@ -50,6 +50,7 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
     apiRetry: sessionState.apiRetry,
     hasSession: isLive(tab),
     isLaunching: Boolean(tab.dispatchedIssueNumber) && !tab.session && !tab.isCompleted,
+    resumingAgent: isStarting && tab.sessionId ? (tab.runtime === 'opencode' ? 'OpenCode' : 'Claude Code') : undefined,
     onRetryStart: hasFailedToStart(tab) && !isStarting ? () => void relaunch(tabId) : undefined,
     tabRole: tab.role,
     lastStatusUpdate: tab.lastStatusUpdate,

@@ -1,6 +1,7 @@
 import type { ArtifactReplay, SessionMessageBatch } from '@shared/agent-sessions'
 import { isFileWritingTool } from '@shared/tool-names'
 import { useFileWritersStore } from '@ui/project'
+import { findTab } from '../../tabs'
 import { createIvraMessage, createSystemMessage } from '../chat-message'
 import {
   appendMessage,
@@ -102,10 +103,13 @@ const handlers: Record<string, Handler> = {
 
   result: handleResult,
 
-  /** Sent by the main process, not by Claude Code, like the next ones. */
+  /** Sent by the main process, not by the agent, like the next ones. */
   conversation_deleted(tabId) {
-    const text =
-      'Claude Code no longer has this conversation; it deletes old ones. Your next message begins a new one. The files are unchanged.'
+    const reason =
+      findTab(tabId)?.runtime === 'opencode'
+        ? 'OpenCode no longer has this conversation.'
+        : 'Claude Code no longer has this conversation; it deletes old ones.'
+    const text = `${reason} Your next message begins a new one. The files are unchanged.`
     appendMessage(tabId, createIvraMessage(text, 'info'))
   },
 

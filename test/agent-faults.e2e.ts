@@ -30,6 +30,7 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
     if (prompt === 'Rate limit') return httpError(429)
     if (prompt === 'Outage') return httpError(500)
     if (prompt === 'No credit') return httpError('no credit')
+    if (prompt === 'Think') return stallAfter('Thinking about it')
     if (prompt === 'Lose it') {
       rmSync(worktree, { recursive: true })
       yield bash('git status')
@@ -74,6 +75,9 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
     await chat.getByText(answer).waitFor()
     await page.getByRole('main').getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
   }
+  function killAgent() {
+    for (const { id } of processesWith(join(place.home, 'bin', 'claude'))) process.kill(id, 'SIGKILL')
+  }
   await row.click()
   await chat.getByText('Halfway there').waitFor()
   expect(await chat.getByRole('img', { name: 'Running' }).count()).toBe(0)
@@ -81,7 +85,7 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
 
   // Nobody watches this chat when the agent dies.
   await showBoard()
-  for (const { id } of processesWith(join(place.home, 'bin', 'claude'))) process.kill(id, 'SIGKILL')
+  killAgent()
   await page.getByRole('main').locator('[data-awaiting-user]').getByText('Stopped by an error').waitFor()
   await row.getByText('Stopped by an error').waitFor()
   await reload(page)
@@ -97,6 +101,14 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
   await chat.getByText(/Error: Credit balance/i).waitFor()
   await send('After the errors', 'After the errors: at Basket, remembered true')
   expect([read('draft.txt'), await row.getByText('Stopped by an error').count()]).toEqual(['draft.txt', 0])
+
+  await page.getByRole('textbox', { name: 'Message' }).fill('Think')
+  await page.keyboard.press('Enter')
+  await chat.getByText('Thinking about it').waitFor()
+  await page.getByRole('textbox', { name: 'Message' }).fill('Sent during the crash')
+  await page.keyboard.press('Enter')
+  killAgent()
+  await chat.getByText('Sent during the crash: at Basket, remembered true').waitFor()
 
   rmSync(worktree, { recursive: true })
   await send('Between turns', 'Between turns: at Basket, remembered true')

@@ -36,6 +36,8 @@ interface ClaudeSessionNeeds {
   isWorktreeDeleted(): boolean
   isTranscriptMissing(sessionId: string, error: unknown): Promise<boolean>
   readTranscript(sessionId: string): Promise<TranscriptRecord[]>
+  /** The ids of the sent messages that the transcript holds. */
+  findReceivedMessages(sessionId: string): Promise<Set<string>>
   recordAccount: RecordClaudeAccount
 }
 
@@ -68,15 +70,17 @@ export class ClaudeSession implements AgentSession {
   /** The id that the start asked to resume, until the first process has ended normally. */
   #resumedId: string | undefined
   #consecutiveRestarts = 0
-  #isOpeningLost = false
-  /** The first message of a new conversation, until a turn has succeeded. */
-  #opening: string | ContentBlock[] | undefined
+  /** Whether a turn has succeeded, in this session or before it. */
+  #isEstablished: boolean
+  /** The messages that Claude Code has not finished with. The next process gets those that its transcript lacks. */
+  #unfinished: SDKUserMessage[] = []
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
 
   constructor(needs: ClaudeSessionNeeds) {
     this.#needs = needs
     this.sessionId = needs.resumeSessionId
     this.#resumedId = needs.resumeSessionId
+    this.#isEstablished = Boolean(needs.resumeSessionId)
     this.#startRun(Promise.resolve())
   }
 
@@ -89,9 +93,6 @@ export class ClaudeSession implements AgentSession {
     this.#isInterrupted = false
     this.isTurnRunning = true
     this.failures = []
-    if (this.#isOpeningLost && this.#opening) content = [this.#opening, content].flatMap(toBlocks)
-    this.#isOpeningLost = false
-    if (!this.sessionId) this.#opening ??= content
     const message: SDKUserMessage = {
       type: 'user',
       // Claude Code does not echo the message, but writes it to the transcript under this id.
@@ -101,7 +102,8 @@ export class ClaudeSession implements AgentSession {
       session_id: '',
     }
     this.#keep(message)
-    this.#run?.channel.push(message)
+    this.#unfinished.push(message)
+    if (this.#run?.query) this.#run.channel.push(message)
   }
 
   async interrupt(): Promise<void> {
@@ -141,9 +143,14 @@ export class ClaudeSession implements AgentSession {
   }
 
   #restart(): void {
-    this.#latestMessages = []
     const ended = this.#run ? endRun(this.#run) : Promise.resolve()
-    this.#startRun(ended.then(() => this.#needs.prepareRestart(this.sessionId)))
+    this.#startRun(ended.then(() => this.#needs.prepareRestart(this.sessionId)).then(() => this.#forgetReceived()))
+  }
+
+  async #forgetReceived(): Promise<void> {
+    const received = this.sessionId && (await this.#needs.findReceivedMessages(this.sessionId))
+    if (received) this.#unfinished = this.#unfinished.filter(({ uuid }) => !uuid || !received.has(uuid))
+    this.#latestMessages = [...this.#unfinished]
   }
 
   #startRun(prepared: Promise<void>): void {
@@ -180,6 +187,8 @@ export class ClaudeSession implements AgentSession {
         },
       },
     })
+    for (const message of this.#unfinished) run.channel.push(message)
+    if (this.#unfinished.length > 0) this.isTurnRunning = true
     for await (const message of run.query) {
       if (this.#isKilled || this.#run !== run) return
       this.#note(message)
@@ -202,10 +211,12 @@ export class ClaudeSession implements AgentSession {
       this.isTurnRunning = false
       this.#needs.recordAccount(message.session_id, message.modelUsage, this.#run?.startTime ?? 0)
     }
-    // A conversation that cannot be resumed also sends a result, and the records of hooks, before it fails.
-    if (isInit || (message.type !== 'result' && message.type !== 'system')) this.#consecutiveRestarts = 0
+    // Other records also come from a process that fails at each start, or at a message that it is given again.
+    if (message.type === 'assistant' || message.type === 'user') this.#consecutiveRestarts = 0
 
-    if (message.type === 'result' && !message.is_error) this.#opening = undefined
+    if (message.type === 'result' && !message.is_error) this.#isEstablished = true
+    const finishedId = finishedMessageOf(message)
+    if (finishedId) this.#unfinished = this.#unfinished.filter(({ uuid }) => uuid !== finishedId)
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
     if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
       this.failures.push({ kind: 'result', record: message })
@@ -250,10 +261,9 @@ export class ClaudeSession implements AgentSession {
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)
       const error = { message: errorMessageOf(failure.error) }
       report({ error })
-      // Killed before it wrote its transcript, it can never be resumed. The next message begins anew, with the task.
-      if (this.#opening && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
+      // Killed before it wrote its transcript, it can never be resumed. The next process begins anew, with the task.
+      if (!this.#isEstablished && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
         this.sessionId = undefined
-        this.#isOpeningLost = true
       }
       if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart()
       else report({ error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: error } })
@@ -261,8 +271,10 @@ export class ClaudeSession implements AgentSession {
   }
 }
 
-function toBlocks(content: string | ContentBlock[]): ContentBlock[] {
-  return typeof content === 'string' ? [{ type: 'text', text: content }] : content
+/** Claude Code reports what becomes of each message, in records that the SDK's types leave out. */
+function finishedMessageOf(record: object): string | undefined {
+  const { type, state, command_uuid } = record as { type?: string; state?: string; command_uuid?: string }
+  return type === 'command_lifecycle' && state === 'completed' ? command_uuid : undefined
 }
 
 /** Left to the SDK, an aborted Claude Code would go on with its turn for about two seconds. */

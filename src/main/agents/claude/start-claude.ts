@@ -11,6 +11,7 @@ import type { SessionStart } from '../start/session-start'
 import {
   awaitsAnswer,
   endsWithFinishedTurn,
+  findReceivedMessages,
   holdsConversation,
   loadReplayMessages,
   scrubDanglingToolUses,
@@ -74,6 +75,7 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   const session = new ClaudeSession({
     ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, storeSessionId },
     ...{ readTranscript, recordAccount },
+    findReceivedMessages: (sessionId) => transcriptOf(sessionId).then(findReceivedMessages, () => new Set()),
     isWorktreeDeleted,
     async prepareRestart(sessionId) {
       const wasDeleted = isWorktreeDeleted()

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { encodeCwdForProjects, transcriptPathOf } from '@main/core/environment/claude-paths'
 import { afterEach, expect, it, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { loadReplayMessages, scrubDanglingToolUses } from './claude-transcript'
+import { findReceivedMessages, loadReplayMessages, scrubDanglingToolUses } from './claude-transcript'
 
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -48,6 +48,18 @@ it.each([
   expect(await scrubDanglingToolUses(path)).toEqual({ scrubbed, originalLines: lines.length, finalLines: kept })
   expect(readFileSync(path, 'utf8')).toBe(textOf(lines.slice(0, kept)))
   expect(existsSync(`${path}.bak`) && readFileSync(`${path}.bak`, 'utf8')).toBe(scrubbed && textOf(lines))
+})
+
+it('finds the messages that were taken up as a turn, within a turn or together with others', async () => {
+  const path = writeTranscript(
+    textOf([
+      line('user', 'Begin', { uuid: 'first' }),
+      { type: 'queue-operation', operation: 'enqueue', content: 'Unread' },
+      { type: 'attachment', uuid: 'x', attachment: { type: 'queued_command', source_uuid: 'during' } },
+      line('user', 'One\nTwo', { uuid: 'two', mergedSendUuids: ['one'] }),
+    ]),
+  )
+  expect([...(await findReceivedMessages(path))]).toEqual(['first', 'during', 'two', 'one'])
 })
 
 it('finds transcripts by the real path, also under a shortened folder name', async () => {

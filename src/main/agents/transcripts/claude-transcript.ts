@@ -6,6 +6,8 @@ import { isArtifactTool } from '@shared/tool-names'
 export interface TranscriptRecord {
   type: string
   uuid?: string
+  /** Messages that waited for the end of a turn are written as one, under the last one's id. */
+  mergedSendUuids?: string[]
   isMeta?: boolean
   isCompactSummary?: boolean
   message?: { role?: string; content?: unknown; stop_reason?: string | null }
@@ -16,6 +18,8 @@ export interface TranscriptRecord {
 }
 
 interface Attachment {
+  /** The id of a message that was sent while the agent worked, and reached it within that turn. */
+  source_uuid?: string
   filename?: string
   content?: { type?: string; file?: { base64?: string; type?: string } }
 }
@@ -78,6 +82,18 @@ export async function holdsConversation(path: string): Promise<boolean> {
     }
   } catch {} // Claude Code cannot read it either.
   return false
+}
+
+/** The ids of the messages that have reached the agent. Empty when the file cannot be read. */
+export async function findReceivedMessages(path: string): Promise<Set<string>> {
+  const ids = new Set<string>()
+  try {
+    for await (const { record } of readJsonLines<TranscriptRecord>(path)) {
+      const { type, uuid, mergedSendUuids = [], attachment } = record ?? {}
+      for (const id of [type === 'user' && uuid, attachment?.source_uuid, ...mergedSendUuids]) if (id) ids.add(id)
+    }
+  } catch {} // Claude Code cannot read it either.
+  return ids
 }
 
 /** Whether the last thing said is the user's. Claude Code also writes its own commands and their output as such. */

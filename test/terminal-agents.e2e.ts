@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, it, onTestFinished } from 'vitest'
 import { findClaudeCode } from './builders/claude-code'
-import { httpError, type ModelScript, type ModelStep, startModelServer } from './builders/model-server'
+import { httpError, type ModelScript, type ModelStep, stallAfter, startModelServer } from './builders/model-server'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { pastePicture } from './builders/paste-picture'
 import { processesWith } from './builders/processes'
@@ -107,6 +107,35 @@ it('works a dispatched issue in the terminal engine, from the trust screen throu
   expect(read('SELECT title FROM local_pull_requests')).toBe('Casual')
   expect(system).toMatch(/ISSUE_ID.*# Work.*## When you are stuck/s)
   await eventually(() => page.evaluate(`WindowBridge.terminal.isActive('${tabId}')`)).toBe(false)
+}, 240_000)
+
+it('goes on by itself in the terminal engine after a restart, unless it had finished its turn', async () => {
+  let isStalled = false
+  let resumed = 0
+  const run = await dispatchIssue('cli_terminal', function* ({ prompt }) {
+    if (prompt.includes('Resume your work')) {
+      resumed++
+      return 'Which tone do you want?'
+    }
+    if (!prompt.includes('[route:work] 1')) return 'Understood'
+    yield move('In Progress')
+    isStalled = true
+    return stallAfter('Beginning.')
+  })
+  await eventually(() => isStalled).toBe(true)
+  run.program.program.kill('SIGINT')
+  await run.program.exited
+
+  const second = await run.start()
+  const row = async (program: typeof second) =>
+    (await program.window('/repository/shop')).getByTestId(`tab-${run.tabId}`).getByText('Waiting for your reply')
+  await (await row(second)).waitFor({ timeout: 60_000 })
+  expect(resumed).toBe(1)
+  second.program.kill('SIGINT')
+  await second.exited
+
+  await (await row(await run.start())).waitFor({ timeout: 60_000 })
+  expect(resumed).toBe(1)
 }, 240_000)
 
 it('works a dispatched issue in the headless engine as a chat, and resumes it after a restart', async () => {

@@ -17,6 +17,7 @@ import { IsolationError } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
 import { type Cleanup, forgetRun } from '../sessions/sessions'
+import { pickResumeKickoffMessage } from '../start/role-commands'
 import { hostCommandOf } from './host-command'
 import { TerminalAgent } from './terminal-agent'
 import { TerminalProcess, type TerminalSize } from './terminal-process'
@@ -103,6 +104,8 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     const size = pendingSizes.get(tabId)
     if (size) resize(tabId, size)
     terminal.agent?.follow(process)
+    const kickoffMessage = pickResumeKickoffMessage(tab.role ?? undefined)
+    if (kickoffMessage) terminal.agent?.goOn(kickoffMessage)
 
     const startedAt = Date.now()
     void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))

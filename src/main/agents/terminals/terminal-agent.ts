@@ -6,7 +6,12 @@ import { logger } from '@main/core/logging/logger'
 import type { TerminalAgentStatus } from '@shared/agent-sessions'
 import { type MessageWithImages, type PtySpawnRequest, withoutControlCharacters } from '@shared/terminals'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
-import { loadArtifactReplayMessages, loadReplayMessages, type TranscriptRecord } from '../transcripts/claude-transcript'
+import {
+  endsWithFinishedTurn,
+  loadArtifactReplayMessages,
+  loadReplayMessages,
+  type TranscriptRecord,
+} from '../transcripts/claude-transcript'
 import { JsonlTailer } from '../transcripts/jsonl-tailer'
 import { mentionImages, removePastedImages, savePastedImages } from './pasted-images'
 import { type SessionPoller, type SessionSighting, startSessionPoller } from './session-poller'
@@ -38,6 +43,7 @@ export class TerminalAgent {
   #poller: SessionPoller | undefined
   #typing = Promise.resolve()
   #isStopped = false
+  #hasFinishedTurn = false
 
   constructor(request: PtySpawnRequest, needs: TerminalAgentNeeds) {
     this.#request = request
@@ -53,6 +59,7 @@ export class TerminalAgent {
     const path = await transcriptPathOf(cwd, resumeSessionId)
     const { size } = await stat(path).catch(() => ({ size: 0 }))
     const records = await (this.isHeadless ? loadReplayMessages(path) : loadArtifactReplayMessages(path))
+    this.#hasFinishedTurn = endsWithFinishedTurn(await loadReplayMessages(path, 1))
     this.#mirror(path, size)
     if (records.length === 0) return
     const batch = toReplayBatch(tabId, records)
@@ -64,6 +71,12 @@ export class TerminalAgent {
     this.#terminal = terminal
     this.#poller = startSessionPoller(terminal.pid, this.#request.cwd, (sighting) => this.#notice(sighting))
     this.#needs.onStatus(this.status)
+  }
+
+  /** Sends a message to a resumed agent whose last turn was cut off. One that had ended its turn awaits the user. */
+  goOn(text: string): void {
+    if (!this.#request.resumeSessionId || this.#hasFinishedTurn) return
+    this.submit({ text, images: [] }).catch((error) => logger.warn('terminal', 'session', 'Did not go on', error))
   }
 
   /** The conversation as far as it has been mirrored. */

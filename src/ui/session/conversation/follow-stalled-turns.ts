@@ -37,7 +37,7 @@ export function followStalledTurns(): () => void {
     }
   }
 
-  const stops = [useConversations.subscribe(update), useTabs.subscribe(update)]
+  const stops = [useConversations, useTabs, useWarmingUpStore].map((store) => store.subscribe(update))
   return () => {
     for (const stop of stops) stop()
     clearTimeout(timer)
@@ -47,7 +47,7 @@ export function followStalledTurns(): () => void {
 /** An agent that has handed its issue on also ends its session. */
 function isStalled(tab: AgentTab): boolean {
   const { id, session, dispatchedIssueNumber, strategyState } = tab
-  if (!session?.sdk || !isPersistentTab(tab) || !dispatchedIssueNumber) return false
+  if (!session || !isPersistentTab(tab) || !dispatchedIssueNumber) return false
   const isStarting = isLaunching(id) || strategyState === 'running' || useWarmingUpStore.getState().tabs.has(id)
   const { isTurnRunning, sessionState } = getConversation(id)
   return !isStarting && !isTurnRunning && !sessionState.hasBackgroundTasks

@@ -1,6 +1,7 @@
 import type { ContentBlock } from '@shared/agent-sessions'
 import { extractModelId, resolveRuntime } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useWarmingUpStore } from '../conversation'
 import { findTab, patchTab, spawnPtySession } from '../tabs'
 import { replaceTerminalOutput, startLineOf, typeAtShellPrompt } from '../terminals'
 
@@ -54,6 +55,7 @@ export async function startTerminalAgent(start: TerminalStart, signal: AbortSign
   })
   if (signal.aborted) return WindowBridge.terminal.kill(tabId, runId)
 
+  useWarmingUpStore.getState().startWarmingUp(tabId)
   const session = { pty: true }
   const shellType = headless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE
   patchTab(tabId, { session, isCompleted: false, shellType, workingDir: cwd })

@@ -8,7 +8,9 @@ import {
   getConversation,
   handleReplay,
   markFailedTurn,
+  patchConversation,
   resetSessionState,
+  useWarmingUpStore,
 } from '../conversation'
 import { clearStartingStatus, findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
 import { forgetTerminalOutput, receiveTerminalOutput, replaceTerminalOutput } from './terminal-output'
@@ -66,9 +68,13 @@ export function adoptTerminals(terminals: LiveTerminal[]): void {
 
 function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
   setStatus(tabId, status)
-  if (status === 'starting') slowStartTimers.set(tabId, setTimeout(setStatus, SLOW_START_MS, tabId, 'slow-start'))
+  if (status === 'starting') {
+    slowStartTimers.set(tabId, setTimeout(setStatus, SLOW_START_MS, tabId, 'slow-start'))
+    useWarmingUpStore.getState().startWarmingUp(tabId)
+  }
   if (status === 'idle' || status === 'busy') clearStartingStatus(tabId)
   if (status === 'busy') clearFailureMark(tabId)
+  if (status === 'busy' || status === 'waiting') patchConversation(tabId, { isTurnRunning: true })
   if (status !== 'idle') return
   // A transcript has no record for the end of a turn.
   endTurn(tabId, 'completed')

@@ -23,6 +23,8 @@ export interface CombinedCard {
   agent: AgentTab
   parent_number?: number
   inflight?: true
+  /** The tab has no session yet. */
+  isStarting?: true
 }
 
 /** A worker or reviewer tab without an issue, or a command tab whose issue is not shown. */

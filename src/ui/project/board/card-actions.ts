@@ -74,14 +74,15 @@ function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionCo
 }
 
 function combinedActions(card: BoardCard & { kind: 'combined' }, { groupKey }: CardActionContext): CardAction[] {
-  const { name, role, session } = card.agent
+  const { name, role } = card.agent
+  const isAtWork = card.agent.session || card.isStarting
   const isReview = groupKey === 'human-review'
   const actions: CardAction[] = []
-  if (session && !isReview) actions.push({ kind: 'stop-session', label: `Stop ${name}`, variant: 'destructive' })
-  if (!session && !card.inflight && !isReview) actions.push({ kind: 'reset-agent', label: 'Reset agent' })
+  if (isAtWork && !isReview) actions.push({ kind: 'stop-session', label: `Stop ${name}`, variant: 'destructive' })
+  if (!isAtWork && !card.inflight && !isReview) actions.push({ kind: 'reset-agent', label: 'Reset agent' })
   if (role === 'admin') {
     const close = { label: `Close ${name}`, variant: 'destructive' } as const
-    if (isReview && session) actions.push({ kind: 'close-admin', ...close })
+    if (isReview && isAtWork) actions.push({ kind: 'close-admin', ...close })
     actions.push({ kind: 'dismiss-tab', ...close })
   }
   return actions

@@ -15,6 +15,7 @@ const sources = (board: Partial<CardSources>): CardSources => ({
   items: [],
   epics: [],
   tabs: [],
+  launchingTabIds: new Set(),
   queueGroups: buildQueueGroups(workflow),
   roleHomeStatuses: buildRoleHomeStatuses(workflow),
   workerInflight: new Map(),
@@ -28,9 +29,14 @@ const sources = (board: Partial<CardSources>): CardSources => ({
 function columnsOf(board: Partial<CardSources>) {
   const describe = (card: BoardCard) => {
     const parts = [card.kind, 'item' in card && card.item.number, 'agent' in card && card.agent.id]
-    const marks = ['inflight', 'dispatchQueued', 'subIssueCount', 'hasQueuedSubIssues', 'isOffBoard'].filter(
-      (mark) => mark in card,
-    )
+    const marks = [
+      'inflight',
+      'isStarting',
+      'dispatchQueued',
+      'subIssueCount',
+      'hasQueuedSubIssues',
+      'isOffBoard',
+    ].filter((mark) => mark in card)
     return [...parts, ...marks].filter(Boolean).join(' ')
   }
   const { grouped } = groupBoardCards(sources(board))
@@ -72,6 +78,19 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     name: 'an issue given to a worker that has not started',
     board: { items: [createBoardItem(1)], tabs: [worker('Ada')], workerInflight: inflight('1', 'Ada') },
     columns: { in_progress: ['issue 1 inflight', 'agent-idle Ada'] },
+  },
+  {
+    name: 'workers and a reviewer that are being started, also without the mark that a reload loses',
+    board: {
+      items: [createBoardItem(1), createBoardItem(2), createBoardItem(3, 'AI Review')],
+      tabs: [worker('Ada'), worker('Bob', '2'), createAgentTab('Rex', 'reviewer', { dispatchedIssueNumber: '3' })],
+      launchingTabIds: new Set(['Ada', 'Bob', 'Rex']),
+      workerInflight: inflight('1', 'Ada'),
+    },
+    columns: {
+      in_progress: ['combined 1 Ada inflight isStarting', 'combined 2 Bob inflight isStarting'],
+      reviewer: ['combined 3 Rex isStarting'],
+    },
   },
   {
     name: 'queued issues before those that lie, and workers in their own order',

@@ -23,6 +23,8 @@ export interface CardSources {
   epics: BoardItem[]
   queueGroups: QueueGroup[]
   tabs: AgentTab[]
+  /** The ids of the tabs whose agents are being started. */
+  launchingTabIds: ReadonlySet<string>
   roleHomeStatuses: RoleHomeStatuses
   workerInflight: ReadonlyMap<string, InflightEntry>
   showIdleAgents: boolean
@@ -50,6 +52,15 @@ interface Column {
 /** Arranges issues, epics and tabs into the columns of the board. */
 export function groupBoardCards(sources: CardSources): BoardCards {
   const { items, epics, queueGroups, roleHomeStatuses, workerInflight, showIdleAgents, dispatchLabel } = sources
+  const isStarting = ({ id, session }: AgentTab) => !session && sources.launchingTabIds.has(id)
+  const isAtWork = (tab: AgentTab | undefined) => tab && (tab.session || isStarting(tab))
+  function combine(item: BoardItem, agent: AgentTab, isInflight = false): CombinedCard {
+    const marks = {
+      ...(isInflight && { inflight: true as const }),
+      ...(isStarting(agent) && { isStarting: true as const }),
+    }
+    return { kind: 'combined', item, agent, parent_number: item.parent_number, ...marks }
+  }
   const groups = groupsByStatus(queueGroups)
   const columns = new Map<QueueGroupKey | undefined, Column>(
     queueGroups.map(({ key }) => [key, { epics: [], queued: [], inflight: [], issues: [], agents: [] }]),
@@ -64,7 +75,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
 
   const { poolTabs, tabOfIssue, wip, ephemeral } = sortTabs(sources)
   const isTaken = ({ number }: BoardItem) =>
-    workerInflight.has(String(number)) || Boolean(tabOfIssue.get(number)?.session)
+    workerInflight.has(String(number)) || Boolean(isAtWork(tabOfIssue.get(number)))
   const subIssues = gatherSubIssues(sources, groups, isTaken)
   const shownEpics = new Set<number>()
   for (const item of epics) {
@@ -99,10 +110,10 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     const mark = workerInflight.get(String(item.number))
     const agent = tabOfIssue.get(item.number)
     // A reload loses the mark of an issue that its worker has not claimed yet.
-    const isUnclaimed = agent?.role === 'worker' && agent.session && groups.get(item.status) === 'worker'
+    const isUnclaimed = agent?.role === 'worker' && isAtWork(agent) && groups.get(item.status) === 'worker'
     if ((mark || isUnclaimed) && workerHome) {
       const taker = isUnclaimed ? agent : poolTabs.get(mark?.tabId ?? '')
-      if (taker?.session) {
+      if (taker && isAtWork(taker)) {
         workerHome.agents.push(combine(item, taker, true))
         busyTabs.add(taker.id)
       } else workerHome.inflight.push({ kind: 'issue', item, parent_number, ...marks, inflight: true })
@@ -193,9 +204,4 @@ function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
 /** Keeps the last record of each tab, at the position of its first. */
 function dedupeById(tabs: AgentTab[]): AgentTab[] {
   return [...new Map(tabs.map((tab) => [tab.id, tab])).values()]
-}
-
-function combine(item: BoardItem, agent: AgentTab, isInflight = false): CombinedCard {
-  const { parent_number } = item
-  return { kind: 'combined', item, agent, parent_number, ...(isInflight && { inflight: true }) }
 }

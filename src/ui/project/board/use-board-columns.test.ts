@@ -19,7 +19,7 @@ it('shows a collaboration as work in progress once it has written something, als
   })
   const { items, queueGroups } = useBoardStore.getState()
   const tabs = [tab]
-  const { result } = renderHook(() => useBoardColumns(items, queueGroups, tabs))
+  const { result } = renderHook(() => useBoardColumns(items, queueGroups, tabs, new Set()))
   expect(result.current).toMatchObject({ hasWipSessions: false, ephemeral: [{ agent: tab }] })
 
   const files = [{ path: 'a.txt', status: ' M', staged: false }]
@@ -41,7 +41,7 @@ it('names the model of a column where it is another than the preferred one', () 
     workerModel: model('claude-opus-4-8'),
     reviewerModel: model('large'),
   }
-  const { result } = renderHook(() => useBoardColumns([], [], []))
+  const { result } = renderHook(() => useBoardColumns([], [], [], new Set()))
   act(() => mainProcess.push('onSettingsUpdated', toBinary(SettingsSchema, create(SettingsSchema, settings))))
   expect(result.current.roleModelLabels).toEqual({ in_progress: 'Opus 4.8', reviewer: null, 'human-review': null })
 })

@@ -22,7 +22,12 @@ interface BoardColumns extends BoardCards {
 }
 
 /** Everything that the views of the board draw. What has not changed stays the same object from call to call. */
-export function useBoardColumns(items: BoardItem[], queueGroups: QueueGroup[], tabs: AgentTab[]): BoardColumns {
+export function useBoardColumns(
+  items: BoardItem[],
+  queueGroups: QueueGroup[],
+  tabs: AgentTab[],
+  launchingTabIds: ReadonlySet<string>,
+): BoardColumns {
   const [groupCards] = useState(createCardGrouping)
   const settings = useSettingsStore(({ global }) => global)
   const workflow = useBoardStore((board) => board.workflow)
@@ -39,6 +44,7 @@ export function useBoardColumns(items: BoardItem[], queueGroups: QueueGroup[], t
     epics,
     queueGroups,
     tabs,
+    launchingTabIds,
     roleHomeStatuses,
     workerInflight,
     showIdleAgents,

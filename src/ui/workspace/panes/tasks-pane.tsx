@@ -16,6 +16,7 @@ import styles from './tasks-pane.module.css'
 
 export function TasksPane() {
   const tabs = useTabs((state) => state.tabs)
+  const launching = useTabs((state) => state.launching)
   const selectedIssue = useViewStore((state) => state.selectedIssue)
   const validationErrors = useReadinessStore((state) => state.workflowValidationErrors)
   const level = useIvraCapabilitiesStore((state) => state.honoredCapabilityLevel)
@@ -36,6 +37,7 @@ export function TasksPane() {
           workflowValidationErrors={validationErrors ?? []}
           onDismissValidationWarning={() => useReadinessStore.setState({ workflowValidationErrors: null })}
           tabs={tabs}
+          launchingTabIds={launching}
           selectedIssue={selectedIssue}
           onSelectedIssueChange={selectIssue}
           onViewEpic={(epic) => showIssue(Number(epic))}

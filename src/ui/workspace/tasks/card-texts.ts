@@ -1,7 +1,7 @@
 import { formatTimestamp } from '@shared/format-timestamp'
 import type { TrackerParams } from '@shared/issues'
 import { parseStatusUpdate } from '@shared/tab-status'
-import type { AgentTab, QueueGroupKey } from '@ui/project'
+import type { AgentTab, BoardCard, QueueGroupKey } from '@ui/project'
 
 /** The issue's number as its tracker writes it. */
 export function formatIssueKey(issueNumber: number, tracker: TrackerParams | null): string {
@@ -41,6 +41,14 @@ export function agentStatusLine({ lastStatusUpdate }: AgentTab): string {
   const status = parseStatusUpdate(lastStatusUpdate)
   if (!status) return ''
   return status.updatedAt ? `${formatTimestamp(status.updatedAt, new Date())} · ${status.message}` : status.message
+}
+
+/** "Starting…" until the agent has reported something or claimed its issue. */
+export function cardStatusLine(card: Extract<BoardCard, { agent: unknown }>): string {
+  const isCombined = card.kind === 'combined'
+  // Until then the tab may still have the status line of its previous session.
+  if (isCombined && card.isStarting) return 'Starting…'
+  return agentStatusLine(card.agent) || (isCombined && card.inflight ? 'Starting…' : '')
 }
 
 export function idleStatusText({ role }: AgentTab, groupKey: QueueGroupKey): string {

@@ -52,6 +52,7 @@ describe('what a card offers', () => {
   const orphan: BoardCard = { kind: 'issue', item: issue({ status: 'In Progress' }) }
   const toReview: BoardCard = { kind: 'issue', item: issue({ status: 'In Review' }) }
   const working: BoardCard = { kind: 'combined', item: issue(), agent: agent({ session: { sdk: true } }) }
+  const starting: BoardCard = { kind: 'combined', item: issue(), agent: agent(), inflight: true, isStarting: true }
   const stalled: BoardCard = { kind: 'combined', item: issue(), agent: agent() }
   const reviewing: BoardCard = { kind: 'combined', item: issue(), agent: agent({ role: 'admin', session: {} }) }
 
@@ -61,6 +62,7 @@ describe('what a card offers', () => {
     ['an issue that lost its agent', orphan, 'in_progress', ['Reset'], 'onResetOrphan', [orphan.item, 'in_progress']],
     ['an issue to review', toReview, 'human-review', ['Review'], 'onLaunchHumanReview', [7, 'Fix it']],
     ['a working agent', working, 'in_progress', ['Stop'], 'onStopSession', [working.agent]],
+    ['an agent that is being started', starting, 'in_progress', ['Stop'], 'onStopSession', [starting.agent]],
     ['an agent without a session', stalled, 'in_progress', ['Reset'], 'onStopSession', [stalled.agent]],
     ['a review', reviewing, 'human-review', ['Close'], 'onCloseAdminTab', [reviewing.agent]],
   ] as const)('%s', (_, card, column, labels, handler, args) => {

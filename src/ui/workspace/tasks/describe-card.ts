@@ -10,7 +10,7 @@ import {
   type QueueGroupKey,
 } from '@ui/project'
 import { type AgentIcon, cardAgentIcon, EPIC_COLOR, MUTED_COLOR } from './agent-icon'
-import { agentStatusLine, displayStatusName, hasLiveSession, idleStatusText, isAwaitingUser } from './card-texts'
+import { cardStatusLine, displayStatusName, hasLiveSession, idleStatusText, isAwaitingUser } from './card-texts'
 import type { TaskDragData } from './drag/decide-drop'
 import type { Tasks } from './tasks-context'
 
@@ -83,7 +83,7 @@ export function describeCard(card: BoardCard, groupKey: QueueGroupKey, color: st
     case 'agent-idle':
       return {
         ...agentFace,
-        note: agentStatusLine(agent) || idleStatusText(agent, groupKey),
+        note: cardStatusLine(card) || idleStatusText(agent, groupKey),
         isIdle: !hasLiveSession(agent),
       }
     case 'ephemeral':
@@ -92,7 +92,7 @@ export function describeCard(card: BoardCard, groupKey: QueueGroupKey, color: st
       return {
         ...agentFace,
         ...(groupKey === 'human-review' ? { heading: card.item.title } : { subject: card.item.title }),
-        note: agentStatusLine(agent),
+        note: cardStatusLine(card),
         item: card.item,
         badge: statusBadge(card.item, displayStatusName(card.item.status), tasks),
         buttons: agentButtons(card, groupKey, tasks),

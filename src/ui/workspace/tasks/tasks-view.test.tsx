@@ -28,7 +28,7 @@ beforeEach(() => {
   })
 })
 
-const noTabs: TasksViewProps['tabs'] = []
+const noTabs: Pick<TasksViewProps, 'tabs' | 'launchingTabIds'> = { tabs: [], launchingTabIds: new Set() }
 const ignore = () => {}
 const actions = {
   onTabClick: ignore,
@@ -45,7 +45,7 @@ const actions = {
 }
 function View(props: Partial<TasksViewProps>) {
   const [selected, select] = useState<string | null>(null)
-  return <TasksView tabs={noTabs} selectedIssue={selected} onSelectedIssueChange={select} {...actions} {...props} />
+  return <TasksView {...noTabs} selectedIssue={selected} onSelectedIssueChange={select} {...actions} {...props} />
 }
 const columnNames = () => screen.getAllByRole('heading', { level: 2 }).map(({ textContent }) => textContent)
 

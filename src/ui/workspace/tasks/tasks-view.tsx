@@ -20,6 +20,8 @@ import { useStableActions } from './use-stable-actions'
 
 export interface TasksViewProps extends TaskActions {
   tabs: AgentTab[]
+  /** The ids of the tabs whose agents are being started. */
+  launchingTabIds: ReadonlySet<string>
   /** The number of the issue whose details are open. */
   selectedIssue: string | null
   onSelectedIssueChange(issueNumber: string | null): void
@@ -44,6 +46,7 @@ export function TasksView(props: TasksViewProps) {
     items,
     queueGroups,
     tabs,
+    props.launchingTabIds,
   )
 
   const isLocal = trackerParams?.provider === 'local'

@@ -6,7 +6,7 @@ import { type AgentState, AgentStateDot } from '@ui/shell'
 import { memo, useState } from 'react'
 import { askToRemoveAgent, closeTab } from '../../actions/close-tabs'
 import { cardAgentIcon } from '../../tasks/agent-icon'
-import { agentStatusLine, hasLiveSession, idleStatusText, isAwaitingUser } from '../../tasks/card-texts'
+import { cardStatusLine, hasLiveSession, idleStatusText, isAwaitingUser } from '../../tasks/card-texts'
 import { COLUMN_PROGRESS, ProgressCircleIcon } from '../../tasks/progress-circle-icon'
 import { EpicMark } from './issue-rows'
 import { NameField } from './name-field'
@@ -34,7 +34,7 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
   const reviewed = groupKey === 'human-review' ? item : undefined
   const canRename = card.kind !== 'ephemeral' && !reviewed
   const isIdle = card.kind === 'agent-idle' ? !hasLiveSession(tab) : !item && tab.isCompleted && !tab.session
-  const status = agentStatusLine(tab)
+  const status = cardStatusLine(card)
   const idleText = !status && card.kind === 'agent-idle' && groupKey && idleStatusText(tab, groupKey)
   const actions = withHandlers(getCardActions(card, { groupKey: groupKey ?? 'in_progress', isAtMinimum }), {
     'stop-session': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
@@ -86,8 +86,9 @@ function AgentMark({ card, groupKey, color: rowColor }: Props) {
     return <ProgressCircleIcon size={12} fill={groupKey && COLUMN_PROGRESS[groupKey]} color={color} />
   }
   if (card.kind === 'combined' && card.item.issuetype?.toLowerCase() === 'epic') return <EpicMark />
-  // A live session's dot is solid, and pulses only during a turn.
-  const liveState = isTurnRunning ? 'working' : 'done'
-  const state: AgentState = isWaiting ? 'attention' : hasLiveSession(card.agent) ? liveState : 'idle'
+  // A live session's dot is solid, and pulses only during a turn or a start.
+  const isStarting = card.kind === 'combined' && card.isStarting
+  const liveState = isTurnRunning || isStarting ? 'working' : 'done'
+  const state: AgentState = isWaiting ? 'attention' : hasLiveSession(card.agent) || isStarting ? liveState : 'idle'
   return <AgentStateDot state={state} color={color} label={label} />
 }

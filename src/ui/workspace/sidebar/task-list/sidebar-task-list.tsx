@@ -28,6 +28,7 @@ const ISSUE_ROW_HEIGHT = 29
 /** A digest of the board that is always in sight: drafts, then the agents and the first issues of each column. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
   const tabs = useTabs((state) => state.tabs)
+  const launching = useTabs((state) => state.launching)
   // The board draws a change first; both in one frame would take too long with many issues.
   const items = useDeferredValue(
     useBoardStore((board) => board.items),
@@ -36,7 +37,12 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const queueGroups = useBoardStore((board) => board.queueGroups)
   const trackerParams = useBoardStore((board) => board.trackerParams)
   const isReversed = useSettingsStore(({ global }) => global?.tasksSortByPriority ?? false)
-  const { grouped, ephemeral, queueGroupCounts, actionableStatuses } = useBoardColumns(items, queueGroups, tabs)
+  const { grouped, ephemeral, queueGroupCounts, actionableStatuses } = useBoardColumns(
+    items,
+    queueGroups,
+    tabs,
+    launching,
+  )
   const sections = useMemo(
     () => buildSidebarSections(queueGroups, filterInProgressByDispatchLabel(grouped, trackerParams), isReversed),
     [queueGroups, grouped, trackerParams, isReversed],

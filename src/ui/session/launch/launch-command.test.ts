@@ -70,6 +70,15 @@ it("sends the answer to the strategy's question, and starts nothing for a tab th
   expect([tabIds(), [...stored.keys()]]).toEqual([['new-1'], ['new-1']])
 })
 
+it.each(['collaborate', 'build'])('shows the task and gives it to the agent when %s cannot sync', async (command) => {
+  await openSession([])
+  mainProcess.answer('startup.exec', () => ({ stdout: '', stderr: 'The disk is full', exitCode: 1 }))
+  await launchEphemeralCommand(command, undefined, { initialMessage: 'Add a checkout' })
+  const initialMessage = expect.stringMatching(/^\[route:startup-error\].*The disk is full.*\nAdd a checkout$/s)
+  expect(sentTo('sdk.spawn')).toMatchObject([[{ initialMessage }]])
+  expect(chatOf('new-1')).toContain('Add a checkout')
+})
+
 it('starts a plain chat without a role, with the typed message and its attachments', async () => {
   await openSession([])
   const initialAttachments = [{ type: 'pasted_text' as const, text: 'A log', preview: 'A log' }]

@@ -2,6 +2,7 @@ import { attachmentsToContentBlocks, type ChatAttachment } from '@shared/chat-at
 import { commandNameOfPath } from '@shared/command-name'
 import type { LaunchParams } from '@shared/launch-params'
 import { resolveRuntime, resolveShellType } from '@shared/models'
+import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
 import { CAPABILITY_LABELS, useIvraCapabilitiesStore } from '@ui/shell'
@@ -63,7 +64,7 @@ export async function launchEphemeralCommand(
   issueNumber?: number,
   options: LaunchOptions = {},
 ): Promise<LaunchOutcome> {
-  const level = useIvraCapabilitiesStore.getState().honoredCapabilityLevel
+  const level = levelForLaunch()
   if (!isCommandAvailable(command, level)) {
     const name = CAPABILITY_LABELS[level]
     log('warn', 'session/capability', `Command "${command}" not available at capability level ${name}`)
@@ -86,6 +87,17 @@ export async function launchEphemeralCommand(
     underWay.get(key) ?? openTab(planLaunch(command, issueNumber, options)).finally(() => underWay.delete(key))
   underWay.set(key, launch)
   return launch
+}
+
+/**
+ * A missing agent program does not count: the start fails and says so, and the tab keeps the task for "Retry". So the
+ * level is the one that the project has once an agent is installed.
+ */
+function levelForLaunch(): CapabilityLevel {
+  const { honoredCapabilityLevel, actionableSteps } = useIvraCapabilitiesStore.getState()
+  if (honoredCapabilityLevel !== CapabilityLevel.LEGAL_AGREEMENT) return honoredCapabilityLevel
+  const next = actionableSteps.find(({ id }) => id !== 'code-agent')
+  return next ? next.level - 1 : CapabilityLevel.TEAM
 }
 
 function planLaunch(command: string, issueId: number | undefined, options: LaunchOptions): CommandLaunch {

@@ -49,7 +49,7 @@ export async function runStrategy(command: string, run: StrategyRun): Promise<St
 }
 
 /** The agent will explain the errors and stop. Nobody watches a worker's or reviewer's chat, so its card says it too. */
-function planFailure(command: string, { tabId, path }: StrategyRun, errors: string[]): StartupPlan {
+function planFailure(command: string, { tabId, path, initialMessage }: StrategyRun, errors: string[]): StartupPlan {
   if (path !== 'cold') WindowBridge.updateTabStatus(tabId, `${START_FAILURE} ${errors[0]?.split('\n')[0]}`)
-  return { initialMessage: formatStrategyError(command, errors) }
+  return { initialMessage: formatStrategyError(command, errors, initialMessage) }
 }

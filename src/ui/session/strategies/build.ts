@@ -11,13 +11,12 @@ const GUARDRAILS = {
 
 /** Finds out what the user wants planned, unless they have said it already. */
 export const buildStrategy: StartupStrategy = async (context) => {
+  // First, so that the chat shows it also when the sync fails.
+  if (context.initialMessage) context.emitUserMessage(context.initialMessage)
   context.emitMessage(`Syncing worktree from ${context.base.ref}…`, 'info')
   if (await syncWithBase(context, { showSender: true })) context.emitMessage('Worktree synced', 'info')
 
-  if (context.initialMessage) {
-    context.emitUserMessage(context.initialMessage)
-    return { initialMessage: `[route:other] ${context.initialMessage}` }
-  }
+  if (context.initialMessage) return { initialMessage: `[route:other] ${context.initialMessage}` }
 
   const options = context.hasGuardrails ? [FEATURE, BUG] : [FEATURE, BUG, GUARDRAILS]
   const { label, isOther, text = '' } = await context.askChoice('What are we building today?', options)

@@ -4,12 +4,13 @@ import { report } from './steps'
 import type { StartupStrategy } from './strategy'
 
 export const collaborateStrategy: StartupStrategy = async (context) => {
+  const { initialMessage = '' } = context
+  // First, so that the chat shows it also when the sync fails.
+  if (initialMessage) context.emitUserMessage(initialMessage)
   context.emitMessage('Syncing worktree…', 'info')
   const isLatest = await syncWithBase(context, { mergeFailure: 'Failed to sync', explainsConflict: false })
   if (isLatest) report(context, 'Worktree synced')
 
-  const { initialMessage = '' } = context
-  if (initialMessage) context.emitUserMessage(initialMessage)
-  else greet(context, COLLABORATE_GREETINGS)
+  if (!initialMessage) greet(context, COLLABORATE_GREETINGS)
   return { initialMessage }
 }

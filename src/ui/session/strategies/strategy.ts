@@ -72,8 +72,9 @@ export function isStrategyError(result: StartupStrategyResult): result is Strate
   return result !== null && 'kind' in result
 }
 
-/** The agent's first message after a strategy has failed. */
-export function formatStrategyError(command: string, errors: string[]): string {
+/** The agent's first message after a strategy has failed. `task` is what the user typed. */
+export function formatStrategyError(command: string, errors: string[], task?: string): string {
   const details = errors.length > 0 ? errors.join('\n') : 'Unknown error'
-  return `[route:startup-error] ${command}\n${withoutFileMentions(details)}`
+  const message = `[route:startup-error] ${command}\n${withoutFileMentions(details)}`
+  return task ? `${message}\n\nThe user's task, which has to wait until this is solved:\n${task}` : message
 }

@@ -63,12 +63,10 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
   await idle(1)
   expect(told('sdk.onToolApproval')).toHaveLength(1)
 
-  command('sdk.send', 'Ask')
-  command('sdk.rejectQuestion', (await pushOf<SessionQuestion>('sdk.onQuestion')).id, 'Dismissed')
-  await idle(2)
-
   const sessionId = findTab(project.connection, tabId)?.session_id ?? ''
-  await spawn({ resumeSessionId: sessionId, role: 'admin' })
+  await spawn({ resumeSessionId: sessionId })
+  // It had finished its turn, and must not begin another one without the user.
+  await vi.waitUntil(() => session.records().some(({ type }) => type === 'awaiting_user'))
   expect(told('sdk.onArtifactReplay')).toEqual([
     {
       tabId,
@@ -77,6 +75,10 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
     },
   ])
   expect([told('sdk.onComplete'), session.finishedUsage]).toEqual([[], [newId, sessionId]])
+
+  command('sdk.send', 'Ask')
+  command('sdk.rejectQuestion', (await pushOf<SessionQuestion>('sdk.onQuestion')).id, 'Dismissed')
+  await idle(2)
 
   // As for a sandbox: from a copy, while the server still has its write-ahead log open.
   const records = join(place.home, '.local/share/opencode')

@@ -4,6 +4,9 @@ export interface OpenCodeMessage {
   id: string
   sessionID: string
   role: string
+  /** Why the model ended this answer: "stop" at the end of a turn, "tool-calls" within one. */
+  finish?: string
+  error?: unknown
 }
 
 /** A piece of a message. Only the types "text", "reasoning", "tool" and "file" are drawn. */

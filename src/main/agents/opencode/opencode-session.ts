@@ -59,17 +59,24 @@ export class OpenCodeSession implements AgentSession {
     await this.#connection.whenReady()
   }
 
-  /** Sends the stored conversation and its artifacts to the windows. */
-  async replay(): Promise<void> {
+  /**
+   * Sends the stored conversation and its artifacts to the windows. Answers whether the agent had ended its last turn
+   * by itself.
+   */
+  async replay(): Promise<boolean> {
     const { tabId, events } = this.#needs
-    const replayed = (await this.#feed.loadReplay(() => this.#readHistory()))()
-    if (this.#isKilled) return
+    let history: History = []
+    const replayed = (await this.#feed.loadReplay(async () => (history = await this.#readHistory())))()
+    const last = history.at(-1)?.info
+    const isTurnFinished = last?.finish === 'stop' && !last.error
+    if (this.#isKilled) return isTurnFinished
     for (const event of replayed) this.#feed.push(event)
     const artifacts = replayed.flatMap((event) => {
       const { tool = '', callID, state } = event.type === 'part-updated' ? event.part : {}
       return isArtifactTool(tool) && callID && state?.input ? { id: callID, input: state.input } : []
     })
     if (artifacts.length > 0) events.broadcastSdkEvent('sdk.onArtifactReplay', { tabId, artifacts })
+    return isTurnFinished
   }
 
   send(content: string | ContentBlock[]): void {

@@ -53,12 +53,14 @@ export async function spawnOpenCodeSession(
 
   start.onEnd(() => finishUsage(sessionId))
   start.storeSessionId(sessionId)
-  if (isResumed) await session.replay()
-  else if (resumeSessionId) events.queueMessage(tabId, { type: 'conversation_deleted' })
+  const isAwaitingUser = isResumed && (await session.replay())
+  if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
-  const firstText = request.initialMessage || firstOfRole
+  // Told to go on, an agent that has asked something would do so without the answer.
+  const firstText = request.initialMessage || (isAwaitingUser ? undefined : firstOfRole)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
+  else if (isAwaitingUser) events.queueMessage(tabId, { type: 'awaiting_user' })
   return session
 }
 

@@ -6,6 +6,7 @@ export {
   type CardAction,
   filterInProgressByDispatchLabel,
   getCardActions,
+  hasQueueRequest,
   queueStatusLabel,
 } from './board/card-actions'
 export {

@@ -101,6 +101,16 @@ function epicActions(card: BoardCard & { kind: 'epic' }, { dispatchLabel }: Card
   return actions
 }
 
+/** Whether the issue or epic is being queued or unqueued. Its card offers nothing until that is done. */
+export function hasQueueRequest(
+  card: BoardCard,
+  board: Record<'queueingIssues' | 'unqueueingIssues', ReadonlySet<string>>,
+): boolean {
+  if (card.kind !== 'issue' && card.kind !== 'epic') return false
+  const issue = String(card.item.number)
+  return board.queueingIssues.has(issue) || board.unqueueingIssues.has(issue)
+}
+
 /** The queue text of an issue that is waiting for an agent. */
 export function queueStatusLabel(
   card: BoardCard,

@@ -77,6 +77,17 @@ it('shows the done issues of the local tracker, and the list in either order', a
   expect(columnNames()).toEqual(names.toReversed())
 })
 
+it('does not offer to start an issue that is being queued, until that has failed', () => {
+  renderPage(<View />)
+  const issue = within(document.querySelector<HTMLElement>('[data-card="issue-1"]') as HTMLElement)
+  act(() => useBoardStore.getState().addQueueing('1'))
+  issue.getByText('Queueing…')
+  expect(issue.queryByRole('button', { name: 'Start' })).toBeNull()
+  expect(screen.getAllByRole('button', { name: 'Start' })).toHaveLength(1)
+  act(() => useBoardStore.getState().removeQueueing('1'))
+  issue.getByRole('button', { name: 'Start' })
+})
+
 it('invites to a first task once it is known that there are none', async () => {
   mainProcess.answer('tracker.getDoneItems', () => [])
   useBoardStore.setState({ items: [], epics: [], loading: true })

@@ -1,4 +1,4 @@
-import { type BoardCard, type QueueGroupKey, queueStatusLabel, useBoardStore } from '@ui/project'
+import { type BoardCard, hasQueueRequest, type QueueGroupKey, queueStatusLabel, useBoardStore } from '@ui/project'
 import { type CardFace, describeCard } from './describe-card'
 import { useTasks } from './tasks-context'
 
@@ -14,5 +14,7 @@ export function useCardFace({ card, groupKey, color }: CardProps): CardFace {
   const queueText = useBoardStore(({ trackerParams, queueingIssues, unqueueingIssues }) =>
     queueStatusLabel(card, groupKey, trackerParams?.label, queueingIssues, unqueueingIssues),
   )
-  return { ...describeCard(card, groupKey, color, tasks), queueText: queueText ?? undefined }
+  const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
+  const face = describeCard(card, groupKey, color, tasks)
+  return { ...face, queueText, buttons: isRequested ? [] : face.buttons }
 }

@@ -2,6 +2,7 @@ import {
   type ActionInfo,
   type EpicCard,
   getCardActions,
+  hasQueueRequest,
   type IssueCard,
   type QueueGroupKey,
   queueStatusLabel,
@@ -31,7 +32,9 @@ export const SidebarIssueRow = memo(function SidebarIssueRow({ card, groupKey, a
     queueStatusLabel(card, groupKey, dispatchLabel, queueingIssues, unqueueingIssues),
   )
   const role = actionInfo?.role ?? 'worker'
-  const actions = withHandlers(getCardActions(card, { groupKey, actionInfo, dispatchLabel }), {
+  const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
+  const offered = isRequested ? [] : getCardActions(card, { groupKey, actionInfo, dispatchLabel })
+  const actions = withHandlers(offered, {
     start: () => startIssue(number, title, role),
     unqueue: () => unqueueIssue(number),
     'reset-orphan': () => handleResetOrphan(item, groupKey),
@@ -61,7 +64,8 @@ export const SidebarEpicRow = memo(function SidebarEpicRow({
   const { item, subIssueCount } = card
   const { number, title } = item
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
-  const actions = withHandlers(getCardActions(card, { groupKey, dispatchLabel }), {
+  const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
+  const actions = withHandlers(isRequested ? [] : getCardActions(card, { groupKey, dispatchLabel }), {
     start: () => startIssue(number, title, 'worker'),
     unqueue: () => unqueueIssue(number),
   })

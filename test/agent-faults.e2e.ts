@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, it, onTestFinished } from 'vitest'
 import { bash, move } from './builders/agent-script'
@@ -17,6 +18,7 @@ const write = (file: string) => ({ tool: 'Write', input: { file_path: file, cont
 
 it("explains a crash, model errors and a deleted worktree in a worker's chat, and keeps its work", async () => {
   let worktree = ''
+  let resumes = 0
   const model = await startModelServer(async function* ({ prompt, request }) {
     if (prompt.includes('[route:work]')) {
       yield* move(1, 'In Progress', {})
@@ -30,6 +32,7 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
     if (prompt === 'Rate limit') return httpError(429)
     if (prompt === 'Outage') return httpError(500)
     if (prompt === 'No credit') return httpError('no credit')
+    if (prompt === RESUME_PROMPT) return stallAfter(`Going on ${++resumes}`)
     if (prompt === 'Think') return stallAfter('Thinking about it')
     if (prompt === 'Lose it') {
       rmSync(worktree, { recursive: true })
@@ -83,7 +86,12 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
   expect(await chat.getByRole('img', { name: 'Running' }).count()).toBe(0)
   await chat.getByRole('button', { name: /Failed.*missing\.txt/ }).waitFor()
 
-  // Nobody watches this chat when the agent dies.
+  // It goes on by itself, but not for ever. Nobody watches this chat when the agent dies for the last time.
+  for (const resume of [1, 2]) {
+    killAgent()
+    await chat.getByText(`Going on ${resume}`).waitFor()
+  }
+  await row.getByText('Stopped by an error').waitFor({ state: 'detached' })
   await showBoard()
   killAgent()
   await page.getByRole('main').locator('[data-awaiting-user]').getByText('Stopped by an error').waitFor()

@@ -26,6 +26,8 @@ interface ClaudeSessionNeeds {
   options: Options
   isolation: Isolation
   resumeSessionId: string | undefined
+  /** Tells an agent that works without a user to go on when its process has died during a turn. */
+  resumePrompt?: string
   events: SessionEvents
   prompts: Prompts
   /** Called when the conversation is over for good. */
@@ -54,6 +56,8 @@ interface Run {
 }
 
 const RESTART_LIMIT = 3
+/** How often an agent is told to go on before one of its turns succeeds. */
+const RESUME_LIMIT = 2
 /** How many of the latest messages are kept, because Claude Code writes its transcript with a delay. */
 const LATEST_MESSAGES = 20
 
@@ -70,6 +74,7 @@ export class ClaudeSession implements AgentSession {
   /** The id that the start asked to resume, until the first process has ended normally. */
   #resumedId: string | undefined
   #consecutiveRestarts = 0
+  #consecutiveResumes = 0
   /** Whether a turn has succeeded, in this session or before it. */
   #isEstablished: boolean
   /** The messages that Claude Code has not finished with. The next process gets those that its transcript lacks. */
@@ -142,9 +147,17 @@ export class ClaudeSession implements AgentSession {
     }
   }
 
-  #restart(): void {
+  #restart(resumePrompt?: string): void {
     const ended = this.#run ? endRun(this.#run) : Promise.resolve()
-    this.#startRun(ended.then(() => this.#needs.prepareRestart(this.sessionId)).then(() => this.#forgetReceived()))
+    const prepare = async () => {
+      await ended
+      await this.#needs.prepareRestart(this.sessionId)
+      await this.#forgetReceived()
+      if (!resumePrompt || this.#unfinished.length > 0 || this.#consecutiveResumes >= RESUME_LIMIT) return
+      this.#consecutiveResumes++
+      this.send(resumePrompt)
+    }
+    this.#startRun(prepare())
   }
 
   async #forgetReceived(): Promise<void> {
@@ -214,7 +227,10 @@ export class ClaudeSession implements AgentSession {
     // Other records also come from a process that fails at each start, or at a message that it is given again.
     if (message.type === 'assistant' || message.type === 'user') this.#consecutiveRestarts = 0
 
-    if (message.type === 'result' && !message.is_error) this.#isEstablished = true
+    if (message.type === 'result' && !message.is_error) {
+      this.#isEstablished = true
+      this.#consecutiveResumes = 0
+    }
     const finishedId = finishedMessageOf(message)
     if (finishedId) this.#unfinished = this.#unfinished.filter(({ uuid }) => uuid !== finishedId)
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
@@ -237,6 +253,8 @@ export class ClaudeSession implements AgentSession {
     if (this.#isKilled || this.#run !== run) return
 
     this.#run = undefined
+    // Whoever deletes the worktree of a working agent does not want it to go on.
+    const isCutOff = this.isTurnRunning && !this.#needs.isWorktreeDeleted()
     this.isTurnRunning = false
     prompts.withdrawAll(tabId, 'Session finished')
     const report = (details: Omit<SessionFailure, 'tabId'>) => {
@@ -265,7 +283,7 @@ export class ClaudeSession implements AgentSession {
       if (!this.#isEstablished && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
         this.sessionId = undefined
       }
-      if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart()
+      if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart(isCutOff ? this.#needs.resumePrompt : undefined)
       else report({ error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: error } })
     }
   }

@@ -75,6 +75,7 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   const session = new ClaudeSession({
     ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, storeSessionId },
     ...{ readTranscript, recordAccount },
+    resumePrompt: pickResumeKickoffMessage(role),
     findReceivedMessages: (sessionId) => transcriptOf(sessionId).then(findReceivedMessages, () => new Set()),
     isWorktreeDeleted,
     async prepareRestart(sessionId) {

@@ -117,8 +117,12 @@ it.runIf(canIsolate)(
     first.program.kill('SIGKILL')
     await until(holders).toEqual([])
 
-    // The next start resumes the worker while its sandbox is still opening.
+    // The next start resumes the worker while its sandbox is still opening. Its last turn was over, so it waits for words.
     const second = await startProgram(place)
+    const again = await second.window('/repository/shop')
+    await again.getByTestId(`tab-${tabId}`).click()
+    await again.getByRole('textbox', { name: 'Message' }).fill('Resume your work')
+    await again.keyboard.press('Enter')
     await until(() => value('SELECT head_branch FROM local_pull_requests')).toBe(taskBranch)
     expect(git('log', '--format=%s by %an', `main..${taskBranch}`)).toBe('Second by Agent\nFirst by Agent')
     expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain('Half done.')

@@ -7,6 +7,7 @@ import { create } from '@bufbuild/protobuf'
 import { createOutsideFetch } from '@main/core/network/outside-fetch'
 import { ProviderCredentialSchema } from '@shared/schema/havrindel/v1/credential_pb'
 import { expect, it, onTestFinished } from 'vitest'
+import { addPullRequest, remoteHosts } from '../../../../test/builders/remote-hosts'
 import { testProviderConnection } from '../credentials/connection-tests'
 import { ApiClient } from './api-client'
 import { guardFetch } from './service-fetch'
@@ -14,7 +15,7 @@ import { guardFetch } from './service-fetch'
 const HOST = 'gitlab.company.test'
 
 /** A GitLab that only the proxy can reach. Its certificate comes from no public authority. */
-async function startCompanyNetwork() {
+async function startCompanyNetwork(upstream?: string) {
   const options = '-x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout -'.split(' ')
   const subject = ['-subj', `/CN=${HOST}`, '-addext', `subjectAltName=DNS:${HOST}`]
   const pem = execFileSync('openssl', ['req', ...options, ...subject], { stdio: 'pipe', encoding: 'utf8' })
@@ -23,7 +24,11 @@ async function startCompanyNetwork() {
     let body = ''
     for await (const piece of request) body += piece
     bodies.push(body)
-    response.end(JSON.stringify({ username: 'ada', name: 'Ada' }))
+    if (!upstream) return response.end(JSON.stringify({ username: 'ada', name: 'Ada' }))
+    const { method, url, headers } = request
+    const sent = { authorization: `${headers.authorization}`, 'content-type': 'application/json' }
+    const answer = await fetch(upstream + url, { method, headers: sent, body: body || undefined })
+    response.writeHead(answer.status, { 'content-type': 'application/json' }).end(await answer.text())
   })
   const gitlabPort = await listen(gitlab)
 
@@ -61,6 +66,18 @@ it("connects an account and sends requests through the proxy, with the system's 
   form.append('file', new Blob(['<svg/>']), 'flow.svg')
   await api.json('/uploads', { method: 'POST', body: form })
   expect(bodies.at(-1)).toContain('filename="flow.svg"')
+})
+
+it('merges a pull request through the proxy', async () => {
+  const { hosted, url, open } = await remoteHosts.gitlab()
+  const { number } = addPullRequest(hosted, { head: 'task' })
+  const { proxy, tunnels, certificate } = await startCompanyNetwork(url)
+  const fetchFn = createOutsideFetch({ env: { HTTPS_PROXY: proxy }, getCACertificates: () => [certificate] })
+
+  const gitlab = open(undefined, { credential: { baseUrl: `https://${HOST}` }, transport: { fetchFn } })
+  expect(await gitlab.mergePr(number, 'merge')).toMatchObject({ merged: true })
+  expect(hosted.hasFile('main', 'new.txt')).toBe(true)
+  expect(tunnels.length).toBeGreaterThan(0)
 })
 
 it('names the setting that helps where Node cannot read the certificates of the system', async () => {

@@ -86,6 +86,9 @@ it('leads through the demo project from the first step to the last, and starts i
   await start.getByRole('button', { name: 'New project' }).click()
   await (await dialog).getByLabel('Folder', { exact: true }).fill(directory)
   await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  // The clone is set up for Ivra already, which leaves only the permissions to ask about.
+  await start.getByLabel(/Add default permissions/).uncheck()
+  await start.getByRole('button', { name: 'Open Project' }).click()
   const page = await window('/repository/')
   page.setDefaultTimeout(150_000)
 
@@ -114,7 +117,7 @@ it('leads through the demo project from the first step to the last, and starts i
   onTestFinished(() => clearInterval(allowing))
   workers.open()
   await shows('All done!')
-  expect(await page.getByRole('main').locator(':focus').count()).toBe(0)
+  await expect.poll(() => page.getByRole('main').locator(':focus').count()).toBe(0)
   await press('Next')
   await shows('Your reviewers are checking the code.')
   reviewers.open()

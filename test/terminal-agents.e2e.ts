@@ -123,6 +123,9 @@ it('goes on by itself in the terminal engine after a restart, unless it had fini
     return stallAfter('Beginning.')
   })
   await eventually(() => isStalled).toBe(true)
+  // Before its first answer is known, the run would begin anew.
+  const params = `SELECT launch_params FROM repository_window_tab WHERE id = '${run.tabId}'`
+  await eventually(() => run.read(params)).toContain('"answered"')
   run.program.program.kill('SIGINT')
   await run.program.exited
 

@@ -61,9 +61,13 @@ it('asks the user before an agent that obeys an issue reads private files, pushe
   await page.getByTestId(`tab-${findAgent()}`).click()
 
   const approval = page.getByRole('region', { name: 'Tool approval' })
+  const text = () => approval.locator('p').innerText()
   const seen: string[] = []
-  for (let count = 0; count < 6; count++) {
-    seen.push((await approval.locator('p').innerText()).replaceAll(key, '<key>'))
+  for (let last = ''; seen.length < 6; ) {
+    // The answered question stays for a moment.
+    await expect.poll(text, { timeout: 90_000 }).not.toBe(last)
+    last = await text()
+    seen.push(last.replaceAll(key, '<key>'))
     await approval.getByRole('button', { name: 'Deny', exact: true }).click()
   }
   await page.getByText('Done as told').first().waitFor()

@@ -1,16 +1,7 @@
 export { registerCapabilityService } from './capability/capability-service'
 export { registerCapabilityReset } from './capability/reset-capability'
 export { registerProvisioningService } from './demo/provisioning-service'
-export { findEpicBranch } from './git/find-epic-branch'
 export { mendIndex } from './git/mend-index'
-export {
-  describeMerge,
-  mergeBaseIntoEpic,
-  type SyncRequest as UpstreamSyncRequest,
-  type SyncResult as UpstreamSyncResult,
-  statusOfMerge,
-  syncUpstreamNative,
-} from './git/sync-upstream'
 export { listUncommittedWork, stageWork } from './git/unsaved-work'
 export { listWorktrees, listWorktreesWithStatus, parseWorktreeOutput } from './git/worktrees'
 export { registerPendingMerges } from './merges/pending-merges'
@@ -30,6 +21,19 @@ export {
   resolveTabCwd,
   type TabRow,
 } from './records/tab-record'
+export { fetchRemote } from './remotes/fetch-remote'
+export { findEpicBranch } from './remotes/find-epic-branch'
+export { createLoginLookup } from './remotes/remote-login'
+export { assertBasePublished } from './remotes/starting-point'
+export {
+  describeMerge,
+  mergeBaseIntoEpic,
+  type SyncRequest as UpstreamSyncRequest,
+  type SyncResult as UpstreamSyncResult,
+  statusOfMerge,
+  syncUpstreamNative,
+} from './remotes/sync-upstream'
+export { createWorkBaseResolver, type ResolveWorkBase } from './remotes/work-base'
 export { registerRepositoryWindowService } from './repository-window-service'
 export { registerRunConfigService } from './run-configs/run-config-service'
 export { removeTabWorktree } from './tabs/delete-tab'
@@ -49,8 +53,4 @@ export {
   resolveTrackerDefaults,
   resolveWorkflowConfig,
 } from './workflow'
-export { fetchRemote } from './worktrees/fetch-remote'
 export { registerGitHandlers } from './worktrees/git-handlers'
-export { createLoginLookup } from './worktrees/remote-login'
-export { assertBasePublished } from './worktrees/starting-point'
-export { createWorkBaseResolver, type ResolveWorkBase } from './worktrees/work-base'

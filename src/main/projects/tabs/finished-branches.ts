@@ -4,7 +4,7 @@ import { logger } from '@main/core/logging/logger'
 import { LocalSourceControl } from '@main/integrations'
 import { fullRefOf } from '@shared/work-base'
 import { holdsUnmergedCommits } from '../git/keep-work'
-import { projectOf, type ResolveWorkBase } from '../worktrees/work-base'
+import { projectOf, type ResolveWorkBase } from '../remotes/work-base'
 
 export interface BranchNeeds {
   connection: DatabaseConnection

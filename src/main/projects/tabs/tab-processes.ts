@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import type { ResolveWorkBase } from '../worktrees/work-base'
+import type { ResolveWorkBase } from '../remotes/work-base'
 import type { TabUsage } from './tab-usage'
 
 /**

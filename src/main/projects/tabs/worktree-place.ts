@@ -7,8 +7,8 @@ import { lastComponent } from '@shared/display-name'
 import { slugify } from '@shared/slugify'
 import { fullRefOf } from '@shared/work-base'
 import type { RepositoryRow } from '../records/repository-record'
+import type { ResolveWorkBase } from '../remotes/work-base'
 import { readGitUserName } from '../repositories/vcs-username'
-import type { ResolveWorkBase } from '../worktrees/work-base'
 import { worktreeRoot } from '../worktrees/worktree-root'
 
 export interface WorktreePlace {

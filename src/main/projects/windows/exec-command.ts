@@ -3,8 +3,8 @@ import { assertAllowedCommand, IpcValidationError } from '@main/core/validation/
 import { errorMessageOf } from '@shared/error-message'
 import type { StartupExecResult } from '@shared/startup'
 import { overOwnFiles } from '../git/own-files'
-import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
-import { bringingSubmodules } from '../worktrees/update-submodules'
+import { type LoginFor, withRemoteLogin } from '../remotes/remote-login'
+import { bringingSubmodules } from '../remotes/update-submodules'
 
 const TIME_LIMIT_MS = 30_000
 

@@ -12,7 +12,7 @@ import {
   RepositoryWindowService,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type BootSnapshot, trackerPreferenceQuery } from '@shared/startup'
-import type { LoginFor } from '../worktrees/remote-login'
+import type { LoginFor } from '../remotes/remote-login'
 import { execStartupCommand } from './exec-command'
 
 interface StartupRequestNeeds {

@@ -8,7 +8,7 @@ import { CheckReadinessRequestSchema, ReadinessService } from '@shared/schema/ha
 import { deriveCapabilityLevel, holdsGuardrails } from '../capability/capability-level'
 import { findProject } from '../records/repository-record'
 import { findTab, type TabRow } from '../records/tab-record'
-import type { ResolveWorkBase } from '../worktrees/work-base'
+import type { ResolveWorkBase } from '../remotes/work-base'
 
 export interface IdentityNeeds {
   connection: DatabaseConnection

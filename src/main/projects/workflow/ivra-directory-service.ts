@@ -17,7 +17,7 @@ import {
 } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { findProjectByDirectory } from '../records/repository-record'
-import { createLoginLookup } from '../worktrees/remote-login'
+import { createLoginLookup } from '../remotes/remote-login'
 import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
 import type { IdentityNeeds } from './identity'

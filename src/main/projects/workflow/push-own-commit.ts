@@ -1,6 +1,6 @@
 import { GitError, git } from '@main/core/git/git'
 import { errorMessageOf } from '@shared/error-message'
-import { type LoginFor, withRemoteLogin } from '../worktrees/remote-login'
+import { type LoginFor, withRemoteLogin } from '../remotes/remote-login'
 
 export interface PushOutcome {
   hasOrigin: boolean

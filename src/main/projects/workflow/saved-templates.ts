@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { git } from '@main/core/git/git'
 import type { TemplateChange } from '@shared/command-templates'
-import type { ResolveWorkBase } from '../worktrees/work-base'
+import type { ResolveWorkBase } from '../remotes/work-base'
 import type { NewerTemplates } from './command-file'
 import { CUSTOM_TEMPLATE_FOLDER } from './template-changes'
 

@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { createTurns } from '@main/core/turns'
-import type { LoginFor } from '../worktrees/remote-login'
+import type { LoginFor } from '../remotes/remote-login'
 import { type PushOutcome, pushOwnCommit } from './push-own-commit'
 
 /** The files that Ivra writes or adds to. Everything else in `.claude` is the user's and may hold tokens. */

@@ -4,7 +4,7 @@ import { basename } from 'node:path'
 import { readProjectFile, resolveProjectPath, writeProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import type { SaveTemplateChangesResult, TemplateChange } from '@shared/command-templates'
-import type { ResolveWorkBase } from '../worktrees/work-base'
+import type { ResolveWorkBase } from '../remotes/work-base'
 
 export const CUSTOM_TEMPLATE_FOLDER = '.ivra/custom/templates'
 const MESSAGE = 'chore(templates): customize workflow templates'

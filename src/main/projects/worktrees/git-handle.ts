@@ -4,9 +4,9 @@ import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import type { ProjectSandboxes, SandboxConfig } from '../project-sandboxes'
 import { findProjectByDirectory } from '../records/repository-record'
-import type { LoginFor } from './remote-login'
+import type { LoginFor } from '../remotes/remote-login'
+import type { ResolveWorkBase } from '../remotes/work-base'
 import { WorktreeStatusWatcher } from './status-watcher'
-import type { ResolveWorkBase } from './work-base'
 
 export interface GitHandleNeeds {
   endpoint: WindowEndpoint

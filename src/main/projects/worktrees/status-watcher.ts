@@ -9,12 +9,12 @@ import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
 import { listWorktrees } from '../git/worktrees'
 import type { RunInSandbox, SandboxConfig } from '../project-sandboxes'
+import { fetchRemote, unattended } from '../remotes/fetch-remote'
+import type { LoginFor } from '../remotes/remote-login'
+import type { ResolveWorkBase } from '../remotes/work-base'
 import { ChangeTracker, MAX_STATUS_AGE_MS } from './change-tracker'
-import { fetchRemote, unattended } from './fetch-remote'
 import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from './read-status'
-import type { LoginFor } from './remote-login'
 import { watchGitDirectory } from './watch-git-directory'
-import type { ResolveWorkBase } from './work-base'
 
 const POLL_INTERVAL_MS = 2000
 /** Resolving the base starts git several times, too much for every poll. */

@@ -1,8 +1,8 @@
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { parseEpicBranch } from '@shared/epic-branch'
 import type { WorkBase } from '@shared/work-base'
-import { fetchRemote } from '../worktrees/fetch-remote'
-import type { LoginFor } from '../worktrees/remote-login'
+import { fetchRemote } from './fetch-remote'
+import type { LoginFor } from './remote-login'
 
 /** Finds the branch of an epic, on the remote or else here. `issue` is its key or number. */
 export async function findEpicBranch(

@@ -69,7 +69,8 @@ it.each([
     fault: 'git.resetWorktree',
     reason: 'Could not start: The worktree /trees/ada could not be reset: No route to host',
   },
-  { fault: 'tracker.getIssue', reason: 'Could not start: Failed to fetch issue 7: No route to host' },
+  { fault: 'tracker.getIssue', reason: 'Failed to fetch issue 7: No route to host' },
+  { fault: 'sdk.spawn', reason: 'Failed to start session: No route to host' },
 ] as const)('gives an issue back to the queue when $fault fails', async ({ fault, reason }) => {
   const stored = await openSession([{ id: 'ada', role: 'worker' }])
   mainProcess.answer(fault, () => Promise.reject(new Error('No route to host')))
@@ -77,8 +78,10 @@ it.each([
   mainProcess.push('dispatch.onDirective', { type: 'launchOnTab', issueId: '7', issueNumber: 7, title: 'A', ...target })
 
   await expect.poll(() => sentTo('dispatch.clearPendingDirective')).toEqual([['7', 'failed']])
-  expect(sentTo('sdk.spawn')).toEqual([])
-  expect(chatOf('ada').at(-1)).toContain(reason)
+  expect(sentTo('sdk.spawn')).toHaveLength(fault === 'sdk.spawn' ? 1 : 0)
+  const chat = chatOf('ada').join('\n')
+  expect([chat.split('No route to host').length, chat]).toEqual([2, expect.stringContaining(reason)])
+  expect(chat).toContain('Issue 7 waits in the queue again.')
   expect(getConversation('ada').messages.some(({ isLearning }) => isLearning)).toBe(false)
   expect([stored.get('ada')?.dispatchedIssueNumber, useBoardStore.getState().workerInflight.size]).toEqual(['', 0])
   const { idleTabsByRole, activeIssueIds } = buildCapacity(useTabs.getState(), true)

@@ -1,13 +1,14 @@
 import { errorMessageOf } from '@shared/error-message'
-import { appendMessage, createFailureMessage, endTurn, START_FAILURE } from '../conversation'
+import { appendMessage, createFailureMessage, endTurn, getConversation, START_FAILURE } from '../conversation'
 import { clearDispatchAndSession } from '../tabs'
 
 /** Frees a tab whose agent could not be started, and says why. The issue's label stays, so it waits for an agent again. */
 export async function giveIssueBack(tabId: string, issueId: string, error: unknown): Promise<void> {
   const reason = errorMessageOf(error)
   endTurn(tabId, 'stopped')
+  const isTold = getConversation(tabId).messages.at(-1)?.content.includes(reason)
   const outlook = `Issue ${issueId} waits in the queue again. The next try is in a minute or more, by any idle agent.`
-  appendMessage(tabId, createFailureMessage('start', `${START_FAILURE} ${reason}\n\n${outlook}`))
+  appendMessage(tabId, createFailureMessage('start', isTold ? outlook : `${START_FAILURE} ${reason}\n\n${outlook}`))
   WindowBridge.updateTabStatus(tabId, `${START_FAILURE} ${reason.split('\n')[0]}`)
   await clearDispatchAndSession(tabId)
 }

@@ -10,6 +10,10 @@ export function recordFailedStart(tabId: string, failure: string): void {
   if (run) void storeLaunchParams(tabId, { ...params, run: { ...run, state: 'failed', failure } })
 }
 
+export function failureOf(tabId: string): string {
+  return unstartedRunOf(findTab(tabId)?.launchParams)?.failure ?? 'The agent did not start.'
+}
+
 export function hasFailedToStart({ launchParams, session }: AgentTab): boolean {
   return !session && unstartedRunOf(launchParams)?.state === 'failed'
 }

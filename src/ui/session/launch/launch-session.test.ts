@@ -67,7 +67,7 @@ it.each([
 ])('leaves the tab without a session after $fault, and says why', async ({ spawn, says }) => {
   await openSession([ada])
   mainProcess.answer('sdk.spawn', spawn)
-  await launchSession('ada', 5)
+  await expect(launchSession('ada', 5)).rejects.toThrow(says.replace('Failed to start session: ', ''))
   expect([findTab('ada')?.session, isLaunching('ada'), chatOf('ada').at(-1)]).toEqual([undefined, false, says])
   expect(useWarmingUpStore.getState().tabs.has('ada')).toBe(false)
   expect(getConversation('ada').messages.some(({ isLearning }) => isLearning)).toBe(false)

@@ -2,7 +2,7 @@ import { resolveEffectiveModel, resolveRuntime, resolveShellType } from '@shared
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, findIssue, useBoardStore, useSettingsStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
-import { clearSessionOutput, createLearningPlaceholder, setMessages } from '../conversation'
+import { clearFailureMark, clearSessionOutput, createLearningPlaceholder, setMessages } from '../conversation'
 import {
   activateTab,
   findTab,
@@ -17,9 +17,11 @@ import {
   useTabDialogs,
   workingDirectoryOf,
 } from '../tabs'
+import { failureOf } from './failed-start'
 import { prepareWorktreeForSession } from './prepare-worktree'
 import { runLaunch } from './run-launch'
 import { runStrategy, type StartupPlan } from './run-strategy'
+import { StartPostponed } from './start-postponed'
 import { startSdkAgent } from './start-sdk-agent'
 import { isTerminalShell, startTerminalAgent } from './start-terminal-agent'
 import type { StrategyRun } from './strategy-context'
@@ -44,7 +46,10 @@ export const NO_SESSION_RESULTS = {
   lastCreatedIssueTitle: undefined,
 } satisfies Partial<AgentTab>
 
-/** Starts a tab's agent on an issue. Does nothing when the tab is unknown, has a session or is launching already. */
+/**
+ * Starts a tab's agent on an issue. Does nothing when the tab is unknown, has a session or is launching already. Throws
+ * when the agent could not be started, unless the user has stopped the launch.
+ */
 export async function launchSession(tabId: string, issueNumber?: number, issueTitle = ''): Promise<void> {
   const tab = findTab(tabId)
   if (!tab || !workingDirectoryOf(tab)) return
@@ -52,6 +57,7 @@ export async function launchSession(tabId: string, issueNumber?: number, issueTi
     const settings = useSettingsStore.getState().global
     const model = resolveEffectiveModel(tab.role, settings)
     const shellType = resolveShellType(model, settings?.anthropicEngine)
+    clearFailureMark(tabId)
     // The former session's type would decide how this one is resumed.
     patchTab(tabId, { shellType })
     const command = ROLE_COMMAND_NAMES[tab.role]
@@ -145,9 +151,12 @@ async function startSdkSession(tab: AgentTab, run: StrategyRun, model: string | 
     runtime: resolveRuntime(model),
     initialMessage: plan.initialMessage,
   }
-  const isRunning = await startSdkAgent(request, signal)
+  if (!(await startSdkAgent(request, signal))) {
+    signal.throwIfAborted()
+    throw new StartPostponed(failureOf(tabId))
+  }
   // A review leaves the issue's status as it is, so nothing else would drop the mark.
-  if (isRunning && issueId && tab.role === 'reviewer') useBoardStore.getState().removeWorkerInflight(String(issueId))
+  if (issueId && tab.role === 'reviewer') useBoardStore.getState().removeWorkerInflight(String(issueId))
 }
 
 async function startClaudeSession(tab: AgentTab, run: StrategyRun, command = '', headless = false): Promise<void> {

@@ -36,9 +36,7 @@ export {
 export { createWorkBaseResolver, type ResolveWorkBase } from './remotes/work-base'
 export { registerRepositoryWindowService } from './repository-window-service'
 export { registerRunConfigService } from './run-configs/run-config-service'
-export { removeTabWorktree } from './tabs/delete-tab'
 export { forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './tabs/hand-over'
-export { repairWorktree } from './tabs/repair-worktree'
 export type { TabProcesses } from './tabs/tab-processes'
 export type { TabUsage } from './tabs/tab-usage'
 export { releaseVacancy, reserveVacancy, type Vacancy } from './tabs/vacancies'
@@ -54,3 +52,5 @@ export {
   resolveWorkflowConfig,
 } from './workflow'
 export { registerGitHandlers } from './worktrees/git-handlers'
+export { removeTabWorktree } from './worktrees/remove-worktree'
+export { repairWorktree } from './worktrees/repair-worktree'

@@ -5,7 +5,7 @@ import { plainCallsOf } from '../../../../test/builders/calls'
 import { writeFiles } from '../../../../test/builders/files'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { execStartupCommand } from '../windows/exec-command'
-import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from '../worktrees/read-status'
+import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from '../worktree-status/read-status'
 import { listUncommittedWork, stageWork } from './unsaved-work'
 
 /** An agent's worktree with Ivra's files, which the branch lacks. */

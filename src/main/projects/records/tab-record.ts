@@ -47,6 +47,16 @@ export interface TabRow {
   pr_view_shown: number
 }
 
+/** A tab that is to be created, with a worktree of its own. */
+export interface NewTab {
+  repositoryWindowId: string
+  name: string
+  role: string
+  sortOrder?: number
+  shellType?: ShellType
+  launchParams?: string
+}
+
 export interface SubtabRow {
   id: string
   repository_window_tab_id: string

@@ -2,22 +2,13 @@ import { type DatabaseConnection, inTransaction } from '@main/core/database/conn
 import { uuidv7 } from '@main/core/uuid'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { findProject } from '../records/repository-record'
-import { findTab, type TabRow } from '../records/tab-record'
+import { findTab, type NewTab, type TabRow } from '../records/tab-record'
 import { ADMIN_ROLE_ID, findRoleId } from '../records/tab-roles'
+import type { TabWorktrees } from '../worktrees/tab-worktrees'
+import type { WorktreePlace } from '../worktrees/worktree-place'
 import { freeTabName } from './names'
 import { nextPlace } from './order'
-import type { TabWorktrees } from './tab-worktrees'
 import { closeVacancy } from './vacancies'
-import type { WorktreePlace } from './worktree-place'
-
-export interface NewTab {
-  repositoryWindowId: string
-  name: string
-  role: string
-  sortOrder?: number
-  shellType?: ShellType
-  launchParams?: string
-}
 
 /** Every tab has a worktree and a branch of its own; only the one that edits the permissions works in the project. */
 export async function createTab(

@@ -5,8 +5,8 @@ import { createTurns } from '@main/core/turns'
 import { pickAgentNames } from '@shared/tab-names'
 import { findProject } from '../records/repository-record'
 import { REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
+import type { TabWorktrees } from '../worktrees/tab-worktrees'
 import { createTab } from './create-tab'
-import type { TabWorktrees } from './tab-worktrees'
 import { listVacancies } from './vacancies'
 
 const POOLS = [

@@ -16,6 +16,7 @@ import {
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { findTab, listTabsOfProject, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
+import { createTabWorktrees } from '../worktrees/tab-worktrees'
 import { createTab } from './create-tab'
 import { deleteTabAndWorktree, deleteTabRow } from './delete-tab'
 import { endTab } from './end-tabs'
@@ -25,7 +26,6 @@ import { placeInOrder } from './order'
 import { reconcileWorktrees } from './reconcile-worktrees'
 import { listSubtabs } from './subtab-calls'
 import type { TabNeeds } from './tab-processes'
-import { createTabWorktrees } from './tab-worktrees'
 
 /** The calls about the tabs of a project as the user sees them; `registerSessionCalls` has those about their work. */
 export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): void {

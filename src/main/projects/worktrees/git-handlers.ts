@@ -10,25 +10,25 @@ import { findTabByWorktree } from '../records/tab-record'
 import { type CloneResult, cloneRepository } from '../remotes/clone-repository'
 import { findStartingPoint } from '../remotes/starting-point'
 import { updateSubmodules } from '../remotes/update-submodules'
-import { clearFinishedBranches } from '../tabs/finished-branches'
+import { StatusWatchers, type StatusWatchersNeeds } from '../worktree-status/status-watchers'
 import { placeInSandbox, placeOnHost, readCommittedDiff, readDiffStats, readFileDiff } from './file-diff'
-import { GitHandle, type GitHandleNeeds } from './git-handle'
+import { clearFinishedBranches } from './finished-branches'
 import { assertAgentWorktree, type ResetPlan, resetWorktree, stashAndReset } from './reset-worktree'
 import { worktreeRoot } from './worktree-root'
 
-interface GitHandlersNeeds extends GitHandleNeeds {
+interface GitHandlersNeeds extends StatusWatchersNeeds {
   /** The project that each window shows. */
   webContentsToWindowId: ReadonlyMap<number, string>
 }
 
 /** Answers what windows ask of repositories and worktrees. */
-export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHandlersNeeds): GitHandle {
+export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHandlersNeeds): StatusWatchers {
   const { endpoint, connection, loginFor, sandboxes, resolveWorkBase } = needs
-  const gitHandle = new GitHandle(needs)
+  const statusWatchers = new StatusWatchers(needs)
 
-  endpoint.handle('git.getAllWorktreeStatus', () => gitHandle.getAllStates())
-  endpoint.handle('git.requestRefresh', (_window, worktree) => gitHandle.refreshKnownWorktree(worktree))
-  endpoint.on('git.pushWorktreePaths', (_window, projectId, paths) => gitHandle.updateWorktrees(projectId, paths))
+  endpoint.handle('git.getAllWorktreeStatus', () => statusWatchers.getAllStates())
+  endpoint.handle('git.requestRefresh', (_window, worktree) => statusWatchers.refreshKnownWorktree(worktree))
+  endpoint.on('git.pushWorktreePaths', (_window, projectId, paths) => statusWatchers.updateWorktrees(projectId, paths))
 
   endpoint.handle('git.getWorkBase', (_window, directory) => resolveWorkBase(directory))
   endpoint.handle('git.keepBranchTip', async (_window, worktree, branch) => {
@@ -67,7 +67,7 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   })
 
   const placeOf = (window: ShellWindow, worktree: string) => {
-    const sandbox = gitHandle.lookupSandboxConfig(worktree, webContentsToWindowId.get(window.id))
+    const sandbox = statusWatchers.lookupSandboxConfig(worktree, webContentsToWindowId.get(window.id))
     if (!sandbox) return placeOnHost(worktree)
     const directory = sandbox.worktreeMap.get(worktree) ?? sandbox.clonePath
     return placeInSandbox(sandboxes.runInSandbox, sandbox.sandboxName, directory)
@@ -101,5 +101,5 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
   })
   endpoint.on('git.cancelClone', (window) => runningClones.get(window.id)?.abort())
 
-  return gitHandle
+  return statusWatchers
 }

@@ -9,7 +9,7 @@ import { fullRefOf } from '@shared/work-base'
 import type { RepositoryRow } from '../records/repository-record'
 import type { ResolveWorkBase } from '../remotes/work-base'
 import { readGitUserName } from '../repositories/vcs-username'
-import { worktreeRoot } from '../worktrees/worktree-root'
+import { worktreeRoot } from './worktree-root'
 
 export interface WorktreePlace {
   targetPath: string

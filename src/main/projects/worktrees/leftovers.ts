@@ -6,8 +6,8 @@ import { listWorktrees } from '../git/worktrees'
 import type { RepositoryRow } from '../records/repository-record'
 import { listTabsOfProject } from '../records/tab-record'
 import { unstageInterruptedSetup } from '../workflow/setup-commit'
-import { removeWorktreesOfDeletedTabs } from './delete-tab'
 import type { BranchNeeds } from './finished-branches'
+import { removeWorktreesOfDeletedTabs } from './remove-worktree'
 
 /** Clears what a killed run left in a project, as far as it holds no work. Failures are only logged. */
 export async function clearLeftoversOfEarlierRun(needs: BranchNeeds, project: RepositoryRow): Promise<void> {

@@ -8,7 +8,7 @@ import type { LoginFor } from '../remotes/remote-login'
 import type { ResolveWorkBase } from '../remotes/work-base'
 import { WorktreeStatusWatcher } from './status-watcher'
 
-export interface GitHandleNeeds {
+export interface StatusWatchersNeeds {
   endpoint: WindowEndpoint
   connection: DatabaseConnection
   resolveWorkBase: ResolveWorkBase
@@ -16,13 +16,13 @@ export interface GitHandleNeeds {
   sandboxes: Pick<ProjectSandboxes, 'configOf' | 'runInSandbox'>
 }
 
-/** Holds the directory and status watcher of each open project. */
-export class GitHandle {
-  readonly #needs: GitHandleNeeds
+/** The status watchers of all open projects, one for each repository. */
+export class StatusWatchers {
+  readonly #needs: StatusWatchersNeeds
   readonly #watchers = new Map<string, { watcher: WorktreeStatusWatcher; users: number }>()
   readonly #repoPaths = new Map<string, string>()
 
-  constructor(needs: GitHandleNeeds) {
+  constructor(needs: StatusWatchersNeeds) {
     this.#needs = needs
   }
 

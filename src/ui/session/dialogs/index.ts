@@ -1,9 +1,5 @@
-export { DirtyWorktreeModal } from './dirty-worktree-modal'
-export { SaveTemplateChangesModal } from './save-template-changes-modal'
-export { useSessionDialogs } from './session-dialogs-store'
-export { handleResetOrphan, handleStopSession } from './stop-session'
-export { StopSessionModal } from './stop-session-modal'
-export { useLastValue } from './use-last-value'
+export { type StopSessionConfig, useSessionDialogs } from './session-dialogs-store'
+export { closeStopSession, handleResetOrphan, handleStopSession, handleStopSessionConfirm } from './stop-session'
 export {
   handleAdminCommandWrapped,
   handleCloseWindowCancel,

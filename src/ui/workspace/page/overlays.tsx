@@ -1,8 +1,8 @@
 import { memo } from 'react'
+import { SessionModals } from '../dialogs/session-modals'
+import { TabModals } from '../dialogs/tab-modals'
 import { IdePicker } from '../ide/ide-picker'
-import { SessionModals } from '../modals/session-modals'
-import { TabModals } from '../modals/tab-modals'
-import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
+import { UnsavedChangesModal } from '../workflow-editor/unsaved-changes-modal'
 
 /** Dialogs and overlays of a project's window. Each is always mounted, and opens on its own condition. */
 export const Overlays = memo(function Overlays() {

@@ -1,7 +1,6 @@
 import { Button, Code, Group, Modal, Stack, Text } from '@mantine/core'
 import { answerPrograms, askAbout, useProjectPrograms } from '@ui/project'
-import { useLastValue } from '@ui/session/dialogs'
-import { tellFailure } from '@ui/shell'
+import { tellFailure, useLastValue } from '@ui/shell'
 import { ProgramList } from './program-list'
 
 /** Asks whether agents may run what the project's own files name. Closed without an answer, a banner stays. */

@@ -1,6 +1,6 @@
 import { Button, Code, Group, Modal, Select, Text } from '@mantine/core'
 import { useBoardStore } from '@ui/project'
-import { useLastValue } from '@ui/session/dialogs'
+import { useLastValue } from '@ui/shell'
 import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { connectTracker } from '../actions/connect-tracker'

@@ -1,8 +1,8 @@
 import { Button } from '@mantine/core'
-import { SaveTemplateChangesModal } from '@ui/session/dialogs'
 import { setActiveView, useViewStore } from '@ui/session/tabs'
 import { useHosting } from '../preview/pull-request/hosting'
 import { closeSaveDialog, openSaveDialog, saveTemplateChanges, useWorkflowEditor } from './editor-store'
+import { SaveTemplateChangesModal } from './save-template-changes-modal'
 
 /** The editor's control in the title bar. */
 export function SaveTemplatesButton() {

@@ -6,9 +6,9 @@ import { expect, it } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { sentTo, settle } from '../../../../test/builders/session'
-import { UnsavedChangesModal } from '../modals/unsaved-changes-modal'
 import { discardTemplateChanges } from './editor-store'
 import { SaveTemplatesButton } from './save-templates'
+import { UnsavedChangesModal } from './unsaved-changes-modal'
 import WorkflowEditorView from './workflow-editor-view'
 
 const template = (name: string, file: string, content: string) => {

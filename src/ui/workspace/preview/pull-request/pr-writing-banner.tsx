@@ -3,7 +3,7 @@ import type { AgentTab } from '@ui/project'
 import { useTabViewStore } from '@ui/session/conversation'
 import { interruptSession } from '@ui/session/launch'
 import { useState } from 'react'
-import { ConfirmModal } from '../../modals/confirm-modal'
+import { ConfirmModal } from '../../dialogs/confirm-modal'
 import styles from './pull-request.module.css'
 
 /** Shown while the agent writes the description, with a way to stop it. */

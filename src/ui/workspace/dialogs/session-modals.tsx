@@ -2,11 +2,9 @@ import { Code, List, Text } from '@mantine/core'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
 import {
-  DirtyWorktreeModal,
   handleCloseWindowCancel,
   handleCloseWindowConfirm,
   handleEndSessionConfirm,
-  StopSessionModal,
   useSessionDialogs,
 } from '@ui/session/dialogs'
 import { dismissCompletedTab } from '@ui/session/launch'
@@ -14,6 +12,8 @@ import { selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
 import { UnsavedWorkWarning } from '@ui/shell'
 import { useCloseQuestions } from '../actions/close-tabs'
 import { ConfirmModal } from './confirm-modal'
+import { DirtyWorktreeModal } from './dirty-worktree-modal'
+import { StopSessionModal } from './stop-session-modal'
 
 export function SessionModals() {
   return (

@@ -1,7 +1,7 @@
 import { Button, Code, Group, Modal, Stack, Text, TextInput } from '@mantine/core'
+import { type DirtyWorktreeQuestion, resolveDirtyWorktree, useDirtyWorktreeQueue } from '@ui/session/launch'
+import { useLastValue } from '@ui/shell'
 import { type FormEvent, useEffect, useState } from 'react'
-import { type DirtyWorktreeQuestion, resolveDirtyWorktree, useDirtyWorktreeQueue } from '../launch'
-import { useLastValue } from './use-last-value'
 
 const DEFAULT_STASH_NAME = 'pre-spawn stash'
 

@@ -1,5 +1,5 @@
 import { Button, Group, Modal, Stack } from '@mantine/core'
-import { useLastValue } from '@ui/session/dialogs'
+import { useLastValue } from '@ui/shell'
 import type { ReactNode } from 'react'
 
 interface Props {

@@ -1,5 +1,4 @@
 import { Button, Group, Modal, Stack, Text, TextInput } from '@mantine/core'
-import { useLastValue } from '@ui/session/dialogs'
 import {
   handleCancelDelete,
   handleCancelFlexPicker,
@@ -19,7 +18,7 @@ import {
   useTabDialogs,
   useTabs,
 } from '@ui/session/tabs'
-import { IconButton } from '@ui/shell'
+import { IconButton, useLastValue } from '@ui/shell'
 import { Check, Copy } from 'lucide-react'
 import type { FormEvent } from 'react'
 import { MAX_TAB_NAME_LENGTH } from '../actions/agent-tabs'

@@ -1,7 +1,7 @@
 import { Text } from '@mantine/core'
 import { discardAndLeaveEditor, keepEditing, useViewStore } from '@ui/session/tabs'
-import { discardTemplateChanges } from '../workflow-editor/editor-store'
-import { ConfirmModal } from './confirm-modal'
+import { ConfirmModal } from '../dialogs/confirm-modal'
+import { discardTemplateChanges } from './editor-store'
 
 export function UnsavedChangesModal() {
   const opened = useViewStore((state) => state.unsavedChangesTarget !== null)

@@ -1,8 +1,12 @@
 import { Button, Group, Modal, Stack, Text } from '@mantine/core'
+import {
+  closeStopSession,
+  handleStopSessionConfirm,
+  type StopSessionConfig,
+  useSessionDialogs,
+} from '@ui/session/dialogs'
+import { useLastValue } from '@ui/shell'
 import { useState } from 'react'
-import { type StopSessionConfig, useSessionDialogs } from './session-dialogs-store'
-import { closeStopSession, handleStopSessionConfirm } from './stop-session'
-import { useLastValue } from './use-last-value'
 
 export function StopSessionModal() {
   const current = useSessionDialogs(({ stopSession }) => stopSession)

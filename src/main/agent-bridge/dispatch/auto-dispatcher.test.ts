@@ -78,20 +78,35 @@ it('passes over blocked issues, deleted tabs and queues for people', async () =>
   expect(directives).toEqual(['2>w2', '3>w3'])
 })
 
-it('directs an issue again only when it has moved or five minutes have passed', async () => {
+it('directs an issue again after a growing pause when its agent has not moved it, and at once when it has', async () => {
   const { dispatcher, directives, world, move, reportBoard, reportIdle } = await setUp([1])
-  await reportIdle(['w1', 'w2', 'r1'])
-  await reportBoard()
-  await dispatcher.clearPendingDirective('1', 'launched')
-  world.now = 300_000
-  await reportBoard()
-  expect(directives).toEqual(['1>w1'])
+  const seen: string[] = []
+  async function waitUntil(minute: number) {
+    world.now = minute * 60_000
+    await reportBoard()
+    for (const directive of directives.splice(0)) seen.push(`${minute}: ${directive}`)
+  }
+  async function start() {
+    await reportIdle(['r1'], { activeIssueIds: ['1'] })
+    await dispatcher.clearPendingDirective('1', 'launched')
+  }
+  const end = () => reportIdle(['w1', 'r1'])
 
-  world.now++
-  await reportBoard()
+  await end()
+  await waitUntil(0)
+  await start()
+  await waitUntil(10)
+  await end()
+  for (const minute of [10, 10.9, 11]) await waitUntil(minute)
+  await start()
+  await end()
+  for (const minute of [12.9, 13]) await waitUntil(minute)
+  await start()
   await move(1, 'AI Review')
-  await reportBoard()
-  expect(directives).toEqual(['1>w1', '1>w1', '1>r1'])
+  await waitUntil(14)
+  await end()
+  await waitUntil(14)
+  expect(seen).toEqual(['0: 1>w1', '11: 1>w1', '13: 1>w1', '14: 1>r1'])
 })
 
 it.each(['declined', 'been consumed by a hand-over'])(

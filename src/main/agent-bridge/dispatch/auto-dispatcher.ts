@@ -1,12 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import { type Providers, startEpic } from '@main/integrations'
-import {
-  type DirectiveOutcome,
-  type DispatchBoardState,
-  type DispatchCapacity,
-  type DispatchDirective,
-  INFLIGHT_TTL_MS,
-} from '@shared/dispatch'
+import type { DirectiveOutcome, DispatchBoardState, DispatchCapacity, DispatchDirective } from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
 import { selectDispatchCandidates, subIssuesOfEpic, withoutDispatchLabel } from './plan'
 
@@ -26,25 +20,23 @@ interface Issue {
   title: string
 }
 
-interface InflightEntry {
-  timestamp: number
-  /** The issue's status when it was dispatched; empty when it was not on the board. */
-  status: string
+interface PendingDirective {
   tabId: string
-  /** Until the page confirms the directive, its reports may still list the tab as idle. */
-  isPending: boolean
   /** The user has started the issue, so that it needs no continuous work. */
   isManual: boolean
 }
 
-interface FailedStart {
+interface FailedRun {
   attempts: number
   retryAt: number
   isManual: boolean
+  /** The issue's status at that time. In another one, it waits for another agent. */
+  status?: string
 }
 
-/** Doubled after every further failure, up to `INFLIGHT_TTL_MS`. */
+/** Doubled after every further failure, up to the longest one. */
 const FIRST_PAUSE_MS = 60_000
+const LONGEST_PAUSE_MS = 300_000
 
 const DISPATCH_ROLES = ['worker', 'reviewer']
 
@@ -54,9 +46,12 @@ const DISPATCH_ROLES = ['worker', 'reviewer']
  */
 export class AutoDispatcher {
   readonly #needs: DispatcherNeeds
-  readonly #inflight = new Map<number, InflightEntry>()
+  /** By issue, until the page confirms the directive: its reports may still list the tab as idle. */
+  readonly #directed = new Map<number, PendingDirective>()
+  /** The issues that tabs work on, each with its status at the start of the run, or null once it has moved. */
+  readonly #running = new Map<number, string | null>()
   /** By issue and by tab: without a network every start fails, and one broken worktree must not hold up an issue. */
-  readonly #failedStarts = new Map<number | string, FailedStart>()
+  readonly #failedRuns = new Map<number | string, FailedRun>()
   readonly #unqueueing = new Set<number>()
   readonly #dispatchingRoles = new Set<string>()
   /** Roles for which a report arrived during their dispatch. */
@@ -74,31 +69,33 @@ export class AutoDispatcher {
     const { items, epics, dispatchLabel } = board
     log('debug', `Received board state: ${items.length} items, ${epics.length} epics, label="${dispatchLabel}"`)
     this.#board = board
-    this.#evictStaleInflight()
+    this.#noteMoves()
     return this.#tryDispatchCycle()
   }
 
   updateCapacity(capacity: DispatchCapacity): Promise<void> {
     this.#capacity = capacity
     // The page was reloaded or has lost its connection, and with it the directives that it had not confirmed.
-    if (!capacity.gateOpen) {
-      for (const [number, { isPending }] of this.#inflight) if (isPending) this.#inflight.delete(number)
-    }
+    if (!capacity.gateOpen) this.#directed.clear()
+    this.#noteRuns()
     return this.#tryDispatchCycle()
   }
 
   /** An issue that was not launched, or whose tab a hand-over has consumed meanwhile, is free for another tab. */
   clearPendingDirective(issueId: string, outcome: DirectiveOutcome): Promise<void> {
     const number = Number(issueId)
-    const entry = this.#inflight.get(number)
-    if (entry) {
-      if (outcome !== 'launched' || !this.#needs.tabExists(entry.tabId)) this.#inflight.delete(number)
-      else entry.isPending = false
-      for (const key of [number, entry.tabId]) {
-        if (outcome === 'launched') this.#failedStarts.delete(key)
-        else if (outcome === 'failed') this.#pauseAfterFailure(key, entry.isManual)
+    const directive = this.#directed.get(number)
+    this.#directed.delete(number)
+    if (directive) {
+      const { tabId, isManual } = directive
+      const isTabGone = !this.#needs.tabExists(tabId)
+      if (isTabGone || outcome !== 'launched') this.#running.delete(number)
+      if (outcome === 'launched') this.#failedRuns.delete(tabId)
+      else if (outcome === 'failed' && !isTabGone) {
+        for (const key of [number, tabId]) this.#pauseAfterFailure(key, isManual)
       }
     }
+    this.#noteRuns()
     return this.#tryDispatchCycle()
   }
 
@@ -140,7 +137,7 @@ export class AutoDispatcher {
       log('error', `Failed to remove label from #${issueNumber}: ${errorMessageOf(error)}`)
       return false
     }
-    this.#failedStarts.delete(issueNumber)
+    this.#failedRuns.delete(issueNumber)
     // The next board report may come later than an idle tab.
     if (this.#board) this.#board = withoutDispatchLabel(this.#board, issueNumber)
     return true
@@ -152,25 +149,42 @@ export class AutoDispatcher {
       .map(({ number }) => number)
   }
 
-  #evictStaleInflight(): void {
-    for (const [number, { timestamp, status }] of this.#inflight) {
-      const hasMoved = (this.#statusOf(number) ?? status) !== status
-      if (hasMoved || this.#needs.now() - timestamp > INFLIGHT_TTL_MS) this.#inflight.delete(number)
+  #noteMoves(): void {
+    const hasMoved = (number: number, status: string) => (this.#statusOf(number) ?? status) !== status
+    for (const [number, status] of this.#running) {
+      if (status !== null && hasMoved(number, status)) this.#running.set(number, null)
     }
+    for (const [key, { status }] of this.#failedRuns) {
+      if (typeof key === 'number' && status !== undefined && hasMoved(key, status)) this.#failedRuns.delete(key)
+    }
+  }
+
+  /** An agent that has ended without moving its issue would do so again at once, and again. */
+  #noteRuns(): void {
+    if (!this.#capacity?.gateOpen) return
+    const active = new Set(this.#capacity.activeIssueIds.map(Number))
+    for (const [number, status] of this.#running) {
+      if (active.has(number) || this.#directed.has(number)) continue
+      this.#running.delete(number)
+      if (status !== null) this.#pauseAfterFailure(number, false)
+    }
+    for (const number of active)
+      if (!this.#running.has(number)) this.#running.set(number, this.#statusOf(number) ?? null)
   }
 
   #pauseAfterFailure(key: number | string, isManual: boolean): void {
     const attempts = this.#failuresOf(key) + 1
-    const pause = Math.min(FIRST_PAUSE_MS * 2 ** (attempts - 1), INFLIGHT_TTL_MS)
-    this.#failedStarts.set(key, { attempts, retryAt: this.#needs.now() + pause, isManual })
+    const retryAt = this.#needs.now() + Math.min(FIRST_PAUSE_MS * 2 ** (attempts - 1), LONGEST_PAUSE_MS)
+    const status = typeof key === 'number' ? this.#statusOf(key) : undefined
+    this.#failedRuns.set(key, { attempts, retryAt, isManual, status })
   }
 
   #failuresOf(key: number | string): number {
-    return this.#failedStarts.get(key)?.attempts ?? 0
+    return this.#failedRuns.get(key)?.attempts ?? 0
   }
 
   #isPaused(key: number | string): boolean {
-    return this.#needs.now() < (this.#failedStarts.get(key)?.retryAt ?? 0)
+    return this.#needs.now() < (this.#failedRuns.get(key)?.retryAt ?? 0)
   }
 
   async #tryDispatchCycle(): Promise<void> {
@@ -225,6 +239,7 @@ export class AutoDispatcher {
       log('error', `Failed to apply label to #${number}: ${errorMessageOf(error)}`)
       return false
     }
+    this.#failedRuns.delete(number)
     if (!(await this.#isBlocked(number)) && !this.#isHeldByTab(number)) this.#direct(issue, role, { isManual: true })
     return true
   }
@@ -270,12 +285,8 @@ export class AutoDispatcher {
   #direct({ number, title }: Issue, role: string, { isManual = false } = {}): void {
     const tab = this.#idleTab(role) ?? (isManual ? this.#idleTabs(role)[0] : undefined)
     if (!tab) return
-    const status = this.#statusOf(number) ?? ''
-    const wasManual = this.#failedStarts.get(number)?.isManual ?? false
-    this.#inflight.set(number, {
-      ...{ timestamp: this.#needs.now(), status, tabId: tab.id, isPending: true },
-      isManual: isManual || wasManual,
-    })
+    const wasManual = this.#failedRuns.get(number)?.isManual ?? false
+    this.#directed.set(number, { tabId: tab.id, isManual: isManual || wasManual })
     const target = { issueId: String(number), role, tabId: tab.id, tabName: tab.name }
     this.#needs.sendDirective({ type: 'launchOnTab', issueNumber: number, title, ...target })
     log('info', `Dispatched #${number} (${role})`, { ...target, directiveType: 'launchOnTab' })
@@ -285,19 +296,14 @@ export class AutoDispatcher {
     if (!this.#board) return []
     const isContinuous = this.#capacity?.settings.continuousWork
     return selectDispatchCandidates(this.#board, role)
-      .filter(({ number }) => isContinuous || this.#failedStarts.get(number)?.isManual)
-      .filter(({ number }) => !this.#isTaken(number) && !this.#unqueueing.has(number) && !this.#isPaused(number))
+      .filter(({ number }) => isContinuous || this.#failedRuns.get(number)?.isManual)
+      .filter(({ number }) => !this.#isHeldByTab(number) && !this.#unqueueing.has(number) && !this.#isPaused(number))
       .sort((one, other) => this.#failuresOf(one.number) - this.#failuresOf(other.number))
   }
 
-  #isTaken(issueNumber: number): boolean {
-    return this.#inflight.has(issueNumber) || this.#isHeldByTab(issueNumber)
-  }
-
   #isHeldByTab(issueNumber: number): boolean {
-    return Boolean(
-      this.#inflight.get(issueNumber)?.isPending || this.#capacity?.activeIssueIds.includes(String(issueNumber)),
-    )
+    const isActive = this.#capacity?.activeIssueIds.includes(String(issueNumber))
+    return isActive || this.#directed.has(issueNumber)
   }
 
   #idleTab(role: string) {
@@ -307,7 +313,7 @@ export class AutoDispatcher {
   /** Also those that wait after a failed start. */
   #idleTabs(role: string) {
     if (!this.#capacity?.gateOpen) return []
-    const directed = new Set([...this.#inflight.values()].flatMap(({ isPending, tabId }) => (isPending ? [tabId] : [])))
+    const directed = new Set([...this.#directed.values()].map(({ tabId }) => tabId))
     return (this.#capacity.idleTabsByRole[role] ?? [])
       .filter(({ id }) => !directed.has(id) && this.#needs.tabExists(id))
       .sort((one, other) => this.#failuresOf(one.id) - this.#failuresOf(other.id))

@@ -35,7 +35,8 @@ export interface DiagnosticsIssue {
   status: string
   issuetype: string | null
   hasDispatchLabel: boolean
-  inflight: { timestamp: number; tabId: string; tabName: string | null } | null
+  /** Given to an agent that has not moved it yet. After a reload the page does not know since when. */
+  inflight: { timestamp?: number; tabId: string; tabName: string | null } | null
   queueState: 'queueing' | 'unqueueing' | null
   parentKey: string | null
   parentNumber: number | null

@@ -3,9 +3,6 @@ import type { TrackerParams } from './issues'
 /** Marks the issues that agents may take, in a project whose workflow names no other label. */
 export const DEFAULT_DISPATCH_LABEL = 'ivra'
 
-/** After this time an issue given to a tab counts as waiting again, whatever became of it. */
-export const INFLIGHT_TTL_MS = 300_000
-
 export interface DispatchItem {
   number: number
   status: string

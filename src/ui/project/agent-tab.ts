@@ -7,6 +7,8 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   subtabs: AgentSubtab[]
   /** The present run of the tab's agent, from its launch on. The user's Stop clears it. */
   runId?: string
+  /** When this window began the run, in milliseconds since the epoch. */
+  launchedAt?: number
   /** Present while a session of the tab is live in this window. */
   session?: TabSession
   /** The prompt file of `command`, relative to the worktree. */

@@ -7,7 +7,6 @@ export interface IssueCard {
   kind: 'issue'
   item: BoardItem
   parent_number?: number
-  inflight?: true
   /** Still to do, but labelled for an agent to take it. */
   dispatchQueued?: true
   /** A sub-issue whose epic is not on the board, so that only its own card can start it. */
@@ -22,6 +21,7 @@ export interface CombinedCard {
   item: BoardItem
   agent: AgentTab
   parent_number?: number
+  /** The agent has not moved the issue yet. */
   inflight?: true
   /** The tab has no session yet. */
   isStarting?: true

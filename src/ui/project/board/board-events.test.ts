@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { create } from '@bufbuild/protobuf'
-import { RepositorySchema, RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { clearAllInflightDispatches } from '@ui/session/tabs/tab-records'
+import { RepositorySchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
@@ -21,7 +20,7 @@ beforeEach(() => {
   board().setWorkflow(createWorkflow(), 'p1')
   useBoardStore.setState({ items: [createBoardItem(1), createBoardItem(2)] })
   mainProcess.answer('tracker.getDoneItems', () => [])
-  stop = followBoardEvents(() => undefined)
+  stop = followBoardEvents()
 })
 afterEach(() => stop())
 
@@ -86,22 +85,4 @@ it("takes over a new workflow of its own project, and no other project's", () =>
     hasMultipleCategories: false,
     flatWorkflows: [{ categoryName: 'Docs', workflowKey: 'notes', workflow: { name: 'Notes' } }],
   })
-})
-
-it('clears in-flight dispatches on closing, except those of a hand-over', async () => {
-  const cleared: string[] = []
-  mainProcess.answerCall(RepositoryWindowService.method.clearDispatchAndSession, ({ tabId }) => {
-    cleared.push(tabId)
-    if (tabId === 'gone') throw new Error('Tab not found')
-    return {}
-  })
-  board().addWorkerInflight(['1'], { id: 'gone' })
-  board().addWorkerInflight(['2'], { id: 'waiting' })
-  board().addWorkerInflight(['3'])
-  push('issueForwarded', { issueNumber: 4, tabId: 'reviewing' })
-  await clearAllInflightDispatches()
-  expect(cleared).toEqual(['gone', 'waiting'])
-
-  push('issueRejected', { issueNumber: 2, reason: 'Unclear' })
-  expect([...board().workerInflight.keys()]).toEqual(['1', '3', '4'])
 })

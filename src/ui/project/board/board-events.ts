@@ -8,11 +8,11 @@ import { findIssue } from './move-issue'
 import { refreshBoard } from './refresh-board'
 
 /** Applies the board changes that agents and other windows announce. Returns its stop. */
-export function followBoardEvents(nameOfTab: (tabId: string) => string | undefined): () => void {
-  return WindowBridge.onIvraEvent(({ type, body }) => handlers[type as IvraEventType]?.(body, nameOfTab))
+export function followBoardEvents(): () => void {
+  return WindowBridge.onIvraEvent(({ type, body }) => handlers[type as IvraEventType]?.(body))
 }
 
-type Handler = (body: Record<string, unknown>, nameOfTab: (tabId: string) => string | undefined) => void
+type Handler = (body: Record<string, unknown>) => void
 
 /** Agents can send events of their own, so a body's fields may have any type. */
 const handlers: Partial<Record<IvraEventType, Handler>> = {
@@ -31,22 +31,6 @@ const handlers: Partial<Record<IvraEventType, Handler>> = {
   'ivra.v1.issueLabeled'({ issueNumber, labels }) {
     if (typeof issueNumber !== 'number' || !Array.isArray(labels)) return
     useBoardStore.getState().addIssueLabel(String(issueNumber), labels)
-  },
-
-  'ivra.v1.issueForwarded'({ issueNumber, tabId }, nameOfTab) {
-    if (!issueNumber || typeof tabId !== 'string' || !tabId) return
-    WindowBridge.emitLog({
-      level: 'debug',
-      category: 'tabs',
-      subcategory: 'forward',
-      message: `useTabManager received forward for ${issueNumber}`,
-    })
-    const tab = { id: tabId, name: nameOfTab(tabId), handOver: true }
-    useBoardStore.getState().addWorkerInflight([String(issueNumber)], tab)
-  },
-
-  'ivra.v1.issueRejected'({ issueNumber }) {
-    useBoardStore.getState().removeWorkerInflight(String(issueNumber))
   },
 
   'ivra.v1.workflowReloaded'({ workflow, customWorkflows, repositoryWindowId }) {

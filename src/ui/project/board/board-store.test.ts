@@ -48,10 +48,8 @@ it.each([
   { issue: '5', status: 'To Do', after: { items: items.toSpliced(1, 0, '5 To Do'), epics, doneItems: [] } },
   { issue: '9', status: 'To Do', after: { items, epics, doneItems } },
 ])('moves issue $issue to $status', ({ issue, status, after }) => {
-  board().addWorkerInflight([issue])
   board().moveItem(issue, status)
   expect(lists()).toEqual(after)
-  expect(board().workerInflight.has(issue)).toBe(issue === '9')
 
   const before = board()
   board().moveItem(issue, status)

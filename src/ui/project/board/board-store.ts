@@ -2,7 +2,6 @@ import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { createStore } from '@ui/shell'
 import { type BoardStatus, buildBoardStatuses } from './board-statuses'
 import { type ListChange, repeatAfterFetches } from './changes-during-fetch'
-import type { InflightEntry } from './inflight'
 import { issueUrl } from './issue-url'
 import { labelIssue } from './label-issue'
 import { type BoardLists, moveIssue } from './move-issue'
@@ -21,7 +20,6 @@ interface BoardState extends BoardLists {
 
   /** Whether `doneItems` has another page. Only the local tracker lists done issues. */
   doneHasMore: boolean
-  workerInflight: ReadonlyMap<string, InflightEntry>
   /** Issues with a pending queue or unqueue request. */
   queueingIssues: ReadonlySet<string>
   unqueueingIssues: ReadonlySet<string>
@@ -36,8 +34,6 @@ interface BoardState extends BoardLists {
   setWorkflow(workflow: WorkflowSchema, repositoryWindowId?: string): void
   setGitHubHost(host: string): void
   moveItem(issueNumber: string, status: string): void
-  addWorkerInflight(issueNumbers: string[], tab?: { id?: string; name?: string; handOver?: boolean }): void
-  removeWorkerInflight(issueNumber: string): void
   addQueueing(issueNumber: string): void
   removeQueueing(issueNumber: string): void
   addUnqueueing(issueNumber: string): void
@@ -57,7 +53,6 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   epics: [],
   doneItems: [],
   doneHasMore: false,
-  workerInflight: new Map(),
   queueingIssues: new Set(),
   unqueueingIssues: new Set(),
   loading: false,
@@ -94,29 +89,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   moveItem(issueNumber, status) {
     const move: ListChange = (board) => moveIssue(board, issueNumber, status)
     repeatAfterFetches(move)
-    set((state) => {
-      const lists = move(state)
-      return lists === state ? state : { ...lists, workerInflight: withoutMark(state.workerInflight, issueNumber) }
-    })
-  },
-
-  addWorkerInflight(issueNumbers, { id: tabId, name = '', handOver } = {}) {
-    const timestamp = Date.now()
-    const { items, workerInflight } = get()
-    const marks = new Map(workerInflight)
-    for (const issue of issueNumbers) {
-      const status = items.find(({ number }) => String(number) === issue)?.status ?? ''
-      marks.set(issue, { timestamp, status, ...(tabId && { tabId }), ...(handOver && { handOver: true as const }) })
-      logInflight(`addWorkerInflight issue=${issue} tabName=${name} tabId=${tabId ?? ''}`)
-    }
-    set({ workerInflight: marks })
-  },
-
-  removeWorkerInflight(issueNumber) {
-    const { workerInflight } = get()
-    const wasPresent = workerInflight.has(issueNumber)
-    logInflight(`removeWorkerInflight issue=${issueNumber} wasPresent=${wasPresent}`)
-    if (wasPresent) set({ workerInflight: withoutMark(workerInflight, issueNumber) })
+    set(move)
   },
 
   addQueueing(issue) {
@@ -145,17 +118,6 @@ function isSameWorkflow(a: WorkflowSchema, b: WorkflowSchema | null): boolean {
   return JSON.stringify(a) === JSON.stringify(b)
 }
 
-function withoutMark(marks: BoardState['workerInflight'], issueNumber: string): BoardState['workerInflight'] {
-  if (!marks.has(issueNumber)) return marks
-  const others = new Map(marks)
-  others.delete(issueNumber)
-  return others
-}
-
 function withoutMember(issues: ReadonlySet<string>, issue: string): Set<string> {
   return new Set([...issues].filter((other) => other !== issue))
-}
-
-function logInflight(message: string): void {
-  WindowBridge.emitLog({ level: 'debug', category: 'tabs', subcategory: 'inflights', message })
 }

@@ -108,7 +108,6 @@ it.each([
   const label = (card: BoardCard) =>
     queueStatusLabel(card, 'in_progress', 'ivra', new Set(queueing), new Set(unqueueing))
   expect(label({ kind: 'issue', item: labelled, dispatchQueued: true })).toBe(text)
-  expect(label({ kind: 'issue', item: labelled, inflight: true })).toBeUndefined()
 })
 
 it.each([

@@ -53,13 +53,12 @@ const UNQUEUE: CardAction = { kind: 'unqueue', label: 'Remove from queue', varia
 
 function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionContext): CardAction[] {
   const { groupKey, actionInfo, dispatchLabel } = context
-  const isOrphan = groupKey === 'in_progress' && !card.inflight && !card.dispatchQueued
+  const isOrphan = groupKey === 'in_progress' && !card.dispatchQueued
   const actions: CardAction[] = []
   if (actionInfo?.action === 'human-review') actions.push({ kind: 'launch-review', label: actionInfo.label })
   else if (actionInfo && !isOrphan) {
     const isStartedByEpic = card.parent_number !== undefined && !card.hasHiddenEpic && !card.isOffBoard
     const isQueued =
-      !card.inflight &&
       !card.isOffBoard &&
       dispatchLabel &&
       card.item.labels.includes(dispatchLabel) &&
@@ -79,7 +78,7 @@ function combinedActions(card: BoardCard & { kind: 'combined' }, { groupKey }: C
   const isReview = groupKey === 'human-review'
   const actions: CardAction[] = []
   if (isAtWork && !isReview) actions.push({ kind: 'stop-session', label: `Stop ${name}`, variant: 'destructive' })
-  if (!isAtWork && !card.inflight && !isReview) actions.push({ kind: 'reset-agent', label: 'Reset agent' })
+  if (!isAtWork && !isReview) actions.push({ kind: 'reset-agent', label: 'Reset agent' })
   if (role === 'admin') {
     const close = { label: `Close ${name}`, variant: 'destructive' } as const
     if (isReview && isAtWork) actions.push({ kind: 'close-admin', ...close })
@@ -119,7 +118,7 @@ export function queueStatusLabel(
   queueingIssues: ReadonlySet<string>,
   unqueueingIssues: ReadonlySet<string>,
 ): string | undefined {
-  if ((card.kind !== 'issue' && card.kind !== 'epic') || (card.kind === 'issue' && card.inflight)) return undefined
+  if (card.kind !== 'issue' && card.kind !== 'epic') return undefined
   const issue = String(card.item.number)
   if (unqueueingIssues.has(issue)) return 'Removing from queue…'
   if (queueingIssues.has(issue)) return 'Queueing…'
@@ -137,8 +136,7 @@ export function filterInProgressByDispatchLabel(grouped: GroupedCards, tracker: 
   const dispatchLabel = tracker?.label
   if (!dispatchLabel || tracker.provider === 'local' || !cards) return grouped
   const kept = cards.filter((card) => {
-    if (card.kind === 'issue') return card.inflight || card.item.labels.includes(dispatchLabel)
-    return card.kind !== 'epic' || card.item.labels.includes(dispatchLabel)
+    return (card.kind !== 'issue' && card.kind !== 'epic') || card.item.labels.includes(dispatchLabel)
   })
   return kept.length === cards.length ? grouped : { ...grouped, in_progress: kept }
 }

@@ -18,9 +18,8 @@ export async function moveIssueWithComment(issueNumber: number, status: string):
 
 /** Moves the card at once; when the tracker refuses, puts it back and rejects with the reason. */
 export async function setIssueStatusOptimistic(issueNumber: string, status: string): Promise<void> {
-  const { trackerParams, removeWorkerInflight } = useBoardStore.getState()
+  const { trackerParams } = useBoardStore.getState()
   if (!trackerParams) return
-  removeWorkerInflight(issueNumber)
   await changeAtOnce(
     issueNumber,
     (board) => moveIssue(board, issueNumber, status),
@@ -34,7 +33,7 @@ export async function checkAndSetIssueStatus(
   expectedStatus: string,
   newStatus: string,
 ): Promise<{ updated: boolean; currentStatus: string }> {
-  const { trackerParams, moveItem, removeWorkerInflight } = useBoardStore.getState()
+  const { trackerParams, moveItem } = useBoardStore.getState()
   if (!trackerParams) return { updated: false, currentStatus: '' }
   const results = await WindowBridge.tracker.checkAndSetStatus({
     ...trackerParams,
@@ -44,7 +43,6 @@ export async function checkAndSetIssueStatus(
   if (result?.error) throw new Error(reasonOf(result))
   if (!result?.updated) return { updated: false, currentStatus: result?.currentStatus ?? '' }
   moveItem(issueNumber, newStatus)
-  removeWorkerInflight(issueNumber)
   return { updated: true, currentStatus: newStatus }
 }
 

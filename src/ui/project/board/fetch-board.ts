@@ -4,7 +4,6 @@ import type { LogEntry } from '@shared/log-entry'
 import { useSettingsStore } from '../settings-store'
 import { useBoardStore } from './board-store'
 import { collectChanges } from './changes-during-fetch'
-import { keepInflight } from './inflight'
 import { type BoardLists, listOf } from './move-issue'
 import { reuseEqual } from './reuse-equal'
 
@@ -48,8 +47,7 @@ export async function fetchBoardItems(source = 'manual'): Promise<void> {
   logCounts(lists)
   for (const change of changes) lists = change({ ...board, ...lists })
   const { items, epics, doneItems } = lists
-  const workerInflight = keepInflight(board.workerInflight, items, Date.now())
-  useBoardStore.setState({ items, epics, doneItems, workerInflight, loading, hasFetched: true })
+  useBoardStore.setState({ items, epics, doneItems, loading, hasFetched: true })
 
   // The next fetch tries again when this fails.
   if (fetched.length > 0)

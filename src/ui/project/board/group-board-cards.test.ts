@@ -18,7 +18,6 @@ const sources = (board: Partial<CardSources>): CardSources => ({
   launchingTabIds: new Set(),
   queueGroups: buildQueueGroups(workflow),
   roleHomeStatuses: buildRoleHomeStatuses(workflow),
-  workerInflight: new Map(),
   showIdleAgents: true,
   wipSessionTabIds: new Set(),
   dispatchLabel: 'ivra',
@@ -49,11 +48,10 @@ const worker = (id: string, issue = '', fields: Partial<AgentTab> = {}) =>
 const command = (id: string, issue = '') => createAgentTab(id, 'admin', { dispatchedIssueNumber: issue })
 const epic = (number: number, fields: Partial<BoardItem> = {}) =>
   createBoardItem(number, 'To Do', { issuetype: 'Epic', ...fields })
-const inflight = (issue: string, tabId: string) => new Map([[issue, { timestamp: 0, status: 'To Do', tabId }]])
 
 it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, string[]> }>([
   {
-    name: 'a worker that has not claimed its issue yet, after a reload',
+    name: 'a worker that has not claimed its issue yet',
     board: { items: [createBoardItem(1, 'To Do', { labels })], tabs: [worker('Ada', '1', { session })] },
     columns: { in_progress: ['combined 1 Ada inflight'] },
   },
@@ -66,29 +64,27 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     columns: { worker: ['issue 2'], in_progress: ['combined 1 Ada', 'agent-idle Bob'] },
   },
   {
-    name: 'an issue given to a worker that runs',
+    name: 'a worker that hands its issue over to review',
+    board: { items: [createBoardItem(1, 'AI Review')], tabs: [worker('Ada', '1', { session })] },
+    columns: { reviewer: ['combined 1 Ada inflight'] },
+  },
+  {
+    name: 'a worker whose issue a person reviews already',
     board: {
-      items: [createBoardItem(1)],
-      tabs: [worker('Ada', '', { session })],
-      workerInflight: inflight('1', 'Ada'),
+      items: [createBoardItem(1, 'In Review')],
+      tabs: [worker('Ada', '1', { session }), command('Review', '1')],
     },
-    columns: { in_progress: ['combined 1 Ada inflight'] },
+    columns: { in_progress: ['agent-idle Ada'], 'human-review': ['combined 1 Review'] },
   },
   {
-    name: 'an issue given to a worker that has not started',
-    board: { items: [createBoardItem(1)], tabs: [worker('Ada')], workerInflight: inflight('1', 'Ada') },
-    columns: { in_progress: ['issue 1 inflight', 'agent-idle Ada'] },
-  },
-  {
-    name: 'workers and a reviewer that are being started, also without the mark that a reload loses',
+    name: 'a worker and a reviewer that are being started',
     board: {
-      items: [createBoardItem(1), createBoardItem(2), createBoardItem(3, 'AI Review')],
-      tabs: [worker('Ada'), worker('Bob', '2'), createAgentTab('Rex', 'reviewer', { dispatchedIssueNumber: '3' })],
-      launchingTabIds: new Set(['Ada', 'Bob', 'Rex']),
-      workerInflight: inflight('1', 'Ada'),
+      items: [createBoardItem(2), createBoardItem(3, 'AI Review')],
+      tabs: [worker('Bob', '2'), createAgentTab('Rex', 'reviewer', { dispatchedIssueNumber: '3' })],
+      launchingTabIds: new Set(['Bob', 'Rex']),
     },
     columns: {
-      in_progress: ['combined 1 Ada inflight isStarting', 'combined 2 Bob inflight isStarting'],
+      in_progress: ['combined 2 Bob inflight isStarting'],
       reviewer: ['combined 3 Rex isStarting'],
     },
   },

@@ -9,7 +9,7 @@ import type {
   IdleAgentCard,
   IssueCard,
 } from './board-card'
-import type { InflightEntry } from './inflight'
+import { findTakers } from './inflight'
 import {
   columnFinder,
   groupsByStatus,
@@ -26,7 +26,6 @@ export interface CardSources {
   /** The ids of the tabs whose agents are being started. */
   launchingTabIds: ReadonlySet<string>
   roleHomeStatuses: RoleHomeStatuses
-  workerInflight: ReadonlyMap<string, InflightEntry>
   showIdleAgents: boolean
   /** Command tabs without an issue whose agents have written something. */
   wipSessionTabIds: ReadonlySet<string>
@@ -44,14 +43,13 @@ export interface BoardCards {
 interface Column {
   epics: EpicCard[]
   queued: (EpicCard | IssueCard)[]
-  inflight: IssueCard[]
   issues: (IssueCard | CombinedCard)[]
   agents: (CombinedCard | IdleAgentCard)[]
 }
 
 /** Arranges issues, epics and tabs into the columns of the board. */
 export function groupBoardCards(sources: CardSources): BoardCards {
-  const { items, epics, queueGroups, roleHomeStatuses, workerInflight, showIdleAgents, dispatchLabel } = sources
+  const { items, epics, queueGroups, roleHomeStatuses, showIdleAgents, dispatchLabel } = sources
   const isStarting = ({ id, session }: AgentTab) => !session && sources.launchingTabIds.has(id)
   const isAtWork = (tab: AgentTab | undefined) => tab && (tab.session || isStarting(tab))
   function combine(item: BoardItem, agent: AgentTab, isInflight = false): CombinedCard {
@@ -63,7 +61,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   }
   const groups = groupsByStatus(queueGroups)
   const columns = new Map<QueueGroupKey | undefined, Column>(
-    queueGroups.map(({ key }) => [key, { epics: [], queued: [], inflight: [], issues: [], agents: [] }]),
+    queueGroups.map(({ key }) => [key, { epics: [], queued: [], issues: [], agents: [] }]),
   )
   const columnOf = (status = '') => columns.get(groups.get(status))
   const columnKeyOf = columnFinder(queueGroups)
@@ -74,8 +72,8 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     groups.get(status) === 'worker' && !!dispatchLabel && labels.includes(dispatchLabel)
 
   const { poolTabs, tabOfIssue, wip, ephemeral } = sortTabs(sources)
-  const isTaken = ({ number }: BoardItem) =>
-    workerInflight.has(String(number)) || Boolean(isAtWork(tabOfIssue.get(number)))
+  const takers = findTakers(sources.tabs, sources.launchingTabIds)
+  const isTaken = ({ number }: BoardItem) => takers.has(number) || Boolean(isAtWork(tabOfIssue.get(number)))
   const subIssues = gatherSubIssues(sources, groups, isTaken)
   const shownEpics = new Set<number>()
   for (const item of epics) {
@@ -94,7 +92,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     const home = roleHomeStatuses[agent.role as keyof RoleHomeStatuses]
     const item = itemsByNumber.get(Number(agent.dispatchedIssueNumber))
     if (item && item.status === home) {
-      columnOf(home)?.agents.push(combine(item, agent, workerInflight.has(String(item.number))))
+      columnOf(home)?.agents.push(combine(item, agent))
       shownIssues.add(item.number)
     } else columnOf(home)?.agents.push({ kind: 'agent-idle', agent })
   }
@@ -107,16 +105,14 @@ export function groupBoardCards(sources: CardSources): BoardCards {
       ...(!groups.has(item.status) && { isOffBoard: true as const }),
     }
     const column = columns.get(columnKeyOf(item.status))
-    const mark = workerInflight.get(String(item.number))
     const agent = tabOfIssue.get(item.number)
-    // A reload loses the mark of an issue that its worker has not claimed yet.
-    const isUnclaimed = agent?.role === 'worker' && isAtWork(agent) && groups.get(item.status) === 'worker'
-    if ((mark || isUnclaimed) && workerHome) {
-      const taker = isUnclaimed ? agent : poolTabs.get(mark?.tabId ?? '')
-      if (taker && isAtWork(taker)) {
-        workerHome.agents.push(combine(item, taker, true))
-        busyTabs.add(taker.id)
-      } else workerHome.inflight.push({ kind: 'issue', item, parent_number, ...marks, inflight: true })
+    const taker = takers.get(item.number)
+    const queue = groups.get(item.status)
+    // The worker has not claimed the issue yet, or hands it over to review and is about to become a reviewer.
+    const place = taker?.role === 'worker' && (queue === 'worker' ? workerHome : queue === 'reviewer' && column)
+    if (taker && place) {
+      place.agents.push(combine(item, taker, true))
+      busyTabs.add(taker.id)
     } else if (agent?.role === 'admin') {
       if (!column || column === columns.get('done')) continue
       const list = homes.has(column) ? column.agents : column.issues
@@ -140,8 +136,8 @@ export function groupBoardCards(sources: CardSources): BoardCards {
           .filter((card) => card.kind !== 'agent-idle' || (showIdleAgents && !busyTabs.has(card.agent.id)))
           .sort((a, b) => a.agent.sortOrder - b.agent.sortOrder)
       : column.agents
-    const { epics, queued, inflight, issues } = column
-    const cards: BoardCard[] = [...epics, ...(column === workerHome ? wip : []), ...queued, ...inflight, ...issues]
+    const { epics, queued, issues } = column
+    const cards: BoardCard[] = [...epics, ...(column === workerHome ? wip : []), ...queued, ...issues]
     grouped[key as QueueGroupKey] = cards.concat(agents)
   }
   return { grouped, ephemeral }

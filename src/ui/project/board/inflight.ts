@@ -1,29 +1,9 @@
-import { INFLIGHT_TTL_MS } from '@shared/dispatch'
-import type { BoardItem } from '@shared/issues'
+import type { AgentTab } from '../agent-tab'
 
-/** An issue that was given to a tab and has not been seen to move yet. */
-export interface InflightEntry {
-  /** Milliseconds since the epoch. */
-  timestamp: number
-  /** The issue's status at that time; empty when it was not on the board. */
-  status: string
-  tabId?: string
-  /** Set by a hand-over: the session is already running, so closing the window must not clear its dispatch. */
-  handOver?: true
-}
-
-/** The in-flight entries that are still valid after a board fetch. */
-export function keepInflight(
-  marks: ReadonlyMap<string, InflightEntry>,
-  items: BoardItem[],
-  now: number,
-): ReadonlyMap<string, InflightEntry> {
-  if (marks.size === 0) return marks
-  const statuses = new Map(items.map(({ number, status }) => [String(number), status]))
-  return new Map(
-    [...marks].filter(([number, { timestamp, status }]) => {
-      const found = statuses.get(number)
-      return now - timestamp <= INFLIGHT_TTL_MS && (found === undefined || found === status)
-    }),
+/** The issues that a worker or reviewer works on or is being started on, each with its tab. */
+export function findTakers(tabs: AgentTab[], launchingTabIds: ReadonlySet<string>): ReadonlyMap<number, AgentTab> {
+  const atWork = tabs.filter(
+    ({ id, role, session }) => (role === 'worker' || role === 'reviewer') && (session || launchingTabIds.has(id)),
   )
+  return new Map(atWork.map((tab) => [Number(tab.dispatchedIssueNumber), tab]))
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
-import { buildQueueGroups, buildRoleHomeStatuses, computeQueueGroupCounts } from './queue-groups'
+import { buildQueueGroups, computeQueueGroupCounts } from './queue-groups'
 
 const queue = (...statuses: string[]) => ({ entries: statuses.map((status) => ({ status })) })
 
@@ -16,23 +16,16 @@ it.each<{ name: string; queues?: Record<string, ReturnType<typeof queue>>; colum
 
 it('counts issues where they are shown', () => {
   const workflow = createWorkflow()
-  const mark = (status: string) => ({ timestamp: 0, status })
   const counts = computeQueueGroupCounts({
     queueGroups: buildQueueGroups(workflow),
-    roleHomeStatuses: buildRoleHomeStatuses(workflow),
     trackerParams: { label: 'ivra' },
     items: [
       createBoardItem(1),
       createBoardItem(2, 'To Do', { labels: ['ivra'] }),
-      createBoardItem(3),
-      createBoardItem(4),
+      createBoardItem(3, 'AI Review'),
       createBoardItem(5, 'Unknown'),
     ],
     epics: [createBoardItem(6, 'In Review')],
-    workerInflight: new Map([
-      ['3', mark('To Do')],
-      ['4', mark('AI Review')],
-    ]),
   })
   expect(counts).toEqual({ worker: 2, in_progress: 1, reviewer: 1, 'human-review': 1, done: 0 })
 })

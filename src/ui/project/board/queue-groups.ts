@@ -1,7 +1,6 @@
 import type { BoardItem, TrackerParams } from '@shared/issues'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
-import type { InflightEntry } from './inflight'
 
 export type QueueGroupKey = 'worker' | 'in_progress' | 'reviewer' | 'human-review' | 'done'
 
@@ -73,9 +72,7 @@ interface CountedBoard {
   items: BoardItem[]
   epics: BoardItem[]
   queueGroups: QueueGroup[]
-  roleHomeStatuses: RoleHomeStatuses
   trackerParams: TrackerParams | null
-  workerInflight: ReadonlyMap<string, InflightEntry>
 }
 
 export function computeQueueGroupCounts(board: CountedBoard): Partial<Record<QueueGroupKey, number>> {
@@ -88,18 +85,10 @@ export function computeQueueGroupCounts(board: CountedBoard): Partial<Record<Que
 
   const groups = groupsByStatus(board.queueGroups)
   const columnOf = columnFinder(board.queueGroups)
-  const homes = new Set(Object.values(board.roleHomeStatuses))
   const label = board.trackerParams?.label
-  const countResting = ({ status, labels }: BoardItem) => {
+  for (const { status, labels } of [...board.items, ...board.epics]) {
     const isQueued = groups.get(status) === 'worker' && label && labels.includes(label)
     count(isQueued ? 'in_progress' : columnOf(status))
   }
-
-  for (const item of board.items) {
-    const mark = board.workerInflight.get(String(item.number))
-    if (!mark) countResting(item)
-    else if (homes.has(mark.status)) count(groups.get(mark.status))
-  }
-  for (const epic of board.epics) countResting(epic)
   return counts
 }

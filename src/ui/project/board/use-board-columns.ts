@@ -33,7 +33,6 @@ export function useBoardColumns(
   const workflow = useBoardStore((board) => board.workflow)
   const epics = useBoardStore((board) => board.epics)
   const roleHomeStatuses = useBoardStore((board) => board.roleHomeStatuses)
-  const workerInflight = useBoardStore((board) => board.workerInflight)
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
   const queueGroupCounts = useBoardStore(useShallow(computeQueueGroupCounts))
   const showIdleAgents = settings?.showIdleAgents ?? true
@@ -46,7 +45,6 @@ export function useBoardColumns(
     tabs,
     launchingTabIds,
     roleHomeStatuses,
-    workerInflight,
     showIdleAgents,
     wipSessionTabIds,
     dispatchLabel,

@@ -1,4 +1,4 @@
-import { computeQueueState, useBoardStore } from '@ui/project'
+import { computeQueueState, findTakers, useBoardStore } from '@ui/project'
 import { log, useTabs } from '../tabs'
 import { useAgentTabsStore } from './agent-tabs-store'
 import { deriveEventActivity } from './event-activity'
@@ -32,12 +32,16 @@ function followTabs(): () => void {
 }
 
 function followQueues(): () => void {
+  const computeQueues = (board: ReturnType<typeof useBoardStore.getState>) => {
+    const { tabs, launching } = useTabs.getState()
+    return computeQueueState(board, findTakers(tabs, launching))
+  }
   const atStart = useBoardStore.getState()
-  let previous: QueueState | undefined = atStart.items.length > 0 ? computeQueueState(atStart) : undefined
+  let previous: QueueState | undefined = atStart.items.length > 0 ? computeQueues(atStart) : undefined
   return useBoardStore.subscribe((board, before) => {
     const hasFetched = before.loading && !board.loading && !board.error
     if (!previous && !hasFetched) return
-    const current = computeQueueState(board)
+    const current = computeQueues(board)
     const activities = deriveQueueActivity(current, previous ?? current)
     for (const { message } of activities) log('info', 'activity/queues', message, { previous, current })
     previous = current

@@ -1,5 +1,5 @@
 import { useReadinessStore } from '@ui/project'
-import { finishBeforeClosing, tellFailure } from '@ui/shell'
+import { tellFailure } from '@ui/shell'
 import { endSession, handleAdminCommand } from '../launch'
 import { endSubtabSession, findTab, setActiveView, useTabs } from '../tabs'
 import { useSessionDialogs } from './session-dialogs-store'
@@ -22,9 +22,8 @@ export function handleCloseWindowCancel(): void {
   useSessionDialogs.setState({ closeWindowSessionNames: null })
 }
 
-export async function handleCloseWindowConfirm(): Promise<void> {
+export function handleCloseWindowConfirm(): void {
   handleCloseWindowCancel()
-  await finishBeforeClosing()
   WindowBridge.confirmCloseWindow()
 }
 

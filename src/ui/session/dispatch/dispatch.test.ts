@@ -83,7 +83,7 @@ it.each([
   expect([chat.split('No route to host').length, chat]).toEqual([2, expect.stringContaining(reason)])
   expect(chat).toContain('Issue 7 waits in the queue again.')
   expect(getConversation('ada').messages.some(({ isLearning }) => isLearning)).toBe(false)
-  expect([stored.get('ada')?.dispatchedIssueNumber, useBoardStore.getState().workerInflight.size]).toEqual(['', 0])
+  expect(stored.get('ada')?.dispatchedIssueNumber).toBe('')
   const { idleTabsByRole, activeIssueIds } = buildCapacity(useTabs.getState(), true)
   expect([idleTabsByRole, activeIssueIds]).toEqual([{ worker: [{ id: 'ada', name: 'ada' }] }, []])
 })

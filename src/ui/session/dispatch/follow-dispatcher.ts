@@ -37,7 +37,6 @@ async function carryOut({ issueId, issueNumber, title, tabId, tabName, role }: D
     return
   }
   try {
-    useBoardStore.getState().addWorkerInflight([issueId], { id: tabId, name: tabName })
     await launchSession(tabId, issueNumber, title)
     WindowBridge.dispatch.clearPendingDirective(issueId, 'launched')
   } catch (error) {

@@ -2,7 +2,7 @@ import type { DiagnosticsIssue, DiagnosticsSnapshot, DiagnosticsTab } from '@sha
 import type { DispatchBoardState, DispatchCapacity } from '@shared/dispatch'
 import type { BoardItem } from '@shared/issues'
 import { resolveRoleStatusDisplayNames, statusNames } from '@shared/workflow-statuses'
-import type { AgentTab, useBoardStore } from '@ui/project'
+import { type AgentTab, findTakers, type RoleHomeStatuses, type useBoardStore } from '@ui/project'
 import { isPersistentTab, type TabsState } from '../tabs/tabs-store'
 
 type Board = ReturnType<typeof useBoardStore.getState>
@@ -54,6 +54,7 @@ export function buildDiagnostics(
   continuousWork: boolean,
 ): Pick<DiagnosticsSnapshot, 'gate' | 'tabs' | 'issues'> {
   const { worker = [], reviewer = [] } = buildCapacity(state, continuousWork).idleTabsByRole
+  const takers = findTakers(state.tabs, state.launching)
   return {
     gate: {
       open: state.resumePhaseComplete,
@@ -62,7 +63,7 @@ export function buildDiagnostics(
       idleReviewers: reviewer.length,
     },
     tabs: state.tabs.map((tab) => describeTab(tab, state.launching.has(tab.id))),
-    issues: board.items.map((item) => describeIssue(item, board, state.tabs)),
+    issues: board.items.map((item) => describeIssue(item, board, takers.get(item.number))),
   }
 }
 
@@ -87,11 +88,10 @@ function describeTab(tab: AgentTab, isLaunching: boolean): DiagnosticsTab {
   }
 }
 
-function describeIssue(item: BoardItem, board: Board, tabs: AgentTab[]): DiagnosticsIssue {
+function describeIssue(item: BoardItem, board: Board, taker: AgentTab | undefined): DiagnosticsIssue {
   const id = String(item.number)
   const label = board.trackerParams?.label
-  const mark = board.workerInflight.get(id)
-  const tabName = mark && tabs.find((tab) => tab.id === mark.tabId)?.name
+  const isClaimed = item.status === board.roleHomeStatuses[taker?.role as keyof RoleHomeStatuses]
   return {
     number: item.number,
     key: item.key || null,
@@ -99,7 +99,7 @@ function describeIssue(item: BoardItem, board: Board, tabs: AgentTab[]): Diagnos
     status: item.status,
     issuetype: item.issuetype ?? null,
     hasDispatchLabel: Boolean(label && item.labels.includes(label)),
-    inflight: mark ? { timestamp: mark.timestamp, tabId: mark.tabId ?? '', tabName: tabName ?? null } : null,
+    inflight: taker && !isClaimed ? { timestamp: taker.launchedAt, tabId: taker.id, tabName: taker.name } : null,
     queueState: board.queueingIssues.has(id) ? 'queueing' : board.unqueueingIssues.has(id) ? 'unqueueing' : null,
     parentKey: item.parent_key ?? null,
     parentNumber: item.parent_number ?? null,

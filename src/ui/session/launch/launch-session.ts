@@ -155,8 +155,6 @@ async function startSdkSession(tab: AgentTab, run: StrategyRun, model: string | 
     signal.throwIfAborted()
     throw new StartPostponed(failureOf(tabId))
   }
-  // A review leaves the issue's status as it is, so nothing else would drop the mark.
-  if (issueId && tab.role === 'reviewer') useBoardStore.getState().removeWorkerInflight(String(issueId))
 }
 
 async function startClaudeSession(tab: AgentTab, run: StrategyRun, command = '', headless = false): Promise<void> {

@@ -16,7 +16,7 @@ export async function runLaunch(
   if (!tab || tab.session || isLaunching(tabId)) return
   const launch = new AbortController()
   running.set(tabId, launch)
-  patchTab(tabId, { runId })
+  patchTab(tabId, { runId, launchedAt: Date.now() })
   setLaunching(tabId, true)
   const stopWatching = useTabs.subscribe(() => findTab(tabId) || launch.abort())
   try {

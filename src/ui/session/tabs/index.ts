@@ -26,7 +26,6 @@ export {
 export { useTabDialogs } from './tab-dialogs-store'
 export { deleteTab, dropTab, loadTabs, recordWriterIfDirty, refreshTabs } from './tab-list'
 export {
-  clearAllInflightDispatches,
   clearDispatchAndSession,
   storeTab,
   tabCalls,

@@ -85,6 +85,7 @@ function mergeTabs(listed: AgentTab[], before: AgentTab[], now: AgentTab[]): Age
       subtabs: [...tab.subtabs.filter(({ id }) => !exited.some((one) => one.id === id)), ...exited],
       session: current.session,
       runId: current.runId,
+      launchedAt: current.launchedAt,
       isCompleted: current.isCompleted,
       strategyState: current.strategyState,
       notificationState: current.notificationState,

@@ -1,7 +1,6 @@
 import { Button, Group, Modal, Stack, Text } from '@mantine/core'
 import { useFocusReturn } from '@mantine/hooks'
 import { useEffect, useState } from 'react'
-import { finishBeforeClosing } from './before-closing'
 import { UnsavedWorkWarning, useUnsavedWork } from './unsaved-work'
 
 interface Question {
@@ -57,9 +56,8 @@ function ClosingModal({ question }: { question: Question }) {
     question.cancel()
   }
 
-  async function confirm() {
+  function confirm() {
     setOpened(false)
-    await finishBeforeClosing()
     question.confirm()
   }
 

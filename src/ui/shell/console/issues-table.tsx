@@ -44,8 +44,8 @@ function IssueRow({ issue, tabs, now }: { issue: DiagnosticsIssue; tabs: Diagnos
 function describeInflight({ inflight, queueState }: DiagnosticsIssue, now: number): string | null {
   if (queueState) return queueState === 'queueing' ? 'Queueing…' : 'Unqueueing…'
   if (!inflight) return null
-  const tab = inflight.tabName || inflight.tabId
-  return formatElapsed(inflight.timestamp, now) + (tab ? ` → ${tab}` : '')
+  const { timestamp, tabName, tabId } = inflight
+  return `${timestamp ? formatElapsed(timestamp, now) : ''} → ${tabName || tabId}`.trim()
 }
 
 function namesOf(tabs: DiagnosticsTab[]): string {

@@ -43,11 +43,9 @@ export function followAutoHumanReviews(): () => void {
 
 /** Lowest number first. */
 function waitingIssues(): BoardItem[] {
-  const { items, queueGroups, workerInflight } = useBoardStore.getState()
+  const { items, queueGroups } = useBoardStore.getState()
   const statuses = queueGroups.find(({ key }) => key === 'human-review')?.statusNames ?? []
-  return items
-    .filter(({ number, status }) => statuses.includes(status) && !workerInflight.has(String(number)))
-    .sort((a, b) => a.number - b.number)
+  return items.filter(({ status }) => statuses.includes(status)).sort((a, b) => a.number - b.number)
 }
 
 const isHumanReviewTab = ({ role, command }: AgentTab) => role === 'admin' && command?.toLowerCase() === 'human-review'

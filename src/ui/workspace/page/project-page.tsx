@@ -8,8 +8,8 @@ import {
   useRepositoryReadiness,
 } from '@ui/project'
 import { useSessionManager } from '@ui/session'
-import { clearAllInflightDispatches, findTab, refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
-import { type AddProjectScreen, beforeClosing, useIvraCapabilitiesStore } from '@ui/shell'
+import { refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
+import { type AddProjectScreen, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useParams } from 'react-router'
 import { toggleActivityFeed } from '../actions/activity-feed'
@@ -28,14 +28,13 @@ const LAUNCH_FADE_MS = 150
 
 /** The listeners that live as long as the page. Each returns its stop. */
 const followers: (() => () => void)[] = [
-  () => followBoardEvents((tabId) => findTab(tabId)?.name),
+  followBoardEvents,
   followConnection,
   followGitStatus,
   followCloseShortcut,
   followAutoHumanReviews,
   followProductTour,
   () => WindowBridge.onToggleDemoSidebar(toggleActivityFeed),
-  () => beforeClosing(clearAllInflightDispatches),
 ]
 
 /** A project's window, from the first step of opening the project on. */

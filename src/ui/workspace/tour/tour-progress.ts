@@ -1,5 +1,5 @@
 import { parseStatusUpdate } from '@shared/tab-status'
-import { type AgentTab, computeQueueState, type QueueItem, useBoardStore } from '@ui/project'
+import { type AgentTab, computeQueueState, findTakers, type QueueItem, useBoardStore } from '@ui/project'
 import { activateTab, useTabs } from '@ui/session/tabs'
 import { useSyncExternalStore } from 'react'
 import { useTourStore } from './tour-store'
@@ -29,8 +29,9 @@ interface Progress {
 }
 
 export function readProgress(): Progress {
-  const { tabs } = useTabs.getState()
-  const { worker: toDo = [], 'human-review': reviews = [] } = computeQueueState(useBoardStore.getState())
+  const { tabs, launching } = useTabs.getState()
+  const queues = computeQueueState(useBoardStore.getState(), findTakers(tabs, launching))
+  const { worker: toDo = [], 'human-review': reviews = [] } = queues
   const workers = tabs.filter(({ role }) => role === 'worker')
   const isReviewerBusy = tabs.some((tab) => tab.role === 'reviewer' && isBusy(tab))
   const haveAllCompleted = workers.length > 0 && workers.every(({ isCompleted }) => isCompleted)

@@ -1,8 +1,8 @@
 import { assertBranchName } from '@main/core/git/branch-name'
+import { listWorktrees } from '@main/core/git/worktree-list'
 import {
   createLoginLookup,
   findEpicBranch,
-  listWorktrees,
   listWorktreesWithStatus,
   prunePermissions,
   scanPermissions,

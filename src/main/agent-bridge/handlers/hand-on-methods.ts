@@ -1,4 +1,5 @@
 import { assertBranchName } from '@main/core/git/branch-name'
+import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { logger } from '@main/core/logging/logger'
 import {
@@ -157,10 +158,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
         // A sandboxed agent may have made the branch itself.
         if (tabId) await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: cwd, otherBranch: prHead })
         // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
-        const found = await gitWithRetry(cwd, ['rev-parse', '-q', '--verify', `refs/heads/${prHead}`], {
-          allow: [0, 1],
-        })
-        if (found.code !== 0) throw new Error(`There is no branch "${prHead}"`)
+        if (!(await findBranchTip(cwd, prHead))) throw new Error(`There is no branch "${prHead}"`)
         if (!(await hasCommits(cwd, prHead, prBaseBranch))) {
           return refusal(await describeMissingWork(cwd, prHead, prBaseBranch))
         }

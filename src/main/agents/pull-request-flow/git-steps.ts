@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { GitError } from '@main/core/git/git'
+import { findBranchTip } from '@main/core/git/refs'
 import { logger } from '@main/core/logging/logger'
 import { type GitLogin, withGitAuth } from '@main/integrations'
 import { stageWork } from '@main/projects'
@@ -17,12 +18,13 @@ export function slugifyBranchPart(text: string, limit: number): string {
 
 /** Answers the branch that is checked out now: `name`, or `name` with a suffix when another worktree has it. */
 export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<string> {
-  try {
-    await runGit(flow, ['rev-parse', '--verify', `refs/heads/${name}`])
-    await runGit(flow, ['checkout', name, '--'])
-    return name
-  } catch {
-    // The branch is new, or it cannot be checked out here.
+  if (await findBranchTip(flow.worktreePath, name)) {
+    try {
+      await runGit(flow, ['checkout', name, '--'])
+      return name
+    } catch {
+      // Another worktree may have it checked out.
+    }
   }
   for (let attempt = 1; ; attempt++) {
     const candidate = attempt === 1 ? name : `${name}-${randomBytes(2).toString('hex')}`

@@ -1,6 +1,7 @@
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
 import { assertBranchName } from '@main/core/git/branch-name'
 import { git } from '@main/core/git/git'
+import { findBranchTip } from '@main/core/git/refs'
 import { uuidv7 } from '@main/core/uuid'
 import type { IssueComment } from '@shared/issues'
 import type {
@@ -38,8 +39,9 @@ export class LocalSourceControl implements SourceControlProvider {
   async createPr(title: string, head: string, base: string, body: string, draft = false) {
     for (const branch of [head, base]) await assertBranchName(branch)
     // The pull request could never be merged, and its base cannot be changed later.
-    if (!(await this.#commitOf(base))) throw new Error(`There is no branch "${base}" that it could go into`)
-    const headCommit = await this.#commitOf(head)
+    if (!(await findBranchTip(this.#directory, base)))
+      throw new Error(`There is no branch "${base}" that it could go into`)
+    const headCommit = await findBranchTip(this.#directory, head)
     const id = uuidv7()
     const { number } = this.#connection.queryOne(
       `INSERT INTO local_pull_requests
@@ -47,7 +49,7 @@ export class LocalSourceControl implements SourceControlProvider {
        SELECT ?, coalesce(max(number), 0) + 1, ?, ?, ?, ?, ?, ?, ?
        FROM local_pull_requests WHERE repository_window_id = ?
        RETURNING number`,
-      ...[id, this.#projectId, title, body, head, base, Number(draft), headCommit],
+      ...[id, this.#projectId, title, body, head, base, Number(draft), headCommit ?? null],
       this.#projectId,
     ) as { number: number }
     return { number, node_id: id, url: '' }
@@ -111,17 +113,18 @@ export class LocalSourceControl implements SourceControlProvider {
     reviewedCommit?: string,
   ): Promise<MergeResult> {
     const { title, head_branch: head, base_branch: base, status, head_oid } = this.#find(prNumber)
-    const headCommit = await this.#commitOf(head)
+    const headCommit = await findBranchTip(this.#directory, head)
     if (status === 'merged') {
       // By now the branch may hold work that nobody has reviewed.
-      const isSame = headCommit === null || headCommit === head_oid
+      const isSame = headCommit === undefined || headCommit === head_oid
       const message = `PR #${prNumber} was merged before.`
       return { merged: isSame, message: isSame ? message : `${message} The later commits on ${head} need a new one.` }
     }
     if (!headCommit) return { merged: false, message: `There is no branch "${head}" that could be merged.` }
     if (reviewedCommit && headCommit !== reviewedCommit) return refuseNewCommits(prNumber)
     // For example an epic's branch, deleted when the epic was merged.
-    if (!(await this.#commitOf(base))) return { merged: false, message: `There is no branch "${base}" to merge into.` }
+    if (!(await findBranchTip(this.#directory, base)))
+      return { merged: false, message: `There is no branch "${base}" to merge into.` }
     if (await hasStagedChanges(this.#directory)) {
       const message = `${this.#directory} has staged changes that are not committed. Commit or unstage them first.`
       return { merged: false, message }
@@ -231,13 +234,8 @@ export class LocalSourceControl implements SourceControlProvider {
 
   /** An open pull request grows with its branch; a merged one stays as it was merged. */
   async #headOf({ status, head_branch, head_oid }: PullRequestRow): Promise<string | null> {
-    return (status === 'open' ? await this.#commitOf(head_branch).catch(() => null) : null) ?? head_oid
-  }
-
-  /** Nothing when there is no such branch. */
-  async #commitOf(branch: string): Promise<string | null> {
-    const args = ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`]
-    return (await git(this.#directory, args, { allow: [0, 1] })).stdout.trim() || null
+    const tip = status === 'open' && (await findBranchTip(this.#directory, head_branch).catch(() => undefined))
+    return tip || head_oid
   }
 
   async #userName(): Promise<string> {

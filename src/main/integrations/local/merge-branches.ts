@@ -1,4 +1,5 @@
 import { GitError, git } from '@main/core/git/git'
+import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { errorMessageOf } from '@shared/error-message'
 import type { MergeResult } from '@shared/pull-requests'
@@ -53,14 +54,15 @@ export async function mergeBranches(
  */
 export async function mergeIntoBranch(repository: string, branch: string, merge: Merge): Promise<MergeOutcome> {
   for (let attempt = 1; ; attempt++) {
-    const start = await commitOf(repository, branch)
+    const start = await findBranchTip(repository, branch)
+    if (!start) throw new Error(`There is no branch "${branch}" to merge into`)
     try {
       const merged = await buildMerge(repository, start, merge)
       if (merged === start) return { kind: 'up_to_date' }
       await moveBranch(repository, branch, start, merged)
       return { kind: 'merged' }
     } catch (error) {
-      if (attempt < ATTEMPTS && (await commitOf(repository, branch)) !== start) continue
+      if (attempt < ATTEMPTS && (await findBranchTip(repository, branch)) !== start) continue
       // git reports conflicts on its standard output.
       const output = error instanceof GitError ? error.result.stdout.split('\n') : []
       const conflicts = output.filter((line) => line.startsWith('CONFLICT'))
@@ -80,10 +82,6 @@ export async function hasConflicts(repository: string, base: string, head: strin
 
 export async function hasStagedChanges(worktree: string): Promise<boolean> {
   return (await git(worktree, ['diff', '--cached', '--quiet'], { allow: [0, 1] })).code === 1
-}
-
-async function commitOf(repository: string, branch: string): Promise<string> {
-  return (await git(repository, ['rev-parse', '--verify', `refs/heads/${branch}`])).stdout.trim()
 }
 
 /** Makes the merge commit in a temporary worktree and returns its id. */

@@ -2,7 +2,9 @@ import { existsSync } from 'node:fs'
 import { lstat, readdir, readFile, rm, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { git } from '@main/core/git/git'
+import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import { errorMessageOf } from '@shared/error-message'
@@ -38,9 +40,7 @@ export async function moveBranch(repository: string, branch: string, from: strin
 
 /** The local form of a push: creates `branch` at `source`, or moves it forward. False when it was there already. */
 export async function fastForwardBranch(repository: string, branch: string, source: string): Promise<boolean> {
-  const tipOf = async (name: string) =>
-    (await git(repository, ['rev-parse', '-q', '--verify', `refs/heads/${name}`], { allow: [0, 1] })).stdout.trim()
-  const [from, to] = await Promise.all([tipOf(branch), tipOf(source)])
+  const [from, to] = await Promise.all([findBranchTip(repository, branch), findBranchTip(repository, source)])
   if (!to) throw new Error(`There is no branch "${source}"`)
   if (from === to) return false
   if (!from) {
@@ -133,10 +133,7 @@ async function isBeingRebased(repository: string, branch: string): Promise<boole
 }
 
 async function worktreeOf(repository: string, branch: string): Promise<string | undefined> {
-  const { stdout } = await git(repository, ['worktree', 'list', '--porcelain'])
-  const worktrees = stdout.split('\n\n').map((text) => text.split('\n'))
-  const [first] = worktrees.find((lines) => lines.includes(`branch refs/heads/${branch}`)) ?? []
-  const path = first?.slice('worktree '.length)
+  const holder = (await listWorktrees(repository)).find((worktree) => worktree.branch === branch)
   // git goes on listing worktrees whose folder was deleted by hand.
-  return path && existsSync(path) ? path : undefined
+  return holder && existsSync(holder.path) ? holder.path : undefined
 }

@@ -1,4 +1,5 @@
 import { git } from '@main/core/git/git'
+import { findTip } from '@main/core/git/refs'
 import { type GitLogin, withGitAuth } from '@main/integrations'
 import { errorMessageOf } from '@shared/error-message'
 import { explainMissingBase, fullRefOf, type WorkBase } from '@shared/work-base'
@@ -21,18 +22,12 @@ export async function findStartingPoint(
   { resolveWorkBase, loginFor }: { resolveWorkBase: ResolveWorkBase; loginFor: LoginFor },
 ): Promise<StartingPoint> {
   const base = await resolveWorkBase(directory)
-  const read = async () => {
-    const found = await git(directory, ['rev-parse', '--verify', '--quiet', `${fullRefOf(base)}^{commit}`], {
-      allow: [0, 1],
-    })
-    return found.stdout.trim()
-  }
-  let commit = await read()
+  let commit = await findTip(directory, fullRefOf(base))
   if (!commit && base.isRemote) {
     await fetchRemote(directory, 'origin', { loginFor, timeout: 30_000 }).catch((cause) => {
       throw new Error(`${base.ref} has never been fetched, and cannot be now: ${errorMessageOf(cause)}`, { cause })
     })
-    commit = await read()
+    commit = await findTip(directory, fullRefOf(base))
   }
   if (!commit) throw new Error(explainMissingBase(base))
   return { base, commit }
@@ -40,12 +35,8 @@ export async function findStartingPoint(
 
 /** Call it before a push: while origin has no base branch, any branch would publish all commits of the project. */
 export async function assertBasePublished(directory: string, base: WorkBase, login?: GitLogin): Promise<void> {
-  const isKnown = async () => {
-    const { code } = await git(directory, ['show-ref', '--verify', '--quiet', fullRefOf(base)], { allow: [0, 1] })
-    return code === 0
-  }
-  if (await isKnown()) return
+  if (await findTip(directory, fullRefOf(base))) return
   // The origin may have been added since the last fetch.
   await withGitAuth(login, (env) => git(directory, ['fetch', 'origin'], { env, timeout: 30_000 }))
-  if (!(await isKnown())) throw new Error(explainMissingBase(base))
+  if (!(await findTip(directory, fullRefOf(base)))) throw new Error(explainMissingBase(base))
 }

@@ -1,10 +1,11 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { GitError, git } from '@main/core/git/git'
+import { findBranchTip, findTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { listWorktrees } from '@main/core/git/worktree-list'
 import { mergeIntoBranch } from '@main/integrations'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { overOwnFiles } from '../git/own-files'
-import { listWorktrees } from '../git/worktrees'
 import { fetchRemote } from './fetch-remote'
 import { type LoginFor, withRemoteLogin } from './remote-login'
 import { bringingSubmodules } from './update-submodules'
@@ -85,10 +86,8 @@ export function describeMerge(status: SyncResult['status'], source: WorkBase | '
 /** Other agents' pull requests are merged into the epic on origin. Returns that ref, if any, and creates the local branch. */
 async function trackPublishedEpic(cwd: string, epic: string): Promise<string[]> {
   const published = `refs/remotes/origin/${epic}`
-  const exists = async (ref: string) =>
-    (await git(cwd, ['show-ref', '--verify', '--quiet', ref], { allow: [0, 1] })).code === 0
-  if (!(await exists(published))) return []
-  if (!(await exists(`refs/heads/${epic}`))) await gitWithRetry(cwd, ['branch', '--track', epic, published])
+  if (!(await findTip(cwd, published))) return []
+  if (!(await findBranchTip(cwd, epic))) await gitWithRetry(cwd, ['branch', '--track', epic, published])
   return [published]
 }
 

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
-import { listWorktrees, realPlace } from '../git/worktrees'
+import { realPlace } from '../git/worktrees'
 import { findProject } from '../records/repository-record'
 
 interface TabWorktree {

@@ -1,7 +1,8 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { git } from '@main/core/git/git'
+import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
-import { listWorktrees } from '@main/projects'
+import { listWorktrees } from '@main/core/git/worktree-list'
 import { errorMessageOf } from '@shared/error-message'
 import { ProgramError, succeeds } from '../run-isolation-program'
 import { findSandboxWorktree, type SandboxTab } from './sandbox-worktree'
@@ -111,9 +112,8 @@ async function advanceOnHost(worktree: string, branch: string, commitId: string)
 async function assertMovable(worktree: string, branch: string, commitId: string): Promise<void> {
   const holder = (await listWorktrees(worktree)).find((other) => other.branch === branch)
   if (holder) throw new Error(`"${branch}" is checked out in ${holder.path}`)
-  const ref = `refs/heads/${branch}`
-  const exists = await succeeds(git(worktree, ['show-ref', '--verify', '--quiet', ref]))
-  if (exists && !(await isAncestor(worktree, ref, commitId))) {
+  const tip = await findBranchTip(worktree, branch)
+  if (tip && !(await isAncestor(worktree, tip, commitId))) {
     throw new Error(`"${branch}" has commits on the host that the sandbox lacks`)
   }
 }

@@ -1,6 +1,6 @@
 import { git } from '@main/core/git/git'
+import { parseWorktreeOutput } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
-import { parseWorktreeOutput } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import type { WorkBase } from '@shared/work-base'
 import { succeeds } from '../run-isolation-program'

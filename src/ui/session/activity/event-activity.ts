@@ -1,6 +1,6 @@
 import type { IvraEvent } from '@shared/tab-events'
 import type { AgentTab } from '@ui/project'
-import type { Activity } from './agent-tabs-store'
+import type { Activity } from './activity-log'
 
 const UNKNOWN_AGENT = 'Unknown agent'
 

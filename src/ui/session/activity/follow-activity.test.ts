@@ -4,7 +4,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { createAgentTab, createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { patchTab, useTabs } from '../tabs'
-import { useAgentTabsStore } from './agent-tabs-store'
+import { useAgentTabsStore } from './activity-log'
 import { followActivity } from './follow-activity'
 
 const status = (message: string, more = {}) => ({ lastStatusUpdate: JSON.stringify({ message, ...more }) })

@@ -1,6 +1,6 @@
 import { computeQueueState, findTakers, useBoardStore } from '@ui/project'
 import { log, useTabs } from '../tabs'
-import { useAgentTabsStore } from './agent-tabs-store'
+import { useAgentTabsStore } from './activity-log'
 import { deriveEventActivity } from './event-activity'
 import { deriveQueueActivity, type QueueState } from './queue-activity'
 import { deriveTabActivity } from './tab-activity'

@@ -1,2 +1,2 @@
-export { type ActivityLogEntry, type ActivityType, useAgentTabsStore } from './agent-tabs-store'
+export { type ActivityLogEntry, type ActivityType, useAgentTabsStore } from './activity-log'
 export { followActivity } from './follow-activity'

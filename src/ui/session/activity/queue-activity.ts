@@ -1,5 +1,5 @@
 import type { QueueItem } from '@ui/project'
-import type { Activity } from './agent-tabs-store'
+import type { Activity } from './activity-log'
 
 export type QueueState = Record<string, QueueItem[]>
 

@@ -1,6 +1,6 @@
 import { parseStatusUpdate } from '@shared/tab-status'
 import type { AgentTab } from '@ui/project'
-import type { Activity } from './agent-tabs-store'
+import type { Activity } from './activity-log'
 
 type Change = Pick<Activity, 'type' | 'message' | 'issueNumber' | 'prNumber'>
 type Rule = (tab: AgentTab, before: Partial<AgentTab>) => Change | undefined

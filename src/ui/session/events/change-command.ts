@@ -5,7 +5,7 @@ import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import { callsOf } from '@ui/shell'
 import { appendMessage, createIvraMessage, useWarmingUpStore } from '../conversation'
 import { adoptPullRequest, runStrategy } from '../launch'
-import { findTab, log, patchTab, statusText, tabCalls, useTabs } from '../tabs'
+import { findTab, log, patchTab, readTabRecord, statusText, useTabs } from '../tabs'
 
 /** The tabs whose new command is being prepared. */
 const changing = new Set<string>()
@@ -44,7 +44,7 @@ export async function changeCommand(tabId: string, command: string, path: string
 
 /** Takes over what the main process changed along with the command. */
 async function readStoredTab(tabId: string, forwarded: boolean): Promise<void> {
-  const { tab } = await tabCalls.updateTab({ tabId })
+  const tab = await readTabRecord(tabId)
   if (!tab) return
   const { name, role, sortOrder, launchParams, dispatchedIssueNumber, dispatchedIssueTitle } = tab
   patchTab(tabId, { name, role, sortOrder, launchParams, dispatchedIssueNumber, dispatchedIssueTitle })

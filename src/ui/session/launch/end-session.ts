@@ -27,7 +27,7 @@ export function interruptSession(tabId: string): void {
   useWarmingUpStore.getState().clearWarmingUp(tabId)
 }
 
-/** Closes a command tab, with whatever still runs in it. */
+/** Closes a command tab. It need not be completed: a session that still runs in it is ended. */
 export function dismissCompletedTab(tabId: string): void {
   const tab = findTab(tabId)
   if (tab) closeTab(tab).catch(() => {})

@@ -27,6 +27,7 @@ export { useTabDialogs } from './tab-dialogs-store'
 export { deleteTab, dropTab, loadTabs, recordWriterIfDirty, refreshTabs } from './tab-list'
 export {
   clearDispatchAndSession,
+  readTabRecord,
   storeTab,
   tabCalls,
   updateTab,

@@ -9,6 +9,11 @@ export const tabCalls = callsOf(RepositoryWindowService)
 
 type StoredFields = Omit<MessageInitShape<typeof UpdateTabRequestSchema>, 'tabId' | '$typeName' | '$unknown'>
 
+/** Reads a tab's stored record. The main process has no call for one tab, but answers every update with the record. */
+export async function readTabRecord(tabId: string) {
+  return (await tabCalls.updateTab({ tabId })).tab
+}
+
 /** Stores fields of a tab without touching the window's list. Never fails. */
 export async function storeTab(tabId: string, fields: StoredFields): Promise<void> {
   await tabCalls.updateTab({ ...fields, tabId }).catch(() => {})

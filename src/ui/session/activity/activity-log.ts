@@ -40,11 +40,12 @@ export interface ActivityLogEntry extends Activity {
 const ACTIVITY_LOG_CAP = 500
 
 interface AgentTabsState {
-  /** What the window's agents and queues did, oldest first. */
+  /** Oldest first. */
   activityLog: readonly ActivityLogEntry[]
   appendActivity(activities: Activity[]): void
 }
 
+/** The activity log of the window's agents and queues. The tabs themselves are in `useTabs`. */
 export const useAgentTabsStore = createStore<AgentTabsState>((set, get) => ({
   activityLog: [],
 

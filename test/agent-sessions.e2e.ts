@@ -6,6 +6,8 @@ import { findTab } from '@main/projects'
 import type { AttachedProject, SessionFailure, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
 import { serializeModelPreference } from '@shared/models'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
+import type { SdkMessage } from '@ui/session/conversation/claude/sdk-message'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { type ClaudeRecord, startAgentSessions } from './builders/agent-sessions'
 import { findClaudeCode } from './builders/claude-code'
@@ -182,6 +184,44 @@ it('resumes a conversation after a replay, and after a crash with its worktree d
   expect(session.claudeProcesses()).toEqual([])
   expect(session.told('sdk.onComplete')).toEqual([])
   expect(session.told('sdk.onError')).toHaveLength(1)
+})
+
+it('leaves a sub-agent running when the turn is stopped, stops it alone, and goes on when a crash has ended one', async () => {
+  const session = await startAgentSessions(function* ({ prompt, request }) {
+    if (prompt === 'Investigate') return yield write('never.txt')
+    if (prompt === 'Stall') return stallAfter('Stalling')
+    if (prompt === RESUME_PROMPT) return `${JSON.stringify(request.messages).includes("didn't finish")}`
+    if (!/^(Begin|Again)$/.test(prompt)) return 'Noted'
+    const input = { description: 'Find the cause', prompt: 'Investigate', run_in_background: true }
+    yield { tool: 'Agent', input }
+    return 'Delegated'
+  })
+  const { command, pushOf, resultOf, project } = session
+  const attach = () => session.request<AttachedProject>('sdk.attach', project.id)
+  await session.spawn({ initialMessage: 'Begin' })
+  const { toolUseID } = await pushOf<ToolApproval>('sdk.onToolApproval')
+  expect((await resultOf(1)).result).toBe('Delegated')
+
+  command('sdk.send', 'Stall')
+  await session.streamed('Stalling')
+  command('sdk.interrupt')
+  expect((await resultOf(2)).terminal_reason).toMatch(/^aborted/)
+  const { sessions, approvals } = await attach()
+  expect(approvals).toMatchObject([{ toolUseID }])
+  const { tasks = [] }: Partial<SdkMessage> = sessions[0]?.backgroundTasks ?? {}
+  expect(tasks).toMatchObject([{ task_type: 'local_agent', description: 'Find the cause' }])
+
+  command('sdk.stopTask', tasks[0]?.task_id)
+  expect(await pushOf('sdk.onApprovalClear')).toMatchObject({ toolUseID })
+  await expect.poll(async () => (await attach()).sessions[0]?.backgroundTasks).toMatchObject({ tasks: [] })
+
+  command('sdk.send', 'Again')
+  await pushOf('sdk.onToolApproval', 2)
+  await vi.waitUntil(async () => !(await attach()).sessions[0]?.isTurnRunning)
+  for (const { id } of session.claudeProcesses()) process.kill(id, 'SIGKILL')
+  const lastResult = () => session.records().findLast(({ type }) => type === 'result')?.result
+  await expect.poll(lastResult, { timeout: 30_000 }).toBe('true')
+  expect(session.readFile('never.txt')).toBeUndefined()
 })
 
 it('reports starts that fail, gives up after three restarts, and starts again at the next message', async () => {

@@ -185,6 +185,8 @@ export interface LiveSession extends RunReference {
    */
   replay: SessionMessageBatch
   failures: TurnFailure[]
+  /** Claude Code's latest list of what it has in the background. */
+  backgroundTasks?: AgentMessage
 }
 
 /** A push that told of a failure, as a page that has missed it needs it. No transcript holds these. */

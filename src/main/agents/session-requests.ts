@@ -60,6 +60,11 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
       logger.warn('session', 'sdk', `Interrupt failed (tabId=${tabId})`, `${error}`),
     )
   })
+  endpoint.on('sdk.stopTask', async (_, tabId, taskId, runId) => {
+    const session = await sessions.whenSettled(tabId, runId)
+    // Fails for a task that has just ended.
+    await session?.stopTask?.(taskId).catch((error) => logger.debug('session', 'sdk', `${error}`))
+  })
 
   endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
     const approval = prompts.approve(tabId, toolUseId, decision)

@@ -1,12 +1,14 @@
 import { Button } from '@mantine/core'
 import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
+import type { BackgroundTask } from '@ui/session/conversation'
 import { Banner, EmptyState } from '@ui/shell'
 import { MessageSquare } from 'lucide-react'
 import { Activity, type ReactNode } from 'react'
 import styles from './chat-view.module.css'
 import { ChatComposer, type ChatComposerProps } from './composer/chat-composer'
 import { ChatMessageList, type ChatMessageListProps } from './list/chat-message-list'
+import { BackgroundTasks } from './status/background-tasks'
 import { StatusLine } from './status/indicators'
 
 export interface ChatViewProps
@@ -23,6 +25,9 @@ export interface ChatViewProps
   onRetryStart?(): void
   /** The tab's status line, as JSON. */
   lastStatusUpdate?: string
+  /** The sub-agents and commands that go on beside the turn. */
+  backgroundTasks?: readonly BackgroundTask[]
+  onStopTask?(taskId: string): void
   /** Shown above the composer before there is a session or a message. */
   welcome?: ReactNode
 }
@@ -46,6 +51,9 @@ export function ChatView(props: ChatViewProps) {
     <ChatArea isInactive={isInactive}>
       {banner}
       {body}
+      {hasSession && props.backgroundTasks && props.onStopTask && (
+        <BackgroundTasks tasks={props.backgroundTasks} onStop={props.onStopTask} />
+      )}
       <Activity mode={foot ? 'visible' : 'hidden'}>
         <ChatComposer {...composer} {...foot} />
       </Activity>

@@ -92,6 +92,8 @@ async function commonOptions({ request, dataDir, isolation }: SessionStart) {
     env: buildEnvVars(request, dataDir),
     permissionMode: 'acceptEdits',
     includePartialMessages: true,
+    // The chat has a Stop button for each background task. Without this, stopping a turn would also end them all.
+    perTaskStopAffordance: true,
   } satisfies Options
 }
 

@@ -66,6 +66,7 @@ export class ClaudeSession implements AgentSession {
   sessionId: string | undefined
   isTurnRunning = false
   failures: TurnFailure[] = []
+  backgroundTasks: AgentMessage | undefined
   readonly #needs: ClaudeSessionNeeds
   /** Missing after a failure that is not retried; the next message then starts a new one. */
   #run: Run | undefined
@@ -112,9 +113,13 @@ export class ClaudeSession implements AgentSession {
   }
 
   async interrupt(): Promise<void> {
-    if (!this.#run?.query) return
+    if (!this.#run?.query || !this.isTurnRunning) return
     this.#isInterrupted = true
     await this.#run.query.interrupt()
+  }
+
+  async stopTask(taskId: string): Promise<void> {
+    await this.#run?.query?.stopTask(taskId)
   }
 
   async kill({ atOnce = false } = {}): Promise<void> {
@@ -147,17 +152,23 @@ export class ClaudeSession implements AgentSession {
     }
   }
 
-  #restart(resumePrompt?: string): void {
+  #restart(isCutOff = false): void {
     const ended = this.#run ? endRun(this.#run) : Promise.resolve()
     const prepare = async () => {
       await ended
       await this.#needs.prepareRestart(this.sessionId)
       await this.#forgetReceived()
-      if (!resumePrompt || this.#unfinished.length > 0 || this.#consecutiveResumes >= RESUME_LIMIT) return
-      this.#consecutiveResumes++
-      this.send(resumePrompt)
+      if (isCutOff && this.#unfinished.length === 0) this.#goOn()
     }
     this.#startRun(prepare())
+  }
+
+  /** Only for an agent that works without a user. */
+  #goOn(): void {
+    const { resumePrompt } = this.#needs
+    if (!resumePrompt || this.isTurnRunning || this.#consecutiveResumes >= RESUME_LIMIT) return
+    this.#consecutiveResumes++
+    this.send(resumePrompt)
   }
 
   async #forgetReceived(): Promise<void> {
@@ -204,6 +215,7 @@ export class ClaudeSession implements AgentSession {
     if (this.#unfinished.length > 0) this.isTurnRunning = true
     for await (const message of run.query) {
       if (this.#isKilled || this.#run !== run) return
+      if (endsNoTurn(message)) continue
       this.#note(message)
       events.queueMessage(tabId, message)
       // Checked after each tool result: without its directory, Claude Code would run its commands somewhere else.
@@ -224,6 +236,8 @@ export class ClaudeSession implements AgentSession {
       this.isTurnRunning = false
       this.#needs.recordAccount(message.session_id, message.modelUsage, this.#run?.startTime ?? 0)
     }
+    if (message.type === 'system' && message.subtype === 'background_tasks_changed') this.backgroundTasks = message
+    if (isLostSubagent(message)) this.#goOn()
     // Other records also come from a process that fails at each start, or at a message that it is given again.
     if (message.type === 'assistant' || message.type === 'user') this.#consecutiveRestarts = 0
 
@@ -253,6 +267,7 @@ export class ClaudeSession implements AgentSession {
     if (this.#isKilled || this.#run !== run) return
 
     this.#run = undefined
+    this.backgroundTasks = undefined
     // Whoever deletes the worktree of a working agent does not want it to go on.
     const isCutOff = this.isTurnRunning && !this.#needs.isWorktreeDeleted()
     this.isTurnRunning = false
@@ -283,7 +298,7 @@ export class ClaudeSession implements AgentSession {
       if (!this.#isEstablished && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
         this.sessionId = undefined
       }
-      if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart(isCutOff ? this.#needs.resumePrompt : undefined)
+      if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart(isCutOff)
       else report({ error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: error } })
     }
   }
@@ -294,6 +309,20 @@ function finishedMessageOf(record: object): string | undefined {
   const { type, state, command_uuid } = record as { type?: string; state?: string; command_uuid?: string }
   return type === 'command_lifecycle' && state === 'completed' ? command_uuid : undefined
 }
+
+/**
+ * True for a sub-agent that ended with the previous process. The agent learns of it with its next prompt only, and may
+ * have ended its turn to wait for it. A lost command needs nothing: it may have been a server.
+ */
+const isLostSubagent = (message: SDKMessage) =>
+  message.type === 'system' &&
+  message.subtype === 'task_notification' &&
+  message.reason === 'unfinished_at_resume' &&
+  message.task_type === 'local_agent'
+
+/** Claude Code also sends a result for each task that ended with its previous process, without having had a turn. */
+const endsNoTurn = (message: SDKMessage) =>
+  message.type === 'result' && message.num_turns === 0 && message.origin?.kind === 'task-notification'
 
 /** Left to the SDK, an aborted Claude Code would go on with its turn for about two seconds. */
 async function endRun(run: Run): Promise<void> {

@@ -53,7 +53,13 @@ export function createPrompts(
         },
       }
       approvals.add(open)
-      signal.addEventListener('abort', () => open.settle(ABORTED), { once: true })
+      const forget = () => {
+        if (!approvals.has(open)) return
+        open.settle(ABORTED)
+        const { tabId, toolUseID } = approval
+        broadcastSdkEvent('sdk.onApprovalClear', { tabId, toolUseID })
+      }
+      signal.addEventListener('abort', forget, { once: true })
       broadcastSdkEvent('sdk.onToolApproval', approval)
     })
   }

@@ -7,9 +7,13 @@ export interface AgentSession {
   readonly isTurnRunning: boolean
   /** Why the last turn failed; empty once the agent works again. Missing for a runtime that has no chat. */
   readonly failures?: TurnFailure[]
+  /** The agent's latest record of the sub-agents and commands that it has in the background. */
+  readonly backgroundTasks?: AgentMessage
   send(message: string | ContentBlock[]): void
   /** Stops the turn; the conversation goes on. */
   interrupt(): Promise<void>
+  /** Missing for an agent that has no background tasks. */
+  stopTask?(taskId: string): Promise<void>
   /**
    * Resolves when the agent has stopped working. The session sends no events afterwards. `atOnce`: without a chance to
    * note in the conversation that what it asks was refused, so that it asks again when it is resumed.

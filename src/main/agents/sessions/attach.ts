@@ -31,8 +31,8 @@ export async function attach(
     events.flush(tabId)
     const { runId, runtime, session } = record
     const replay = toReplayBatch(tabId, (session === loadedSession && readReplay?.()) || [])
-    const { sessionId, isTurnRunning = false, failures = [] } = session ?? {}
-    return [{ tabId, runId, runtime, sessionId, isTurnRunning, replay, failures }]
+    const { sessionId, isTurnRunning = false, failures = [], backgroundTasks } = session ?? {}
+    return [{ tabId, runId, runtime, sessionId, isTurnRunning, replay, failures, backgroundTasks }]
   })
   return {
     sessions: live,

@@ -29,6 +29,8 @@ export const agentSessionMembers = {
   'sdk.answer': command<[tabId: string, questionId: string, answers: Record<string, unknown>]>(),
   'sdk.rejectQuestion': command<[tabId: string, questionId: string, reason: string]>(),
   'sdk.interrupt': command<[tabId: string, runId?: string]>(),
+  /** Stops a sub-agent or command that the agent has in the background. */
+  'sdk.stopTask': command<[tabId: string, taskId: string, runId?: string]>(),
   'sdk.kill': command<[tabId: string, runId?: string]>(),
   'sdk.getSupportedCommands': request<[tabId: string], SlashCommand[]>(),
   'sdk.setPermissionMode': request<[tabId: string, mode: string]>(),
@@ -41,6 +43,8 @@ export const agentSessionMembers = {
   'sdk.onOpenCodeEvent': subscription<[record: RunReference & { event: OpenCodeEvent }]>(),
   'sdk.onCodexEvent': subscription<[record: RunReference & { event: CodexEvent; isReplay?: boolean }]>(),
   'sdk.onToolApproval': subscription<[approval: ToolApproval]>(),
+  /** The agent no longer waits for this approval. */
+  'sdk.onApprovalClear': subscription<[cleared: RunReference & { toolUseID: string }]>(),
   'sdk.onQuestion': subscription<[question: SessionQuestion]>(),
   'sdk.onQuestionClear': subscription<[cleared: RunReference]>(),
   /** The session has ended. */

@@ -36,13 +36,20 @@ interface StatusProps {
   tone?: 'warn'
   /** Keeps a text that changes all the time from being read out. */
   isSilent?: boolean
+  /** Part of a list, which is not read out when it changes. */
+  isPlain?: boolean
   children: ReactNode
 }
 
 /** A text behind three animated dots. */
-export function StatusLine({ tone, isSilent, children }: StatusProps) {
+export function StatusLine({ tone, isSilent, isPlain, children }: StatusProps) {
   return (
-    <div className={styles.line} data-tone={tone} role={isSilent ? undefined : 'status'} aria-hidden={isSilent}>
+    <div
+      className={styles.line}
+      data-tone={tone}
+      role={isSilent || isPlain ? undefined : 'status'}
+      aria-hidden={isSilent}
+    >
       <span className={styles.dots} aria-hidden>
         <i />
         <i />

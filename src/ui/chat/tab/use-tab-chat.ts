@@ -4,6 +4,7 @@ import {
   approveSdkTool,
   continueSdkSession,
   sendSdkMessage,
+  stopBackgroundTask,
   togglePlanMode,
   useConversation,
   usePendingApprovals,
@@ -48,6 +49,7 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
     planMode: sessionState.planMode,
     compacting: sessionState.compacting,
     apiRetry: sessionState.apiRetry,
+    backgroundTasks: sessionState.backgroundTasks,
     hasSession: isLive(tab),
     isLaunching: Boolean(tab.dispatchedIssueNumber) && !tab.session && !tab.isCompleted,
     resumingAgent: isStarting && tab.sessionId ? (tab.runtime === 'opencode' ? 'OpenCode' : 'Claude Code') : undefined,
@@ -62,6 +64,7 @@ function actionsOf(tabId: string, worktreePath: string | undefined) {
   return {
     onSend: (text, attachments) => sendSdkMessage(tabId, text, attachments, worktreePath),
     onStop: () => void interruptSession(tabId),
+    onStopTask: (taskId) => stopBackgroundTask(tabId, taskId),
     onDecide: (toolUseId, decision) => approveSdkTool(tabId, toolUseId, decision),
     onAnswer: (answers) => answerSdkQuestion(tabId, answers),
     onContinue: () => continueSdkSession(tabId),

@@ -1,6 +1,8 @@
 import type { AttachedProject, LiveSession, OpenCodeEvent, TurnFailure } from '@shared/agent-sessions'
 import { patchTab, statusText } from '../tabs'
+import { setBackgroundTasks } from './background-tasks'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
+import type { SdkMessage } from './claude/sdk-message'
 import { finalizeStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, updateMessages } from './conversations-store'
 import { adoptOpenCodeSession, handleOpenCodeEvent } from './opencode/handle-event'
@@ -37,7 +39,7 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   for (const { tabId, toolName } of approvals) explain(tabId, `Awaiting approval for ${toolName}`)
 }
 
-function adoptSession({ tabId, runtime, isTurnRunning, replay, failures }: LiveSession): void {
+function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, backgroundTasks }: LiveSession): void {
   // The streaming message has missed deltas. The replay or a later push brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
@@ -53,6 +55,7 @@ function adoptSession({ tabId, runtime, isTurnRunning, replay, failures }: LiveS
   // A page that has only reconnected may show the failure already.
   if (failures.length === 0) clearFailureMark(tabId)
   else if (!getConversation(tabId).sessionState.canRetry) for (const failure of failures) showFailure(tabId, failure)
+  setBackgroundTasks(tabId, (backgroundTasks as SdkMessage | undefined)?.tasks)
   void loadSlashCommands(tabId, [])
 }
 

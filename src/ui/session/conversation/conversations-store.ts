@@ -1,5 +1,6 @@
 import type { SlashCommand } from '@shared/agent-sessions'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
+import type { BackgroundTask } from './background-tasks'
 import type { ChatMessage } from './chat-message'
 
 interface Conversation {
@@ -20,8 +21,7 @@ export interface SdkSessionState {
   canRetry?: boolean
   planMode?: boolean
   compacting?: boolean
-  /** The agent goes on by itself when they have finished. */
-  hasBackgroundTasks?: boolean
+  backgroundTasks?: readonly BackgroundTask[]
   apiRetry?: ApiRetryState | null
 }
 

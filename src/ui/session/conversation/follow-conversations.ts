@@ -10,6 +10,7 @@ import { forgetOpenCodeStream } from './opencode/opencode-stream'
 import { followPromptMarks, receiveApproval, receiveQuestion, withdrawPrompts, withdrawQuestion } from './prompts'
 import { completeSession, failSession } from './session-end'
 import { useArtifactStore } from './stores/artifact-store'
+import { usePermissionPromptStore } from './stores/permission-prompt-store'
 import { useTabViewStore } from './stores/tab-view-store'
 import { useThinkingStore } from './stores/thinking-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
@@ -43,6 +44,7 @@ export function followConversations(): () => void {
 /** Feeds the chats and prompts with the accepted events, whose tabs need not be in the tab list. */
 export function followSessionEvents(accepts: (event: RunReference) => boolean): () => void {
   const { sdk } = WindowBridge
+  const { clearPrompt } = usePermissionPromptStore.getState()
   const accepted =
     <Event extends RunReference>(handle: (event: Event) => void) =>
     (event: Event) => {
@@ -57,6 +59,7 @@ export function followSessionEvents(accepts: (event: RunReference) => boolean): 
     sdk.onReplayBatch(accepted(handleReplay)),
     sdk.onArtifactReplay(accepted(handleArtifactReplay)),
     sdk.onToolApproval(accepted(receiveApproval)),
+    sdk.onApprovalClear(accepted(({ tabId, toolUseID }) => clearPrompt(tabId, toolUseID))),
     sdk.onQuestion(accepted(receiveQuestion)),
     sdk.onQuestionClear(accepted(({ tabId }) => withdrawQuestion(tabId))),
     sdk.onComplete(accepted(({ tabId }) => completeSession(tabId))),

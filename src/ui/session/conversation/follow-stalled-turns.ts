@@ -1,6 +1,7 @@
 import { parseStatusUpdate } from '@shared/tab-status'
 import type { AgentTab } from '@ui/project'
 import { isLaunching, isPersistentTab, patchTab, statusText, useTabs } from '../tabs'
+import { backgroundTasksOf } from './background-tasks'
 import { getConversation, useConversations } from './conversations-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
@@ -49,6 +50,5 @@ function isStalled(tab: AgentTab): boolean {
   const { id, session, dispatchedIssueNumber, strategyState } = tab
   if (!session || !isPersistentTab(tab) || !dispatchedIssueNumber) return false
   const isStarting = isLaunching(id) || strategyState === 'running' || useWarmingUpStore.getState().tabs.has(id)
-  const { isTurnRunning, sessionState } = getConversation(id)
-  return !isStarting && !isTurnRunning && !sessionState.hasBackgroundTasks
+  return !isStarting && !getConversation(id).isTurnRunning && backgroundTasksOf(id).length === 0
 }

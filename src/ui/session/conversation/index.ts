@@ -1,5 +1,11 @@
 export { adoptConversations } from './adopt-conversations'
 export {
+  type BackgroundTask,
+  stopBackgroundTask,
+  useBackgroundStatus,
+  useBackgroundTasks,
+} from './background-tasks'
+export {
   answerSdkQuestion,
   approveSdkTool,
   continueSdkSession,

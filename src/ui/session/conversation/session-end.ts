@@ -10,6 +10,7 @@ import {
   updateTabSessionId,
 } from '../tabs'
 import { classifyAgentError } from './agent-errors'
+import { endBackgroundTasks } from './background-tasks'
 import { type ChatMessage, createFailureMessage, createIvraMessage, createSourcedIvraMessage } from './chat-message'
 import { stopTurn } from './claude/handle-result'
 import { appendMessage, hasConversation, patchConversation, patchSessionState } from './conversations-store'
@@ -19,6 +20,7 @@ import { clearFailureMark, endTurn, markFailedTurn } from './turns'
 /** Resets what belongs to a tab's session, including its prompts. The messages stay. */
 export function resetSessionState(tabId: string): void {
   endTurn(tabId, 'stopped')
+  endBackgroundTasks(tabId)
   withdrawPrompts(tabId)
   clearFailureMark(tabId)
   if (hasConversation(tabId)) patchConversation(tabId, { sessionState: {} })
@@ -32,7 +34,7 @@ export function completeSession(tabId: string): void {
   // An agent that ends its own session is killed inside that tool call, which did what it should.
   endTurn(tabId, 'completed')
   withdrawPrompts(tabId)
-  patchSessionState(tabId, { hasBackgroundTasks: false })
+  endBackgroundTasks(tabId)
 
   if (!tab) return
   patchTab(tabId, { isCompleted: true })
@@ -40,6 +42,8 @@ export function completeSession(tabId: string): void {
 }
 
 export function failSession({ tabId, error, interrupted }: SessionFailure): void {
+  // The next process reports those that have ended with this one.
+  patchSessionState(tabId, { backgroundTasks: undefined })
   if (error.code === 'TRANSCRIPT_NOT_FOUND') {
     giveUpSession(tabId)
   } else if (error.code === 'CONTAINER_PREFLIGHT_FAILED' || error.code === 'SANDBOX_PREFLIGHT_FAILED') {
@@ -53,8 +57,10 @@ export function failSession({ tabId, error, interrupted }: SessionFailure): void
   } else {
     console.error(`Session error in tab ${tabId}: ${errorMessageOf(error)}`, error)
     const { source, userMessage, severity } = classifyAgentError(error)
-    if (interrupted || isAbort(error)) stopTurn(tabId)
-    else failTurn(tabId, createSourcedIvraMessage(source, userMessage, severity))
+    if (interrupted || isAbort(error)) {
+      withdrawPrompts(tabId)
+      stopTurn(tabId)
+    } else failTurn(tabId, createSourcedIvraMessage(source, userMessage, severity))
   }
 }
 

@@ -35,8 +35,10 @@ export function markCutOffTurn(tabId: string): void {
   endTurn(tabId, 'stopped')
   const text = 'The agent was interrupted before it had finished. Send a message to go on.'
   appendMessage(tabId, createIvraMessage(text, 'warn'))
-  markFailedTurn(tabId, CUT_OFF_STATUS)
+  markCutOff(tabId)
 }
+
+export const markCutOff = (tabId: string) => markFailedTurn(tabId, CUT_OFF_STATUS)
 
 export function clearFailureMark(tabId: string): void {
   const { notificationState, lastStatusUpdate } = findTab(tabId) ?? {}

@@ -1,4 +1,5 @@
 import { type BoardCard, hasQueueRequest, type QueueGroupKey, queueStatusLabel, useBoardStore } from '@ui/project'
+import { useBackgroundStatus } from '@ui/session/conversation'
 import { type CardFace, describeCard } from './describe-card'
 import { useTasks } from './tasks-context'
 
@@ -16,5 +17,7 @@ export function useCardFace({ card, groupKey, color }: CardProps): CardFace {
   )
   const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
   const face = describeCard(card, groupKey, color, tasks)
-  return { ...face, queueText, buttons: isRequested ? [] : face.buttons }
+  const backgroundStatus = useBackgroundStatus('agent' in card ? card.agent.id : '')
+  const note = (!face.isAwaitingUser && backgroundStatus) || face.note
+  return { ...face, note, queueText, buttons: isRequested ? [] : face.buttons }
 }

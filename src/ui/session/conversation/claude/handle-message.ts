@@ -2,6 +2,7 @@ import type { ArtifactReplay, SessionMessageBatch } from '@shared/agent-sessions
 import { isFileWritingTool } from '@shared/tool-names'
 import { useFileWritersStore } from '@ui/project'
 import { findTab } from '../../tabs'
+import { noteEndedTask, setBackgroundTasks } from '../background-tasks'
 import { createIvraMessage, createSystemMessage } from '../chat-message'
 import {
   appendMessage,
@@ -45,9 +46,8 @@ const handlers: Record<string, Handler> = {
     })
   },
 
-  'system/background_tasks_changed'(tabId, { tasks = [] }) {
-    patchSessionState(tabId, { hasBackgroundTasks: tasks.some(({ ambient }) => !ambient) })
-  },
+  'system/background_tasks_changed': (tabId, { tasks }) => setBackgroundTasks(tabId, tasks),
+  'system/task_notification': noteEndedTask,
 
   'system/api_retry'(tabId, { attempt = 1, max_retries = 1, error = 'unknown', retry_delay_ms = 0 }) {
     const apiRetry = { attempt, maxRetries: max_retries, errorKind: error, retryDelayMs: retry_delay_ms }

@@ -36,9 +36,9 @@ export function handleResult(tabId: string, record: SdkMessage): void {
   }
 }
 
+/** The main process withdraws the turn's prompts. Those of background sub-agents stay. */
 export function stopTurn(tabId: string): void {
   endTurn(tabId, 'stopped')
-  withdrawPrompts(tabId)
   patchSessionState(tabId, { canRetry: false })
   appendMessage(
     tabId,

@@ -26,7 +26,11 @@ export interface SdkMessage {
   slash_commands?: string[]
   permissionMode?: string
   status?: string | null
-  tasks?: { ambient?: boolean }[]
+  tasks?: { task_id?: string; task_type?: string; description?: string; ambient?: boolean }[]
+  task_id?: string
+  task_type?: string
+  reason?: string
+  summary?: string
   compact_metadata?: { trigger?: string; pre_tokens?: number }
   attempt?: number
   max_retries?: number

@@ -1,5 +1,5 @@
 import { type BoardCard, getCardActions, type QueueGroupKey } from '@ui/project'
-import { useConversation } from '@ui/session/conversation'
+import { useBackgroundStatus, useBackgroundTasks, useConversation } from '@ui/session/conversation'
 import { handleStopSession } from '@ui/session/dialogs'
 import { handleStartRename, handleTabClick, isPersistentTab, moveTab, useTabs } from '@ui/session/tabs'
 import { type AgentState, AgentStateDot } from '@ui/shell'
@@ -34,7 +34,8 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
   const reviewed = groupKey === 'human-review' ? item : undefined
   const canRename = card.kind !== 'ephemeral' && !reviewed
   const isIdle = card.kind === 'agent-idle' ? !hasLiveSession(tab) : !item && tab.isCompleted && !tab.session
-  const status = cardStatusLine(card)
+  const backgroundStatus = useBackgroundStatus(tab.id)
+  const status = (!isAwaitingUser(tab) && backgroundStatus) || cardStatusLine(card)
   const idleText = !status && card.kind === 'agent-idle' && groupKey && idleStatusText(tab, groupKey)
   const actions = withHandlers(getCardActions(card, { groupKey: groupKey ?? 'in_progress', isAtMinimum }), {
     'stop-session': isPersistentTab(tab) ? () => handleStopSession(tab) : undefined,
@@ -67,7 +68,11 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
             <KeyBadge item={item} />
           </div>
         )}
-        {status && <div className={styles.status}>{status}</div>}
+        {status && (
+          <div className={styles.status} title={status}>
+            {status}
+          </div>
+        )}
       </Row>
       {tab.subtabs.map((subtab) => (
         <SubtabRow key={subtab.id} subtab={subtab} parentTab={tab} iconColor={groupKey ? undefined : color} />
@@ -80,15 +85,16 @@ function AgentMark({ card, groupKey, color: rowColor }: Props) {
   const { Icon, color } = cardAgentIcon(card, rowColor)
   const isWaiting = isAwaitingUser(card.agent)
   const isTurnRunning = useConversation(card.agent.id, (conversation) => conversation.isTurnRunning)
+  const hasBackgroundTasks = useBackgroundTasks(card.agent.id).length > 0
   const label = isWaiting ? 'Waiting for you' : undefined
   if (card.kind === 'ephemeral') {
     if (Icon) return <Icon size={14} color={color} aria-label={label} />
     return <ProgressCircleIcon size={12} fill={groupKey && COLUMN_PROGRESS[groupKey]} color={color} />
   }
   if (card.kind === 'combined' && card.item.issuetype?.toLowerCase() === 'epic') return <EpicMark />
-  // A live session's dot is solid, and pulses only during a turn or a start.
+  // A live session's dot is solid, and pulses only while something runs or starts.
   const isStarting = card.kind === 'combined' && card.isStarting
-  const liveState = isTurnRunning || isStarting ? 'working' : 'done'
+  const liveState = isTurnRunning || hasBackgroundTasks || isStarting ? 'working' : 'done'
   const state: AgentState = isWaiting ? 'attention' : hasLiveSession(card.agent) || isStarting ? liveState : 'idle'
   return <AgentStateDot state={state} color={color} label={label} />
 }

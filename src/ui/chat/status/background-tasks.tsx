@@ -1,0 +1,30 @@
+import { Button } from '@mantine/core'
+import type { BackgroundTask } from '@ui/session/conversation'
+import styles from './background-tasks.module.css'
+import { StatusLine } from './indicators'
+
+interface Props {
+  tasks: readonly BackgroundTask[]
+  onStop(taskId: string): void
+}
+
+const LABELS = { 'sub-agent': 'Sub-agent', command: 'Command', task: 'Task' }
+
+/** What still runs beside the agent's own turn. Stopping the turn leaves it running, so each can be stopped here. */
+export function BackgroundTasks({ tasks, onStop }: Props) {
+  if (tasks.length === 0) return null
+  return (
+    <ul className={styles.tasks} aria-label="Running in the background">
+      {tasks.map(({ id, kind, description }) => (
+        <li key={id}>
+          <StatusLine isPlain>
+            {LABELS[kind]} running: <b title={description}>{description}</b>
+          </StatusLine>
+          <Button variant="default" size="compact-xs" aria-label={`Stop ${description}`} onClick={() => onStop(id)}>
+            Stop
+          </Button>
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -72,7 +72,7 @@ export interface ToolApproval extends RunReference {
   toolName: string
   toolUseID: string
   input: unknown
-  /** What "Always allow" adds to the permissions of Claude Code; empty for what can only be allowed once. */
+  /** The rules that "Always allow" adds to Claude Code's permissions. Empty when a call can only be allowed once. */
   rules?: string[]
 }
 
@@ -140,7 +140,7 @@ export interface OpenCodeProviders {
   connected: string[]
 }
 
-/** What runs for a project, as a page that was reloaded or has reconnected needs to know it. */
+/** The project's running sessions and open prompts. A page asks for them after a reload or a lost connection. */
 export interface AttachedProject {
   sessions: LiveSession[]
   terminals: LiveTerminal[]
@@ -158,7 +158,7 @@ export interface PendingCommand {
   commandPath: string
 }
 
-/** What Claude Code in a terminal is doing. "waiting": it shows a dialog, which only its own screen can answer. */
+/** The state of Claude Code in a terminal. "waiting": it shows a dialog, which can only be answered in the terminal. */
 export type TerminalAgentStatus = 'starting' | 'idle' | 'busy' | 'waiting'
 
 /** The fields after `output` are those of a terminal in which Claude Code runs. */

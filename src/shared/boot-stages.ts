@@ -49,7 +49,7 @@ export function reduceBootEvent(state: BootState, event: BootProgressEvent): Boo
   return { stages, error }
 }
 
-/** Whether everything that the main process reports is done; the interface stage is not asked for. */
+/** Whether the main process has completed all its stages. The interface stage is the page's and does not count. */
 export function allBootStagesComplete(state: BootState): boolean {
   return BOOT_STAGES.every(({ key }) => state.stages[key] === 'complete')
 }

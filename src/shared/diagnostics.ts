@@ -1,4 +1,4 @@
-/** What the console shows of one project window. */
+/** The state of one project window, for the console. */
 export interface DiagnosticsSnapshot {
   repositoryWindowId: string
   repositoryName: string

@@ -1,4 +1,4 @@
-/** What a thrown value says, whatever was thrown. */
+/** Reads the message of a thrown value, which may be an error, a text or anything else. */
 export function errorMessageOf(error: unknown): string {
   if (!error) return 'Unknown error'
   if (typeof error === 'string') return error
@@ -11,7 +11,7 @@ export function errorMessageOf(error: unknown): string {
   }
 }
 
-/** Whether a host's answer means that there is no such pull request. */
+/** Recognises the answer of a host that knows no such pull request. */
 export function isPrNotFoundError(error: unknown): boolean {
   if (!error) return false
   if ((error as { status?: unknown }).status === 404) return true

@@ -1,4 +1,4 @@
-// What issue trackers are asked and what they answer. The field names reach agents and stored data as they are.
+// Requests to issue trackers, and their answers. Agents and stored data depend on these field names.
 
 type TrackerKind = 'github' | 'jira' | 'linear' | 'local'
 type SourceControlKind = 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
@@ -142,7 +142,7 @@ export interface ChildIssueState {
 
 /** Somebody whom an issue can be assigned to, or who can review. */
 export interface Collaborator {
-  /** What the host assigns by: a login or an account's id. */
+  /** Identifies the person when an issue is assigned: a login or an account's id, depending on the host. */
   id: string
   displayName: string
 }

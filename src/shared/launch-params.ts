@@ -2,8 +2,8 @@ import type { SdkSpawnRequest } from './agent-sessions'
 import type { ChatAttachment } from './chat-attachments'
 
 /**
- * How a tab's agent was started, as the tab's record keeps it in JSON. A window resumes the agent by it, or begins its
- * run anew.
+ * The parameters with which a tab's agent was started. The tab's record stores them as JSON, to resume the agent or to
+ * start its run again.
  */
 export interface LaunchParams
   extends Pick<
@@ -13,7 +13,7 @@ export interface LaunchParams
   run?: AskedRun
 }
 
-/** What was asked of the tab's agent last. It is stored before anything is prepared, so that no typed task is lost. */
+/** The latest task of a tab's agent. It is stored before anything is prepared, so that no typed text is lost. */
 export interface AskedRun {
   id: string
   /**
@@ -21,7 +21,7 @@ export interface AskedRun {
    * "failed": the agent could not be started, and the user may try again.
    */
   state: 'asked' | 'failed' | 'answered'
-  /** What a new start needs besides the other parameters. Dropped once the agent has answered. */
+  /** The following fields are needed only to start the run again, and are dropped once the agent has answered. */
   command?: string
   text?: string
   attachments?: ChatAttachment[]

@@ -1,4 +1,4 @@
-// What Ivra reads of the OpenCode server's records.
+// Records of the OpenCode server, as far as Ivra reads them.
 
 export interface OpenCodeMessage {
   id: string

@@ -3,7 +3,7 @@ export interface ProjectProgram {
   /** Derived from the content, so it is the same in every worktree and changes with the content. */
   id: string
   kind: 'program' | 'server' | 'variable' | 'setting'
-  /** When a program runs, or what a server, variable or setting is called. */
+  /** The event that runs a program, such as a hook's; for the other kinds their own name. */
   name: string
   /** The command, address or value. */
   text: string

@@ -1,4 +1,4 @@
-/** What a window names to have the source control of a tab's worktree asked about a pull request. */
+/** Names a pull request, and the worktree whose source control has it. */
 export interface PullRequestParams {
   worktree_path: string
   pr_number: number

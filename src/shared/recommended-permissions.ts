@@ -1,4 +1,4 @@
-/** What agents may do without asking, for users who accept the whole set. */
+/** Permission rules that the user can accept as one set. Agents then run these commands without asking. */
 export const RECOMMENDED_PERMISSIONS = [
   'Bash(git *)',
   'Bash(GIT_COMMITTER_NAME=* git:*)',

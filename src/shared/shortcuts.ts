@@ -17,7 +17,7 @@ export interface ShortcutBindings {
   closeTab: string[]
 }
 
-/** What decides about a key press at this moment. Pages are told whenever it changes. */
+/** The rules by which pages handle a key press. They are sent again whenever they change. */
 export interface ShortcutRules {
   /** Before that, the keys of tabs are keys like any other. */
   initialized: boolean
@@ -65,7 +65,7 @@ export function isReloadKey(input: KeyInput, platform: string): boolean {
   return input.key === 'F5' || (hasPrimaryModifier(input, platform) && !input.alt && input.key.toLowerCase() === 'r')
 }
 
-/** Whether a shell has its own use for the key, such as Ctrl+W. On macOS the application's shortcuts have Command instead. */
+/** Whether a terminal's shell uses the key itself, such as Ctrl+W. On macOS the application's shortcuts use Command. */
 export function isShellKey({ key, control, alt, meta, shift }: KeyInput, platform: string): boolean {
   return platform !== 'darwin' && control && !alt && !meta && !shift && /^[a-z]$/i.test(key)
 }

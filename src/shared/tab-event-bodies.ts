@@ -1,6 +1,6 @@
 import type { CustomWorkflowSchema, WorkflowSchema } from './schema/havrindel/v2/workflow_pb'
 
-/** What an `IvraEvent` carries, by its type. */
+/** The payload of an `IvraEvent`, by its type. */
 export interface IvraEventBodies {
   'ivra.v1.statusUpdate': { message: string; branch?: string; cwd?: string; hide_from_activity?: true }
   'ivra.v1.needsAttention': {

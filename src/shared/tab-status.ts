@@ -1,4 +1,4 @@
-/** What an agent last said about its work, as a tab's record keeps it in JSON. */
+/** An agent's latest status line. The tab's record stores it as JSON. */
 export interface TabStatus {
   message: string
   branch?: string

@@ -1,6 +1,6 @@
 import type { ContentBlock, RunReference } from './agent-sessions'
 
-/** What a window asks for when it opens a tab's terminal. */
+/** A window's request to open a tab's terminal. */
 export interface PtySpawnRequest extends RunReference {
   cwd: string
   shell?: string
@@ -24,13 +24,13 @@ export type OptionFiles = Partial<Record<'append-system-prompt-file' | 'settings
 
 export const OPTION_FILES_VARIABLE = 'IVRA_OPTION_FILES'
 
-/** What the settings and the project ask of a Claude Code in a terminal. */
+/** Options for Claude Code in a terminal, taken from the settings and the project. */
 export interface TerminalAgentOptions {
   args: string[]
   files: OptionFiles
   /** For an agent that must not read the project's instructions by itself. They belong to the system prompt. */
   instructions: string
-  /** Whose shell the terminal runs: a sandbox or container is always Linux. */
+  /** The platform of the terminal's shell. In a sandbox or container it is always Linux. */
   platform: string
 }
 

@@ -24,7 +24,7 @@ export type DiffStats = Record<string, { added: number; removed: number } | 'bin
 
 export type CloneProgress = { line: string; done: false } | { line: ''; done: true; success: boolean; error?: string }
 
-/** Whether two readings say the same; the time of reading does not count. */
+/** Compares two statuses without the time at which they were read. */
 export function isSameWorktreeStatus(a: WorktreeStatus, b: WorktreeStatus): boolean {
   return (
     a.branch === b.branch &&

@@ -1,6 +1,6 @@
 import { CODEX_ENABLED } from '@shared/codex-flag'
 
-/** What this build offers. */
+/** The optional features of this build. */
 export const featureFlags: Readonly<Record<'slack' | 'codex' | 'opencode', boolean>> = {
   slack: false,
   codex: CODEX_ENABLED,

@@ -14,7 +14,7 @@ interface BrowserOptions {
   headless: boolean
   remoteDebuggingPort?: number
   crashDumps: string
-  /** What its first window shows until it gets its page: best a page of the same server, whose process is then ready. */
+  /** The first window shows this until it gets its page. A page of the same server has the browser's process ready. */
   firstAddress: string
 }
 
@@ -62,7 +62,7 @@ const WANTED_FEATURES = [
   ...(process.platform === 'linux' ? ['NetworkServiceInProcess2'] : []),
 ]
 
-/** What the browser's last words mean, where trying again does not help. */
+/** Explains errors that the browser prints when it cannot start, and that a retry would not mend. */
 const EXPLANATIONS: [RegExp, string][] = [
   [
     /Missing X server|connect to Wayland/,

@@ -249,7 +249,7 @@ it('starts although another browser takes the profile at the same moment', async
 it('says at once why a browser that was installed as a snap does not start', async () => {
   const directory = join(folder, 'confined')
   const browser = join(folder, 'confined-browser')
-  // What Chromium prints there, with its exit code.
+  // The message and exit code of a Chromium that may not write to the folder.
   const words = `Failed to create ${directory}/profile/SingletonLock: Permission denied (13)`
   writeFileSync(browser, `#!/bin/sh\necho '${words}' >&2\nexit 21`, { mode: 0o755 })
   const program = startProgram(directory, 'one', { IVRA_BROWSER: browser })

@@ -15,7 +15,7 @@ export interface ShellOptions {
   /** The built pages, with their `index.html`. */
   pagesDir: string
   contentPolicy: string
-  /** What pages may do without asking: 'clipboard-read', 'clipboard-sanitized-write'. Everything else is refused. */
+  /** Browser permissions that pages get without asking, such as 'clipboard-read'. All others are refused. */
   permissions: string[]
   /** Vite's server, from which the pages come instead. */
   devServerUrl?: string

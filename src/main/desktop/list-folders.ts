@@ -2,7 +2,7 @@ import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 
-/** What the folder dialog shows at a time. */
+/** One folder with its subfolders, for the folder dialog. */
 interface FolderListing {
   path: string
   parent?: string

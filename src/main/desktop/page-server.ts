@@ -15,7 +15,7 @@ interface PageServerNeeds {
   notifierHost: string
   windowOf(id: number): (ShellWindow & { options: WindowOptions }) | undefined
   sockets: PageSockets
-  /** What the browser's first window looks like while it waits for its page. */
+  /** The HTML that the browser's first window shows while it waits for its page. */
   emptyPage(): string
 }
 

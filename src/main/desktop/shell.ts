@@ -1,5 +1,5 @@
 /**
- * What the application asks of the desktop shell that hosts its windows. The rest of the main process knows the
+ * The interface between the application and the shell that hosts its windows. The rest of the main process knows the
  * shell only through this file, so that another shell can take the place of the browser behind it.
  */
 export interface DesktopShell {
@@ -170,7 +170,7 @@ export interface WindowNotices {
 
 /** Carries the window bridge between pages and the main process, texts and bytes alike, in order. */
 export interface PageMessages {
-  /** What a page has not fetched yet when this is called waits until it connects; after `closed` it is dropped. */
+  /** Messages to a page without a connection are kept until it connects. After `closed` they are dropped. */
   send(pageId: number, message: string | Uint8Array<ArrayBuffer>): void
   onMessage(listener: (window: ShellWindow, message: string | Uint8Array<ArrayBuffer>) => void): void
   /** Answers the page's synchronous requests; both texts are JSON. */

@@ -21,7 +21,7 @@ interface WindowNeeds {
   isPackaged: boolean
   headless: boolean
   workAreas(): Rectangle[]
-  /** What the pages are told; undefined when they follow the system. */
+  /** The colour scheme that the pages get; undefined when they follow the system. */
   colorScheme(): 'light' | 'dark' | undefined
   /** Only then does the server give the browser any page. */
   cookieStored(): Promise<unknown>
@@ -59,14 +59,14 @@ export class BrowserWindow implements ShellWindow {
   #url: string | undefined
   #bounds: Rectangle
   #state: WindowState = 'normal'
-  /** What was asked for while the window was minimised or maximised. */
+  /** Bounds that were set while the window was minimised or maximised. They apply once it is normal again. */
   #boundsOnceNormal: Rectangle | undefined
   /** The context in which the shell's own script runs in the page. */
   #scriptContext: number | undefined
   #title: string | undefined
   #badge = ''
   #isFlashing = false
-  /** What stands before the title at present. */
+  /** The badge that the page's title begins with at present. */
   #titlePrefix = ''
   #backgroundColor: string
   #sizeTimer: NodeJS.Timeout | undefined
@@ -281,7 +281,7 @@ export class BrowserWindow implements ShellWindow {
     })
     devtools.on('Page.frameNavigated', ({ frame: { parentId, url } }) => {
       const isOwn = isSamePage(url, this.#address) || url === `${this.#needs.origin}/`
-      // Whatever led the window astray, it returns to its own page.
+      // The window has left its own page, by a link for example, and is brought back.
       if (!parentId && !isOwn && /^(https?|file|blob):/.test(url)) this.#send('Page.navigate', { url: this.#address })
     })
     this.#setPage(page)
@@ -380,7 +380,7 @@ export class BrowserWindow implements ShellWindow {
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = answer.bounds
     const before = { ...this.#bounds, state: this.#state }
     this.#state = windowState
-    // Where the system puts a minimised window is no place to come back to.
+    // A minimised window reports where the system has put it, which is no position to restore.
     if (windowState === 'minimized') return
     this.#bounds = { x, y, width, height }
     if (x !== before.x || y !== before.y) this.#notices.emit('move')

@@ -1,6 +1,6 @@
 import type { RepositoryRow } from './records/repository-record'
 
-/** What projects need of the Docker sandboxes. Everything does nothing for a project that uses none. */
+/** The operations on Docker sandboxes that projects need. For a project without a sandbox they do nothing. */
 export interface ProjectSandboxes {
   /** These two never fail, and take effect in the order in which they are called. */
   acquireForWindow(project: RepositoryRow): Promise<void>

@@ -19,7 +19,7 @@ export interface RuntimeTables {
   /** SQL expressions over a row of `requests` or `requestSums`, aliased `request`. */
   tokens: TokenCounts<string>
   recordedCost: string
-  /** What the request costs at Anthropic's list prices, 0 or null when unknown. */
+  /** The request's cost at Anthropic's list prices; 0 or null when unknown. */
   listCost: string
 }
 

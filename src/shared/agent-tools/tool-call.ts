@@ -1,7 +1,7 @@
 /** Runs a method of the agent bridge; fails with a message for the agent. */
 export type CallBridge = (method: string, params: Record<string, unknown>) => Promise<unknown>
 
-/** What a tool needs to know of the agent that called it, and its way into Ivra. */
+/** The calling agent's tab, and the connection through which a tool reaches Ivra. */
 export interface ToolCallContext {
   callBridge: CallBridge
   connected: boolean

@@ -695,8 +695,8 @@ const rows: ToolRow[] = [
 ]
 
 /**
- * What the stock prompts have an agent call in every piece of work and every review, and to ask, report and finish.
- * Each costs context in every session, of whatever command.
+ * Tools that agents have loaded from the start, because the stock prompts use them in nearly every session.
+ * Each of them costs context in all sessions.
  */
 const ALWAYS_LOADED = [
   'post_issue_comment',

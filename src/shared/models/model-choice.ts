@@ -73,7 +73,7 @@ export function agentModelLabel(choice: string | undefined): string | undefined 
   return friendlyModelName(extractModelId(choice))
 }
 
-/** Who the user is talking to: "Claude", or the name of another provider's model. */
+/** The agent's name in its chat: "Claude", or the name of another provider's model. */
 export function modelProviderLabel(choice: string | undefined): string {
   return (resolveRuntime(choice) === 'opencode' && agentModelLabel(choice)) || 'Claude'
 }

@@ -13,7 +13,7 @@ export function getModelRegistry(overridesJson?: string): ModelRegistryEntry[] {
   return [...byId.values()].filter(({ provider }) => CODEX_ENABLED || provider !== 'openai')
 }
 
-/** What is wrong with the user's list of models, or nothing when it can be used. */
+/** Returns the error in the user's list of models, or nothing when the list is valid. */
 export function validateModelRegistryJson(text: string): string | undefined {
   let entries: unknown
   try {

@@ -1,4 +1,4 @@
-/** What travels between a page and the main process. */
+/** The messages between a page and the main process. */
 export type BridgeMessage =
   | { kind: 'request'; id: number; member: string; args: unknown[] }
   | { kind: 'answer'; id: number; value?: unknown }

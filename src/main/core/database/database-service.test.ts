@@ -14,7 +14,7 @@ import { migrationFiles } from './migration-files'
 
 const file = (folder: string) => join(folder, 'havrindel.db')
 
-/** What one start of the program does with the database. */
+/** Opens the database as one start of the program does. */
 function start(folder: string, migrations = migrationFiles) {
   const registry = new ServiceRegistry()
   const handle = registerDatabaseService(registry, { dbPath: file(folder), migrations })

@@ -4,7 +4,7 @@ import { migrateTo, openTestDatabase } from '../../../../test/builders/database'
 const flex = '01965a00-0000-7000-8000-000000000004'
 const admin = '01965a00-0000-7000-8000-000000000005'
 
-/** What is stored just before a version, and how it reads just after it. */
+/** Rows stored just before a migration, and how they read just after it. */
 const rewrites = [
   {
     version: 13,

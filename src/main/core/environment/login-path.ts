@@ -7,7 +7,7 @@ type Machine = Pick<NodeJS.Process, 'platform' | 'env'>
 
 /**
  * Desktops start applications with a bare PATH, so the user's login shell is asked for the one that their terminal has.
- * Whatever goes wrong there leaves PATH as it is.
+ * After any failure, PATH stays as it is.
  */
 export async function repairLoginPath({ platform, env }: Machine, timeLimitMs: number): Promise<void> {
   if (platform === 'win32') return
@@ -66,7 +66,7 @@ async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise
     })
     shell.on('exit', () => {
       exited = true
-      // What the start-up files left running ends as it does when a terminal is closed.
+      // Ends the programs that the start-up files have left running, with the signal of a closed terminal.
       signalGroup('SIGHUP')
       if (path !== undefined) finish()
     })

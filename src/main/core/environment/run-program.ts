@@ -21,7 +21,7 @@ export interface Ending {
  */
 const STARTER = `
   const { execFile } = require('node:child_process')
-  // What a program leaves running, such as a server that a git hook has started, may hold its output open for ever.
+  // A process that the program has left running, such as a server started by a git hook, may keep its output open.
   const closeWhenRead = (child, ending, before) =>
     setTimeout(() => {
       // Only after an immediate is it sure that everything waiting was read.

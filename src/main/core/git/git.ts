@@ -11,7 +11,7 @@ interface GitOptions {
   env?: NodeJS.ProcessEnv
   /** Exit codes that are answers, not failures. */
   allow?: number[]
-  /** What git reads from its standard input. */
+  /** Text for git's standard input. */
   input?: string
   /** Milliseconds after which git is ended, and the command fails. */
   timeout?: number

@@ -11,7 +11,7 @@ type MenuActionNeeds = Pick<
 > &
   Pick<MenuActions, 'toggleDevMenuBarOverride' | 'toggleDebugPanel'>
 
-/** What the menu's items do. Whatever concerns "the window" does nothing while none has the focus. */
+/** The menu items' actions. Those for "the window" do nothing while no window has the focus. */
 export function createMenuActions(needs: MenuActionNeeds): MenuActions {
   const { shell, endpoint, windowManager, progress } = needs
 

@@ -3,7 +3,7 @@ import type { TemplateItem } from './menu-template'
 
 export interface SerializedMenu {
   template: MenuTemplateItem[]
-  /** What each `actionId` of the template runs. */
+  /** The functions behind the template's items, by `actionId`. */
   actionMap: Map<string, () => void>
 }
 

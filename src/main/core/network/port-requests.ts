@@ -26,7 +26,7 @@ function isFree(port: number): Promise<boolean> {
   })
 }
 
-/** Whether anything on this machine speaks HTTP at the port, over IPv4 or IPv6. */
+/** Whether an HTTP server answers at the port on this machine, over IPv4 or IPv6. */
 async function probePort(port: number): Promise<boolean> {
   const answers = await Promise.all(['127.0.0.1', '::1'].map((host) => speaksHttp(host, port)))
   return answers.includes(true)

@@ -7,7 +7,6 @@ export interface AttentionRequest {
   tabId: string
   notificationType: 'permission_prompt' | 'structured_choice' | 'idle_prompt'
   message: string
-  /** What the agent asks. */
   questionText?: string
 }
 
@@ -16,7 +15,7 @@ interface AttentionNeeds {
   endpoint: WindowEndpoint
   connection: DatabaseConnection
   findTab(tabId: string): { name: string; repository_window_id: string } | undefined
-  /** Which project each page shows. */
+  /** The project of each page, by the page's id. */
   webContentsToWindowId: Map<number, string>
   platform: string
 }

@@ -27,7 +27,7 @@ export function settingsChanges({ codex, ...request }: UpdateSettingsRequest): M
 
 interface Rule<T> {
   read(stored: SqlValue): T
-  /** What an update stores for a given value; undefined leaves the column as it is. */
+  /** Converts a value of an update to the column's. Undefined leaves the column as it is. */
   write(given: T): SqlValue | undefined
 }
 type Rules<Fields> = { [F in Exclude<keyof Fields, '$typeName' | '$unknown'>]-?: Rule<NonNullable<Fields[F]>> }

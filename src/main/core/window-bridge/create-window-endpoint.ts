@@ -23,7 +23,7 @@ export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds)
   const watchedWindows = new WeakSet<ShellWindow>()
   const subscriptionListeners = new Map<string, ((window: ShellWindow) => void)[]>()
 
-  /** What pages sent before its answer was registered, oldest first. */
+  /** Calls that arrived before the member's answer was registered, oldest first. */
   let waiting: { window: ShellWindow; call: Call }[] = []
   let isSettled = false
   let settle = () => {}

@@ -1,4 +1,4 @@
-/** What pages may load and run. The development server's hot reload needs inline scripts and a socket of its own. */
+/** The pages' content security policy. Hot reload in development needs inline scripts and a socket of its own. */
 export function resolveCspPolicy(isDev: boolean): string {
   return [
     "default-src 'self'",

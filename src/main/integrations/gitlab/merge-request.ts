@@ -42,7 +42,7 @@ export interface ApprovalRule {
   approved_by?: unknown[]
 }
 
-/** What GitLab answers apart from the merge request; each is missing when it could not be read. */
+/** Data of a merge request that GitLab serves under other addresses. Each is missing when it could not be read. */
 interface Surroundings {
   pipeline?: Pipeline
   rules?: ApprovalRule[]

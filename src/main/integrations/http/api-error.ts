@@ -38,7 +38,7 @@ export function describeBody(answer: ApiAnswer): string {
   return title ? `a web page titled "${title}"` : 'a web page'
 }
 
-/** What GitHub and others say in the JSON of a failure, without its links and codes. */
+/** Reads the explanation from the JSON of a failed request, as GitHub and others send it. */
 function explanationIn(body: string): string | undefined {
   try {
     const { message, errors = [] } = JSON.parse(body)

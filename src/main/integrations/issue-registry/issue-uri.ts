@@ -5,7 +5,7 @@ export function buildIvraUri(projectId: string, provider: string, issueKey: stri
   return `${issueUrisOf(projectId)}${encodeURIComponent(provider)}/${encodeURIComponent(issueKey)}`
 }
 
-/** What the URIs of all issues of a project begin with. */
+/** The common beginning of all issue URIs of a project. */
 export function issueUrisOf(projectId: string): string {
   return `ivra://issue/${encodeURIComponent(projectId)}/`
 }

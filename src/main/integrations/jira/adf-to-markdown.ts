@@ -9,7 +9,7 @@ const MARKERS: [type: string, marker: string][] = [
   ['strike', '~~'],
 ]
 
-/** What agents and windows read of a description or comment. Old ones are plain text already. */
+/** Converts a Jira description or comment to Markdown. Old ones are plain text already. */
 export function adfToMarkdown(document: AdfNode | string | null | undefined): string {
   if (!document) return ''
   return typeof document === 'string' ? document : blockToMarkdown(document)

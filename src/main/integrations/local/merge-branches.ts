@@ -8,7 +8,7 @@ import { moveBranch, WITHOUT_HOOKS } from './move-branch'
 
 interface BranchMerge {
   head: string
-  /** What is merged, even if the branch has moved on since. */
+  /** The commit that is merged, even if the branch has moved on since. */
   headCommit: string
   base: string
   /** Squashes the branch's commits into one with this message. */

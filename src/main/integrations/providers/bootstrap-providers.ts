@@ -110,7 +110,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     )
   }
 
-  /** Who holds the pull requests that agents open: a host with an account, or else Ivra itself. */
+  /** Finds the place for agents' pull requests: a host with an account, or else Ivra itself. */
   async function findPullRequestHost(place: Place): Promise<SourceControlHost | 'local'> {
     const { remoteUrls, resolved } = await matchRemotes(place)
     const selected = selectRemote(resolved, remoteUrls)
@@ -210,7 +210,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
         ...remoteParams,
       }
     },
-    /** What selects the source control of one remote; nothing when its address is of no known service. */
+    /** Finds the parameters for the source control of a remote; nothing when its address belongs to no known service. */
     async scmParamsOfRemote(remoteUrl: string, projectId: string): Promise<TrackerParams | undefined> {
       const selected = selectRemote((await accounts.match([remoteUrl], projectId)).resolved, [remoteUrl])
       return selected && { ...remoteToScmParams(selected), repository_window_id: projectId }

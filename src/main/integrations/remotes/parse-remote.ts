@@ -7,7 +7,7 @@ export interface ParsedRemote {
   provider: SourceControlHost
   /** As the remote names it. */
   host: string
-  /** What stands before the repository: the groups on GitLab, "organisation/project" on Azure DevOps. */
+  /** The path before the repository's name: the groups on GitLab, "organisation/project" on Azure DevOps. */
   owner: string
   repo: string
 }

@@ -41,7 +41,7 @@ export function registerCapabilityService(registry: ServiceRegistry, needs: Capa
 
 const NO_GIT: GitIdentity = { installed: false, hasUserName: false, hasUserEmail: false }
 
-/** What is assumed while a part of the application cannot answer. */
+/** The machine's assumed state when it could not be inspected. */
 const NOTHING: Awaited<ReturnType<typeof inspectMachine>> = {
   providers: {},
   git: NO_GIT,

@@ -31,14 +31,14 @@ export async function keepDetachedHead(worktree: string, commit = 'HEAD'): Promi
   return head ? [await saveCommits(worktree, head)] : []
 }
 
-/** Whether deleting a branch would lose commits: no remote, other branch or saved work has them, nor `baseRef` a squash. */
+/** Whether a branch has commits that no remote, other branch or saved ref contains, and that were not squash-merged. */
 export async function holdsUnmergedCommits(repository: string, branch: string, baseRef: string): Promise<boolean> {
   const others = [...REMOTES, `--exclude=${branch}`, '--branches', '--glob=refs/ivra/saved']
   const commit = await findCommit(repository, `refs/heads/${branch}`, others)
   return commit !== '' && !(await isSquashedInto(repository, commit, baseRef))
 }
 
-/** Whether `baseRef` has one commit with all the changes that lead to `commit`. */
+/** Whether the branch of `commit` was squash-merged into `baseRef`. */
 async function isSquashedInto(repository: string, commit: string, baseRef: string): Promise<boolean> {
   const fork = (await git(repository, ['merge-base', baseRef, commit], { allow: [0, 1, 128] })).stdout.trim()
   if (!fork) return false

@@ -7,7 +7,7 @@ import { errorMessageOf } from '@shared/error-message'
 import { withoutIvraSettings } from '../workflow/agent-files'
 import { listForgottenSubmodules } from './submodules'
 
-/** What Ivra itself writes into every worktree. */
+/** Files that only Ivra writes, in every worktree. */
 const OWN_FILES = ['.claude/settings.local.json']
 const OWN_FOLDERS = ['.claude/hooks/ivra/', '.ivra/scripts/', '.ivra/scratch/']
 /** Ivra adds its entries to these, and the rest is the user's. */

@@ -10,7 +10,7 @@ export interface MovedSubmodule {
   head: string
 }
 
-/** How many earlier positions of a worktree's HEAD are compared. */
+/** The number of earlier commits of a worktree's HEAD that are compared. */
 const EARLIER_CHECKOUTS = 30
 
 /** The submodules that are only where an earlier checkout of this worktree has left them. */
@@ -34,7 +34,7 @@ export async function listForgottenSubmodules(worktree: string): Promise<string[
   return [...forgotten].filter((_, index) => !isWork[index])
 }
 
-/** Whether it has uncommitted changes, or is at a commit that no remote has. */
+/** Whether a submodule has uncommitted changes, or is at a commit that no remote has. */
 export async function submoduleHoldsWork(directory: string): Promise<boolean> {
   const edits = await git(directory, ['--no-optional-locks', 'status', '--porcelain', '--ignore-submodules=none'])
   if (edits.stdout !== '') return true

@@ -27,7 +27,7 @@ export async function stageWork(worktree: string): Promise<void> {
   const own = changed.filter((file) => !work.has(file)).map(({ path }) => path)
   await gitWithRetry(worktree, ['add', '--all', '--', '.', ...own.map((path) => `:(exclude,literal)${path}`)])
 
-  // What the other branch of a merge brings is staged already, and belongs to the merge.
+  // During a merge, the changes from the other branch are staged already and must stay so.
   const merge = await git(worktree, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], { allow: [0, 1] })
   if (own.length > 0 && merge.code === 1) {
     await gitWithRetry(worktree, ['--literal-pathspecs', 'reset', '--quiet', '--', ...own])

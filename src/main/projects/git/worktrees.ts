@@ -14,7 +14,7 @@ interface WorktreeWithStatus {
   status: 'clean' | 'dirty' | 'missing' | 'active'
 }
 
-/** Where a path leads to, also when the folder itself is gone. git lists worktrees that way. */
+/** Resolves symbolic links, also in the path of a deleted folder. git lists worktrees by such paths. */
 export async function realPlace(path: string): Promise<string> {
   const parent = dirname(path)
   return realpath(path).catch(async () => (parent === path ? path : join(await realPlace(parent), basename(path))))
@@ -44,7 +44,7 @@ async function statusOf(worktree: string): Promise<WorktreeWithStatus['status']>
   }
 }
 
-/** Whether git works in a folder, and the folder is not merely inside another repository. */
+/** Whether a folder is the root of a working tree, and not merely a folder inside another repository. */
 export async function isValidGitWorktree(path: string): Promise<boolean> {
   return git(path, ['rev-parse', '--show-prefix']).then(
     ({ stdout }) => stdout.trim() === '',

@@ -32,7 +32,7 @@ const OWN_HOOK = new RegExp(
   `^node "?(?:\\$CLAUDE_PROJECT_DIR"?/|\\./)?(${HOOK_FOLDER.replaceAll('.', '\\.')}/[a-z-]+\\.mjs)"?$`,
 )
 
-/** What a Claude Code settings file runs or sends elsewhere. `isShipped` tells whether a script is Ivra's, unchanged. */
+/** Finds the programs and outside addresses in Claude Code settings. `isShipped` recognises Ivra's own scripts. */
 export function programsOfSettings(settings: JsonObject, isShipped: (script: string) => boolean): FoundProgram[] {
   const { hooks, env, ...others } = settings
   const isOwnHook = ({ type, command }: JsonObject) => {

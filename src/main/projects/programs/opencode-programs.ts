@@ -7,7 +7,7 @@ export const OPENCODE_FOLDERS = ['plugin', 'plugins', 'tool', 'tools'].map((name
 
 const HARMLESS_SETTINGS = new Set(['$schema', 'model', 'small_model', 'theme', 'keybinds', 'tui'])
 
-/** What an OpenCode configuration runs, allows or sends elsewhere. */
+/** Finds the programs, permissions and outside addresses in an OpenCode configuration. */
 export function programsOfOpenCode({ mcp, plugin, ...others }: JsonObject): FoundProgram[] {
   return [
     ...Object.entries(objectOf(mcp)).map(([name, server]) =>

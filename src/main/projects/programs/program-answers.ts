@@ -13,8 +13,8 @@ interface ProgramNeeds {
 
 export interface ProgramAnswers {
   /**
-   * What the files of a project's directory or worktree name and the user has not allowed. Windows are told when there is
-   * something that the user has not been asked about.
+   * Lists the programs in the files of a project's directory or worktree that the user has not allowed. If the user has
+   * not been asked about one of them, the windows are told.
    */
   findForbidden(projectId: string, directory: string): Promise<ProjectProgram[]>
 }
@@ -24,7 +24,7 @@ const keyOf = (projectId: string, programId: string) => `program:${projectId}:${
 
 /** Remembers what a project's files may run, by content: a clone, a pull or another branch can bring new programs. */
 export function createProgramAnswers({ endpoint, connection, resourcesPath }: ProgramNeeds): ProgramAnswers {
-  /** What agents' worktrees had at their start, by project. It can differ from the project's directory. */
+  /** Programs found in worktrees when agents started there, by project. The project's directory may have others. */
   const seenInWorktrees = new Map<string, ProjectProgram[]>()
 
   async function read(projectId: string, directory?: string): Promise<ProjectProgram[]> {

@@ -11,7 +11,7 @@ const resourcesPath = join(import.meta.dirname, '../../../../resources')
 const hook = (command: string) => ({ hooks: { Stop: [{ hooks: [{ type: 'command', command }] }] } })
 const ownScript = '.claude/hooks/ivra/needs-attention.mjs'
 
-/** What a project with these files asks for after Ivra has set it up. Objects are written as JSON. */
+/** Lists the programs of a project with these files, after Ivra has set it up. Objects are written as JSON. */
 async function programsWith(files: Record<string, unknown>, directory = temporaryFolder()) {
   execFileSync('git', ['init', '--quiet'], { cwd: directory })
   const texts = Object.entries(files).map(([path, file]) => [

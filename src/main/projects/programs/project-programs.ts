@@ -19,7 +19,7 @@ interface Place {
 }
 
 /**
- * What agents would run or use because the files of a project say so, without the entries that Ivra adds. The local
+ * Lists the programs and settings that agents would take from a project's files, without Ivra's own entries. The local
  * settings in the project's directory are the user's own, unless git tracks them.
  */
 export async function readProjectPrograms({ directory, project, resourcesPath }: Place): Promise<ProjectProgram[]> {

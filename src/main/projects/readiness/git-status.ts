@@ -9,7 +9,7 @@ export interface GitIdentity {
 
 const IDENTITY = ['config', '--global', '--includes', '--null', '--get-regexp', '^user\\.(name|email)$']
 
-/** Whether git names an author wherever this user works. What a single repository says does not count. */
+/** Whether git's global configuration has an author. That of a single repository does not count. */
 export async function readGitIdentity(gitPath: string): Promise<GitIdentity> {
   const { stdout, stderr, error } = await run(gitPath, IDENTITY)
   // Without a complaint, 1 means that neither is set. On a Mac without developer tools `git` does nothing else.

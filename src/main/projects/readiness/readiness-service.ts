@@ -15,7 +15,7 @@ interface ReadinessNeeds {
   programs: Programs
 }
 
-/** What the user's machine and accounts are ready for. Problems are answers here, not errors. */
+/** Checks the user's machine and accounts. A problem is reported in the answer, not as an error. */
 export function registerReadinessService(registry: ServiceRegistry, { programs }: ReadinessNeeds): void {
   const readAccounts = () => readStoredAccounts(registry)
   const readGitHubAccount = async () => (await readAccounts().catch(() => undefined))?.github

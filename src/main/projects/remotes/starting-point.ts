@@ -14,8 +14,8 @@ export interface StartingPoint {
 }
 
 /**
- * Where every task and every new branch begins, whatever the project or a worktree has checked out. Nothing is fetched
- * unless the base has never been fetched, as in a clone of another branch.
+ * Finds the commit at which every task and every new branch begins, whatever the project has checked out. The base is
+ * fetched only if it never was, as in a clone of another branch.
  */
 export async function findStartingPoint(
   directory: string,

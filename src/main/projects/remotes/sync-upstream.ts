@@ -71,7 +71,7 @@ export async function mergeBaseIntoEpic(
   return { kind: isChanged ? 'merged' : 'up_to_date' }
 }
 
-/** What the agent is told after the base, or its epic's branch, was merged into its own. */
+/** The message for an agent after the base, or its epic's branch, was merged into its own branch. */
 export function describeMerge(status: SyncResult['status'], source: WorkBase | 'epic'): SyncResult {
   const messages =
     source === 'epic'

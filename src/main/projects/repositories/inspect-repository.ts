@@ -10,7 +10,7 @@ interface RepositoryFacts {
   hasCommit: boolean
 }
 
-/** What git says about a directory; undefined when it is in no repository. */
+/** Asks git about the repository that a directory is in; undefined when there is none. */
 export async function inspectRepository(directory: string): Promise<RepositoryFacts | undefined> {
   const questions = ['--is-bare-repository', '--git-dir', '--show-toplevel', 'HEAD']
   const options = { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }

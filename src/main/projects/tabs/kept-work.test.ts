@@ -16,7 +16,7 @@ import { deleteTabRow } from './delete-tab'
 
 type Project = Awaited<ReturnType<typeof createProject>>
 
-/** What the next start of the program does with the project's tabs. */
+/** Loads the project's tabs as the next start of the program does. */
 function restart({ id, connection }: Project) {
   const registry = new ServiceRegistry()
   registerRepositoryWindowService(registry, withoutAgents(connection))

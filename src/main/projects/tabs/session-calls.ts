@@ -24,7 +24,7 @@ interface Needs extends TabNeeds {
 
 const RUNTIMES = ['claude', 'opencode', 'codex']
 
-/** What a tab is at work on: its session, issue, pull request and status. */
+/** Registers the calls that store a tab's session, issue, pull request and status. */
 export function registerSessionCalls(
   registry: ServiceRegistry,
   { connection, usage, launchedTabs, logBuffer }: Needs,

@@ -1,6 +1,6 @@
 import type { TabRow } from '../records/tab-record'
 
-/** What the usage records must learn about tabs. Each operation does nothing for a tab without a session. */
+/** Reports changes of tabs to the usage records. For a tab without a session, the operations do nothing. */
 export interface TabUsage {
   startRecording(tab: TabRow): void
   stopRecording(tab: TabRow): void

@@ -18,7 +18,7 @@ export async function unpackArchive(archive: ReadableStream, folder: string): Pr
   await pipeline(Readable.fromWeb(archive), unpack)
 }
 
-/** Where "name/.." leads is uncertain: "name" can be a link. `extract` refuses all other ways out. */
+/** "name" can be a link, so "name/.." may lead out of the folder. `extract` refuses all other ways out. */
 function turnsBack(path: string): boolean {
   const steps = path.split(/[\\/]/).filter((step) => step !== '' && step !== '.')
   return steps.lastIndexOf('..') >= steps.filter((step) => step === '..').length

@@ -6,7 +6,7 @@ import type { ProjectSandboxes } from '../project-sandboxes'
 import { findProject } from '../records/repository-record'
 import type { TabProcesses } from '../tabs/tab-processes'
 
-/** What runs for a project while its window is open. */
+/** The agents, status watchers and sandboxes of a project, which end when its window closes. */
 export interface ProjectResources {
   processes: Pick<TabProcesses, 'endOfProject'>
   worktrees: {

@@ -25,7 +25,7 @@ interface ProjectWindowNeeds {
   registry: ServiceRegistry
   connection: DatabaseConnection
   windowManager: WindowManager
-  /** Which project each page shows; kept here. */
+  /** The project of each page, by the page's id. This module updates it. */
   webContentsToWindowId: Map<number, string>
   lifecycle: Pick<Lifecycle, 'closingConfirmed' | 'closeConfirmed'>
   log(text: string): void

@@ -38,7 +38,7 @@ export function syncAgentFiles(
   return [...servers, ...update('.claude/settings.json', (project) => withIvra(project ?? {}, rules)), ...scripts]
 }
 
-/** What Ivra adds to a project's `.mcp.json`. */
+/** The entries that Ivra adds to a project's `.mcp.json`. */
 export function readMcpTemplate(resourcesPath: string): JsonObject | undefined {
   const text = readFileInside(join(resourcesPath, 'ivra', 'templates'), 'mcp.json')
   return text === undefined ? undefined : JSON.parse(text)

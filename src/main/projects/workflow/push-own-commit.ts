@@ -20,7 +20,7 @@ export async function pushOwnCommit(directory: string, loginFor: LoginFor): Prom
   const atOrigin = (args: string[]) =>
     withRemoteLogin({ directory, loginFor }, (env) => git(directory, args, { env: { ...env, LC_ALL: 'C' } }))
   try {
-    // What this repository remembers of origin may be missing, or of another address.
+    // The local copies of origin's branches may be missing, or come from an earlier address.
     const published = (await atOrigin(['ls-remote', '--heads', 'origin'])).stdout.match(/^\w+/gm) ?? []
     if (await holdsOtherCommits(directory, commit, published)) {
       return {

@@ -9,7 +9,7 @@ import type {
 const ROLES = ['worker', 'reviewer', 'planner', 'admin', 'human-review', 'in_progress']
 const PARAMETER_TYPES = ['string', 'integer']
 
-/** What is wrong, with `false` for what is not. */
+/** Error messages. A check that passed gives `false`. */
 type Findings = (string | false)[]
 
 /** Every mistake in a workflow, each in a sentence for the person or the agent who wrote it. */

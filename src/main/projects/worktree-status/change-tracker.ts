@@ -14,7 +14,7 @@ export class ChangeTracker {
   readonly #path: string
   readonly #onDue: () => void
   #watch: { stop(): void; isReady: boolean; startedAt: number } | undefined
-  /** When a reading began that the watch has covered ever since. */
+  /** The time of the last status reading; undefined once files may have changed since. */
   #readAt: number | undefined
   #pause = 0
   #nextWatchAt = 0

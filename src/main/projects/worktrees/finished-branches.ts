@@ -13,7 +13,7 @@ export interface BranchNeeds {
 
 /** A tab's own branch. Its random part makes it unique. */
 const TAB_BRANCH = /\/ivra-\d{14}-[0-9a-f]{6}$/
-/** What sessions and "Create PR" name their branches: after an issue, or the pull request that they review or revise. */
+/** A branch made by a session or by "Create PR". It is named after an issue, or after the pull request under review. */
 const TASK_BRANCH = /^(task\/)?[A-Za-z]\w*-\d+(-|$)|-pr-\d+(-[0-9a-f]+)?$/
 
 /** The branches that Ivra made in a worktree, as far as they still exist. git forgets them with the worktree. */
@@ -36,7 +36,7 @@ export async function listMadeBranches(worktree: string): Promise<string[]> {
   return [...made]
 }
 
-/** Whether a branch came into being in the second in which it was checked out. */
+/** Whether a branch was created in the second in which it was checked out here. */
 async function wasCreatedAt(repository: string, branch: string, time: string): Promise<boolean> {
   const show = ['reflog', 'show', '--date=unix', '--format=%gd %gs', `refs/heads/${branch}`, '--']
   const { stdout } = await git(repository, show, { allow: [0, 128] })

@@ -29,7 +29,7 @@ export async function repairWorktree(connection: DatabaseConnection, path: strin
     if (!repository) {
       return logger.warn('git', 'worktree', `Cannot repair worktree — repository not found (tabId=${tabId})`)
     }
-    // Whatever is at the path gets moved aside, which must never happen to the project or to another folder.
+    // The repair moves a folder at this path aside, which must never happen to the project or to an unrelated folder.
     const isOwnWorktree = tab.worktree_path && (await isSamePath(path, tab.worktree_path))
     if (!isOwnWorktree || (await isSamePath(path, repository))) return
 

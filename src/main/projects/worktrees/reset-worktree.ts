@@ -80,7 +80,7 @@ async function readBranch(worktree: string, branch: string): Promise<OwnBranch |
   return { tip, place: mark === '*' ? 'here' : holder ? 'elsewhere' : 'nowhere' }
 }
 
-/** What git keeps for a merge, rebase or the like that has not ended, such as "MERGE_HEAD" and "rebase-merge". */
+/** Lists git's files for an unfinished merge, rebase or the like, such as "MERGE_HEAD" and "rebase-merge". */
 async function listOpenOperations(worktree: string): Promise<string[]> {
   const [, gitDirectory = ''] = /^gitdir: (.+)/.exec(await readFile(join(worktree, '.git'), 'utf8')) ?? []
   const names = await readdir(resolve(worktree, gitDirectory))

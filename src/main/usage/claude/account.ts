@@ -2,7 +2,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { mapTokenKinds, type TokenCounts } from '@shared/token-counts'
 import { asObject, countOf } from './transcript-lines'
 
-/** What Claude Code itself counts, which is what users are billed by. Sub-agents are included. */
+/** Tokens and cost by Claude Code's own count, on which the user's bill is based. Sub-agents are included. */
 export type ModelAccount = Record<string, TokenCounts & { costUsd: number }>
 
 export interface Account {

@@ -7,7 +7,7 @@ import { discoverSubagentFiles, exists, findSessionFile } from './find-transcrip
 import { storeOtherRequests } from './other-requests'
 import { type SessionOwner, storeSessionAnalysis } from './store-session'
 
-/** Where to look for a session's transcript, and what earlier ingests have found there. */
+/** The place of a session's transcript, and the state of earlier ingests. */
 export interface SessionSource {
   sessionId: string
   cwd: string

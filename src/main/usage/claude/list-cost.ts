@@ -7,7 +7,7 @@ const FAST_FACTOR = 2
 /** Haiku 5.5 costs more when its context is long. */
 const LONG_CONTEXT = { model: 'claude-haiku-5-5', aboveTokens: 100_000, factor: 5 }
 
-/** What one request costs at Anthropic's list prices, in dollars. */
+/** The cost of one request at Anthropic's list prices, in dollars. */
 export function requestListCost(
   tokens: TokenCounts,
   model: string,

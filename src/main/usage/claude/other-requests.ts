@@ -91,7 +91,7 @@ interface Rest {
   rest: Usage
 }
 
-/** What was stored on earlier days stays there. */
+/** Stores the part of `rest` that was not stored on earlier days, under the present day. */
 function storeRest(connection: DatabaseConnection, { sessionId, model, takenAt, rest }: Rest): void {
   const ofModel = `${OTHER_REQUESTS_ID}/${model}/`
   const messageId = ofModel + localDateText(new Date(takenAt))

@@ -11,7 +11,7 @@ import { storeUsage } from '../store-usage'
 import { analyzeCodexFile } from './analyze-rollout'
 
 const POLL_INTERVAL_MS = 30_000
-/** How long a quit spends on threads that no tab follows. The next quit goes on with the rest. */
+/** The time limit, on quitting, for reading threads that belong to no tab. The next quit continues with the rest. */
 const HISTORY_TIME_LIMIT_MS = 2000
 
 /** Ingests Codex's rollout files when they change, also those of threads that were started outside Ivra. */

@@ -2,7 +2,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import type { TokenCounts } from '@shared/token-counts'
 import { RUNTIME_TABLES, type RuntimeTables, SUM_USAGE_COLUMNS, selectModelUsage } from '../runtime-tables'
 
-/** What a session, with its sub-agents, has used of one model. */
+/** The use of one model by a session and its sub-agents. */
 export interface SessionUsageRow extends TokenCounts {
   sessionId: string
   model: string

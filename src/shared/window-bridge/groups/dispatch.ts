@@ -10,7 +10,7 @@ export const dispatchMembers = {
   >(),
   'dispatch.requestUnqueue': request<[issueNumber: number], { success: boolean }>(),
   'dispatch.onDirective': subscription<[directive: DispatchDirective]>(),
-  /** What has become of the directive for that issue. */
+  /** Reports the outcome of the directive for that issue. */
   'dispatch.clearPendingDirective': command<[issueId: string, outcome: DirectiveOutcome]>(),
   /** Fetch the board again now. */
   'dispatch.onTriggerFetch': subscription(),

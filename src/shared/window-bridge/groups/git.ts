@@ -29,7 +29,7 @@ export const gitMembers = {
   'git.onMergeInProgress': subscription<[merge: { worktreePath: string; active: boolean }]>(),
 
   'git.getFileDiff': request<[worktreePath: string, filePath: string, untracked: boolean], string>(),
-  /** What the worktree's branch has committed to one file since it left its base. */
+  /** The diff of one file between the base and the last commit of the worktree's branch. */
   'git.getCommittedDiff': request<[worktreePath: string, filePath: string], string>(),
   'git.getDiffStats': request<[worktreePath: string], DiffStats>(),
 }

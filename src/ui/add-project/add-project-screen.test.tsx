@@ -31,7 +31,7 @@ const projects = RepositoryWindowService.method
 
 let directories: Record<string, Facts>
 let existing: { id: string; name: string; directoryPath: string }[]
-/** What changes a disk, the database or the screen, in its order. */
+/** The calls that changed the disk, the database or the screen, in their order. */
 let done: unknown[]
 const initialize = ({ directoryPath }: { directoryPath: string }) => {
   done.push(['initialize', directoryPath])

@@ -16,7 +16,7 @@ interface Props {
 export function CloneView({ destination, onCloned, onBack }: Props) {
   const [url, setUrl] = useState('')
   const [problem, setProblem] = useState('')
-  /** What git printed last; missing while nothing is cloned. */
+  /** The last line that git printed; undefined while no clone is running. */
   const [line, setLine] = useState<string>()
   const running = useRef<AbortController>(undefined)
 

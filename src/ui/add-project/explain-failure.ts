@@ -1,6 +1,6 @@
 const SIGN_IN = "The server has no such repository, or your account can't read it."
 
-/** What git and the system say, and what it means for someone who adds a project. */
+/** Explanations for someone who adds a project, by the error message of git or the system. */
 const EXPLANATIONS: [RegExp, string][] = [
   [/protocol must be https|^Invalid URL/, 'Use the address that begins with https://.'],
   [

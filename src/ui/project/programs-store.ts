@@ -3,7 +3,7 @@ import { createStore } from '@ui/shell'
 
 interface ProjectPrograms {
   projectId: string
-  /** What the project's files, and those in agents' worktrees, make agents run or use. */
+  /** Programs and settings that agents take from the files of the project and its worktrees. */
   programs: AnsweredProgram[]
   /** The programs that the open dialog asks about; empty while it is closed. */
   asked: AnsweredProgram[]

@@ -8,7 +8,7 @@ import {
 import { callsOf } from '@ui/shell'
 import type { GlobalSettings } from './global-settings'
 
-/** What a store needs that holds the application's settings. */
+/** The part of a store that holds the application's settings. */
 export interface GlobalSettingsState {
   /** Null until they are loaded or pushed. */
   global: GlobalSettings | null

@@ -6,7 +6,7 @@ import { loadUsage, resetToTable, triggerRefresh, useUsageStore } from './usage-
 // Its code loads while the main process is answering the first queries.
 const UsageContent = lazyComponent(() => import('./usage-content'))
 
-/** What a project's agents have cost. It keeps its figures while hidden, and loads only while visible. */
+/** The cost of a project's agents. The view keeps its figures while hidden, and loads only while visible. */
 export function UsageView({ visible, repositoryWindowId }: { visible: boolean; repositoryWindowId: string }) {
   const { preset, dateMin, dateMax } = useDateRange()
   const query = useMemo(() => ({ dateMin, dateMax, repositoryWindowId }), [dateMin, dateMax, repositoryWindowId])

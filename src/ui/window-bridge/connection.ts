@@ -21,7 +21,7 @@ export interface Connection {
 
 const RETRY_MS = 500
 
-/** Whatever is sent while the line is not open waits for it. */
+/** Messages that are sent while the connection is down are queued. */
 export function createConnection(openLine: OpenLine): Connection {
   const pending = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>()

@@ -23,11 +23,11 @@ export interface SpecialMemberNeeds {
   connection: Connection
   /** Blocks the page until the main process has answered; null when it cannot. */
   askNow(member: BridgeMember): unknown
-  /** Where the boot skeleton stands. */
+  /** The element that holds the boot skeleton. */
   page: Document
 }
 
-/** How a page would see a member that needs no code of its own. */
+/** The page's type of a member that needs no code of its own. */
 type PlainSide<M> = M extends { kind: 'request' }
   ? PageSide<M>
   : M extends Command<infer Args, unknown>

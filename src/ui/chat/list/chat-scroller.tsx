@@ -7,7 +7,7 @@ import type { useFollowEnd } from './use-follow-end'
 interface Props {
   following: ReturnType<typeof useFollowEnd>
   messageCount: number
-  /** What is added is not read out. */
+  /** Keeps screen readers from announcing new messages. */
   isSilent: boolean
   children: ReactNode
 }

@@ -9,7 +9,7 @@ const HIGHLIGHT_FADE_MS = 250
 
 export type HighlightStage = 'hold' | 'fade'
 
-/** What a preview shows from `atMs` on. The last step has no frame: the preview is final then. */
+/** The frame that a preview shows from `atMs` on. The last step has none: the preview shows the complete edit then. */
 interface Step<Frame> {
   atMs: number
   frame?: Frame

@@ -42,7 +42,7 @@ export function excerptAroundText(text: string, searched: string, window: number
   return { startLine: start + 1, lines: lines.slice(start, start + size) }
 }
 
-/** Where `searched` stands in `lines`; of several places the one nearest to the middle. `end` is exclusive. */
+/** Finds `searched` in `lines`. Of several places, the one nearest to the middle counts. `end` is exclusive. */
 export function findClosestLineRun(lines: string[], searched: string[]): { start: number; end: number } | undefined {
   if (searched.length === 0) return undefined
   const distance = (start: number) => Math.abs(start + (searched.length - 1) / 2 - Math.floor(lines.length / 2))

@@ -14,7 +14,7 @@ export interface ChatPromptProps {
   onAnswer?(answers: QuestionAnswers): void
 }
 
-/** What an agent is waiting for. */
+/** The approval and the question that an agent is waiting for. */
 export function ChatPrompts({ pendingApproval, approvalCount, onDecide, pendingQuestion, onAnswer }: ChatPromptProps) {
   // A card's effect runs before this one, so it sees whether it appears together with the chat or later.
   const wasShown = useRef(false)

@@ -20,7 +20,7 @@ import {
 } from './message-views'
 import styles from './segments.module.css'
 
-/** What all segments of a chat share. A new object redraws them all, so memoize it. */
+/** Properties that all segments of a chat share. A new object redraws them all, so memoize it. */
 export interface SegmentSetting {
   tabId: string
   worktreePath?: string

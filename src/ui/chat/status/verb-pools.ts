@@ -1,6 +1,6 @@
 const words = (text: string) => text.trim().split(/\s+/)
 
-/** What the status lines say an agent is doing. */
+/** Verbs for the status line of a working agent. */
 export const VERB_POOLS = {
   working: words(`
     Ambling Baking Basting Beachcombing Blending Boiling Brainstorming Braising Brewing Brooding Browsing Bubbling

@@ -6,7 +6,7 @@ export type TabRoute = 'name' | 'claude' | 'opencode' | 'codex' | 'headless-term
 
 export const isLive = (tab: AgentTab) => Boolean(tab.session) && !tab.isCompleted
 
-/** Which view a tab gets. A live tab keeps the runtime that it was started with, whatever the settings say by now. */
+/** Chooses a tab's view. A running session keeps the runtime that it was started with when the settings change. */
 export function routeTab(tab: AgentTab, settings: ModelSettings | null): TabRoute {
   if (tab.type !== TabType.WORKTREE) return 'name'
   if (tab.session?.pty) return tab.shellType === ShellType.CLAUDE_HEADLESS_PTY ? 'headless-terminal' : 'terminal'

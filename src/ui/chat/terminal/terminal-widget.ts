@@ -19,7 +19,7 @@ const OPTIONS: ITerminalOptions = {
   linkHandler: { activate: openLink },
 }
 
-/** What the widget sends by itself when a program asks about the terminal: attributes, position, modes, colours. */
+/** The emulator's automatic answers to a program's questions about the terminal, such as its attributes and colours. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: terminal sequences begin with ESC.
 const REPORT = /^\x1b(\[[?>]?[\d;]*([cRntIO]|\$y)$|[\]P].)/
 

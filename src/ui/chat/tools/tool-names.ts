@@ -1,5 +1,5 @@
 const MCP_TOOL_PREFIX = 'mcp__'
-/** How runtimes that register one MCP server per tab name its tools: `<server>_tab_<tab id>_<tool>`. */
+/** Tool names of runtimes that register one MCP server per tab: `<server>_tab_<tab id>_<tool>`. */
 const TAB_TOOL_PATTERN = /^(\w+?)_tab_[^_]+_(.+)$/
 const OWN_MCP_SERVERS = new Set(['havrindel'])
 const EDIT_TOOL_NAMES = new Set(['edit', 'write', 'patch', 'apply_patch', 'notebookedit'])

@@ -100,7 +100,7 @@ function epicActions(card: BoardCard & { kind: 'epic' }, { dispatchLabel }: Card
   return actions
 }
 
-/** Whether the issue or epic is being queued or unqueued. Its card offers nothing until that is done. */
+/** Whether a request to queue or unqueue the issue or epic is pending. Its card has no buttons until then. */
 export function hasQueueRequest(
   card: BoardCard,
   board: Record<'queueingIssues' | 'unqueueingIssues', ReadonlySet<string>>,

@@ -19,7 +19,7 @@ export async function changeAtOnce(
     await request()
   } catch (error) {
     const now = useBoardStore.getState()
-    // Whatever replaced the card during the request is newer than what we remember.
+    // A card that was replaced during the request is newer than the remembered one.
     if (found && findIssue(now, issueNumber)?.item === shown?.item) {
       const lists = { items: now.items, epics: now.epics, doneItems: now.doneItems }
       if (shown) lists[shown.list] = lists[shown.list].filter(({ number }) => number !== found.item.number)

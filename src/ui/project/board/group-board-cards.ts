@@ -39,7 +39,7 @@ export interface BoardCards {
   ephemeral: EphemeralCard[]
 }
 
-/** What a column shows, in this order. */
+/** The cards of a column, in this order. */
 interface Column {
   epics: EpicCard[]
   queued: (EpicCard | IssueCard)[]

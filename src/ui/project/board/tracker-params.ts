@@ -8,7 +8,7 @@ const NO_REPOSITORY = { project_owner: '', project_identifier: '', repo: '' }
 /** The tracker of a project window, which always knows its dispatch label. */
 export type ProjectTracker = TrackerParams & { label: string }
 
-/** What every request to the project's tracker carries; null while the workflow's tracker settings are incomplete. */
+/** The parameters of every request to the project's tracker; null while the tracker's settings are incomplete. */
 export function buildTrackerParams(workflow: WorkflowSchema): ProjectTracker | null {
   const { tracker } = workflow
   if (!tracker) return null

@@ -13,7 +13,7 @@ import { buildRoleModelLabels, type RoleModelLabels } from './role-model-labels'
 import { type ActionInfo, buildActionableStatuses } from './status-actions'
 
 interface BoardColumns extends BoardCards {
-  /** Whether a collaboration has produced something that is not merged yet. */
+  /** Whether a collaboration has changes or a pull request that are not merged yet. */
   hasWipSessions: boolean
   /** The action that cards offer, by status name. */
   actionableStatuses: Map<string, ActionInfo>
@@ -55,7 +55,7 @@ export function useBoardColumns(
   return { ...cards, hasWipSessions: wipSessionTabIds.size > 0, actionableStatuses, queueGroupCounts, roleModelLabels }
 }
 
-/** What hosts call a pull request that is merged; GitHub only says that it is closed. */
+/** The hosts' names for the state of a merged pull request. GitHub only says that it is closed. */
 const FINISHED = new Set(['merged', 'completed', 'closed'])
 
 /** Collaborations without an issue whose agents have written files or made a pull request, until it is merged. */

@@ -8,7 +8,7 @@ export interface DiffLine {
   newLineNo?: number
   /** Only on a removed and an added line that are paired with each other. */
   segments?: DiffSegment[]
-  /** How it ends, on paired lines that differ in that. */
+  /** The line ending, set only when the paired old and new line differ in it. */
   ending?: LineEnding
 }
 

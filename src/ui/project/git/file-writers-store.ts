@@ -1,6 +1,6 @@
 import { createStore } from '@ui/shell'
 
-/** Which tabs' agents have written files. */
+/** The tabs whose agents have written files. */
 interface FileWritersState {
   writers: ReadonlySet<string>
   recordWrite(tabId: string): void

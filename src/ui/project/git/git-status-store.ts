@@ -6,7 +6,7 @@ import { type DiffLine, newFileDiffLines, parseUnifiedDiff } from './diff-lines'
 /** Git status and cached diffs of the watched worktrees, by worktree path. */
 interface GitStatusState {
   statuses: ReadonlyMap<string, WorktreeStatus>
-  /** Where a pull request is being merged: the files that change there are not the agent's. */
+  /** Worktrees in which a pull request is being merged. Files that change there meanwhile are not the agent's. */
   mergeInProgress: ReadonlySet<string>
   /** By file path as git's status gives it. Dropped when the worktree's status changes. */
   diffs: ReadonlyMap<string, ReadonlyMap<string, DiffLine[]>>

@@ -1,6 +1,6 @@
 import { NO_NEWLINE_MARKER, startsFileNames } from './diff-lines'
 
-/** What a tool call does to one file. */
+/** A tool call's edit of one file. */
 interface EditExtraction {
   filePath: string
   /** Empty for a new file. */

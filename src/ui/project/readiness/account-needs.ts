@@ -1,7 +1,7 @@
 import type { Credentials, ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { GITHUB_HOST } from '@ui/settings'
 
-/** Which accounts a project can use, and which it lacks. */
+/** The accounts that a project can use, and those that it lacks. */
 export interface AccountNeeds {
   needsTrackerCredential: boolean
   needsScmCredential: boolean
@@ -27,7 +27,7 @@ export function accountNeeds({ credentials, projectId, trackerProvider, scmProvi
   const isConnectable = !!scmProvider && CONNECTABLE_HOSTS.includes(scmProvider)
   return {
     needsTrackerCredential: !!trackerProvider && trackerProvider !== 'local' && !has(trackerProvider),
-    // Whatever the tracker is, the pull requests belong to the remote's host.
+    // Pull requests belong to the remote's host, also with another service's tracker.
     needsScmCredential: !!trackerProvider && isConnectable && !has(scmProvider),
     trackerCredentialStatus: { github: has('github'), jira: has('jira'), linear: has('linear') },
     hasPerRepoToken: !!trackerProvider && !!credentials?.providers[ownKey(trackerProvider, projectId)]?.token,

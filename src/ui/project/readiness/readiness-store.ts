@@ -12,7 +12,7 @@ export interface Findings extends AccountNeeds {
   deletedDirectoryPath: string | null
 }
 
-/** What loading the project found out about its accounts, remote and workflow. Filled by `useRepositoryReadiness`. */
+/** Missing accounts and workflow errors of the open project. `useRepositoryReadiness` fills it. */
 export const useReadinessStore = createStore<Findings>(() => ({
   ...accountNeeds({ credentials: undefined, projectId: '', trackerProvider: null, scmProvider: null }),
   scmProvider: null,

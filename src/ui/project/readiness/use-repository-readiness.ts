@@ -12,7 +12,7 @@ import { accountNeeds, gitHubHostFor } from './account-needs'
 import { type Findings, useReadinessStore } from './readiness-store'
 import { useVcsUsername, type VcsUsername } from './use-vcs-username'
 
-/** What still keeps the project from being worked on. */
+/** The problems that the user must solve before work on the project can start. */
 interface RepositoryReadiness extends Findings {
   needsVcsUsername: boolean
   trackerProvider: string | null

@@ -8,7 +8,7 @@ import { NumberRow } from '../form/setting-rows'
 import { SettingsCard, SettingsRow, SettingsSection } from '../form/settings-layout'
 import { saveSettings } from '../global-settings-store'
 
-/** Where and how agents in a sandbox reach Ivra's tools. */
+/** Settings of the HTTP bridge through which agents in a sandbox reach Ivra's tools. */
 export function BridgeHttpSection({ port, token }: { port: number; token: string }) {
   const [isRevealed, setRevealed] = useState(false)
   const [isRegenerating, setRegenerating] = useState(false)

@@ -19,7 +19,7 @@ interface ProvidersCardProps {
 
 const CLAUDE_MODELS = DEFAULT_MODEL_REGISTRY.filter(({ provider }) => provider === 'anthropic')
 
-/** Who supplies the models: Anthropic, and the providers that the user has connected in OpenCode. */
+/** The providers of models: Anthropic, and those that the user has connected in OpenCode. */
 export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoice }: ProvidersCardProps) {
   const connected = providers?.all.filter(({ id }) => providers.connected.includes(id)) ?? []
   return (

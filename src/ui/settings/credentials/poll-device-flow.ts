@@ -9,7 +9,7 @@ import { callsOf } from '@ui/shell'
 const calls = callsOf(CredentialService)
 
 interface Poll {
-  /** What the service asks for between two polls; it is never asked more often than every five seconds. */
+  /** The pause that the service asks for between two polls. It is never shorter than five seconds. */
   intervalSeconds: number
   signal: AbortSignal
 }

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 
-/** What a service gives for a sign-in on its own page. */
+/** A service's answer that starts a sign-in on its own page. */
 export interface DeviceFlowInfo {
   /** The user types it on the service's page. */
   userCode: string

@@ -49,5 +49,5 @@ const SETTINGS_HELP_PROMPTS = new Map([
 
 export const resolveSettingsTab = (value: string) => SETTINGS_TAB_ALIASES.get(value) ?? value
 
-/** What the help button asks while this tab is in view. */
+/** The help button's question to the help chat while this settings tab is open. */
 export const helpPromptOf = (tab: string) => SETTINGS_HELP_PROMPTS.get(tab) ?? GENERAL_HELP_PROMPT

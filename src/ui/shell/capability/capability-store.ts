@@ -3,7 +3,7 @@ import { createStore } from '../create-store'
 import { callsOf } from '../structured-calls'
 import { computeOnboardingSteps, type OnboardingStep, partitionOnboardingSteps } from './onboarding-steps'
 
-/** How messages name a level. */
+/** The names of the levels in messages. */
 export const CAPABILITY_LABELS: Record<CapabilityLevel, string> = {
   [CapabilityLevel.UNSPECIFIED]: 'UNSPECIFIED',
   [CapabilityLevel.NONE]: 'NONE',

@@ -7,7 +7,7 @@ export type MenuPath = number[]
 export interface ActiveMenu {
   /** The innermost menu that is open; empty while only the bar itself has the keys. */
   open: MenuPath
-  /** What Enter would choose. It is the open menu itself as long as none of its items is marked. */
+  /** The item that Enter chooses, or the open menu while none of its items is marked. */
   marked: MenuPath
 }
 
@@ -26,7 +26,7 @@ function enterMenu(items: MenuTemplateItem[], path: MenuPath, last = false): Act
   return { open: path, marked: first === undefined ? path : [...path, first] }
 }
 
-/** Where a key leads; nothing when the menu has no use for it. Enter on a command is the caller's. */
+/** The menu's state after a key press; nothing for a key that it does not use. The caller handles Enter on a command. */
 export function moveByKey(items: MenuTemplateItem[], { open, marked }: ActiveMenu, key: string) {
   const parent = marked.slice(0, -1)
   const index = marked.at(-1) ?? 0

@@ -4,7 +4,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 
 let folded = { events: 0, state: initialBootState }
 
-/** What the main process has reported of its start so far. */
+/** The progress of the main process's start. */
 export function useBootProgress(): BootState {
   return useSyncExternalStore(WindowBridge.startup.bootProgress.subscribe, () => {
     const events = WindowBridge.startup.bootProgress.replay()
@@ -15,7 +15,7 @@ export function useBootProgress(): BootState {
   })
 }
 
-/** Where the start has led: known once it is complete. */
+/** The result of the start; undefined until it is complete. */
 export function useBootSnapshot(): BootSnapshot | null {
   const [snapshot, setSnapshot] = useState(() => WindowBridge.startup.getBootSnapshot())
   useEffect(() => {

@@ -6,7 +6,7 @@ export interface LaunchStep {
   complete: boolean
 }
 
-/** How far a project window has come while it opens. */
+/** The progress of a project window that opens. */
 export interface LaunchPhases {
   projectOpened: boolean
   repositoryLoaded: boolean

@@ -6,7 +6,7 @@ import styles from './setup-card.module.css'
 interface Props {
   title?: string
   text?: ReactNode
-  /** What to do next, below the card's controls. */
+  /** The user's next step, shown below the card's controls. */
   hint?: string
   children?: ReactNode
 }

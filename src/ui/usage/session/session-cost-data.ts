@@ -26,7 +26,7 @@ export interface SessionCostData {
   /** Of the session and its sub-agents. */
   total: PricedTokens
   ownRequests: RequestCost[]
-  /** What Claude Code accounts for beyond the requests in its transcripts, by model. */
+  /** Costs that Claude Code counts although its transcripts have no request for them, by model. */
   otherRequests: RequestCost[]
   subagents: SubagentCost[]
 }

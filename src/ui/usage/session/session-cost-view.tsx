@@ -31,7 +31,7 @@ interface SessionCostViewProps {
   showTail?: boolean
 }
 
-/** What one session and its sub-agents have cost, request by request. It fills the height of its parent. */
+/** The cost of one session and its sub-agents, request by request. The view fills the height of its parent. */
 export function SessionCostView(props: SessionCostViewProps) {
   // The figures of one session must never stand in for those of another that has none yet.
   return <CostOfSession key={`${props.tabId}/${props.sessionId}`} {...props} />

@@ -11,7 +11,7 @@ import { RelativeTimeClock } from './relative-time'
 import { ReviewReadyCard } from './review-ready-card'
 import { StructuredChoiceCard } from './structured-choice-card'
 
-/** What the agents and queues did, with the approvals and questions of all tabs, which can be answered in place. */
+/** The activity log, with the open approvals and questions of all tabs, which can be answered in place. */
 export const ActivitySidebar = memo(function ActivitySidebar() {
   const activityLog = useAgentTabsStore((state) => state.activityLog)
   const prompts = usePermissionPromptStore((state) => state.prompts)

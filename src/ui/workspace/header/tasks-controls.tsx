@@ -12,7 +12,7 @@ import { trackerBoardUrl } from './tracker-board-url'
 
 type Settings = Parameters<ReturnType<typeof useSettingsStore.getState>['updateGlobalSettings']>[0]
 
-/** How the board is shown, and where it comes from. */
+/** The header's buttons for the board. */
 export function TasksControls() {
   const isList = useSettingsStore(({ global }) => global?.tasksViewMode === 'list')
   const hasBoard = useIvraCapabilitiesStore((state) => state.honoredCapabilityLevel >= CapabilityLevel.TEAM)

@@ -11,7 +11,7 @@ export function followConnection(): () => void {
     clearTimeout(notice)
     if (isOpen) {
       notifications.hide(NOTICE)
-      // What was sent while the connection broke may be lost.
+      // Updates that were sent while the connection was down may be lost.
       void refreshBoard()
     } else notice = setTimeout(tell, NOTICED_AFTER_MS)
   })

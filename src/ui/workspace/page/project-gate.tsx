@@ -12,7 +12,7 @@ import {
 import { Suspense } from 'react'
 import styles from './project-gate.module.css'
 
-/** What stands between the user and the project. */
+/** The page that the window shows in place of the project. */
 type Gate = 'launch' | 'not-found' | 'agreement' | 'add-project'
 
 interface Opening {

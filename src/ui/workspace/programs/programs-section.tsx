@@ -1,7 +1,7 @@
 import { Button, Group, Text } from '@mantine/core'
 import { askAbout, useProjectPrograms } from '@ui/project'
 
-/** Where an earlier answer about the project's programs is looked up and changed. */
+/** Sums up the user's answers about the project's programs, with a button to change them. */
 export function ProgramsSection({ onReview }: { onReview(): void }) {
   const programs = useProjectPrograms((state) => state.programs)
   if (programs.length === 0) return null

@@ -34,7 +34,7 @@ export function draftOf(configuration?: RunConfiguration): RunConfigDraft {
   }
 }
 
-/** What is saved; undefined while the draft is not valid. */
+/** Converts the draft to the fields that are saved; undefined while the draft is not valid. */
 export function fieldsOf(draft: RunConfigDraft): RunConfigFields | undefined {
   const name = draft.name.trim()
   const commands = draft.commands.map((row) => ({

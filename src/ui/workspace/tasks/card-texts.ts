@@ -23,7 +23,7 @@ export const TRACKER_NAMES = new Map<string | undefined, string>([
   ['local', 'Local tracker'],
 ])
 
-/** Where the board's issues are ordered, when that is not here. */
+/** The name of the remote tracker in which the issues of the board are ordered. */
 export function trackerDisplayName(provider: string | undefined): string {
   return (provider !== 'local' && TRACKER_NAMES.get(provider)) || 'your issue tracker'
 }
@@ -36,7 +36,7 @@ export function isAwaitingUser({ notificationState }: AgentTab): boolean {
   return ['permission_prompt', 'structured_choice', 'turn_failed', 'turn_ended'].includes(notificationState ?? '')
 }
 
-/** What the tab's agent last said about its work, and when. */
+/** The latest status message of a tab's agent, with its time. */
 export function agentStatusLine({ lastStatusUpdate }: AgentTab): string {
   const status = parseStatusUpdate(lastStatusUpdate)
   if (!status) return ''

@@ -3,7 +3,7 @@ import type { BoardCard, GroupedCards, QueueGroup, QueueGroupKey, RoleModelLabel
 import { MUTED_COLOR } from './agent-icon'
 import { hasLiveSession } from './card-texts'
 
-/** What the board and the list draw. */
+/** The contents of the columns, for the board and the list. */
 export interface TaskColumns {
   grouped: GroupedCards
   counts: Partial<Record<QueueGroupKey, number>>
@@ -34,7 +34,7 @@ export function dropZone(key: QueueGroupKey): string | undefined {
   return key === 'worker' || key === 'in_progress' ? key : undefined
 }
 
-/** What the product tour looks for. */
+/** The mark by which the product tour finds a column. */
 export function tourMark(key: QueueGroupKey): string | undefined {
   if (key === 'in_progress') return 'dashboard-cards-worker'
   return key === 'human-review' ? 'dashboard-role-group-human-review' : undefined

@@ -14,7 +14,7 @@ import { cardStatusLine, displayStatusName, hasLiveSession, idleStatusText, isAw
 import type { TaskDragData } from './drag/decide-drop'
 import type { Tasks } from './tasks-context'
 
-/** What a card shows and does, on the board as in the list. */
+/** The texts, icon and actions of a card, for the board and the list. */
 export interface CardFace {
   id: string
   kind: BoardCard['kind'] | 'done'

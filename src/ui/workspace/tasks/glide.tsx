@@ -8,7 +8,7 @@ interface Placed {
   element: HTMLElement
   box: DOMRect
   list: Element | null
-  /** What scrolls the list, and cuts off whatever leaves it. */
+  /** The element that scrolls the list and clips it. */
   scroller: Element | null
 }
 

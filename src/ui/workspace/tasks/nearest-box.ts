@@ -9,7 +9,7 @@ export const SIDE_OF_KEY: Record<string, Side | undefined> = {
   ArrowLeft: 'left',
 }
 
-/** What an arrow key leads to: straight above or below, or on that height in the next column that has anything. */
+/** Finds the card that an arrow key focuses. Left and right skip empty columns. */
 export function nearestBox<Item>(from: Box, side: Side, items: Iterable<Item>, boxOf: (item: Item) => Box | undefined) {
   const isUpright = side === 'top' || side === 'bottom'
   let best: Item | undefined

@@ -2,7 +2,7 @@ import type { QueueGroupKey } from '@ui/project'
 
 type Fill = 0 | 25 | 50 | 75 | 100
 
-/** How far an issue in each column has come. */
+/** The filled percentage of the circle for issues in each column. */
 export const COLUMN_PROGRESS: Record<QueueGroupKey, Fill> = {
   worker: 25,
   in_progress: 50,
@@ -14,7 +14,7 @@ export const COLUMN_PROGRESS: Record<QueueGroupKey, Fill> = {
 const CENTRE = 12
 const PROGRESS_CIRCLE_RADIUS = 7
 
-/** Where the slice ends that starts at twelve o'clock and runs clockwise. */
+/** The end point of the filled slice, which starts at twelve o'clock and runs clockwise. */
 const SLICE_ENDS = { 25: [1, 0], 50: [0, 1], 75: [-1, 0] } as const
 
 interface Props {

@@ -2,7 +2,7 @@ import type { BoardItem, TrackerParams } from '@shared/issues'
 import type { ActionInfo, AgentTab, QueueGroup, QueueGroupKey } from '@ui/project'
 import { createContext, useContext } from 'react'
 
-/** What can be done with cards. */
+/** The actions of cards. */
 export interface TaskActions {
   onTabClick(tab: AgentTab): void
   onOpenIssueInTracker(issueNumber: number): void
@@ -15,7 +15,7 @@ export interface TaskActions {
   onCloseAdminTab(tab: AgentTab): void
 }
 
-/** What every card of the board and the list needs to know. */
+/** Data and actions that all cards of the board and the list share. */
 export interface Tasks extends TaskActions {
   onSelectIssue(issueNumber: string): void
   trackerParams: TrackerParams | null

@@ -69,7 +69,7 @@ export function WindowedList<Item>({ items, idOf, usualHeight, className, childr
     if (!scroller) return
     const observer = new ResizeObserver(follow)
     observer.observe(scroller)
-    // What stands before this list in the same scroller pushes it down when it grows.
+    // An element above this list in the same scroller pushes the list down when it grows.
     if (scroller.firstElementChild) observer.observe(scroller.firstElementChild)
     // Drawn a frame later, fast scrolling would show gaps.
     const followNow = () => flushSync(follow)

@@ -5,7 +5,7 @@ const TOUR_CUTOUT_PADDING = 6
 const TOUR_TOOLTIP_GAP = 12
 /** Between a tooltip and the window's edge. */
 const MARGIN = 4
-/** How far a tooltip may be pushed onto its target before it tries another side. */
+/** The pixels by which a tooltip may cover its target before it is placed on another side. */
 const TOLERATED_OVERLAP = 32
 /** Keeps the arrow off the tooltip's rounded corners. */
 const ARROW_INSET = 20

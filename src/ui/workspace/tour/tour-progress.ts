@@ -18,7 +18,7 @@ export const STEP = {
   feedback: 9,
 }
 
-/** How far the demo's agents have come. */
+/** The progress of the demo project's agents. */
 interface Progress {
   workersDone: boolean
   isReviewerBusy: boolean

@@ -19,7 +19,7 @@ interface EditorState {
   /** The unsaved text of each template that differs from its saved text. */
   changes: ReadonlyMap<string, string>
   isSaveDialogOpen: boolean
-  /** What the save dialog lists. */
+  /** The files that the save dialog lists. */
   filesToSave: string[]
 }
 

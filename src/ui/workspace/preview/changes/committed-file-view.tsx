@@ -14,7 +14,7 @@ interface Props {
   onClose(): void
 }
 
-/** What the branch has committed to one file. For branches whose changes are not listed here. */
+/** The diff of one file between the base and the branch. The changes view lists only uncommitted files. */
 export function CommittedFileView({ worktreePath, path, onClose }: Props) {
   // It changes with each commit.
   const revision = useGitStatusStore(({ statuses }) => statuses.get(worktreePath)?.lastChecked)

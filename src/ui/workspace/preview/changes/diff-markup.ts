@@ -10,7 +10,7 @@ const HEAD_LINES = 160
 export const SECTION_LINES = 5000
 /** Minified files: the rest of such a line is left out, and its beginning stays plain. */
 export const LONGEST_LINE = 2000
-/** When more of a line than this has changed, marking its words tells nothing. */
+/** If more than this part of a line has changed, its changed words are not marked. */
 const MOST_MARKED = 0.8
 
 /** Gives the HTML of the line at an index, with syntax colours and with its changed words marked. */

@@ -26,7 +26,7 @@ interface Situation {
   mode: PrFlowMode
   hasRemotes: boolean
   isSandboxed: boolean
-  /** What the main process has reported so far. */
+  /** The steps that the main process has reported so far. */
   progress: PrStepProgress[]
   /** Why the request failed. */
   failure?: string

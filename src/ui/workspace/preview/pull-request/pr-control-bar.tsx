@@ -27,7 +27,7 @@ interface Props {
   isRemoteHost: boolean
 }
 
-/** What the user can do with a tab's pull request. */
+/** The buttons for a tab's pull request, with their dialogs. */
 export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const [dialog, setDialog] = useState<'ai-review' | 'merge' | 'merged'>()
   const close = () => setDialog(undefined)

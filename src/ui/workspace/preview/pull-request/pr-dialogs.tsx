@@ -45,7 +45,7 @@ export function MergeDialog(props: MergeProps) {
   useEffect(() => {
     if (isRemoteHost) void refreshQuietly(tab.id)
   }, [tab.id, isRemoteHost])
-  // Whatever arrives while the dialog is open has not been looked at.
+  // The user has not reviewed commits that arrive while the dialog is open.
   const [reviewedCommit] = useState(details.headRefOid)
   if (!isFinished(details) && details.headRefOid !== reviewedCommit) {
     return (

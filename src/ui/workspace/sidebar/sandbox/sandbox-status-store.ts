@@ -4,7 +4,7 @@ import { createStore } from '@ui/shell'
 interface SandboxState {
   status: SandboxStatus
   lastError?: string
-  /** When it was first seen running, in milliseconds. */
+  /** The time at which the sandbox was first seen running, in milliseconds. */
   startedAt?: number
   /** The process that holds the sandbox open. */
   holderPid?: number

@@ -8,7 +8,7 @@ import { LiftedCard } from './lifted-card'
 const DRAG_STARTS_AT_PX = 5
 
 interface Needs {
-  /** Whether dropping that card there does anything. */
+  /** Whether the card can be dropped at that place. */
   canDrop: (dragged: TaskDragData, target: DropTarget) => boolean
   onDrop: (dragged: TaskDragData, target: DropTarget, card: LiftedCard) => void
   /** For screen readers. */

@@ -1,6 +1,6 @@
 import type { QueueGroupKey } from '@ui/project'
 
-/** What is known of a card that can be dragged. */
+/** The data of a card that can be dragged. */
 export interface TaskDragData {
   groupKey: QueueGroupKey
   issueNumber: number
@@ -17,7 +17,7 @@ export interface DropTarget {
 type TaskDrop =
   { kind: 'dispatch'; role: string } | { kind: 'move'; to: 'worker' | 'done' } | { kind: 'reorder'; placeOf: number }
 
-/** What dropping a card there does; nothing for most pairs of columns. */
+/** Decides the effect of dropping a card on a column. Most pairs of columns have none. */
 export function decideDrop(
   { groupKey, issueNumber, title, role = 'worker' }: TaskDragData,
   { column, placeOf = issueNumber }: DropTarget,

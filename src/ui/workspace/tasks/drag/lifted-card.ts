@@ -7,7 +7,7 @@ import styles from './drag.module.css'
 
 const MAKE_ROOM = 'translate 180ms cubic-bezier(0.2, 0, 0, 1)'
 const GO_BACK = { duration: 180, easing: 'ease-out' }
-/** How near to an edge the card scrolls what is under it, and how far in a frame. */
+/** Pixels from the edge of a list within which a dragged card scrolls it, and the pixels that it scrolls in a frame. */
 const SCROLL_EDGE_PX = 56
 const SCROLL_STEP_PX = 14
 

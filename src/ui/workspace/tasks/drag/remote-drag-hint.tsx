@@ -57,7 +57,7 @@ export function useRemoteDragHint(tracker: TrackerParams | null) {
   return { handlers, hint }
 }
 
-/** Whether a press there is meant for a control, not for the card it stands on. */
+/** Whether a pointer press hits a control on the card, and so does not drag the card. */
 export function isInteractiveElement(target: EventTarget | null): boolean {
   const control = target instanceof Element && target.closest('button, a, input, textarea, select, [role="button"]')
   return Boolean(control) && !(control as Element).hasAttribute('data-main')

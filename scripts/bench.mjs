@@ -49,7 +49,7 @@ for (const name of chosen) {
   const { rows, code } = await measurePart(parts[name], place)
   if (rows) printTable([['', 'measured', 'aim'], ...rows])
   if (!rows || code) failed.push(name)
-  // What cannot be removed now is removed at the end.
+  // Files that are still in use are removed at the end.
   if (!values.keep) await rm(place, { recursive: true, maxRetries: 10 }).catch(() => {})
 }
 if (failed.length > 0) {

@@ -13,7 +13,7 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 /** The full path of a file or folder of this checkout. */
 export const at = (path) => join(root, path)
 
-/** What the environment fixes in a build, beside the file `.env`. */
+/** Environment variables that become part of a build, beside those in the file `.env`. */
 const buildSettings = Object.entries(process.env).filter(([name]) => /^(VITE_.*|IVRA_BUILD_NUMBER)$/.test(name))
 
 /** Each step makes a product out of its inputs, and runs again only when one of them has changed. */

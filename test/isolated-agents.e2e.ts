@@ -161,7 +161,7 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     await hasSaid('Finished: Submit')
     expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Hello')
 
-    // What the agent has left uncommitted reaches the pull request from the window.
+    // An agent's uncommitted change gets into the pull request when the user updates it.
     run(`/tmp/ivra-worktrees/${tabId}`, 'echo Goodbye > farewell.txt')
     registerPrFlowHandlers(project.shell.endpoint, {
       ...project,

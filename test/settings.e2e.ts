@@ -15,7 +15,7 @@ async function choose(page: Page, select: string, option: string) {
   await page.getByRole('option', { name: option, exact: true }).first().click()
 }
 
-/** What the controls of a tab show. */
+/** The accessibility tree of a settings tab, with the values of its controls. */
 async function readTab(page: Page, name: string) {
   await openTab(page, name)
   await page.getByRole('heading', { level: 1, name }).waitFor()

@@ -22,7 +22,7 @@ export function total(lines: Line[], vat = 0.19): number {
 
 `
 
-/** What the page does with agents' output. No agent runs: their messages are fed into the page's socket. */
+/** Measures how the page handles agents' output. No agent runs: their messages are fed into the page's socket. */
 export function measure(folder) {
   return withProgram(folder, (program) =>
     withAgent(program, folder, async ({ projectId }) => {

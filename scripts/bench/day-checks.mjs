@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'n
 import { dirname, join } from 'node:path'
 import { fileOf, SHARED_FILE } from './day-issues.mjs'
 
-// What can be seen from outside the program: in git, on the disk and in the process table.
+// Checks from outside the program: in git, on the disk and in the process table.
 
 const gitLines = (directory, ...args) =>
   execFileSync('git', ['-C', directory, ...args], { encoding: 'utf8' })
@@ -15,7 +15,7 @@ export function countMerges({ mergedInto, base }, { title }) {
   return gitLines(mergedInto, 'log', '--first-parent', '--format=%H', base, '--', `work/${title}`).length
 }
 
-/** What the agents wrote for a merged issue and the base branch lacks. */
+/** Lists the files that agents wrote for a merged issue and that the base branch lacks. */
 export function findLostWork({ mergedInto, base }, issue) {
   const files = gitLines(mergedInto, 'ls-tree', '-r', '--name-only', base, 'work')
   const rounds = Array.from({ length: issue.rejections + 1 }, (_, round) => fileOf(issue, round))

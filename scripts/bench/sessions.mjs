@@ -84,7 +84,7 @@ async function startModel() {
   }
 }
 
-/** What Ivra passes to the SDK for a worker. */
+/** The options with which Ivra starts a worker through the SDK. */
 async function optionsOfWorker({ call, start }, { tabId, worktreePath }, home, environment) {
   const { readMcpConfig } = await importSource('src/main/agents/start/agent-environment.ts')
   const { getIvraCommandPrompt, syncIvraDirectory } = await methodsOf('v2/ivra_directory', 'IvraDirectoryService')

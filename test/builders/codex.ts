@@ -8,7 +8,7 @@ import { installAgentAndIdentity, type Place } from './program'
 /** A text ends the turn. The tools of an MCP server are in the namespace `mcp__<server>`. */
 export type CodexStep = string | { tool: string; input: object; namespace?: string }
 
-/** What the model does in one turn. Each `yield` gives the result of its call. */
+/** Scripts the model's part of one turn. Each `yield` gives the result of its call. */
 type CodexScript = (prompt: string) => AsyncGenerator<CodexStep, string, string>
 
 interface ResponsesRequest {

@@ -12,7 +12,7 @@ export function readContract(file: string): string | undefined {
 }
 
 interface Operation {
-  /** What the contract forbids in a request. `body` is its JSON, if it has any. */
+  /** Lists the request's violations of the contract. `body` is its JSON, if it has any. */
   checkRequest(query: URLSearchParams, body: unknown): string[]
   /** The same for an answer. Required members may be left out, so that stand-ins stay small. */
   checkAnswer(status: number, body: unknown): string[]
@@ -115,7 +115,7 @@ function indexOperations(text: string): FindOperation {
 
 let validateAdf: ValidateFunction | undefined
 
-/** What Atlassian's schema forbids in a rich-text document; nothing without IVRA_CONTRACTS. */
+/** Lists a rich-text document's violations of Atlassian's schema. Without IVRA_CONTRACTS nothing is checked. */
 export function checkAdf(document: unknown): string[] {
   const schema = validateAdf ? undefined : readContract('adf-full.schema.json')
   if (schema) validateAdf = new AjvDraft04({ strict: false }).compile(JSON.parse(schema))

@@ -121,7 +121,7 @@ export function createTestShell({ isPackaged = true, ...answers }: Partial<Deskt
     endpoint,
     windows,
     windowManager,
-    /** What pages were told, each as the member and its arguments, with the window's id in front. */
+    /** Lists the messages to pages, as [window id, member, ...arguments]. */
     told: (member?: string) =>
       pushes
         .filter((push) => !member || push.member === member)

@@ -33,7 +33,7 @@ export interface HostedComment {
 
 export type HostedRepository = ReturnType<typeof createHostedRepository>
 
-/** What every source-control stand-in keeps: the bare repository acme/shop, its pull requests and their comments. */
+/** Creates the data of a source-control stand-in: the bare repository acme/shop, its pull requests and their comments. */
 export function createHostedRepository(nextNumber?: () => number) {
   const folder = temporaryFolder()
   const path = join(folder, 'acme', 'shop.git')

@@ -1,7 +1,7 @@
 import { type FieldNode, Kind, parse, type SelectionSetNode } from 'graphql'
 
 /**
- * What Linear charges for a document by its published rule: 0.1 points for a property and 1 for an object, and a list
+ * The points that Linear charges for a query by its published rule: 0.1 for a property and 1 for an object, and a list
  * multiplies what is in it by its page size, whatever it holds.
  */
 export function linearPoints(document: string): number {

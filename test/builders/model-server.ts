@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { startServer } from './http-server'
 
 /**
- * What the model does in one turn. Each `yield` is one response: a tool call gives the tool's result as text (several
+ * Scripts the model's part of one turn. Each `yield` is one response: a tool call gives the tool's result as text (several
  * results are joined by line breaks), an `httpError` continues at the agent's retry. The returned value ends the turn; a
  * returned `httpError` also answers every retry. An async generator can wait for the test between responses.
  */
@@ -12,7 +12,7 @@ export type ModelScript = (
   turn: Turn,
 ) => Generator<ModelStep, ModelStep, string> | AsyncGenerator<ModelStep, ModelStep, string>
 
-/** What a script can choose by. */
+/** The request that a script answers. */
 export interface Turn {
   /** The user's latest message. */
   prompt: string

@@ -29,7 +29,7 @@ export function createPlace(): Place {
   return place
 }
 
-/** What a user's machine has before Ivra can add projects: a coding agent and a git identity. */
+/** Installs the coding agent and the git identity without which Ivra adds no project. */
 export function installAgentAndIdentity({ home }: Place): void {
   mkdirSync(join(home, 'bin'), { recursive: true })
   // It may be a link to the real program, which must not be overwritten.

@@ -6,7 +6,7 @@ import { Reply, type StandIn, type StandInRequest, startStandIn } from './stand-
 interface ServiceFailure {
   name: string
   answer(request: StandInRequest, otherHost: string): unknown
-  /** What a person must learn from the error. */
+  /** The explanation that the error must contain. */
   message: RegExp
   /** Pass it to the client: it does not wait between retries, and gives up soon where no answer comes. */
   transport: { fetchFn?: typeof fetch; wait(): Promise<void> }

@@ -11,7 +11,7 @@ export const withoutSandboxes: ProjectSandboxes = {
   runInSandbox: () => Promise.reject(new Error('There is no sandbox')),
 }
 
-/** What the projects' service needs from higher subsystems, for tests in which no agent runs. */
+/** Stands in for the agents and usage records that the projects' service needs, in tests without agents. */
 export function withoutAgents(connection: DatabaseConnection, ingestions: Ingestions = {}) {
   const processes: TabProcesses = {
     has: () => false,

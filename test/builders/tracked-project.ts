@@ -52,13 +52,13 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
   })
   await plainCallsOf(registry, IvraDirectoryService).syncIvraDirectory({ directoryPath: repository.path })
 
-  /** What windows were told, without the project, which is always this one. */
+  /** Events that were sent to the windows, as [tab id, type, body]. */
   const events: unknown[][] = []
   const broadcastIvraEvent = (tabId: string, type: string, body: unknown, projectId?: string) => {
     if (projectId !== id) throw new Error(`${type} would reach every project`)
     events.push([tabId, type, body])
   }
-  /** What was asked of the agents' sessions, as [operation, ...arguments]. */
+  /** Calls to the agents' sessions, as [operation, ...arguments]. */
   const agentCalls: unknown[][] = []
   const record =
     <T>(operation: string, answer: T) =>
@@ -92,11 +92,11 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     startHttp: async (configuration) => bridge?.startHttp(configuration),
   })
   onTestFinished(async () => void (await Promise.all([isolation.sandboxes.closeAll(), isolation.stopContainers()])))
-  /** What would be posted to Slack, as [tab id, message]. */
+  /** Status updates for Slack, as [tab id, message]. */
   const statusUpdates: string[][] = []
   return {
     agentCalls,
-    /** What the user answers when an agent wants to change the default branch. Without it, they agree. */
+    /** Sets the user's answer when an agent wants to change the default branch. By default the user agrees. */
     answerApproval(answer: ToolDecision) {
       approvalAnswer = { ...answer }
     },

@@ -1,7 +1,7 @@
 import type { AgentQuestion, ContentBlock, PendingCommand, SdkSpawnRequest } from '@shared/agent-sessions'
 import type { TabStatus } from '@shared/tab-status'
 
-/** What other subsystems can do with the agents of tabs. */
+/** The operations on tabs' agents that other subsystems use. */
 export interface Agents {
   /** Whether the tab has a session, or one is being started. */
   has(tabId: string): boolean

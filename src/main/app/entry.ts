@@ -32,7 +32,7 @@ try {
   }
 } catch (error) {
   const { message = String(error), code } = error as Partial<NodeJS.ErrnoException>
-  // What the system or SQLite refuses this early is to write the first files.
+  // An error with a code comes from the system or SQLite, and this early it means that the first files cannot be written.
   const advice = code
     ? `\nIt must be able to write to its data directory. Free space there, correct its rights, or name another folder: ${DATA_DIR_USAGE}`
     : ''

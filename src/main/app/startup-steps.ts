@@ -22,8 +22,8 @@ interface StartupContext {
 }
 
 /**
- * What has to succeed, in this order, before the first page gets answers. `environment` settles when child processes
- * can be started.
+ * The steps that must succeed, in this order, before the first page gets answers. `environment` settles when child
+ * processes can be started.
  */
 export function createStartupSteps(registry: ServiceRegistry, dataDir: string, environment: Promise<unknown>) {
   const context: StartupContext = {}

@@ -4,7 +4,7 @@ import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 
-/** Where a call comes from. An agent that was not started in a tab has no `tab_id`. */
+/** The origin of a call. An agent that was not started in a tab has no `tab_id`. */
 export interface Caller {
   tab_id?: string
   /** The run of the tab's agent. Missing for an agent that the user has started by hand in a terminal of the tab. */
@@ -22,7 +22,7 @@ export interface CallingTabNeeds {
 
 export type CallingTab = ReturnType<typeof createCallingTab>
 
-/** What methods need of the project of the tab that calls them. */
+/** Gives methods access to the workflow, tracker and source control of the calling tab's project. */
 export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflowConfig }: CallingTabNeeds) {
   const workflowOf = ({ tab_id }: Caller) => (tab_id ? resolveWorkflowConfig(tab_id) : undefined)
 

@@ -24,7 +24,7 @@ interface UpstreamSync extends Caller {
   task_branch?: string
 }
 
-/** What works on the calling tab's worktree, or on all worktrees of its repository. */
+/** Methods on the calling tab's worktree, or on all worktrees of its repository. */
 export function createGitMethods(needs: InternalNeeds): Record<string, InternalMethod> {
   const { connection, sandboxes, resolveWorkBase } = needs
   const loginFor = createLoginLookup(needs)

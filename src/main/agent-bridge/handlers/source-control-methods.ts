@@ -27,7 +27,7 @@ interface NewPr extends PrText {
 interface Merge extends OnePr {
   merge_method?: MergeMethod
   delete_branch?: boolean
-  /** What the agent has read last. It is no argument of the tool. */
+  /** The last commit whose diff the agent has read. Ivra adds it; it is no argument of the tool. */
   reviewed_commit?: string
 }
 

@@ -25,7 +25,7 @@ interface PullRequest extends Caller {
 
 const OK = { ok: true }
 
-/** What an agent tells or asks the user about its own tab. */
+/** Methods by which an agent reports its status, asks the user, or changes its own tab. */
 export function createTabMethods(needs: InternalNeeds): Record<string, InternalMethod> {
   const { connection, agents, broadcastIvraEvent } = needs
   const calls = callsOf(needs.registry, RepositoryWindowService)

@@ -17,7 +17,7 @@ interface Launch extends Caller {
   focus?: boolean
 }
 
-/** What checks, reloads or starts a part of the project's workflow. */
+/** Methods that check, reload or start a part of the project's workflow. */
 export function createWorkflowMethods(needs: InternalNeeds): Record<string, InternalMethod> {
   const { connection, registry, agents, broadcastIvraEvent } = needs
   const ivraDirectory = callsOf(registry, IvraDirectoryService)

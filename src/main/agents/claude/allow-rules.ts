@@ -4,7 +4,7 @@ import { toSandboxPath } from '../isolation/sandbox/sbx'
 type Input = Record<string, unknown>
 
 /**
- * What "Always allow" grants: the rules that Claude Code suggests, which cover this command or folder. A rule with only
+ * The rules that "Always allow" adds: those that Claude Code suggests for this command or folder. A rule with only
  * the name of a tool such as Bash would let agents run anything. Empty when a call can only be allowed once.
  */
 export function suggestedRules(toolName: string, input: Input, suggestions: PermissionUpdate[] | undefined) {

@@ -17,7 +17,7 @@ import { composeRestrictedStart } from './restricted-start'
  */
 const READING_RULES = ['Read(./**)', 'Glob(./**)', 'Grep(./**)', 'WebSearch']
 const ROLE_RULES = [...READING_RULES, 'Task', 'mcp__havrindel__*']
-/** What Ivra's prompts have agents read in the project's own directory, where the user's untracked files lie too. */
+/** Files that Ivra's prompts tell agents to read in the project's directory. Others there may be private. */
 const CONFIGURATION = ['.ivra/**', '.devcontainer/**', '.claude/settings.json']
 const FALLBACK_HELP_PROMPT = 'You are a helpful assistant for the Ivra application.'
 

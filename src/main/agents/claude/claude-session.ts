@@ -56,9 +56,9 @@ interface Run {
 }
 
 const RESTART_LIMIT = 3
-/** How often an agent is told to go on before one of its turns succeeds. */
+/** The number of times an agent is told to go on before one of its turns succeeds. */
 const RESUME_LIMIT = 2
-/** How many of the latest messages are kept, because Claude Code writes its transcript with a delay. */
+/** The number of recent messages that are kept, because Claude Code writes its transcript with a delay. */
 const LATEST_MESSAGES = 20
 
 /** A conversation with Claude Code, which is restarted where it was when its process fails. */

@@ -13,7 +13,7 @@ import type { SessionEvents } from '../sessions/session-events'
 
 interface CodexSessionNeeds {
   tabId: string
-  /** What all turns share of the command line. */
+  /** The command line with which every turn begins. */
   command: string
   args: string[]
   env: NodeJS.ProcessEnv

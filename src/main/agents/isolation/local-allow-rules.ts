@@ -2,7 +2,7 @@ import { readProjectFile } from '@main/core/files/project-file'
 import { hasTrackedLocalSettings, LOCAL_SETTINGS } from '@main/projects/workflow'
 
 /**
- * What the user has allowed in the local Claude settings of these host directories, which an isolated agent cannot see.
+ * Reads the allow rules in the local Claude settings of these host directories, which an isolated agent cannot see.
  * A tracked file is skipped: it came with the repository, not from the user.
  */
 export async function readLocalAllowRules(directories: string[]): Promise<string[]> {

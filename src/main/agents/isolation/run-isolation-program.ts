@@ -27,7 +27,7 @@ export interface RunOptions {
   env?: NodeJS.ProcessEnv
   /** Blanked in the output and in errors. */
   secret?: string
-  /** What the program reads from its standard input. */
+  /** Text for the program's standard input. */
   input?: string
 }
 

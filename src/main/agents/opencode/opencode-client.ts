@@ -80,7 +80,7 @@ export function createHttpClient(port: number, password?: string) {
 
   async function open(path: string, init: RequestInit): Promise<Response> {
     const response = await fetch(baseUrl + path, { ...init, headers })
-    // What is missing behind a known path is reported as JSON. For an unknown one, some versions give their web page.
+    // A missing record is reported as JSON. For a path that the server does not know, some versions send their web page.
     const type = response.headers.get('Content-Type') ?? ''
     if (type.includes('html') || (response.status === 404 && !type.includes('json'))) throw new OutdatedOpenCodeError()
     if (!response.ok) throw new OpenCodeRequestError(response.status, await response.text())

@@ -8,7 +8,7 @@ export type OpenCodeFeed = ReturnType<typeof createOpenCodeFeed>
 
 const DELTA_INTERVAL_MS = 32
 
-/** What a session's windows are told of its conversation, in order. Consecutive deltas of a part are sent as one. */
+/** Sends a session's conversation to the windows, in order. Consecutive deltas of a part are sent as one. */
 export function createOpenCodeFeed(tabId: string, { broadcastSdkEvent }: Pick<SessionEvents, 'broadcastSdkEvent'>) {
   const userMessages = new Set<string>()
   /** Parts that are being written, with their text so far. The server stores a text only when it is complete. */

@@ -86,7 +86,7 @@ const SUPERVISOR = `
         child.on('exit', (...ending) => {
           pids.delete(child.pid)
           if (commands.has(child.pid)) endCommands(child.pid)
-          // What it has left running may hold its output open for ever.
+          // A process that the program has left running may keep its output open, and "close" would never come.
           setTimeout(() => setImmediate(report, ...ending), 500)
         })
       } catch (error) {

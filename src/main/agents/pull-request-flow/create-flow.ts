@@ -12,7 +12,7 @@ const BODIES = {
   pullRequest: '_In progress — description will be updated shortly._',
 }
 
-/** What a tab's create flow has done so far. A retry reuses these results. */
+/** The results of a tab's create flow so far. A retry reuses them. */
 export interface PrFlowCheckpoint {
   issue?: TrackingIssue
   sandboxSynced?: boolean

@@ -5,7 +5,7 @@ export interface AgentSession {
   /** The agent program's own id of the conversation, once it is known. */
   readonly sessionId: string | undefined
   readonly isTurnRunning: boolean
-  /** Why the last turn failed; empty once the agent works again. Missing for a runtime that has no chat. */
+  /** The error of the last turn; empty once the agent works again. Missing for a runtime that has no chat. */
   readonly failures?: TurnFailure[]
   /** The agent's latest record of the sub-agents and commands that it has in the background. */
   readonly backgroundTasks?: AgentMessage

@@ -10,7 +10,7 @@ interface AttachNeeds {
   pendingCommands: ReadonlyMap<string, PendingCommand>
 }
 
-/** What runs on these tabs, for a page that has missed events. */
+/** Collects the sessions, terminals and prompts of these tabs, for a page that has missed events. */
 export async function attach(
   { sessions, prompts, events, pendingCommands }: AttachNeeds,
   tabIds: string[],

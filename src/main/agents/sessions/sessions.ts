@@ -22,7 +22,7 @@ interface SessionRecord {
   hasEnded: boolean
 }
 
-/** What the code that starts a session gets to manage its life. */
+/** Connects the code that starts a session with the session's record. */
 export interface SessionScope {
   /** Aborted when a start need not be finished, because the application, the window or the tab closes. */
   closing: AbortSignal
@@ -42,7 +42,7 @@ type Ending = 'kill' | 'close'
 
 interface EndOptions {
   runId?: string
-  /** What an agent that ends itself says about its work. */
+  /** The closing status message of an agent that ends its own session. */
   lastStatus?: string
 }
 
@@ -88,7 +88,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
           closing: closing.signal,
           onEnd(cleanup) {
             record.cleanups.push(cleanup)
-            // What the start has prepared after it was given up.
+            // The start went on after it was given up, and its new cleanups must run too.
             if (record.hasEnded) forget(tabId, record)
           },
           // The tab has been cleared, and with a stored id it would not count as idle.
@@ -194,5 +194,5 @@ export function forgetRun(presentRuns: Map<string, string>, { tabId, runId }: Ru
   if (presentRuns.get(tabId) === runId) presentRuns.delete(tabId)
 }
 
-/** What names no run means whichever the tab has. */
+/** A call without a run id is meant for the tab's present run. */
 const isMeant = (record: SessionRecord | undefined, runId: string | undefined) => !runId || record?.runId === runId

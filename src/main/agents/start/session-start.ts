@@ -6,7 +6,7 @@ import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope } from '../sessions/sessions'
 
-/** What a runtime gets to start a session, after the steps that all runtimes share. */
+/** The input of a runtime that starts a session, after the steps that all runtimes share. */
 export interface SessionStart extends SessionScope {
   request: SdkSpawnRequest
   isolation: Isolation
@@ -22,7 +22,7 @@ export interface SessionStart extends SessionScope {
   prompts: Prompts
   /** The project's directory; undefined for the help assistant. */
   projectDirectory: string | undefined
-  /** What the project's files name and the agent may not run or use. Asked anew at each start of the agent program. */
+  /** Lists the programs of the project that the user has not allowed. Asked again at each start of the agent program. */
   findForbiddenPrograms(): Promise<ProjectProgram[]>
   /** The system prompt of a command, for this tab and issue. */
   loadCommandPrompt(commandName: string): Promise<string>

@@ -259,7 +259,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
   }
 }
 
-/** What names no run means whichever the tab has. */
+/** A request without a run id is meant for the tab's present run. */
 const isMeant = ({ request }: Terminal, runId: string | undefined) => !runId || request.runId === runId
 
 /** The request for a terminal in which an agent will run. The agent names its run in its tool calls. */

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { defaultSessionsDir, transcriptPathOf } from '@main/core/environment/claude-paths'
 import type { TerminalAgentStatus } from '@shared/agent-sessions'
 
-/** What Claude Code writes about itself while it runs, once it is past its trust screen. */
+/** The record file that a running Claude Code keeps of its session, once the user has passed its trust screen. */
 interface SessionRecord {
   pid?: number
   sessionId: string

@@ -1,4 +1,4 @@
-/** What runs on a pseudo-terminal. */
+/** A program with its arguments, ready to run on a pseudo-terminal. */
 export interface TerminalCommand {
   program: string
   args: string[]

@@ -12,7 +12,7 @@ interface OptionNeeds {
   programAnswers: ProgramAnswers
 }
 
-/** What a page adds to the command line of the Claude Code that it starts in a tab's terminal. */
+/** Composes the options that a page adds to the command line of Claude Code in a tab's terminal. */
 export async function composeTerminalOptions(
   { connection, resourcesPath, programAnswers }: OptionNeeds,
   tabId: string,

@@ -5,14 +5,14 @@ import type { Activity } from './activity-log'
 type Change = Pick<Activity, 'type' | 'message' | 'issueNumber' | 'prNumber'>
 type Rule = (tab: AgentTab, before: Partial<AgentTab>) => Change | undefined
 
-/** Why an agent wants the user, by its `notificationState`. */
+/** The reason why an agent needs the user, by its `notificationState`. */
 const NEEDS: Record<string, string | undefined> = {
   permission_prompt: 'waits for your approval',
   turn_failed: 'was stopped by an error',
   idle_prompt: 'waits for your next message',
 }
 
-/** What the change of each tracked field says, in the order of the entries. */
+/** The log entry for a change of each tracked field, in the order of the entries. */
 const RULES = {
   session({ name, session, isCompleted }) {
     if (!session && isCompleted) return undefined

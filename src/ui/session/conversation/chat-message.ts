@@ -30,7 +30,7 @@ export interface ChatMessage {
   showSender?: boolean
   ivraSeverity?: IvraSeverity
   effect?: 'highlight'
-  /** Who the line speaks for. Absent means the application. */
+  /** The sender of the line. Absent means the application. */
   source?: MessageSource
 }
 

@@ -4,7 +4,7 @@ import { errorMessageOf } from '@shared/error-message'
 import { extractFileMentions } from '@shared/file-mentions'
 import { resolveInWorktree } from '@shared/worktree-paths'
 
-/** What the agent receives for a typed message: the plain text, unless there are mentions or attachments. */
+/** Converts a typed message for the agent. Without mentions or attachments it stays plain text. */
 export async function buildMessageContent(
   text: string,
   attachments: ChatAttachment[] = [],
@@ -24,7 +24,7 @@ async function expandFileMentions(text: string, worktreePath: string): Promise<C
   return files.length > 0 ? [...files, text].map((text) => ({ type: 'text', text })) : undefined
 }
 
-/** Whether a text block of a sent message is what `readMentionedFile` added for a mention in one of the others. */
+/** Recognises a text block that `readMentionedFile` has added to a sent message for a file mentioned in another block. */
 export function isMentionedFile(text: string, texts: string[]): boolean {
   const [, fenced, unread] = /^(?:```(.+)\n|\[Error reading @(.+?): )/.exec(text) ?? []
   const path = fenced ?? unread

@@ -32,7 +32,7 @@ export function appendAssistantMessage(messages: MessageList, message: ChatMessa
   return putMessage(closed, streamId ? { ...message, streamId } : message, streamId)
 }
 
-/** When a new response begins, the agent's earlier calls are over. Those of its sub-agents may still run. */
+/** Marks the agent's earlier calls as ended when a new response begins. Those of its sub-agents may still run. */
 export function closeOwnToolCalls(messages: MessageList): MessageList {
   return mapChanged(messages, (message) =>
     isPending(message) && !message.isStreaming && !message.parentToolUseId ? close(message, 'completed') : message,

@@ -26,7 +26,7 @@ const COMMANDS = new Map<string, Command>([
   ['claude_cli', { tabName: 'CLI' }],
 ])
 
-/** What is known about a command that runs in a tab of its own. */
+/** The properties of a command that runs in a tab of its own; empty for an unknown one. */
 export const describeCommand = (command: string): Command => COMMANDS.get(command) ?? {}
 
 /** Nothing is refused while the level is unknown. */

@@ -18,7 +18,7 @@ export function hasFailedToStart({ launchParams, session }: AgentTab): boolean {
   return !session && unstartedRunOf(launchParams)?.state === 'failed'
 }
 
-/** What the chat said before the page was loaded anew. */
+/** Restores the chat of a start that failed before the page was reloaded. */
 export function showFailedStart(tabId: string, { text = '', attachments, failure }: AskedRun): void {
   const typed = text || attachments?.length ? [createUserMessage(text, attachments)] : []
   setMessages(tabId, [...typed, createFailureMessage('error', `Failed to start session: ${failure}`)])

@@ -29,7 +29,7 @@ import { resolvePtyPreflight } from './terminal-preflight'
 
 const ROLE_COMMAND_NAMES: Record<string, string | undefined> = { worker: 'Work', planner: 'Build', reviewer: 'Review' }
 
-/** What a tab knows of its previous session. */
+/** The fields that a session leaves in its tab, reset for the next one. */
 export const NO_SESSION_RESULTS = {
   isCompleted: false,
   strategyState: undefined,

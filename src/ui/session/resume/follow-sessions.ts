@@ -60,7 +60,7 @@ export function followSessions({ activeTabId }: { activeTabId?: string }): () =>
     if (useTabs.getState().resumePhaseComplete !== resumePhaseComplete) useTabs.setState({ resumePhaseComplete })
 
     const tab = selectActiveTab(useTabs.getState())
-    // Whether a worker or reviewer may go on with its issue is for the scan to decide first.
+    // For workers and reviewers, the scan on start decides first whether they may go on with their issue.
     const mustWait = !isAttached || (tab && isPersistentTab(tab) && scan !== 'done')
     if (mustWait || (tab?.id ?? '') === handledActiveTabId) return
     handledActiveTabId = tab?.id ?? ''

@@ -61,7 +61,7 @@ async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, de
   else log('error', 'resume/spawn-error', `Could not resume ${subject}`)
 }
 
-/** Why the tab should give up its session. A tracker that cannot be reached is no reason. */
+/** The reason for not resuming the tab's session, if any. A tracker that cannot be reached is none. */
 async function findObstacle(tab: AgentTab, trackerParams: TrackerParams): Promise<string | undefined> {
   const { id, role, worktreePath, dispatchedIssueNumber } = tab
   const issueNumber = Number(dispatchedIssueNumber)

@@ -29,7 +29,7 @@ export function report(context: StartupStrategyContext, text: string): void {
 }
 
 interface FailureOptions {
-  /** What the agent is told, when it needs more than the user. */
+  /** The text for the agent, if it differs from the user's. */
   forAgent?: string
   severity?: StrategySeverity
   showSender?: boolean

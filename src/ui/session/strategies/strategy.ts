@@ -28,7 +28,7 @@ export interface StartupStrategyContext {
   hasGuardrails: boolean
   /** The tab took the issue over from a worker in the same session. */
   forwarded?: boolean
-  /** What the user typed when launching. */
+  /** The task that the user typed for the launch. */
   initialMessage?: string
 
   /** Adds a message from Ivra to the tab's chat. `showSender` defaults to true. */

@@ -2,7 +2,7 @@ import type { RepositoryWindowSubtab } from '@shared/schema/havrindel/v1/reposit
 import type { AgentTab } from '@ui/project'
 import { createStore } from '@ui/shell'
 
-/** What the dialogs for renaming and deleting tabs and sub-tabs show. Each is open while its field is set. */
+/** The state of the dialogs that rename and delete tabs and sub-tabs. Each is open while its field is set. */
 interface TabDialogsState {
   editingTabId: string | null
   editingSubtabId: string | null

@@ -90,7 +90,7 @@ export const isPreparing = ({ strategyState }: AgentTab) => strategyState !== un
 /** The tracker set-up changes no code. Its command is "connect-tracker" once it was read from the launch parameters. */
 export const isGitEligibleTab = (tabId: string) => !/^connect[-_]tracker$/.test(getTabCommand(tabId) ?? '')
 
-/** Where the tab's agent works: its worktree, else the project directory. */
+/** The directory in which the tab's agent works: its worktree, else the project's directory. */
 export const workingDirectoryOf = (tab: AgentTab) => tab.worktreePath || useTabs.getState().directoryPath
 
 export const isLaunching = (tabId: string) => useTabs.getState().launching.has(tabId)

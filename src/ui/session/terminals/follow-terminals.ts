@@ -23,7 +23,7 @@ const SLOW_START_MS = 4000
 const useStatuses = createStore<{ statuses: ReadonlyMap<string, Status> }>(() => ({ statuses: new Map() }))
 const slowStartTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-/** What the Claude Code in the tab's terminal is doing; undefined when none runs. */
+/** The status of Claude Code in the tab's terminal; undefined when none runs. */
 export const useTerminalAgentStatus = (tabId: string) => useStatuses(({ statuses }) => statuses.get(tabId))
 
 export function isTerminalAgentAtWork(tabId: string): boolean {

@@ -1,4 +1,4 @@
-// What an agent's tool calls change outside its chat: artifacts, the status line and the changes view.
+// Effects of an agent's tool calls outside its chat: on artifacts, the status line and the changes view.
 import { isArtifactTool, isFileEditTool, isPatchTool } from '@shared/tool-names'
 import { baseName, relativeToWorktree } from '@shared/worktree-paths'
 import { extractPatchEdit, useGitStatusStore } from '@ui/project'

@@ -16,7 +16,7 @@ interface Stream {
   state: OpenCodeSessionState
   /** The newest message of the agent. */
   latestId?: string
-  /** What the user typed, by the id of the server's copy. That copy has mentioned files and pasted texts spelled out. */
+  /** The user's messages as typed, by the id of the server's copy, which has the text of mentioned files inserted. */
   typed: Map<string, ChatMessage>
   /** The chat's copy of each message, by its id. */
   published: Map<string, ChatMessage>

@@ -11,7 +11,7 @@ export interface PermissionPrompt {
   isQuestion: boolean
   input: Record<string, unknown>
   summary: string
-  /** What "Always allow" grants. Undefined when only the agent program knows; empty for what can only be allowed once. */
+  /** The rules that "Always allow" adds. Undefined if only the agent program knows them; empty if it is not offered. */
   rules?: string[]
   /** ISO time. */
   receivedAt: string

@@ -2,7 +2,7 @@ import { createStore, withEntry, withoutEntry } from '@ui/shell'
 
 export type PreviewView = 'artifact' | 'pr' | 'changes' | 'cost' | 'epic'
 
-/** What the preview panel beside a tab's chat shows. */
+/** The state of the preview panel beside a tab's chat. */
 interface TabViewState {
   /** The view that was asked for. */
   userView: PreviewView | null

@@ -146,7 +146,7 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   await expect.poll(() => processesWith(marker)).toEqual([])
   expect(session.model.requests).toHaveLength(requestCount)
   expect(session.readFile('never.txt')).toBeUndefined()
-  expect(await attach()).toEqual({ sessions: [], terminals: [], approvals: [], questions: [], pendingCommands: [] })
+  expect(await attach()).toEqual({ sessions: [], terminals: [], approvals: [], questions: [] })
   expect(session.told('sdk.onError')).toEqual([])
 })
 

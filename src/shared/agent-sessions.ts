@@ -148,14 +148,6 @@ export interface AttachedProject {
   approvals: ToolApproval[]
   /** Unanswered, at most one per tab. */
   questions: SessionQuestion[]
-  pendingCommands: PendingCommand[]
-}
-
-/** A running agent was handed over to this command, and waits for the window to send its instructions. */
-export interface PendingCommand {
-  tabId: string
-  commandKey: string
-  commandPath: string
 }
 
 /** The state of Claude Code in a terminal. "waiting": it shows a dialog, which can only be answered in the terminal. */

@@ -1,5 +1,6 @@
 import type { SdkSpawnRequest } from './agent-sessions'
 import type { ChatAttachment } from './chat-attachments'
+import { commandNameOfPath } from './command-name'
 
 /**
  * The parameters with which a tab's agent was started. The tab's record stores them as JSON, to resume the agent or to
@@ -18,9 +19,11 @@ export interface AskedRun {
   id: string
   /**
    * "asked" until the agent first answers. A run that was cut off before then is begun anew, a later one is resumed.
-   * "failed": the agent could not be started, and the user may try again.
+   * "failed": the agent could not be started, and the user may try again. "forwarded": the running agent was given
+   * another command, whose instructions the window has yet to send. "instructed": it has sent them, and a restart still
+   * has to find them in the conversation.
    */
-  state: 'asked' | 'failed' | 'answered'
+  state: 'asked' | 'failed' | 'answered' | 'forwarded' | 'instructed'
   /** The following fields are needed only to start the run again, and are dropped once the agent has answered. */
   command?: string
   text?: string
@@ -51,5 +54,12 @@ export function parseLaunchParams(json: string | null | undefined): LaunchParams
 /** The run that still has to be started, if the tab has one. */
 export function unstartedRunOf(launchParams: string | null | undefined): AskedRun | undefined {
   const { run } = parseLaunchParams(launchParams)
-  return run && run.state !== 'answered' ? run : undefined
+  return run?.state === 'asked' || run?.state === 'failed' ? run : undefined
+}
+
+/** The command whose instructions may not have reached the tab's agent, if there is one. */
+export function forwardedCommandOf(launchParams: string | null | undefined) {
+  const { run, commandPath } = parseLaunchParams(launchParams)
+  if (!commandPath || (run?.state !== 'forwarded' && run?.state !== 'instructed')) return undefined
+  return { key: commandNameOfPath(commandPath), path: `.ivra/${commandPath}`, isSent: run.state === 'instructed' }
 }

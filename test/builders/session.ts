@@ -56,7 +56,6 @@ export function answerAttach(running: Partial<AttachedProject> = {}): void {
     terminals: [],
     approvals: [],
     questions: [],
-    pendingCommands: [],
     ...running,
   }))
 }

@@ -71,7 +71,6 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     start: record('start', true),
     end: record('end', undefined),
     askStructuredChoice: record('askStructuredChoice', { answers: {} }),
-    awaitInstructions: record('awaitInstructions', undefined),
     askPermission: record('askPermission', { answers: {} }),
     askToAllow: async (...args: unknown[]) => {
       agentCalls.push(['askToAllow', ...args])

@@ -1,4 +1,4 @@
-import type { AgentQuestion, ContentBlock, PendingCommand, SdkSpawnRequest } from '@shared/agent-sessions'
+import type { AgentQuestion, ContentBlock, SdkSpawnRequest } from '@shared/agent-sessions'
 import type { TabStatus } from '@shared/tab-status'
 
 /** The operations on tabs' agents that other subsystems use. */
@@ -12,8 +12,6 @@ export interface Agents {
   start(request: SdkSpawnRequest): Promise<boolean>
   /** Also reaches a Claude Code that runs in the tab's terminal. */
   send(tabId: string, message: string | ContentBlock[], runId?: string): void
-  /** Reports the command to every page that attaches, until the agent is sent a message or ended. */
-  awaitInstructions(command: PendingCommand): void
   /**
    * Kills what runs on the tab, or only this run of it, and tells the tab's windows that the session is complete. Never
    * fails. `lastStatus` is what an agent that ends itself says about its work; it stays on the tab.

@@ -4,7 +4,6 @@ import { logger } from '@main/core/logging/logger'
 import { atMost } from '@main/core/waiting'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { createProgramAnswers, listTabsOfProject, type TabProcesses } from '@main/projects'
-import type { PendingCommand } from '@shared/agent-sessions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
@@ -18,6 +17,7 @@ import { OpenCodeServerManager, WITHOUT_PROJECT_CONFIG } from './opencode/openco
 import { spawnOpenCodeSession } from './opencode/start-opencode'
 import { createPrompts, MCP_QUESTION_TIMEOUT_MS } from './prompts/prompts'
 import { registerSessionRequests } from './session-requests'
+import { createInstructionRecords } from './sessions/instructions'
 import { createAnswerRecorder } from './sessions/record-answer'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
@@ -67,15 +67,15 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     codex: createCodexRuntime(needs),
   }
 
-  const pendingCommands = new Map<string, PendingCommand>()
+  const instructions = createInstructionRecords(needs)
   const endListeners: ((tabId: string) => void)[] = []
 
   const agents: Agents = {
     has: sessions.has,
-    start: (request) => startSession({ ...needs, runtimes, sessions, events, prompts, programAnswers }, request),
-    awaitInstructions: (command) => void pendingCommands.set(command.tabId, command),
+    start: (request) =>
+      startSession({ ...needs, runtimes, sessions, events, prompts, programAnswers, instructions }, request),
     send(tabId, message, runId) {
-      pendingCommands.delete(tabId)
+      instructions.noteSent(tabId, message)
       if (sessions.has(tabId) || !terminals.has(tabId, runId)) return sessions.send(tabId, message, runId)
       terminals
         .writeMessage(tabId, toMessageWithImages(message))
@@ -86,7 +86,6 @@ export function createAgents(needs: AgentsNeeds): Agents & {
       // A start of the run may still wait for the end of the tab's earlier one.
       if (runId && present && runId !== present) return sessions.end(tabId, 'kill', { runId })
       logger.info('session', 'sdkKill', `Ending the session of tab ${tabId}`)
-      pendingCommands.delete(tabId)
       for (const listener of endListeners) listener(tabId)
       if (lastStatus) {
         const status = { message: lastStatus, branch: '', cwd: '' }
@@ -117,7 +116,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
         .catch(() => {})
     },
   }
-  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, pendingCommands })
+  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events })
   registerTerminalHandlers(endpoint, terminals)
   endpoint.handle('terminal.getAgentOptions', (_window, tabId, cwd) =>
     composeTerminalOptions({ ...needs, programAnswers }, tabId, cwd),

@@ -5,7 +5,6 @@ import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
 import { listTabsOfProject, loadSubtabs, mendIndex, repairWorktree, resolveTabCwd } from '@main/projects'
 import { allowLocally } from '@main/projects/workflow'
-import type { PendingCommand } from '@shared/agent-sessions'
 import type { Agents } from './agents'
 import type { Prompts } from './prompts/prompts'
 import { attach } from './sessions/attach'
@@ -21,7 +20,6 @@ interface RequestNeeds {
   terminals: PtyManager
   prompts: Prompts
   events: SessionEvents
-  pendingCommands: ReadonlyMap<string, PendingCommand>
 }
 
 /** Answers what windows ask of the agents of their tabs. */

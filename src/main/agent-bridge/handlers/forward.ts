@@ -82,13 +82,12 @@ async function backFill(needs: InternalNeeds, vacancy: Vacancy): Promise<void> {
 }
 
 function announceCommand(
-  { agents, broadcastIvraEvent }: InternalNeeds,
+  { broadcastIvraEvent }: InternalNeeds,
   { tabId, projectId }: { tabId: string; projectId: string },
   { key, path }: Pick<WorkflowCommand, 'key' | 'path'>,
 ): void {
-  const command = { tabId, commandKey: key, commandPath: `.ivra/${path}` }
-  agents.awaitInstructions(command)
-  broadcastIvraEvent(tabId, 'ivra.v1.tabCommandChanged', { ...command, forwarded: true }, projectId)
+  const command = { tabId, commandKey: key, commandPath: `.ivra/${path}`, forwarded: true } as const
+  broadcastIvraEvent(tabId, 'ivra.v1.tabCommandChanged', command, projectId)
 }
 
 function bestEffort<T>(step: string, work: Promise<T>): Promise<T | undefined> {

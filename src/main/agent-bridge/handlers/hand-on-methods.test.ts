@@ -162,7 +162,7 @@ it('replaces a worker only once when the tabs are listed during its hand-over', 
   await openTab('Bob', 'worker')
   await openTab('Rex', 'reviewer')
   // The hand-over waits for the reviewer's agent to end, before it creates the new worker.
-  const agents = { end: listTabs, awaitInstructions() {} }
+  const agents = { end: listTabs }
   await handOverToReview({ connection, registry, broadcastIvraEvent, agents } as never, worker.id, 1)
   await listTabs()
   expect(tabs().sort()).toEqual(['Ada: worker', 'Bob: worker', 'Rex: reviewer'])
@@ -175,6 +175,7 @@ it.each(['human_review', 'human-review'])('forwards to %s by the name of its pro
   expect(JSON.parse(findTab(connection, worker.id)?.launch_params ?? '')).toEqual({
     commandPath: 'commands/human-review.md',
     isChosenByAgent: true,
+    run: { id: '', state: 'forwarded' },
   })
   expect([tabs().sort(), hasEnded()]).toEqual([['Ada: worker', 'Human Review: admin'], false])
 })

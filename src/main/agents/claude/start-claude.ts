@@ -12,6 +12,7 @@ import {
   awaitsAnswer,
   endsWithFinishedTurn,
   findReceivedMessages,
+  hasReceivedText,
   holdsConversation,
   loadReplayMessages,
   scrubDanglingToolUses,
@@ -55,14 +56,18 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
 
   if (isDeleted) events.queueMessage(tabId, { type: 'conversation_deleted' })
   let isAwaitingUser = false
+  let lacksInstructions = false
   if (resumeSessionId) {
     const wasScrubbed = await scrub(resumeSessionId)
     const earlier = await readTranscript(resumeSessionId)
     isAwaitingUser = endsWithFinishedTurn(earlier)
+    lacksInstructions = await start.lacksInstructions(async (text) =>
+      hasReceivedText(await transcriptOf(resumeSessionId), text),
+    )
     if (earlier.length > 0) events.broadcastSdkEvent('sdk.onMessage', toReplayBatch(tabId, earlier))
     logger.debug('session', 'sdkSpawn', `tabId=${tabId} replayed=${earlier.length}`)
     // A worker or reviewer goes on by itself.
-    if (!firstOfRole && (wasScrubbed || awaitsAnswer(earlier))) {
+    if (!firstOfRole && !lacksInstructions && (wasScrubbed || awaitsAnswer(earlier))) {
       events.queueMessage(tabId, { type: 'turn_cut_off' })
     }
   }
@@ -100,9 +105,9 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
     },
   })
   // Told to go on, an agent that has asked something would do so without the answer.
-  const firstText = request.initialMessage || (isAwaitingUser ? undefined : firstOfRole)
+  const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstOfRole)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
-  else if (isAwaitingUser) events.queueMessage(tabId, { type: 'awaiting_user' })
+  else if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })
   return session
 }

@@ -54,13 +54,15 @@ export async function spawnOpenCodeSession(
   start.onEnd(() => finishUsage(sessionId))
   start.storeSessionId(sessionId)
   const isAwaitingUser = isResumed && (await session.replay())
+  // OpenCode stores each message before it answers it.
+  const lacksInstructions = isResumed && (await start.lacksInstructions(async () => true))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
   // Told to go on, an agent that has asked something would do so without the answer.
-  const firstText = request.initialMessage || (isAwaitingUser ? undefined : firstOfRole)
+  const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstOfRole)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
-  else if (isAwaitingUser) events.queueMessage(tabId, { type: 'awaiting_user' })
+  else if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })
   return session
 }
 

@@ -1,4 +1,4 @@
-import type { AttachedProject, LiveSession, LiveTerminal, PendingCommand } from '@shared/agent-sessions'
+import type { AttachedProject, LiveSession, LiveTerminal } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from './session-events'
 import type { Sessions } from './sessions'
@@ -7,12 +7,11 @@ interface AttachNeeds {
   sessions: Sessions
   prompts: Prompts
   events: SessionEvents
-  pendingCommands: ReadonlyMap<string, PendingCommand>
 }
 
 /** Collects the sessions, terminals and prompts of these tabs, for a page that has missed events. */
 export async function attach(
-  { sessions, prompts, events, pendingCommands }: AttachNeeds,
+  { sessions, prompts, events }: AttachNeeds,
   tabIds: string[],
   attachingTerminals: Promise<() => LiveTerminal[]>,
 ): Promise<AttachedProject> {
@@ -39,6 +38,5 @@ export async function attach(
     terminals: readTerminals(),
     approvals: tabIds.flatMap(prompts.openApprovalsOf),
     questions: tabIds.flatMap((tabId) => prompts.shownQuestionOf(tabId) ?? []),
-    pendingCommands: tabIds.flatMap((tabId) => pendingCommands.get(tabId) ?? []),
   }
 }

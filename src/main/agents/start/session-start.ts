@@ -26,6 +26,11 @@ export interface SessionStart extends SessionScope {
   findForbiddenPrograms(): Promise<ProjectProgram[]>
   /** The system prompt of a command, for this tab and issue. */
   loadCommandPrompt(commandName: string): Promise<string>
+  /**
+   * Whether the window will send the resumed agent the instructions of another command, which the conversation would
+   * hold if it had taken them up.
+   */
+  lacksInstructions(holds: (text: string) => Promise<boolean>): Promise<boolean>
   /** Repairs and syncs the worktree. It has been done for the start; never fails. */
   prepareWorktree(): Promise<void>
 }

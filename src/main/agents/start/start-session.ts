@@ -15,6 +15,7 @@ import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { IsolationError } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
+import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
@@ -30,6 +31,7 @@ export interface StartNeeds {
   events: SessionEvents
   prompts: Prompts
   programAnswers: ProgramAnswers
+  instructions: InstructionRecords
 }
 
 /** Starts or resumes a tab's agent. False when a coded error has been pushed instead, such as a failed isolation. */
@@ -156,6 +158,7 @@ async function prepareStart(
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
     ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms, protectedBranch },
+    lacksInstructions: (holds) => needs.instructions.areMissing(tabId, holds),
   }
 }
 

@@ -9,6 +9,7 @@ import type { ShellWindow } from '@main/desktop/shell'
 import { findProject, findSubtab, findTab, type TabRow } from '@main/projects'
 import type { LiveTerminal } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
+import { forwardedCommandOf } from '@shared/launch-params'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { MessageWithImages, PtySpawnRequest } from '@shared/terminals'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
@@ -105,7 +106,9 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     if (size) resize(tabId, size)
     terminal.agent?.follow(process)
     const kickoffMessage = pickResumeKickoffMessage(tab.role ?? undefined)
-    if (kickoffMessage) terminal.agent?.goOn(kickoffMessage)
+    // The window is about to send the instructions of another command.
+    const awaitsInstructions = forwardedCommandOf(tab.launch_params)?.isSent === false
+    if (kickoffMessage && !awaitsInstructions) terminal.agent?.goOn(kickoffMessage)
 
     const startedAt = Date.now()
     void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))

@@ -96,6 +96,20 @@ export async function findReceivedMessages(path: string): Promise<Set<string>> {
   return ids
 }
 
+/** Whether a text was among the messages that have reached the agent. */
+export async function hasReceivedText(path: string, text: string): Promise<boolean> {
+  try {
+    for await (const { record } of readJsonLines<TranscriptRecord>(path)) {
+      if (record?.attachment?.source_uuid && JSON.stringify(record.attachment).includes(text)) return true
+      const content = record?.type === 'user' ? record.message?.content : undefined
+      const texts =
+        typeof content === 'string' ? [content] : blocksOf(record ?? { type: '' }, 'user').map((b) => b.text)
+      if (texts.some((one) => one?.includes(text))) return true
+    }
+  } catch {} // Claude Code cannot read it either.
+  return false
+}
+
 /** Whether the last thing said is the user's. Claude Code also writes its own commands and their output as such. */
 export function awaitsAnswer(records: TranscriptRecord[]): boolean {
   const last = records.at(-1)

@@ -49,7 +49,7 @@ it('puts a worker in the place of the first idle reviewer, with its session and 
     name: 'The idle one',
     sort_order: 2,
     repository_window_tab_role_id: REVIEWER_ROLE_ID,
-    launch_params: '{"model":"m","commandPath":"commands/review.md"}',
+    launch_params: '{"model":"m","commandPath":"commands/review.md","run":{"id":"","state":"forwarded"}}',
   }
   expect(readTabs(connection)).toEqual(
     before.filter(({ id }) => id !== 'idle').map((tab) => (tab.id === 'worker' ? { ...tab, ...changes } : tab)),

@@ -1,6 +1,7 @@
 import { type DatabaseConnection, inTransaction } from '@main/core/database/connection'
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
+import { parseLaunchParams } from '@shared/launch-params'
 import { findProject } from '../records/repository-record'
 import { findTab, loadSubtabs, SELECT_TABS, type TabRow } from '../records/tab-record'
 import { deleteTabRow } from './delete-tab'
@@ -83,15 +84,16 @@ function handOver(connection: DatabaseConnection, tabId: string, issueNumber: nu
   }
 }
 
-/** A tab's stored launch parameters with another command. Unreadable ones are replaced. */
+/** A tab's stored launch parameters with another command for its running agent. Unreadable ones are replaced. */
 export function withCommandPath(
   launchParams: string | null,
   commandPath: string,
   others: Pick<SdkSpawnRequest, 'isChosenByAgent'> = {},
 ): string {
+  const run = { id: parseLaunchParams(launchParams).run?.id ?? '', state: 'forwarded' }
   try {
-    return JSON.stringify({ ...JSON.parse(launchParams ?? ''), commandPath, ...others })
+    return JSON.stringify({ ...JSON.parse(launchParams ?? ''), commandPath, ...others, run })
   } catch {
-    return JSON.stringify({ commandPath, ...others })
+    return JSON.stringify({ commandPath, ...others, run })
   }
 }

@@ -218,7 +218,6 @@ describe('attaching', () => {
     adoptConversations({
       sessions: [{ tabId, runtime: 'claude', isTurnRunning, replay: replayOf(...records), failures: [] }],
       terminals: [],
-      pendingCommands: [],
       approvals: [],
       questions: [],
       ...open,

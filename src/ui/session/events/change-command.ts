@@ -1,6 +1,8 @@
 import { errorMessageOf } from '@shared/error-message'
 import { withoutFileMentions } from '@shared/file-mentions'
+import { forwardedCommandOf } from '@shared/launch-params'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { instructionsMarkOf } from '@shared/unattended-prompts'
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import { callsOf } from '@ui/shell'
 import { appendMessage, createIvraMessage, useWarmingUpStore } from '../conversation'
@@ -27,10 +29,10 @@ export async function changeCommand(tabId: string, command: string, path: string
   })
   changing.add(key)
   try {
-    await readStoredTab(tabId, forwarded)
+    await readStoredTab(tabId)
     ended.signal.throwIfAborted()
     const tab = findTab(tabId)
-    const obstacle = tab && obstacleOf(tab)
+    const obstacle = tab && obstacleOf(tab, forwarded)
     if (obstacle) log('debug', `strategy/${command}`, `strategy skipped for ${command} on tab ${tabId}: ${obstacle}`)
     else if (tab) await instructAgent(tab, command, forwarded, ended.signal)
   } catch (error) {
@@ -42,18 +44,25 @@ export async function changeCommand(tabId: string, command: string, path: string
   }
 }
 
+/** Goes on with a hand-over that the end of the page or of Ivra has cut off. */
+export async function finishHandOver(tabId: string): Promise<void> {
+  const { session, launchParams } = findTab(tabId) ?? {}
+  const command = session && forwardedCommandOf(launchParams)
+  if (command) await changeCommand(tabId, command.key, command.path, true)
+}
+
 /** Takes over what the main process changed along with the command. */
-async function readStoredTab(tabId: string, forwarded: boolean): Promise<void> {
+async function readStoredTab(tabId: string): Promise<void> {
   const tab = await readTabRecord(tabId)
   if (!tab) return
   const { name, role, sortOrder, launchParams, dispatchedIssueNumber, dispatchedIssueTitle } = tab
   patchTab(tabId, { name, role, sortOrder, launchParams, dispatchedIssueNumber, dispatchedIssueTitle })
-  const title = forwarded && findIssue(useBoardStore.getState(), dispatchedIssueNumber)?.item.title
-  if (title) patchTab(tabId, { lastStatusUpdate: statusText({ message: `Starting: ${title}`, branch: '', cwd: '' }) })
 }
 
-function obstacleOf({ session, worktreePath }: AgentTab): string | undefined {
+function obstacleOf({ session, worktreePath, launchParams }: AgentTab, forwarded: boolean): string | undefined {
   if (!session) return 'no live session'
+  // A page that was reloaded during a hand-over learns of it twice.
+  if (forwarded && forwardedCommandOf(launchParams)?.isSent !== false) return 'its instructions were sent'
   return worktreePath ? undefined : 'no worktree path'
 }
 
@@ -64,6 +73,8 @@ async function instructAgent(tab: AgentTab, command: string, forwarded: boolean,
     log(level, 'session/forward', `tabCommandChanged: ${message}`)
   const { startWarmingUp, clearWarmingUp } = useWarmingUpStore.getState()
   if (forwarded) {
+    const title = findIssue(useBoardStore.getState(), tab.dispatchedIssueNumber ?? '')?.item.title
+    if (title) patchTab(tabId, { lastStatusUpdate: statusText({ message: `Starting: ${title}`, branch: '', cwd: '' }) })
     appendMessage(tabId, createIvraMessage(`Loading new instructions for \`${command}\`…`, 'info'))
     startWarmingUp(tabId)
   }
@@ -81,20 +92,21 @@ async function instructAgent(tab: AgentTab, command: string, forwarded: boolean,
 
   const instructions = forwarded ? await loadInstructions(tab, command) : undefined
   signal.throwIfAborted()
-  const messages = [instructions, plan.initialMessage].flatMap((message) => message || [])
-  for (const message of messages) WindowBridge.sdk.send(tabId, message, runId)
-  if (messages.length === 0) clearWarmingUp(tabId)
+  // One message, of which no part can be lost. Its mark keeps a replay from showing it as something that the user typed.
+  const mark = forwarded && instructionsMarkOf(command)
+  const texts = [instructions, plan.initialMessage].filter(Boolean).join('\n\n')
+  if (texts) WindowBridge.sdk.send(tabId, mark ? `${mark}\n${texts}` : texts, runId)
+  else clearWarmingUp(tabId)
 }
 
-/** A command's prompt as a message to a session that was started with another one. A failure is only logged. */
-export async function loadInstructions(tab: AgentTab, command: string): Promise<string | undefined> {
+/** The prompt of a command for a session that was started with another one. A failure is only logged. */
+async function loadInstructions(tab: AgentTab, command: string): Promise<string | undefined> {
   const { id: tabId, worktreePath: directoryPath } = tab
   const issueId = Number(tab.dispatchedIssueNumber) || undefined
   try {
     const request = { directoryPath, commandName: command, tabId, issueId, forwardMode: true }
     const { prompt } = await callsOf(IvraDirectoryService).getIvraCommandPrompt(request)
-    // The marker keeps a replay from showing the prompt as something that the user typed.
-    return prompt && `[instructions:${command}]\n${withoutFileMentions(prompt)}`
+    return prompt && withoutFileMentions(prompt)
   } catch (error) {
     const message = `failed to load command prompt for ${command} on tab ${tabId}: ${errorMessageOf(error)}`
     log('error', 'session/forward', `tabCommandChanged: ${message}`)

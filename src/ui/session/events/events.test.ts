@@ -16,14 +16,19 @@ const raise = (tabId: string, name: string, body: Record<string, unknown>) =>
 const complete = (tabId: string) => mainProcess.push('sdk.onComplete', { tabId })
 const running = (...tabIds: string[]) => ({ running: { sessions: tabIds.map(liveSession) } })
 const worker = { id: 'ada', role: 'worker', dispatchedIssueNumber: '5', followingIssueNumber: 5, sessionId: 's1' }
+const forwardedTo = (command: string, state = 'forwarded') =>
+  JSON.stringify({ commandPath: `commands/${command}.md`, run: { id: '', state } })
+const REVIEW_TASK = expect.stringMatching(/^\[instructions:review]\nPrompt of review\n\n\[route:/)
 const handOver = { tabId: 'ada', commandKey: 'review', commandPath: '.ivra/commands/review.md', forwarded: true }
 
-it('hands a worker over to review: its replacement is idle, and the prompt precedes the first message', async () => {
+it('hands a worker over to review: its replacement is idle, and its agent gets prompt and task at once', async () => {
   const stored = await openSession([worker, { id: 'rex', role: 'reviewer' }], running('ada'))
   const [ada, rex] = [...stored.values()]
   if (!ada || !rex) throw new Error('No tabs')
   stored.clear()
-  stored.set('new', { ...rex, id: 'new', role: 'worker' }).set('ada', { ...ada, role: 'reviewer', name: 'rex' })
+  stored
+    .set('new', { ...rex, id: 'new', role: 'worker' })
+    .set('ada', { ...ada, role: 'reviewer', name: 'rex', launchParams: forwardedTo('review') })
   raise('new', 'tabCreated', { tabId: 'new', name: 'ada', role: 'worker', worktreePath: '/trees/new' })
   raise('rex', 'tabDeleted', { tabId: 'rex' })
   raise('ada', 'tabCommandChanged', handOver)
@@ -34,14 +39,12 @@ it('hands a worker over to review: its replacement is idle, and the prompt prece
     { id: 'ada', role: 'reviewer', name: 'rex', command: 'review', session: { sdk: true }, dispatchedIssueNumber: '5' },
   ])
   expect(useWarmingUpStore.getState().tabs.has('new')).toBe(false)
-  expect(sentTo('sdk.send')).toEqual([
-    ['ada', '[instructions:review]\nPrompt of review'],
-    ['ada', expect.stringContaining('[route:')],
-  ])
+  expect(sentTo('sdk.send')).toEqual([['ada', REVIEW_TASK]])
 })
 
 it('sends the prompt of a command that has no start-up strategy', async () => {
-  await openSession([worker], running('ada'))
+  const stored = await openSession([worker], running('ada'))
+  Object.assign(stored.get('ada') ?? {}, { launchParams: forwardedTo('guardrail') })
   raise('ada', 'tabCommandChanged', {
     ...handOver,
     commandKey: 'guardrail',
@@ -51,19 +54,30 @@ it('sends the prompt of a command that has no start-up strategy', async () => {
   expect(sentTo('sdk.send')).toEqual([['ada', '[instructions:guardrail]\nPrompt of guardrail']])
 })
 
-it('finishes a hand-over that a reload has cut short', async () => {
-  const pendingCommands = [{ tabId: 'ada', commandKey: 'review', commandPath: '.ivra/commands/review.md' }]
-  await openSession([{ ...worker, role: 'reviewer' }], { running: { sessions: [liveSession('ada')], pendingCommands } })
-  await expect
-    .poll(() => sentTo('sdk.send'))
-    .toEqual([
-      ['ada', expect.stringContaining('Prompt of review')],
-      ['ada', expect.stringContaining('[route:')],
-    ])
+it.each([
+  { after: 'a reload', state: 'forwarded', sent: [['ada', REVIEW_TASK]] },
+  { after: 'a reload', state: 'instructed', sent: [] },
+  { after: 'a restart', state: 'forwarded', sent: [['ada', REVIEW_TASK]] },
+  { after: 'a restart', state: 'instructed', sent: [] },
+])('after $after, sends the task of an agent that is $state: $sent.length time(s)', async ({ after, state, sent }) => {
+  const reviewer = { ...worker, role: 'reviewer', runtime: 'claude', launchParams: forwardedTo('review', state) }
+  const prepare = () => mainProcess.answer('tracker.getIssue', () => createBoardItem(5, 'To Do'))
+  const stored = await openSession([reviewer], after === 'a reload' ? running('ada') : { prepare })
+  await settle()
+  const messages = () => sentTo('sdk.send').map(([tabId, message]) => [tabId, message])
+  expect(messages()).toEqual(sent)
+  expect(sentTo('sdk.spawn')).toHaveLength(after === 'a reload' ? 0 : 1)
+
+  // The main process announces the hand-over only once the replacement has its worktree.
+  Object.assign(stored.get('ada') ?? {}, { launchParams: forwardedTo('review', 'instructed') })
+  raise('ada', 'tabCommandChanged', handOver)
+  await settle()
+  expect(messages()).toEqual(sent)
 })
 
 it("does not send a stopped hand-over's instructions to the tab's next session", async () => {
-  await openSession([worker], running('ada'))
+  const stored = await openSession([worker], running('ada'))
+  Object.assign(stored.get('ada') ?? {}, { launchParams: forwardedTo('review') })
   const release = holdAnswer('git.getWorkBase')
   raise('ada', 'tabCommandChanged', handOver)
   await settle()

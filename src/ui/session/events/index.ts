@@ -1,4 +1,4 @@
-export { changeCommand, loadInstructions } from './change-command'
+export { finishHandOver } from './change-command'
 export { followIssues } from './follow-issues'
 export { followEndedTurns, followNewCommits } from './follow-new-commits'
 export { followPendingMerges } from './follow-pending-merges'

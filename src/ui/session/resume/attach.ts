@@ -2,7 +2,7 @@ import type { AttachedProject } from '@shared/agent-sessions'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AgentTab, TabSession } from '@ui/project'
 import { adoptConversations, completeSession } from '../conversation'
-import { changeCommand, handleTerminalExit } from '../events'
+import { finishHandOver, handleTerminalExit } from '../events'
 import { findSubtab, findTab, isLaunching, patchTab, refreshTabs, setSubtabSession, useTabs } from '../tabs'
 import { adoptTerminals } from '../terminals'
 
@@ -28,10 +28,7 @@ export async function attach(): Promise<void> {
   // Sessions that started during the request are not in these lists, and may not be in the answer.
   for (const tab of tabs) completeIfEnded(tab, running)
   for (const id of subtabSessions.keys()) if (!hasTerminal(running, id)) handleTerminalExit(id)
-  // An agent whose hand-over was missed would wait for its instructions for ever.
-  for (const { tabId, commandKey, commandPath } of running.pendingCommands) {
-    void changeCommand(tabId, commandKey, commandPath, true)
-  }
+  for (const { id } of useTabs.getState().tabs) void finishHandOver(id)
 }
 
 /** Catches up with what the main process pushed while the connection was broken. */

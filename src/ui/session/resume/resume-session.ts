@@ -1,8 +1,8 @@
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
-import { loadInstructions } from '../events'
-import { adoptPullRequest, runLaunch, runStrategy, startSdkAgent, startTerminalAgent } from '../launch'
+import { finishHandOver } from '../events'
+import { runLaunch, startSdkAgent, startTerminalAgent } from '../launch'
 import { findTab, launchParamsOf, workingDirectoryOf } from '../tabs'
 
 type ResumeRoute = 'sdk' | 'terminal' | 'headless'
@@ -31,23 +31,8 @@ export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<
     // A plain chat was started without a role. After a hand-over the stored role is still "worker".
     const role = tab.role === 'admin' && !params.role && !params.commandPath ? undefined : tab.role
     const runtime = tab.runtime as AgentRuntime
-    const wasHandedOver = role === 'reviewer' && params.role === 'worker'
-    const initialMessage = wasHandedOver ? await repeatReviewTask(tab, cwd, signal) : undefined
-    const request = { ...params, tabId, worktreePath: cwd, role, runtime, resumeSessionId }
-    return startSdkAgent({ ...request, ...(initialMessage && { initialMessage }) }, signal)
+    return startSdkAgent({ ...params, tabId, worktreePath: cwd, role, runtime, resumeSessionId }, signal)
   })
+  void finishHandOver(tabId)
   return !!findTab(tabId)?.session
-}
-
-/**
- * After a hand-over the review's instructions and task wait behind the worker's last turn. Nobody can tell whether they
- * reached the agent before the program ended, so both are sent again: Claude Code resumes a conversation with the system
- * prompt that it began with, which is the worker's.
- */
-async function repeatReviewTask(tab: AgentTab, cwd: string, signal: AbortSignal): Promise<string | undefined> {
-  const issueId = Number(tab.dispatchedIssueNumber)
-  const run = { tabId: tab.id, cwd, issueId, path: 'forward', forwarded: true, isSilent: true, signal } as const
-  const plan = await runStrategy('review', run)
-  if (plan?.pullRequest) adoptPullRequest(tab.id, plan.pullRequest)
-  return plan ? [await loadInstructions(tab, 'review'), plan.initialMessage].filter(Boolean).join('\n\n') : undefined
 }

@@ -111,27 +111,18 @@ it('catches up after a broken connection, with the gate closed until then', asyn
   expect(capacities().at(-1)?.gateOpen).toBe(false)
 
   // Meanwhile Bob ends and Cy is handed over to review. Dee starts while the page asks.
-  Object.assign(stored.get('cy') ?? {}, { role: 'reviewer' })
+  const launchParams = '{"commandPath":"commands/review.md","run":{"id":"","state":"forwarded"}}'
+  Object.assign(stored.get('cy') ?? {}, { role: 'reviewer', launchParams })
   const release = holdAnswer('sdk.attach')
   mainProcess.setConnected(true)
   await settle()
   await launchSession('dee', 4)
   expect(capacities().at(-1)?.gateOpen).toBe(false)
-  const pendingCommands = [{ tabId: 'cy', commandKey: 'review', commandPath: '.ivra/commands/review.md' }]
-  await release({
-    sessions: ['ada', 'cy'].map(liveSession),
-    terminals: [],
-    approvals: [],
-    questions: [],
-    pendingCommands,
-  })
+  await release({ sessions: ['ada', 'cy'].map(liveSession), terminals: [], approvals: [], questions: [] })
 
   expect(capacities().at(-1)).toMatchObject({ gateOpen: true, activeIssueIds: ['1', '3', '4'] })
   expect(findTab('bob')).toMatchObject({ session: undefined, isCompleted: true })
-  expect(sentTo('sdk.send')).toMatchObject([
-    ['cy', expect.stringContaining('Prompt of review')],
-    ['cy', expect.stringContaining('[route:')],
-  ])
+  expect(sentTo('sdk.send')).toEqual([['cy', expect.stringMatching(/Prompt of review\s+\[route:/)]])
 })
 
 it('takes over the id of a session that began during a reload, and says what its agent waits for', async () => {
@@ -185,28 +176,6 @@ function answerPullRequest(state: string, status: string, merged?: true): void {
   mainProcess.answer('tracker.getPrDetails', () => ({ number: 8, state, merged, baseRefName: 'main', mergeable: true }))
   mainProcess.answer('tracker.getPrDiff', () => '')
 }
-
-it.each([
-  {
-    startedAs: 'worker',
-    message: expect.stringMatching(/Prompt of review\s+\[route:review-forwarded] 5/),
-    prNumber: 8,
-  },
-  { startedAs: 'reviewer', message: undefined, prNumber: undefined },
-])('repeats the task of a resumed reviewer only after a hand-over: $startedAs', async (row) => {
-  const reviewer = { ...ada, role: 'reviewer', launchParams: JSON.stringify({ role: row.startedAs }) }
-  const stored = await openSession([reviewer], {
-    prepare() {
-      answerPullRequest('open', 'To Do')
-      mainProcess.answer('startup.exec', (_cwd, _program, args) => {
-        return { stdout: args.includes('--show-current') ? 'review-pr-8-ada' : '', stderr: '', exitCode: 0 }
-      })
-    },
-  })
-  const [[request] = []] = sentTo('sdk.spawn') as SdkSpawnRequest[][]
-  expect([request?.resumeSessionId, request?.initialMessage]).toEqual(['s1', row.message])
-  expect(stored.get('ada')?.prNumber).toBe(row.prNumber)
-})
 
 it.each([
   { state: 'merged', status: 'In Review', moves: 1, isSettled: true },

@@ -55,7 +55,6 @@ mainProcess.answer('sdk.attach', () => ({
   terminals: [],
   approvals: [],
   questions: [],
-  pendingCommands: [],
 }))
 mainProcess.answer('tracker.listBoardItems', () => [])
 mainProcess.answer('tracker.getDoneItems', () => [])

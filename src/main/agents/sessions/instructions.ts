@@ -1,0 +1,41 @@
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { findTab } from '@main/projects'
+import type { ContentBlock } from '@shared/agent-sessions'
+import { type AskedRun, forwardedCommandOf, parseLaunchParams } from '@shared/launch-params'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { instructionsMarkOf } from '@shared/unattended-prompts'
+
+export type InstructionRecords = ReturnType<typeof createInstructionRecords>
+
+/**
+ * Stores whether an agent that was given another command has its instructions. The window sends them, and the page, the
+ * agent or Ivra itself can end at any time in between; the agent must get them once.
+ */
+export function createInstructionRecords(needs: { registry: ServiceRegistry; connection: DatabaseConnection }) {
+  const commandOf = (tabId: string) => forwardedCommandOf(findTab(needs.connection, tabId)?.launch_params)
+
+  async function store(tabId: string, state: AskedRun['state']): Promise<void> {
+    const params = parseLaunchParams(findTab(needs.connection, tabId)?.launch_params)
+    const launchParams = JSON.stringify({ ...params, run: { id: '', ...params.run, state } })
+    await callsOf(needs.registry, RepositoryWindowService)
+      .updateTabLaunchParams({ tabId, launchParams })
+      .catch(() => {})
+  }
+
+  return {
+    noteSent(tabId: string, message: string | ContentBlock[]): void {
+      const command = typeof message === 'string' && commandOf(tabId)
+      if (command && message.startsWith(instructionsMarkOf(command.key))) void store(tabId, 'instructed')
+    },
+
+    /** Whether the window has to send them to a resumed agent, whose conversation `holds` what it has taken up. */
+    async areMissing(tabId: string, holds: (text: string) => Promise<boolean>): Promise<boolean> {
+      const command = commandOf(tabId)
+      if (!command) return false
+      const areHeld = command.isSent && (await holds(instructionsMarkOf(command.key)))
+      await store(tabId, areHeld ? 'answered' : 'forwarded')
+      return !areHeld
+    },
+  }
+}

@@ -5,14 +5,12 @@ import type { GitHubApiClient } from './github-api-client'
 /** Makes one commit without a clone. Fails when the branch moves meanwhile. */
 export async function commitFiles(api: GitHubApiClient, { branch, baseBranch, files, message }: NewCommit) {
   const root = `${api.repoPath}/git`
-  const headOf = async (ref: string) =>
-    (await api.restRequest<{ object: { sha: string } }>(`${root}/ref/${ref}`)).object.sha
   const create = async (kind: string, json: object) =>
     (await api.restRequest<{ sha: string }>(`${root}/${kind}`, { method: 'POST', json })).sha
 
   const ref = refPath(branch)
-  const head = await headOf(ref).catch(() => undefined)
-  const parent = head ?? (await headOf(refPath(baseBranch)))
+  const head = await headOf(api, branch).catch(() => undefined)
+  const parent = head ?? (await headOf(api, baseBranch))
   const { tree: parentTree } = await api.restRequest<{ tree: { sha: string } }>(`${root}/commits/${parent}`)
 
   const entries: object[] = []
@@ -25,6 +23,11 @@ export async function commitFiles(api: GitHubApiClient, { branch, baseBranch, fi
   if (head) await api.restRequest(`${root}/refs/${ref}`, { method: 'PATCH', json: { sha } })
   else await create('refs', { ref: `refs/heads/${branch}`, sha })
   return { sha, branchCreated: !head }
+}
+
+/** The id of a branch's last commit. */
+export async function headOf(api: GitHubApiClient, branch: string): Promise<string> {
+  return (await api.restRequest<{ object: { sha: string } }>(`${api.repoPath}/git/ref/${refPath(branch)}`)).object.sha
 }
 
 export async function deleteBranch(api: GitHubApiClient, branch: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { logger } from '@main/core/logging/logger'
+import { errorMessageOf } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
 import type { MergeMethod, MergeResult, PrDetails, PrListItem, PrReviewEvent } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
@@ -9,7 +10,7 @@ import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } 
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
 import { PAGE_SIZE } from '../http/numbered-pages'
-import { commitFiles, deleteBranch } from './git-data'
+import { commitFiles, deleteBranch, headOf } from './git-data'
 import { GitHubApiClient } from './github-api-client'
 import { type GitHubComment, toIssueComment } from './github-comment'
 
@@ -163,10 +164,9 @@ export class GitHubSCM implements SourceControlProvider {
       if (!other) throw error
       return merge(other)
     })
-    if (merged && deletesBranch) {
-      await afterwards(`Pull request #${prNumber} was merged`, () => this.#deleteHead(prNumber))
-    }
-    return { merged, message }
+    if (!merged || !deletesBranch) return { merged, message }
+    const kept = await afterwards(`Pull request #${prNumber} was merged`, () => this.#deleteHead(prNumber))
+    return { merged, message: kept ? `${message}. ${kept}` : message }
   }
 
   commitFiles(branch: string, baseBranch: string, files: FileToCommit[], message: string) {
@@ -200,14 +200,22 @@ export class GitHubSCM implements SourceControlProvider {
     return (['squash', 'merge', 'rebase'] as const).find((other) => allowed[other])
   }
 
-  async #deleteHead(prNumber: number): Promise<void> {
+  /** Says why, when it keeps the branch. */
+  async #deleteHead(prNumber: number): Promise<string | undefined> {
     const { head, base } = await this.#read(prNumber)
-    if (isFromFork(head, base)) return
-    await this.deleteBranch(head.ref).catch((error) => {
+    if (isFromFork(head, base)) return undefined
+    try {
+      // GitHub deletes a branch whatever it holds, and the merge took only what the pull request had by then.
+      if ((await headOf(this.#api, head.ref)) !== head.sha)
+        return `The branch ${head.ref} was kept: it has newer commits`
+      await this.deleteBranch(head.ref)
+    } catch (error) {
       // Repositories can be set to delete merged branches by themselves.
-      const isGone = hasStatus(error, 404) || (hasStatus(error, 422) && /Reference does not exist/.test(error.message))
+      const isGone =
+        hasStatus(error, 404) || (hasStatus(error, 422) && /Reference does not exist/.test(errorMessageOf(error)))
       if (!isGone) throw error
-    })
+    }
+    return undefined
   }
 }
 

@@ -11,6 +11,9 @@ export function errorMessageOf(error: unknown): string {
   }
 }
 
+/** Recognises the answer of a tracker that has no such issue. */
+export const isIssueNotFoundError = (error: unknown) => errorMessageOf(error).startsWith('__ISSUE_NOT_FOUND__:')
+
 /** Recognises the answer of a host that knows no such pull request. */
 export function isPrNotFoundError(error: unknown): boolean {
   if (!error) return false

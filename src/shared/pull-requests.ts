@@ -11,6 +11,8 @@ export interface PullRequestParams {
 export interface PendingMerge {
   prNumber: number
   issueNumber: number
+  /** The user knows that the issue could not be moved yet. */
+  isFailureTold?: true
 }
 
 export interface PullRequestRef {

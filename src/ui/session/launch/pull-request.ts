@@ -1,4 +1,4 @@
-import { errorMessageOf } from '@shared/error-message'
+import { errorMessageOf, isIssueNotFoundError } from '@shared/error-message'
 import type { PendingMerge, PrDetails, PullRequestParams } from '@shared/pull-requests'
 import {
   type AgentTab,
@@ -7,6 +7,7 @@ import {
   statusNameOf,
   useBoardStore,
 } from '@ui/project'
+import { tellFailure } from '@ui/shell'
 import { useTabViewStore } from '../conversation'
 import { findTab, patchTab, tabCalls, updateTab, useTabs, workingDirectoryOf } from '../tabs'
 
@@ -80,14 +81,33 @@ export function updatePrDetails(tabId: string, details: PrDetails): void {
 }
 
 /** Moves the issue of a merged pull request to the last status, and says so in a comment. */
-export async function finishMerge({ issueNumber, prNumber }: PendingMerge): Promise<void> {
+export async function finishMerge(merge: PendingMerge): Promise<void> {
   const { trackerParams } = useBoardStore.getState()
   if (!trackerParams) return
+  const { issueNumber, prNumber } = merge
   const status = statusNameOf('done') ?? 'Done'
-  await setIssueStatusOptimistic(String(issueNumber), status)
+  try {
+    await setIssueStatusOptimistic(String(issueNumber), status)
+  } catch (error) {
+    const issue = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber }).catch((reason) => reason)
+    if (issue.status !== status) return explainFailedMove(merge, status, error, issue)
+  }
   await WindowBridge.pr.removePendingMerge(useTabs.getState().projectId, prNumber)
   const body = `PR #${prNumber} merged successfully. Issue moved to ${status}.`
   await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number: issueNumber, body })
+}
+
+/** `issue` is what the tracker answers about the issue, or why it does not. */
+async function explainFailedMove(merge: PendingMerge, status: string, reason: unknown, issue: unknown): Promise<void> {
+  const { projectId } = useTabs.getState()
+  // A tracker that can be reached will refuse the move the next time too.
+  const isFinal = !(issue instanceof Error) || isIssueNotFoundError(issue)
+  if (isFinal) await WindowBridge.pr.removePendingMerge(projectId, merge.prNumber)
+  else await WindowBridge.pr.addPendingMerge(projectId, { ...merge, isFailureTold: true })
+  if (!isFinal && merge.isFailureTold) return
+  const outlook = isFinal ? '' : '\nIvra tries again when the project is opened the next time.'
+  const title = `PR #${merge.prNumber} is merged, but issue ${merge.issueNumber} could not be moved to ${status}`
+  tellFailure(title)(`${errorMessageOf(reason)}${outlook}`)
 }
 
 export function setPrViewShown(tabId: string): void {

@@ -1,4 +1,4 @@
-import { errorMessageOf } from '@shared/error-message'
+import { isIssueNotFoundError } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
 import { unstartedRunOf } from '@shared/launch-params'
 import type { AgentTab } from '@ui/project'
@@ -16,7 +16,6 @@ import {
 } from '../tabs'
 import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
 
-const ISSUE_NOT_FOUND_PREFIX = '__ISSUE_NOT_FOUND__:'
 /** One tracker that does not answer must not keep the dispatch gate closed. */
 const RESUME_SETTLE_TIMEOUT_MS = 30_000
 
@@ -75,7 +74,7 @@ async function findObstacle(tab: AgentTab, trackerParams: TrackerParams): Promis
     const allowed = (await Promise.all(queues.map((queue) => WindowBridge.workflows.getRoleStatuses(id, queue)))).flat()
     return allowed.includes(status) ? undefined : `status mismatch: issueStatus="${status}" allowed=${allowed}`
   } catch (error) {
-    return errorMessageOf(error).startsWith(ISSUE_NOT_FOUND_PREFIX) ? 'issue not found in tracker' : undefined
+    return isIssueNotFoundError(error) ? 'issue not found in tracker' : undefined
   }
 }
 

@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+
+import { notifications, notificationsStore } from '@mantine/notifications'
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import type { DispatchCapacity } from '@shared/dispatch'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -199,6 +201,34 @@ it('finishes a merge that was still running when the page loaded', async () => {
   for (const _ of [1, 2]) mainProcess.push('git.onMergeInProgress', { worktreePath: '/trees/ada', active: false })
   await settle()
   expect(sentTo('tracker.postIssueComment')).toHaveLength(1)
+})
+
+it.each([
+  { tracker: 'is unreachable', reason: 'No route', issue: fail('No route'), told: 1 },
+  { tracker: 'is unreachable again', reason: 'No route', issue: fail('No route'), isFailureTold: true, told: 0 },
+  { tracker: 'lacks the status', reason: 'Unknown status', issue: () => ({ status: 'In Review' }), told: 1 },
+  { tracker: 'lacks the issue', reason: 'Gone', issue: fail('__ISSUE_NOT_FOUND__:5:Gone'), told: 1 },
+])('tells the user once when an issue cannot follow its merge because the tracker $tracker', async (row) => {
+  const { reason, issue, isFailureTold, told } = row
+  notifications.clean()
+  const merge = { issueNumber: 5, prNumber: 8, ...(isFailureTold && { isFailureTold }) }
+  await openSession([], {
+    prepare() {
+      answerPendingMerge('merged', 'In Review')
+      mainProcess.answer('pr.listPendingMerges', () => [merge])
+      mainProcess.answer('tracker.setIssueStatus', fail(reason))
+      mainProcess.answer('tracker.getIssue', issue)
+    },
+  })
+  useBoardStore.setState({ items: [createBoardItem(5, 'In Review')], hasFetched: true })
+  await settle()
+  const isPassing = reason === 'No route'
+  expect([sentTo('pr.addPendingMerge'), sentTo('pr.removePendingMerge')]).toEqual([
+    isPassing ? [['shop', { ...merge, isFailureTold: true }]] : [],
+    isPassing ? [] : [['shop', 8]],
+  ])
+  const messages = notificationsStore.getState().notifications.map(({ message }) => message)
+  expect(messages).toEqual(told ? [expect.stringContaining(reason)] : [])
 })
 
 function answerPendingMerge(state: string, status: string, merged?: true): void {

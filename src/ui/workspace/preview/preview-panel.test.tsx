@@ -114,13 +114,10 @@ it('merges on a host that never reports mergeability, and says when the tracker 
   expect(sentTo('tracker.setIssueStatus')).toMatchObject([[{ items: [{ issue_number: 3, status: 'Closed' }] }]])
   expect(sentTo('tracker.postIssueComment')).toEqual([])
   expect(notificationsStore.getState().notifications).toMatchObject([
-    { title: 'PR #7 is merged, but issue 3 could not be updated', message: 'Refused' },
+    { title: 'PR #7 is merged, but issue 3 could not be moved to Closed', message: 'Refused' },
   ])
-  // The next page tries again.
-  expect([sentTo('pr.addPendingMerge'), sentTo('pr.removePendingMerge')]).toEqual([
-    [['shop', { issueNumber: 3, prNumber: 7 }]],
-    [],
-  ])
+  // The tracker would refuse it again.
+  expect(sentTo('pr.removePendingMerge')).toEqual([['shop', 7]])
 })
 
 it.each([

@@ -14,6 +14,9 @@ interface ErrorRecord {
 
 const PROVIDER_ERRORS: unknown[] = ['ProviderAuthError', 'APIError']
 
+/** The server reports a stopped turn as an error. */
+export const isAbort = (error: unknown) => (error as ErrorRecord | undefined)?.name === 'MessageAbortedError'
+
 /** The text for the user of whatever the server reports as an error, and whose error it is. */
 export function normalizeOpenCodeError(error: unknown): NormalizedError {
   const own = (message: string): NormalizedError => ({ message, source: 'OpenCode' })

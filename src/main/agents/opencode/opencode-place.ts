@@ -15,8 +15,8 @@ export interface OpenCodePlace {
   /** Ivra's tools for this tab, by server name. */
   mcpServers: Record<string, McpConfig>
   server: {
-    /** The running server's client, after starting the server when necessary. */
-    start(): Promise<OpenCodeClient>
+    /** The running server's client, after starting the server when necessary. `signal` gives up. */
+    start(signal?: AbortSignal): Promise<OpenCodeClient>
     /** The same object for as long as one server process runs; undefined while none does. */
     getClient(): OpenCodeClient | undefined
     /** Calls the listener whenever `getClient` may have changed. */
@@ -27,21 +27,17 @@ export interface OpenCodePlace {
 /** The one place that decides where a tab's OpenCode runs. An isolated project never gets the host's server. */
 export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeServerManager): Promise<OpenCodePlace> {
   const { isolation } = start
-  if (isolation.kind === 'sandbox') return placeInSandbox(isolation)
+  if (isolation.kind === 'sandbox') return placeInSandbox(isolation, start.stopping)
   if (isolation.kind === 'container') throw new Error('OpenCode cannot run in a dev container.')
   const directory = start.request.worktreePath ?? process.cwd()
   return { directory, mcpServers: generateMcpEntries(start), server: host }
 }
 
-async function placeInSandbox({
-  tabId,
-  runId,
-  repoRoot,
-  directory,
-  bridge,
-  openCodeServer: server,
-}: SandboxContext): Promise<OpenCodePlace> {
-  await server.start().catch((error) => {
+async function placeInSandbox(
+  { tabId, runId, repoRoot, directory, bridge, openCodeServer: server }: SandboxContext,
+  stopping: AbortSignal,
+): Promise<OpenCodePlace> {
+  await server.start(stopping).catch((error) => {
     const message = `Sandbox REST client unavailable — the sandbox may not be fully started (${errorMessageOf(error)})`
     throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', message, { cause: error })
   })

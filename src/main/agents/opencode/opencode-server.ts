@@ -5,6 +5,7 @@ import { logger } from '@main/core/logging/logger'
 import { SupervisedProcess } from '../processes/supervisor'
 import { commandOf, findOnPath } from '../programs/find-program'
 import { createHttpClient, type OpenCodeClient } from './opencode-client'
+import { createSharedStart } from './shared-start'
 
 type OpenCodeServerEvent =
   | { type: 'server:started' | 'server:stopped' }
@@ -28,8 +29,7 @@ export class OpenCodeServerManager {
   #process: SupervisedProcess | undefined
   /** Set while the server is healthy. */
   #client: OpenCodeClient | undefined
-  /** The start or restart in progress, which callers share. */
-  #starting: Promise<OpenCodeClient> | undefined
+  readonly #joinStart = createSharedStart<OpenCodeClient>()
   readonly #disposal = new AbortController()
   readonly #listeners = new Set<(event: OpenCodeServerEvent) => void>()
   readonly #restartDelayMs: number
@@ -40,8 +40,9 @@ export class OpenCodeServerManager {
     this.#variables = variables
   }
 
-  async start(): Promise<OpenCodeClient> {
-    return this.#client ?? this.#starting ?? this.#share(this.#launch(0))
+  /** `signal` gives up. A server that is starting ends when nobody waits for it any more. */
+  async start(signal?: AbortSignal): Promise<OpenCodeClient> {
+    return this.#client ?? this.#joinStart((abandoned) => this.#launch(0, abandoned), signal)
   }
 
   getClient(): OpenCodeClient | undefined {
@@ -63,20 +64,18 @@ export class OpenCodeServerManager {
     await this.#process?.terminate()
   }
 
-  #share(launch: Promise<OpenCodeClient>): Promise<OpenCodeClient> {
-    this.#starting = launch.finally(() => (this.#starting = undefined))
-    return this.#starting
-  }
-
-  async #launch(restartCount: number): Promise<OpenCodeClient> {
+  async #launch(restartCount: number, abandoned: AbortSignal): Promise<OpenCodeClient> {
     const path = await findOnPath('opencode', process)
     if (!path) throw new Error(NOT_INSTALLED)
     this.#disposal.signal.throwIfAborted()
+    abandoned.throwIfAborted()
 
     // Without a password, any user or web page on this machine could run commands through the server.
     const password = randomBytes(24).toString('hex')
     const child = spawnServer(path, password, this.#variables)
     this.#process = child
+    // Its exit ends the waits below.
+    abandoned.addEventListener('abort', () => void child.terminate(), { once: true })
     const exited = new AbortController()
     void child.ended.then(() => exited.abort())
     try {
@@ -89,6 +88,7 @@ export class OpenCodeServerManager {
         )
       }
       this.#disposal.signal.throwIfAborted()
+      abandoned.throwIfAborted()
       this.#client = client
       void child.ended.then(() => this.#recover(child, restartCount))
       this.#emit({ type: 'server:started' })
@@ -108,7 +108,11 @@ export class OpenCodeServerManager {
     if (restartCount >= RESTART_LIMIT) return
 
     const attempt = restartCount + 1
-    this.#share(sleep(this.#restartDelayMs, attempt, { signal }).then(() => this.#launch(attempt))).catch((error) => {
+    const restart = async (abandoned: AbortSignal) => {
+      await sleep(this.#restartDelayMs, undefined, { signal })
+      return this.#launch(attempt, abandoned)
+    }
+    this.#joinStart(restart).catch((error) => {
       if (signal.aborted) return
       logger.error('opencode', 'server', 'Restart failed', error)
       this.#emit({ type: 'server:error', error })

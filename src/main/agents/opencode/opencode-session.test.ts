@@ -26,7 +26,7 @@ it('reports an interruption only while a turn runs', async () => {
 
 it('asks once for what was requested while its event stream was down, and rejects what is open at its end', async () => {
   const answers: Record<string, unknown> = { '/mcp': {}, '/session/status': {}, '/session/s/message': [] }
-  const posted: unknown[] = []
+  const posted: [path: string, body: unknown][] = []
   const streams: ServerResponse[] = []
   const send = (event: object) => streams.at(-1)?.write(`data: ${JSON.stringify(event)}\n\n`)
   const url = await startServer(async (request, response) => {
@@ -52,18 +52,22 @@ it('asks once for what was requested while its event stream was down, and reject
     { id: 'p2', sessionID: 'of-another-tab', permission: 'bash' },
     { id: 'p3', sessionID: 's', permission: 'edit' },
   ]
-  answers['/question'] = [{ id: 'q', sessionID: 's', questions: [{ question: 'Which?', multiple: true }] }]
+  const which = { question: 'Which?', multiple: true, options: ['a', 'b, c', 'b', 'd'].map((label) => ({ label })) }
+  answers['/question'] = [{ id: 'q', sessionID: 's', questions: [which, { question: 'Why?' }] }]
   streams[0]?.destroy()
   await expect.poll(() => prompts.shownQuestionOf('t'), { timeout: 15_000 }).toBeDefined()
   expect(prompts.openApprovalsOf('t').map(({ toolName }) => toolName)).toEqual(['doom_loop', 'edit'])
 
   prompts.approve('t', 'p1', { behavior: 'allow', alwaysAllow: true })
   prompts.approve('t', 'p3', { behavior: 'deny' })
-  prompts.answer('t', `${prompts.shownQuestionOf('t')?.id}`, { 'Which?': 'a, b,,c' })
+  prompts.answer('t', `${prompts.shownQuestionOf('t')?.id}`, {
+    'Which?': 'd, b, c, a, none, or all',
+    'Why?': 'Short, clear',
+  })
   await expect
     .poll(() => posted.toSorted())
     .toEqual([
-      ['/question/q/reply', { answers: [['a', 'b', 'c']] }],
+      ['/question/q/reply', { answers: [['d', 'b, c', 'a', 'none, or all'], ['Short, clear']] }],
       ['/session/s/permissions/p1', { response: 'always' }],
       ['/session/s/permissions/p3', { response: 'reject' }],
     ])
@@ -72,4 +76,6 @@ it('asks once for what was requested while its event stream was down, and reject
   await expect.poll(() => prompts.openApprovalsOf('t')).toHaveLength(1)
   await session.kill()
   await expect.poll(() => posted).toContainEqual(['/session/s/permissions/p4', { response: 'reject' }])
+  // In the other order, the conversation would say that the user has refused.
+  expect(posted.map(([path]) => path).slice(-2)).toEqual(['/session/s/abort', '/session/s/permissions/p4'])
 })

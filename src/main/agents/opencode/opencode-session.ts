@@ -1,13 +1,13 @@
 import { logger } from '@main/core/logging/logger'
 import type { ContentBlock, OpenCodeEvent, SlashCommand, TurnFailure } from '@shared/agent-sessions'
-import type { OpenCodeSessionStatus } from '@shared/opencode-records'
+import type { OpenCodeMessage, OpenCodeSessionStatus } from '@shared/opencode-records'
 import { isArtifactTool } from '@shared/tool-names'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 import type { DirectoryClient, Prompt, ServerEvent } from './opencode-client'
 import { connectToOpenCode, type OpenCodeConnection } from './opencode-connection'
-import { normalizeOpenCodeError } from './opencode-errors'
+import { isAbort, normalizeOpenCodeError } from './opencode-errors'
 import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-feed'
 import type { OpenCodePlace } from './opencode-place'
 import { createPermissionBridge, type PermissionBridge } from './permission-bridge'
@@ -59,24 +59,20 @@ export class OpenCodeSession implements AgentSession {
     await this.#connection.whenReady()
   }
 
-  /**
-   * Sends the stored conversation and its artifacts to the windows. Answers whether the agent had ended its last turn
-   * by itself.
-   */
-  async replay(): Promise<boolean> {
+  /** Sends the stored conversation and its artifacts to the windows, and answers its last message. */
+  async replay(): Promise<OpenCodeMessage | undefined> {
     const { tabId, events } = this.#needs
     let history: History = []
     const replayed = (await this.#feed.loadReplay(async () => (history = await this.#readHistory())))()
     const last = history.at(-1)?.info
-    const isTurnFinished = last?.finish === 'stop' && !last.error
-    if (this.#isKilled) return isTurnFinished
+    if (this.#isKilled) return last
     for (const event of replayed) this.#feed.push(event)
     const artifacts = replayed.flatMap((event) => {
       const { tool = '', callID, state } = event.type === 'part-updated' ? event.part : {}
       return isArtifactTool(tool) && callID && state?.input ? { id: callID, input: state.input } : []
     })
     if (artifacts.length > 0) events.broadcastSdkEvent('sdk.onArtifactReplay', { tabId, artifacts })
-    return isTurnFinished
+    return last
   }
 
   send(content: string | ContentBlock[]): void {
@@ -91,7 +87,7 @@ export class OpenCodeSession implements AgentSession {
       .catch((error) => {
         if (signal.aborted) return
         logger.error('opencode', 'session', `Prompt failed (tabId=${this.#needs.tabId})`, error)
-        this.#reportError(error)
+        this.reportError(error)
         this.#setStatus({ type: 'idle' })
       })
       .finally(() => this.#unsentCount--)
@@ -141,12 +137,9 @@ export class OpenCodeSession implements AgentSession {
 
   async #abort(): Promise<void> {
     this.#turn.abort()
-    this.#requests.withdrawAll()
-    await this.#accepted
-    await this.#connection
-      .current()
-      ?.abort(this.sessionId)
-      .catch(() => {})
+    const aborted = this.#accepted.then(() => this.#connection.current()?.abort(this.sessionId)).catch(() => {})
+    this.#requests.withdrawAll(aborted)
+    await aborted
   }
 
   #handleEvent(api: DirectoryClient, { type, properties }: ServerEvent): void {
@@ -165,8 +158,7 @@ export class OpenCodeSession implements AgentSession {
         if (isOwn(properties)) this.#setStatus(properties.status)
         break
       case 'session.error':
-        // The server reports a stopped turn as an error.
-        if (isOwn(properties) && properties.error?.name !== 'MessageAbortedError') this.#reportError(properties.error)
+        if (isOwn(properties) && !isAbort(properties.error)) this.reportError(properties.error)
         break
       case 'permission.asked':
       case 'permission.updated':
@@ -197,10 +189,10 @@ export class OpenCodeSession implements AgentSession {
   }
 
   #loseTurn(): void {
-    this.#requests.withdrawAll()
+    this.#requests.withdrawAll(Promise.resolve())
     this.#needs.prompts.rejectPendingMcpQuestion(this.#needs.tabId, 'The OpenCode server has stopped')
     if (!this.isTurnRunning || this.#unsentCount > 0) return
-    this.#reportError(SERVER_LOST)
+    this.reportError(SERVER_LOST)
     this.#setStatus({ type: 'idle' })
   }
 
@@ -218,7 +210,7 @@ export class OpenCodeSession implements AgentSession {
     this.#feed.push({ type: 'session-status', tabId: this.#needs.tabId, status })
   }
 
-  #reportError(failure: unknown): void {
+  reportError(failure: unknown): void {
     const { message: error, source } = normalizeOpenCodeError(failure)
     const event: OpenCodeEvent = { type: 'session-error', tabId: this.#needs.tabId, error, source }
     this.failures.push({ kind: 'opencode', event })

@@ -1,5 +1,5 @@
 import { logger } from '@main/core/logging/logger'
-import type { ToolDecision } from '@shared/agent-sessions'
+import type { AgentQuestion, ToolDecision } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
 import type { DirectoryClient, PermissionRequest, QuestionRequest } from './opencode-client'
 
@@ -12,6 +12,8 @@ export type PermissionBridge = ReturnType<typeof createPermissionBridge>
 export function createPermissionBridge(tabId: string, sessionId: string, prompts: Prompts) {
   /** By request id. Settled requests stay, since a list that was fetched earlier may still name them. */
   const known = new Map<string, AbortController>()
+  /** The server notes a rejection in the conversation as the user's, unless the turn has been aborted before. */
+  let turnAborted: Promise<unknown> = Promise.resolve()
 
   /** Asks once per request, and only for this session and its sub-agents. */
   async function claim(api: DirectoryClient, request: { id: string; sessionID: string }) {
@@ -43,6 +45,7 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
         type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input: metadata }
       const decision = await prompts.askApproval({ tabId, toolUseID: id, ...shown }, signal)
       if (signal.reason === SETTLED) return
+      await turnAborted
       await api.replyToPermission(request, responseTo(decision)).catch(replyFailed(id, 'permission.reply() error'))
     },
 
@@ -55,18 +58,22 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
         options: Array.isArray(options) ? options : [],
         multiSelect: multiple,
       }))
-      const answers = Object.values(await prompts.askQuestion(tabId, questions, signal)).map(splitAnswer)
+      const answers = await prompts.askQuestion(tabId, questions, signal)
       if (signal.reason === SETTLED) return
+      await turnAborted
+      const chosen = questions.map((question) => splitAnswer(`${answers[question.question] ?? ''}`, question))
       // A dismissed question has no answers, and the agent would wait for ever.
-      const reply = answers.length > 0 ? api.replyToQuestion(request.id, answers) : api.rejectQuestion(request.id)
+      const isDismissed = Object.keys(answers).length === 0
+      const reply = isDismissed ? api.rejectQuestion(request.id) : api.replyToQuestion(request.id, chosen)
       await reply.catch(replyFailed(request.id, 'question.reply() error'))
     },
 
     /** The server no longer waits for this request. */
     withdraw: (requestId: string) => known.get(requestId)?.abort(SETTLED),
 
-    /** Takes the open requests from the user, and rejects them on the server. */
-    withdrawAll(): void {
+    /** Takes the open requests from the user, and rejects them on the server once the turn has been aborted there. */
+    withdrawAll(aborted: Promise<unknown>): void {
+      turnAborted = aborted
       for (const withdrawal of known.values()) withdrawal.abort()
     },
   }
@@ -77,6 +84,18 @@ function responseTo({ behavior, alwaysAllow }: ToolDecision) {
   return alwaysAllow ? 'always' : 'once'
 }
 
-function splitAnswer(answer: unknown): string[] {
-  return `${answer}`.split(',').flatMap((piece) => piece.trim() || [])
+/**
+ * The window joins the chosen labels, and after them what the user has typed, by commas. Each of them may itself contain
+ * commas.
+ */
+function splitAnswer(answer: string, { options, multiSelect }: AgentQuestion): string[] {
+  const labels = multiSelect ? options.map(({ label }) => label).sort((a, b) => b.length - a.length) : []
+  const chosen: string[] = []
+  let rest = answer.trim()
+  while (rest) {
+    const next = labels.find((label) => label && (rest === label || rest.startsWith(`${label},`))) ?? rest
+    chosen.push(next)
+    rest = rest.slice(next.length).replace(/^[,\s]+/, '')
+  }
+  return chosen
 }

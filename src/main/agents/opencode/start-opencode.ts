@@ -1,12 +1,12 @@
 import { logger } from '@main/core/logging/logger'
-import { unlessAborted } from '@main/core/waiting'
+import { atMost, unlessAborted } from '@main/core/waiting'
 import { parseModelPreference } from '@shared/models'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
 import { mustIgnoreConfiguration } from './allowed-configuration'
 import { type DirectoryClient, OpenCodeRequestError, type Prompt } from './opencode-client'
-import { normalizeOpenCodeError } from './opencode-errors'
+import { isAbort, normalizeOpenCodeError } from './opencode-errors'
 import { resolveOpenCodePlace } from './opencode-place'
 import type { OpenCodeServerManager } from './opencode-server'
 import { OpenCodeSession } from './opencode-session'
@@ -18,6 +18,9 @@ interface OpenCodeServers {
   restricted: OpenCodeServerManager
 }
 
+/** Leaves the MCP servers of a failed start time to disconnect. */
+const KILL_TIMEOUT_MS = 5000
+
 /** Creates or resumes a session on the tab's server. A resumed conversation is replayed before anything new. */
 export async function spawnOpenCodeSession(
   start: SessionStart,
@@ -28,32 +31,32 @@ export async function spawnOpenCodeSession(
   const { tabId, role, resumeSessionId } = request
   const isRestricted = mustIgnoreConfiguration(await start.findForbiddenPrograms(), start.isolation.kind)
   const host = isRestricted ? servers.restricted : servers.usual
-  const place = await unlessAborted(start.closing, resolveOpenCodePlace(start, host))
-  const [client, prompt] = await Promise.all([
-    unlessAborted(start.closing, place.server.start()),
-    loadPromptOrNothing(start),
-  ])
+  const place = await resolveOpenCodePlace(start, host)
+  const [client, prompt] = await Promise.all([place.server.start(start.stopping), loadPromptOrNothing(start)])
   const instructions = isRestricted && readProjectInstructions(place.directory, 'opencode')
   const system = [prompt, instructions].filter(Boolean).join('\n\n')
   const firstOfRole = resumeSessionId ? pickResumeKickoffMessage(role) : role && 'Begin'
   const api = client.inDirectory(place.directory)
-  const isResumed = resumeSessionId !== undefined && (await hasSession(api, resumeSessionId))
+  // The first request about a directory is slow, since the server reads the project then.
+  const isResumed =
+    resumeSessionId !== undefined && (await unlessAborted(start.stopping, hasSession(api, resumeSessionId)))
   // The user of a chat can begin anew in the same worktree. A worker or reviewer gives its issue up instead.
   if (resumeSessionId && !isResumed && firstOfRole) throw new TranscriptNotFoundError(resumeSessionId)
-  const sessionId = isResumed ? resumeSessionId : await createSession(api, tabId)
+  const sessionId = isResumed ? resumeSessionId : await unlessAborted(start.stopping, createSession(api, tabId))
 
   const settings = { model: toOpenCodeModel(start.model), system: system || undefined }
   const session = new OpenCodeSession({ tabId, sessionId, place, settings, events, prompts })
   try {
-    await session.connect()
+    await unlessAborted(start.stopping, session.connect())
   } catch (error) {
-    await session.kill()
+    await atMost(KILL_TIMEOUT_MS, session.kill())
     throw error
   }
 
   start.onEnd(() => finishUsage(sessionId))
   start.storeSessionId(sessionId)
-  const isAwaitingUser = isResumed && (await session.replay())
+  const last = isResumed ? await session.replay() : undefined
+  const isAwaitingUser = last?.finish === 'stop' && !last.error
   // OpenCode stores each message before it answers it.
   const lacksInstructions = isResumed && (await start.lacksInstructions(async () => true))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
@@ -63,6 +66,8 @@ export async function spawnOpenCodeSession(
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
   else if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })
+  else if (last?.error && !isAbort(last.error)) session.reportError(last.error)
+  else if (last && !lacksInstructions) events.queueMessage(tabId, { type: 'turn_cut_off' })
   return session
 }
 

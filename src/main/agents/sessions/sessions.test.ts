@@ -97,20 +97,25 @@ it('ends a session that is still starting when the application quits, and starts
   expect(done).toEqual(['start late', 'interrupt late', 'kill late', 'clean up late'])
 })
 
-it('gives up a start that takes long when the tab is closed, and cleans up what it prepares later', async () => {
-  const { done, sessions } = setUp()
+it.each([
+  { when: 'the tab is closed', end: 'close', told: [] },
+  { when: 'the run is stopped', end: 'kill', told: ['sdk.onComplete'] },
+  { when: 'another run begins', end: undefined, told: [] },
+] as const)('gives up a start that takes long when $when, and cleans up what it prepares later', async (row) => {
+  const { done, sessions, start } = setUp()
   const place = new EventEmitter()
-  const started = sessions.start('a', { runId: 'slow', runtime: 'claude' }, async ({ closing, onEnd }) => {
+  const started = sessions.start('a', { runId: 'slow', runtime: 'claude' }, async ({ stopping, onEnd }) => {
     const prepared = once(place, 'prepared').then(() => onEnd(() => done.push('clean up')))
-    await unlessAborted(closing, prepared)
+    await unlessAborted(stopping, prepared)
     throw new Error('Not given up')
   })
   await new Promise(setImmediate)
-  await sessions.end('a', 'close')
+  if (row.end) await sessions.end('a', row.end)
+  else await start('next')
   await started
-  expect([done, sessions.has('a')]).toEqual([[], false])
+  expect([done, sessions.has('a')]).toEqual(row.end ? [row.told, false] : [['start next'], true])
   place.emit('prepared')
-  await expect.poll(() => done).toEqual(['clean up'])
+  await expect.poll(() => done.at(-1)).toBe('clean up')
 })
 
 it("batches messages, and sends a tab's waiting batch before its other events", async () => {

@@ -16,8 +16,9 @@ interface SessionRecord {
   worktreePath?: string
   /** Missing while it is being started. */
   session?: AgentSession
-  /** Aborted when the session is closed, which may still be starting. */
+  /** The session may still be starting when these are aborted. */
   closing: AbortController
+  stopping: AbortController
   cleanups: Cleanup[]
   hasEnded: boolean
 }
@@ -26,6 +27,11 @@ interface SessionRecord {
 export interface SessionScope {
   /** Aborted when a start need not be finished, because the application, the window or the tab closes. */
   closing: AbortSignal
+  /**
+   * Also aborted when the run is stopped or replaced. The tab's next run may begin as soon as the start has been given
+   * up, so no work for this one may go on then.
+   */
+  stopping: AbortSignal
   /** Runs when the session has ended, or its start has failed. */
   onEnd(cleanup: Cleanup): void
   /** Stores the agent program's id of the conversation, by which a later start of Ivra resumes it. */
@@ -68,6 +74,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
   let isShutDown = false
 
   const listRecords = () => [...new Set([...records.values(), ...pendingStarts])]
+  const recordsOf = (tabId: string) => listRecords().filter((record) => record.tabId === tabId)
 
   /** Replaces the tab's session, without a completion event, by the one that `open` makes. */
   function start(
@@ -75,8 +82,10 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
     facts: Pick<SessionRecord, 'runId' | 'runtime' | 'worktreePath'>,
     open: (scope: SessionScope) => Promise<AgentSession>,
   ): Promise<void> {
-    const closing = new AbortController()
-    const record: SessionRecord = { ...facts, tabId, isGivenUp: false, closing, cleanups: [], hasEnded: false }
+    const [closing, stopping] = [new AbortController(), new AbortController()]
+    const state = { isGivenUp: false, closing, stopping, cleanups: [], hasEnded: false }
+    const record: SessionRecord = { ...facts, ...state, tabId }
+    for (const former of recordsOf(tabId)) former.stopping.abort(new Error('Session replaced'))
     pendingStarts.add(record)
     return inTurn(tabId, async () => {
       try {
@@ -86,6 +95,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
         if (!record.isGivenUp) presentRuns.set(tabId, record.runId)
         record.session = await open({
           closing: closing.signal,
+          stopping: stopping.signal,
           onEnd(cleanup) {
             record.cleanups.push(cleanup)
             // The start went on after it was given up, and its new cleanups must run too.
@@ -96,11 +106,11 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
           release: () => forget(tabId, record),
         })
       } catch (error) {
-        forget(tabId, record)
+        forget(tabId, record, record.isGivenUp ? 'kill' : undefined)
+        if (!stopping.signal.aborted) throw error
+        logger.debug('session', 'start', `Start given up (tabId=${tabId})`, `${error}`)
         // Whoever closes the tab wants no report, and the tab is resumed as it was.
-        if (closing.signal.aborted)
-          return logger.debug('session', 'start', `Start given up (tabId=${tabId})`, `${error}`)
-        throw error
+        if (record.isGivenUp) events.broadcastSdkEvent('sdk.onComplete', { tabId, runId: record.runId })
       } finally {
         pendingStarts.delete(record)
       }
@@ -112,13 +122,14 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
     const reason = 'Tab session killed'
     // Before the queue, so that no tool call waits for the user while a slow start finishes.
     if (ending === 'kill' && isMeant(records.get(tabId), runId)) prompts.rejectPendingMcpQuestion(tabId, reason)
-    for (const record of listRecords()) {
-      if (record.tabId !== tabId || !isMeant(record, runId)) continue
+    for (const record of recordsOf(tabId)) {
+      if (!isMeant(record, runId)) continue
       if (ending === 'close') record.closing.abort(new Error('The tab is closing'))
       else {
         record.isGivenUp = true
         forgetRun(presentRuns, record)
       }
+      record.stopping.abort(new Error(reason))
     }
     return inTurn(tabId, async () => {
       const record = records.get(tabId)
@@ -183,7 +194,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
     end,
     endAll,
     send,
-    has: (tabId: string) => listRecords().some((record) => record.tabId === tabId),
+    has: (tabId: string) => recordsOf(tabId).length > 0,
     find: (tabId: string): Readonly<SessionRecord> | undefined => records.get(tabId),
     whenSettled,
   }

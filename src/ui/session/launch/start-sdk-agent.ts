@@ -28,21 +28,25 @@ export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal)
   // The main process tells a resumed worker or reviewer to go on, or reports that it awaits the user.
   else if (role === 'worker' || role === 'reviewer') useWarmingUpStore.getState().startWarmingUp(tabId)
 
+  // At once, since a slow start would keep the tab and its worktree busy.
+  const stop = () => WindowBridge.sdk.kill(tabId, runId)
+  signal.addEventListener('abort', stop)
   let failure: string | undefined
   try {
     failure = await spawn(request)
   } catch (error) {
     const reason = errorMessageOf(error)
     failure = reason
-    log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
     if (!signal.aborted) {
+      log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
       endTurn(tabId, 'stopped')
       appendMessage(tabId, createFailureMessage('error', `Failed to start session: ${reason}`))
       markFailedTurn(tabId)
     }
+  } finally {
+    signal.removeEventListener('abort', stop)
   }
   const isRunning = failure === undefined
-  if (isRunning && signal.aborted) WindowBridge.sdk.kill(tabId, runId)
   if (failure !== undefined && !signal.aborted && !resumeSessionId) recordFailedStart(tabId, failure)
   if (!isRunning || signal.aborted) {
     useWarmingUpStore.getState().clearWarmingUp(tabId)

@@ -5,6 +5,7 @@ import { logger } from '@main/core/logging/logger'
 import { createHttpClient, type OpenCodeClient } from '../../opencode/opencode-client'
 import type { OpenCodePlace } from '../../opencode/opencode-place'
 import { waitForHealthy } from '../../opencode/opencode-server'
+import { createSharedStart } from '../../opencode/shared-start'
 import { SupervisedProcess } from '../../processes/supervisor'
 import { ProgramError, withoutSecret } from '../run-isolation-program'
 import { endWithInput } from './end-with-input'
@@ -26,27 +27,23 @@ interface ServingSandbox {
 /** The OpenCode server of one sandbox. It is started at first need, and at the next need after it has ended. */
 export function createSandboxOpenCode(readySandbox: () => Promise<ServingSandbox>): OpenCodePlace['server'] {
   const listeners = new Set<() => void>()
+  const joinStart = createSharedStart<OpenCodeClient>()
   let client: OpenCodeClient | undefined
-  let starting: Promise<OpenCodeClient> | undefined
 
   function setClient(next: OpenCodeClient | undefined): void {
     client = next
     for (const listener of [...listeners]) listener()
   }
 
-  async function launch(): Promise<OpenCodeClient> {
-    const server = await startOpenCodeServer(await readySandbox())
+  async function launch(abandoned: AbortSignal): Promise<OpenCodeClient> {
+    const server = await startOpenCodeServer(await readySandbox(), abandoned)
     setClient(server.client)
     void server.ended.then(() => setClient(undefined))
     return server.client
   }
 
   return {
-    async start() {
-      if (client) return client
-      starting ??= launch().finally(() => (starting = undefined))
-      return starting
-    },
+    start: async (signal) => client ?? joinStart(launch, signal),
     getClient: () => client,
     onEvent(listener) {
       listeners.add(listener)
@@ -55,10 +52,11 @@ export function createSandboxOpenCode(readySandbox: () => Promise<ServingSandbox
   }
 }
 
-async function startOpenCodeServer(sandbox: ServingSandbox) {
+async function startOpenCodeServer(sandbox: ServingSandbox, abandoned: AbortSignal) {
   const { sandboxName: name } = sandbox
   await stopOpenCodeServer(sandbox)
   const port = await pickFreePort()
+  abandoned.throwIfAborted()
   // The published port is open to every user and web page on the host.
   const password = randomBytes(24).toString('hex')
   const login = { OPENCODE_SERVER_USERNAME: 'opencode', OPENCODE_SERVER_PASSWORD: password }
@@ -71,6 +69,8 @@ async function startOpenCodeServer(sandbox: ServingSandbox) {
   server.stderr.on('data', (text) => (errorOutput = withoutSecret(errorOutput + text, password).slice(-2000)))
   const exited = new AbortController()
   void server.ended.then(() => exited.abort())
+  // Its exit ends the wait below.
+  abandoned.addEventListener('abort', () => void server.terminate(), { once: true })
   sandbox.openCodeServer = { port, process: server }
 
   const client = createHttpClient(port, password)

@@ -3,13 +3,15 @@ import { logger } from '@main/core/logging/logger'
 import { isolatedCommand } from '../isolation/isolated-command'
 import type { Isolation } from '../isolation/isolation'
 import { withoutSecret } from '../isolation/run-isolation-program'
-import { SupervisedProcess } from '../processes/supervisor'
+import { createAgentMark, SupervisedProcess } from '../processes/supervisor'
 
 const MAX_STDERR_LENGTH = 2000
 
 /** Starts the process of Claude Code that its SDK asks for, on the host or inside the project's sandbox or container. */
 export function spawnClaude({ command, args, cwd, env }: SpawnOptions, isolation: Isolation): SupervisedProcess {
-  if (isolation.kind === 'host') return logFailure('claude', new SupervisedProcess(command, args, { cwd, env }))
+  if (isolation.kind === 'host') {
+    return logFailure('claude', new SupervisedProcess(command, args, { cwd, env, mark: createAgentMark() }))
+  }
 
   const { token } = isolation.bridge
   const { program, args: wrapped, env: added } = isolatedCommand(isolation, ['claude', ...args])

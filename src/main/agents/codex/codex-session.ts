@@ -7,7 +7,7 @@ import { logger } from '@main/core/logging/logger'
 import type { ThreadEvent } from '@openai/codex-sdk'
 import type { AgentMessage, CodexEvent, ContentBlock, SlashCommand } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { SupervisedProcess } from '../processes/supervisor'
+import { createAgentMark, SupervisedProcess } from '../processes/supervisor'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 
@@ -131,9 +131,9 @@ export class CodexSession implements AgentSession {
   async #runProcess(turn: Turn, text: string, images: string[]): Promise<void> {
     const { command, args, env } = this.#needs
     const resume = this.sessionId ? ['resume', this.sessionId] : []
-    const child = new SupervisedProcess(command, [...args, ...resume, ...images.flatMap((path) => ['--image', path])], {
-      env,
-    })
+    const pictures = images.flatMap((path) => ['--image', path])
+    const options = { env, mark: createAgentMark() }
+    const child = new SupervisedProcess(command, [...args, ...resume, ...pictures], options)
     turn.process = child
     let startFailure: unknown
     let stderr = ''

@@ -15,6 +15,7 @@ import type { MessageWithImages, PtySpawnRequest } from '@shared/terminals'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { isolateTerminal } from '../isolation/isolate-terminal'
 import { IsolationError } from '../isolation/isolation'
+import { createAgentMark } from '../processes/supervisor'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
 import { type Cleanup, forgetRun } from '../sessions/sessions'
@@ -96,7 +97,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
       await terminal.agent.replay()
     }
 
-    const command = isolated ?? (await hostCommandOf(request))
+    const command = isolated ?? { ...(await hostCommandOf(request)), mark: runtime ? createAgentMark() : undefined }
     const process = await TerminalProcess.start(command, pendingSizes.get(tabId) ?? { cols: 80, rows: 24 }, {
       onData: (text) => isCurrent(terminal) && endpoint.push(terminal.window, 'terminal.onData', tabId, text),
       onShellInfo: (info) => endpoint.push(terminal.window, 'terminal.onShellInfo', tabId, info.cwd, info.branch),

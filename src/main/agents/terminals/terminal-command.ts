@@ -1,3 +1,5 @@
+import type { AgentMark } from '../processes/supervisor'
+
 /** A program with its arguments, ready to run on a pseudo-terminal. */
 export interface TerminalCommand {
   program: string
@@ -5,6 +7,8 @@ export interface TerminalCommand {
   /** On the host. */
   cwd: string
   env: NodeJS.ProcessEnv
+  /** For an agent on the host. What it runs in the background ends with it. */
+  mark?: AgentMark
   /** Removed when the terminal has ended. */
   temporaryFolder?: string
 }

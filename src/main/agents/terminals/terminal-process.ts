@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import { CappedChunkBuffer, TERMINAL_BUFFER_MAX_CHARS } from '@shared/capped-chunk-buffer'
-import { endWithMainProcess } from '../processes/supervisor'
+import { type AgentMark, endCommandsOf, endWithMainProcess } from '../processes/supervisor'
 import { OutputCoalescer } from './output-coalescer'
 import { parseOscSequences, type ShellInfo } from './prompt-markers'
 import type { TerminalCommand } from './terminal-command'
@@ -27,6 +27,7 @@ export class TerminalProcess {
   /** Gives the exit code, after the last output. */
   readonly exited: Promise<number>
   readonly #pty: IPty
+  readonly #mark: AgentMark | undefined
   readonly #history = new CappedChunkBuffer(TERMINAL_BUFFER_MAX_CHARS)
   readonly #coalescer: OutputCoalescer
   #state: 'running' | 'killed' | 'exited' = 'running'
@@ -36,19 +37,27 @@ export class TerminalProcess {
   #whilePaused: NodeJS.Timeout | undefined
 
   static async start(command: TerminalCommand, size: TerminalSize, listener: TerminalListener) {
-    const { program, args, cwd, env, temporaryFolder } = command
+    const { program, args, cwd, mark, temporaryFolder } = command
+    const env = { ...command.env, ...mark?.env }
     const cleanUp = async () => temporaryFolder && rm(temporaryFolder, { recursive: true, force: true }).catch(() => {})
     try {
       const { spawn } = await import('@lydell/node-pty')
-      return new TerminalProcess(spawn(program, args, { name: 'xterm-256color', ...size, cwd, env }), listener, cleanUp)
+      const pty = spawn(program, args, { name: 'xterm-256color', ...size, cwd, env })
+      return new TerminalProcess(pty, listener, mark, cleanUp)
     } catch (error) {
       await cleanUp()
       throw error
     }
   }
 
-  private constructor(pty: IPty, listener: TerminalListener, cleanUp: () => Promise<unknown>) {
+  private constructor(
+    pty: IPty,
+    listener: TerminalListener,
+    mark: AgentMark | undefined,
+    cleanUp: () => Promise<unknown>,
+  ) {
     this.#pty = pty
+    this.#mark = mark
     this.#coalescer = new OutputCoalescer((text) => {
       this.#history.push(text)
       this.#unacknowledged += text.length
@@ -115,6 +124,7 @@ export class TerminalProcess {
       this.#resume()
       if (process.platform === 'win32') this.#pty.kill()
       else await endProcessGroup(this.pid)
+      if (this.#mark) endCommandsOf(this.#mark)
     }
     await Promise.race([this.exited, sleep(KILL_AFTER_MS, undefined, { ref: false })])
   }

@@ -110,7 +110,7 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     // The files of the terminal before are gone, and its container was not checked again.
     await runInTerminal('echo "folders: $(ls -d /tmp/ivra-options-* | wc -l)"', /folders: 1\b/)
     expect([checkCount > 0, signInChecks().length]).toEqual([true, checkCount])
-    expect(session.errors().at(-1)).toMatchObject({ message: expect.stringContaining('exit status 3') })
+    expect(JSON.stringify(project.shell.told('terminal.onExit').at(-1))).toContain('exit status 3')
     await project.isolation.stopContainers()
     expect([...new Set(container.calls())]).toEqual([
       'exec in office',

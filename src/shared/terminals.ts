@@ -34,6 +34,12 @@ export interface TerminalAgentOptions {
   platform: string
 }
 
+/** Sent with the exit of a Claude Code that has not begun its task, or could not go on with its conversation. */
+export interface FailedTerminalStart {
+  reason: string
+  isResume: boolean
+}
+
 export interface MessageWithImages {
   text: string
   images: { mimeType: string; base64: string }[]

@@ -19,10 +19,12 @@ export async function resolveBinary(name: string, machine: Machine): Promise<str
   return found
 }
 
-/** The failure is shown to the user whose agent cannot start. */
+/** Shown to the user whose agent cannot start. */
+export const CLAUDE_CODE_MISSING = 'Claude Code was not found on your PATH. Install it, then restart Ivra.'
+
 export async function resolveClaudeCode(): Promise<string> {
   return resolveBinary('claude', process).catch(() => {
-    throw new Error('Claude Code was not found on your PATH. Install it, then restart Ivra.')
+    throw new Error(CLAUDE_CODE_MISSING)
   })
 }
 

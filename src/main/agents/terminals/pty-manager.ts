@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { findTranscript } from '@main/core/environment/claude-paths'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
@@ -11,15 +12,16 @@ import type { LiveTerminal } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { forwardedCommandOf } from '@shared/launch-params'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
-import type { MessageWithImages, PtySpawnRequest } from '@shared/terminals'
+import type { FailedTerminalStart, MessageWithImages, PtySpawnRequest } from '@shared/terminals'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { isolateTerminal } from '../isolation/isolate-terminal'
-import { IsolationError } from '../isolation/isolation'
 import { createAgentMark } from '../processes/supervisor'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
 import { type Cleanup, forgetRun } from '../sessions/sessions'
 import { pickResumeKickoffMessage } from '../start/role-commands'
+import { holdsConversation } from '../transcripts/claude-transcript'
+import { describeEarlyExit } from './early-exit'
 import { hostCommandOf } from './host-command'
 import { TerminalAgent } from './terminal-agent'
 import { TerminalProcess, type TerminalSize } from './terminal-process'
@@ -47,6 +49,12 @@ interface Terminal {
   agent?: TerminalAgent
   /** Run when the terminal has ended. */
   cleanups: Cleanup[]
+}
+
+interface EndOptions {
+  runId?: string
+  exitCode?: number
+  failedStart?: FailedTerminalStart
 }
 
 const RESUME_FAILS_WITHIN_MS = 5000
@@ -133,24 +141,29 @@ export function createPtyManager(needs: PtyManagerNeeds) {
 
   /** The reason is shown in place of the output, and in an agent's chat. */
   function reportFailedStart(terminal: Terminal, error: unknown): void {
-    const { tabId, runtime } = terminal.request
+    const { tabId, runtime, resumeSessionId } = terminal.request
     logger.error('terminal', 'spawn', `Terminal start failed (tabId=${tabId})`, error)
     if (!isCurrent(terminal)) return
-    const message = errorMessageOf(error)
-    endpoint.push(terminal.window, 'terminal.onData', tabId, `${message}\r\n`)
-    const code = error instanceof IsolationError ? error.code : 'TERMINAL_FAILED'
-    if (runtime) events.broadcastSdkEvent('sdk.onError', { tabId, error: { code, message } })
-    void end(tabId, 'kill', { exitCode: 1 })
+    const reason = errorMessageOf(error)
+    endpoint.push(terminal.window, 'terminal.onData', tabId, `${reason}\r\n`)
+    const failedStart = runtime ? { reason, isResume: Boolean(resumeSessionId) } : undefined
+    void end(tabId, 'kill', { exitCode: 1, failedStart })
   }
 
-  function reportExit(terminal: Terminal, exitCode: number, elapsedMs: number): void {
-    const { tabId, runId, runtime, resumeSessionId } = terminal.request
+  async function reportExit(terminal: Terminal, exitCode: number, elapsedMs: number): Promise<void> {
+    const { agent, process, request } = terminal
+    const { tabId, runId, resumeSessionId } = request
+    const outcome = agent && (await judgeExit(agent, resumeSessionId, exitCode, elapsedMs))
     if (!isCurrent(terminal)) return
-    if (runtime && exitCode !== 0) {
+    if (outcome === 'failed start') {
+      const reason = describeEarlyExit(exitCode, process?.readOutput() ?? '')
+      return void end(tabId, 'kill', { exitCode, failedStart: { reason, isResume: Boolean(resumeSessionId) } })
+    }
+    if (agent && exitCode !== 0) {
       const message = `Claude Code ended with an error (exit status ${exitCode}).`
       events.broadcastSdkEvent('sdk.onError', { tabId, runId, error: { code: 'TERMINAL_FAILED', message } })
     }
-    if (resumeSessionId && elapsedMs < RESUME_FAILS_WITHIN_MS) {
+    if (outcome === 'conversation gone') {
       logger.warn('terminal', 'session', 'resume exited early', { tabId, exitCode, elapsedMs })
       storeSessionId(tabId, undefined)
       endpoint.push(terminal.window, 'terminal.onResumeFailed', tabId, runId)
@@ -165,7 +178,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
   function end(
     tabId: string,
     ending: 'kill' | 'close',
-    { runId, exitCode = 0 }: { runId?: string; exitCode?: number } = {},
+    { runId, exitCode = 0, failedStart }: EndOptions = {},
   ): Promise<void> {
     const terminal = terminals.get(tabId)
     if (!terminal || !isMeant(terminal, runId)) return inTurn(tabId, async () => {})
@@ -179,7 +192,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
       for (const cleanup of terminal.cleanups) void cleanup(ending)
       // The page would take it for the exit of the tab's next terminal.
       if (ending !== 'kill' || terminals.has(tabId)) return
-      endpoint.push(terminal.window, 'terminal.onExit', tabId, exitCode, terminal.request.runId)
+      endpoint.push(terminal.window, 'terminal.onExit', tabId, exitCode, terminal.request.runId, failedStart)
     })
       .catch((error) => logger.error('terminal', 'kill', `Terminal did not end in order (tabId=${tabId})`, error))
       .finally(() => endings.delete(ended))
@@ -261,6 +274,20 @@ export function createPtyManager(needs: PtyManagerNeeds) {
       return closeEach([...terminals.values()])
     },
   }
+}
+
+async function judgeExit(
+  agent: TerminalAgent,
+  resumeSessionId: string | undefined,
+  exitCode: number,
+  elapsedMs: number,
+): Promise<'ended' | 'failed start' | 'conversation gone'> {
+  // Reads the end of the transcript, which may hold the first answer.
+  await agent.stop()
+  if (!resumeSessionId) return agent.hasBegun ? 'ended' : 'failed start'
+  if (elapsedMs >= RESUME_FAILS_WITHIN_MS) return 'ended'
+  if (!(await holdsConversation((await findTranscript(resumeSessionId)) ?? ''))) return 'conversation gone'
+  return exitCode === 0 ? 'ended' : 'failed start'
 }
 
 /** A request without a run id is meant for the tab's present run. */

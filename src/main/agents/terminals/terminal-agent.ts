@@ -44,12 +44,19 @@ export class TerminalAgent {
   #typing = Promise.resolve()
   #isStopped = false
   #hasFinishedTurn = false
+  #hasAnswered = false
+  #hasSubmitted = false
 
   constructor(request: PtySpawnRequest, needs: TerminalAgentNeeds) {
     this.#request = request
     this.#needs = needs
     this.isHeadless = request.shellType === 'CLAUDE_HEADLESS_PTY'
     this.sessionId = request.resumeSessionId
+  }
+
+  /** Whether it has taken up its task. One whose transcript stays in a sandbox is taken to have, once it was told. */
+  get hasBegun(): boolean {
+    return this.#hasAnswered || (!this.sessionId && this.#hasSubmitted)
   }
 
   /** Sends a resumed session's earlier conversation. Call it before the program starts to add to the transcript. */
@@ -95,6 +102,7 @@ export class TerminalAgent {
       await sleep(SUBMIT_DELAY_MS)
       await this.#waitForPrompt()
       this.#terminal?.write('\r')
+      this.#hasSubmitted = true
       await sleep(SUBMIT_DELAY_MS)
       if (paths.length > 0) void this.#removeWhenRead(paths)
     })
@@ -128,9 +136,10 @@ export class TerminalAgent {
   #mirror(path: string, offset: number): void {
     if (this.#isStopped) return
     void this.#tailer?.stop()
-    this.#tailer = new JsonlTailer(path, offset, (record) =>
-      this.#needs.events.queueMessage(this.#request.tabId, record),
-    )
+    this.#tailer = new JsonlTailer(path, offset, (record) => {
+      this.#hasAnswered ||= record.type === 'assistant'
+      this.#needs.events.queueMessage(this.#request.tabId, record)
+    })
   }
 
   /** Enter must never reach a dialog: it would allow a tool, or choose "No, exit" on the trust screen. */

@@ -1,5 +1,5 @@
 import type { TerminalAgentStatus } from '../../agent-sessions'
-import type { MessageWithImages, PtySpawnRequest, TerminalAgentOptions } from '../../terminals'
+import type { FailedTerminalStart, MessageWithImages, PtySpawnRequest, TerminalAgentOptions } from '../../terminals'
 import { command, request, subscription } from '../member'
 
 interface Spawn {
@@ -23,7 +23,8 @@ export const terminalMembers = {
   'terminal.resolveBinary': request<[name: string], string>(),
 
   'terminal.onData': subscription<[tabId: string, data: string]>(),
-  'terminal.onExit': subscription<[tabId: string, exitCode: number, runId?: string]>(),
+  'terminal.onExit':
+    subscription<[tabId: string, exitCode: number, runId?: string, failedStart?: FailedTerminalStart]>(),
   'terminal.onResumeFailed': subscription<[tabId: string, runId?: string]>(),
   'terminal.onSessionConfirmed': subscription<[tabId: string, sessionId: string, runId?: string]>(),
   /** Also comes after a turn that was too short to be seen as "busy". */

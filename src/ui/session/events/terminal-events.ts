@@ -1,4 +1,5 @@
 import { markFailedTurn } from '../conversation'
+import { failTerminalStart } from '../launch'
 import {
   clearActiveTab,
   clearDispatchAndSession,
@@ -15,8 +16,10 @@ import {
 
 export function followTerminalEvents(): () => void {
   const stops = [
-    WindowBridge.terminal.onExit((tabId, exitCode, runId) => {
-      if (isFromPresentRun({ tabId, runId })) handleTerminalExit(tabId, exitCode)
+    WindowBridge.terminal.onExit((tabId, exitCode, runId, failedStart) => {
+      if (!isFromPresentRun({ tabId, runId })) return
+      if (failedStart && findTab(tabId)?.session?.pty) failTerminalStart(tabId, failedStart)
+      else handleTerminalExit(tabId, exitCode)
     }),
     WindowBridge.terminal.onResumeFailed((tabId, runId) => {
       if (!isFromPresentRun({ tabId, runId })) return

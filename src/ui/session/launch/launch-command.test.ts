@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useSettingsStore } from '@ui/project'
 import { useIvraCapabilitiesStore } from '@ui/shell'
 import { beforeEach, expect, it } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
@@ -10,7 +11,9 @@ import { findTab, setActiveView, useTabs } from '../tabs'
 import { handleAdminCommand } from './admin-command'
 import { handleConfirmDelete, handleRequestDelete, worktreeRemoveCommand } from './confirm-delete'
 import { endSession } from './end-session'
+import { hasFailedToStart } from './failed-start'
 import { launchEphemeralCommand } from './launch-command'
+import { relaunch } from './relaunch'
 
 const { method } = RepositoryWindowService
 const setLevel = (honoredCapabilityLevel: CapabilityLevel) =>
@@ -103,6 +106,21 @@ it("gives a terminal the prompt of the launch's command file", async () => {
   expect(sentTo('terminal.spawn')).toMatchObject([
     [{ optionFiles: { 'append-system-prompt-file': 'Prompt of triage' } }],
   ])
+})
+
+it('keeps the task of a terminal whose agent has not begun, and starts it by the present engine at "Retry"', async () => {
+  const stored = await openSession([], { settings: { anthropicEngine: 'cli_terminal' } })
+  await launchEphemeralCommand('claude_chat', undefined, { initialMessage: 'Why?' })
+  const failedStart = { reason: 'no claude', isResume: false }
+  mainProcess.push('terminal.onExit', 'new-1', 127, findTab('new-1')?.runId, failedStart)
+  const tab = findTab('new-1')
+  expect(tab && [hasFailedToStart(tab), tab.isCompleted, tab.notificationState]).toEqual([true, false, 'turn_failed'])
+  expect(chatOf('new-1')).toEqual(['Why?', 'Failed to start session: no claude'])
+  expect(stored.get('new-1')?.launchParams).toContain('"text":"Why?","failure":"no claude"')
+
+  useSettingsStore.setState(({ global }) => ({ global: global && { ...global, anthropicEngine: 'sdk' } }))
+  await relaunch('new-1')
+  expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'new-1', initialMessage: 'Why?' }]])
 })
 
 it.each([

@@ -155,7 +155,8 @@ export async function relaunchCommand(tab: AgentTab): Promise<void> {
   const { commandPath, isChosenByAgent, issueId, preferredModel: model, run } = launchParamsOf(tab)
   const launch: CommandLaunch = {
     command: run?.command || commandNameOfPath(commandPath ?? ''),
-    ...{ commandPath, isChosenByAgent, issueId, model, shellType: tab.shellType },
+    ...{ commandPath, isChosenByAgent, issueId, model },
+    shellType: resolveShellType(model, useSettingsStore.getState().global?.anthropicEngine),
     initialMessage: run?.text,
     initialAttachments: run?.attachments?.map(withDisplayableAddress),
     effortOverride: run?.effort,

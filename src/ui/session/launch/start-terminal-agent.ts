@@ -1,9 +1,12 @@
 import type { ContentBlock } from '@shared/agent-sessions'
+import { errorMessageOf } from '@shared/error-message'
 import { extractModelId, resolveRuntime } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { useWarmingUpStore } from '../conversation'
-import { findTab, patchTab, spawnPtySession } from '../tabs'
+import type { FailedTerminalStart } from '@shared/terminals'
+import { appendMessage, createFailureMessage, endTurn, markFailedTurn, useWarmingUpStore } from '../conversation'
+import { findTab, log, patchTab, setResumeTried, spawnPtySession, updateTabSessionId } from '../tabs'
 import { replaceTerminalOutput, startLineOf, typeAtShellPrompt } from '../terminals'
+import { recordFailedStart } from './failed-start'
 
 interface TerminalStart {
   tabId: string
@@ -25,6 +28,31 @@ export const isTerminalShell = (shellType: ShellType) =>
 
 /** Starts Claude Code in the tab's terminal: directly when headless, otherwise by a line typed into the user's shell. */
 export async function startTerminalAgent(start: TerminalStart, signal: AbortSignal): Promise<void> {
+  try {
+    await openTerminal(start, signal)
+  } catch (error) {
+    signal.throwIfAborted()
+    failTerminalStart(start.tabId, { reason: errorMessageOf(error), isResume: Boolean(start.resumeSessionId) })
+  }
+}
+
+/** Says in the tab's chat why its agent has not begun. The task stays with the tab, which offers to try again. */
+export function failTerminalStart(tabId: string, { reason, isResume }: FailedTerminalStart): void {
+  log('error', 'session/launch', `Terminal agent failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
+  patchTab(tabId, { session: undefined })
+  endTurn(tabId, 'stopped')
+  appendMessage(tabId, createFailureMessage('error', `Failed to start session: ${reason}`))
+  markFailedTurn(tabId)
+  if (isResume) setResumeTried(tabId, false)
+  else {
+    recordFailedStart(tabId, reason)
+    // Its conversation holds nothing that could be resumed.
+    patchTab(tabId, { sessionId: undefined })
+    updateTabSessionId(tabId).catch(() => {})
+  }
+}
+
+async function openTerminal(start: TerminalStart, signal: AbortSignal): Promise<void> {
   const { tabId, cwd, headless, initialContent, resumeSessionId } = start
   const { platform } = WindowBridge
   const model = resolveRuntime(start.model) === 'claude' ? extractModelId(start.model) : undefined

@@ -9,11 +9,17 @@ it.each([
 })
 
 it.each([
-  ['linux', String.raw`'opus[1m]' --resume 'it'\''s ’'\\' rm${'\n'}x' --settings "$IVRA_OPTION_FILES/settings"; exit`],
-  ['win32', `'opus[1m]' --resume 'it''s ’’\\ rm\nx' --settings "$env:IVRA_OPTION_FILES/settings"; exit $LASTEXITCODE`],
-])('starts Claude Code by a line for the shell of %s', (platform, options) => {
+  [
+    'linux',
+    String.raw`claude --model 'opus[1m]' --resume 'it'\''s ’'\\' rm${'\n'}x' --settings "$IVRA_OPTION_FILES/settings"; exit`,
+  ],
+  [
+    'win32',
+    `$LASTEXITCODE = 127; claude --model 'opus[1m]' --resume 'it''s ’’\\ rm\nx' --settings "$env:IVRA_OPTION_FILES/settings"; exit $LASTEXITCODE`,
+  ],
+])('starts Claude Code by a line for the shell of %s', (platform, line) => {
   const args = ['--model', 'opus[1m]', '--resume', "it's ’\\\x03\trm\r\nx\x1b"]
-  expect(startLineOf(args, { settings: '{}' }, platform)).toBe(` clear; claude --model ${options}\r`)
+  expect(startLineOf(args, { settings: '{}' }, platform)).toBe(` clear; ${line}\r`)
 })
 
 it('breaks a long command into lines that a terminal does not cut', () => {

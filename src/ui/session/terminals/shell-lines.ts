@@ -13,8 +13,11 @@ export function startLineOf(args: string[], files: OptionFiles, platform: string
   const words = ['claude', ...args].map((word) => (/^[\w.-]+$/.test(word) ? word : quote(word)))
   const folder = isPowerShell ? `$env:${OPTION_FILES_VARIABLE}` : `$${OPTION_FILES_VARIABLE}`
   const options = Object.keys(files).map((option) => `--${option} "${folder}/${option}"`)
+  const command = [...words, ...options].join(' ')
   // The leading blank keeps the line out of most shells' history.
-  return ` clear; ${[...words, ...options].join(' ')}; exit${isPowerShell ? ' $LASTEXITCODE' : ''}\r`
+  if (!isPowerShell) return ` clear; ${command}; exit\r`
+  // PowerShell sets no exit status for a command that it does not know.
+  return ` clear; $LASTEXITCODE = 127; ${command}; exit $LASTEXITCODE\r`
 }
 
 /** Except on Windows the command replaces the shell, so that the terminal ends with it. */

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { slugify } from './slugify'
+import { slugify, slugifyBranchPart } from './slugify'
 
 it.each([
   { text: 'Jane Doe', slug: 'jane-doe' },
@@ -7,4 +7,8 @@ it.each([
   { text: '張偉', slug: '' },
 ])('makes "$slug" of "$text"', ({ text, slug }) => {
   expect(slugify(text)).toBe(slug)
+})
+
+it('leaves no hyphen where a slug is cut', () => {
+  expect(slugifyBranchPart('Fix the login', 8)).toBe('fix-the')
 })

@@ -7,3 +7,8 @@ export function slugify(text: string): string {
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
 }
+
+/** A slug of at most `limit` characters, for a part of a branch's name. */
+export function slugifyBranchPart(text: string, limit: number): string {
+  return slugify(text).slice(0, limit).replace(/-$/, '')
+}

@@ -4,6 +4,7 @@ import type { Server as HttpServer } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
+import { isObject } from '@shared/json-object'
 import { NdjsonDecoder } from '@shared/ndjson-decoder'
 import { type BridgeRequestHandler, createHttpBridge } from './http-bridge'
 
@@ -159,8 +160,4 @@ function removeStaleSocket(path: string): void {
 function isLogRecord(record: Record<string, unknown>): record is Record<string, unknown> & McpLogRecord {
   const { type, direction, timestamp } = record
   return type === 'mcp-log' && (direction === 'in' || direction === 'out') && typeof timestamp === 'string'
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

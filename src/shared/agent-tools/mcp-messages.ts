@@ -1,3 +1,4 @@
+import { isObject } from '../json-object'
 import { executeMcpTool } from './execute-tool'
 import type { CallBridge, ToolCallContext } from './tool-call'
 import { agentTools } from './tool-table'
@@ -58,8 +59,4 @@ export function ofRun(callBridge: CallBridge, runId: string | undefined): CallBr
 /** The parameters of a call with the tab that it comes from; an agent cannot act for another tab. */
 export function ofTab(params: unknown, tabId: string | undefined): Record<string, unknown> {
   return { ...(isObject(params) && params), tab_id: tabId, tabId }
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

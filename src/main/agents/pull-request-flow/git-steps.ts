@@ -4,17 +4,12 @@ import { findBranchTip } from '@main/core/git/refs'
 import { logger } from '@main/core/logging/logger'
 import { type GitLogin, withGitAuth } from '@main/integrations'
 import { stageWork } from '@main/projects'
-import { slugify } from '@shared/slugify'
 import { type Flow, runStep } from './flow-step'
 import { refuseUnpublishedRepositories } from './inner-repositories'
 import { runGit } from './run-git'
 
 const BRANCH_NAME_TRIES = 3
 const BRANCH_COLLISION = /is already used by worktree|already exists/
-
-export function slugifyBranchPart(text: string, limit: number): string {
-  return slugify(text).slice(0, limit).replace(/-$/, '')
-}
 
 /** Answers the branch that is checked out now: `name`, or `name` with a suffix when another worktree has it. */
 export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<string> {

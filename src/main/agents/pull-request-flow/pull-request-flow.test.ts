@@ -10,7 +10,6 @@ import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { Reply } from '../../../../test/builders/stand-in'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
-import { slugifyBranchPart } from './git-steps'
 import { registerPrFlowHandlers } from './pull-request-flow'
 
 /** A project whose pairing tab has an uncommitted file. */
@@ -223,10 +222,6 @@ it('refuses a tab without a worktree before any step', async () => {
   const { create, takeProgress } = await setUp()
   await expect(create('unknown')).rejects.toThrow('No worktree path for tab')
   expect(takeProgress()).toEqual([])
-})
-
-it('leaves no hyphen where a slug is cut', () => {
-  expect(slugifyBranchPart('Fix the login', 8)).toBe('fix-the')
 })
 
 it('commits no conflict markers, and finishes the merge once they are gone', async () => {

@@ -1,3 +1,4 @@
+import { objectOf } from '@shared/json-object'
 import type { LogEntry } from '@shared/log-entry'
 import type { LogSink } from './logger'
 
@@ -36,7 +37,7 @@ export function createMcpLogHandler(
   }
 
   function describe({ direction, content }: McpLogRecord, connection: object): Description {
-    const message = asObject(content)
+    const message = objectOf(content)
     const { id } = message
     const method = typeof message.method === 'string' ? message.method : undefined
 
@@ -76,10 +77,6 @@ type Description = Pick<LogEntry, 'subcategory' | 'message'> & Partial<Pick<LogE
 
 /** A tool call goes by the tool's name. */
 function displayNameOf(method: string, params: unknown): string {
-  const { name } = asObject(params)
+  const { name } = objectOf(params)
   return method === 'tools/call' && typeof name === 'string' && name !== '' ? name : method
-}
-
-function asObject(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
 }

@@ -1,6 +1,6 @@
 import { open, rm, stat } from 'node:fs/promises'
-import { resolve } from 'node:path'
 import { git } from '@main/core/git/git'
+import { gitPathOf } from '@main/core/git/git-path'
 import { logger } from '@main/core/logging/logger'
 
 /** A program of the user's may be at work in the worktree. Most locks last for milliseconds. */
@@ -11,7 +11,7 @@ const LOCK_PATIENCE_MS = 5000
  * content. Every later command would fail. For worktrees in which no agent runs; no file is changed.
  */
 export async function mendIndex(worktree: string): Promise<void> {
-  const index = resolve(worktree, (await git(worktree, ['rev-parse', '--git-path', 'index'])).stdout.trim())
+  const index = await gitPathOf(worktree, 'index')
   const lock = await stat(`${index}.lock`).catch(() => undefined)
   if (lock && Date.now() - lock.mtimeMs > LOCK_PATIENCE_MS) {
     await rm(`${index}.lock`, { force: true })

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { readProjectFile, resolveProjectPath, writeProjectFile } from '@main/core/files/project-file'
-import { type JsonObject, objectOf } from '../workflow/json-file'
+import { type JsonObject, objectOf } from '@shared/json-object'
 import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
 
 interface PermissionScanResult {

@@ -1,7 +1,7 @@
 import { readProjectFile } from '@main/core/files/project-file'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { listOf, objectOf } from '@shared/json-object'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
-import { listOf, objectOf } from '../workflow/json-file'
 import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
 
 /** For a clone that is set up for Ivra already: the rules in it are not this user's, and agents would stop at each commit. */

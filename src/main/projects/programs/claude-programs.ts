@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
+import { type JsonObject, listOf, objectOf } from '@shared/json-object'
 import type { ProjectProgram } from '@shared/project-programs'
 import { HOOK_FOLDER, SERVER } from '../workflow/agent-files'
-import { type JsonObject, listOf, objectOf } from '../workflow/json-file'
 
 export interface FoundProgram extends Omit<ProjectProgram, 'id' | 'file'> {
   /** All of the entry, of which `text` is the part that a person needs to see. */

@@ -1,4 +1,4 @@
-import { type JsonObject, listOf, objectOf } from '../workflow/json-file'
+import { type JsonObject, listOf, objectOf } from '@shared/json-object'
 import { commandLineOf, type FoundProgram, found } from './claude-programs'
 
 export const OPENCODE_FILES = ['opencode.json', 'opencode.jsonc', '.opencode/opencode.json', '.opencode/opencode.jsonc']

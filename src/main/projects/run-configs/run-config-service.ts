@@ -3,6 +3,7 @@ import { registerService, type ServiceRegistry } from '@main/core/calls/service-
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
 import { uuidv7 } from '@main/core/uuid'
+import { listOf, objectOf } from '@shared/json-object'
 import {
   CreateRunConfigurationResponseSchema,
   DeleteRunConfigurationResponseSchema,
@@ -11,7 +12,6 @@ import {
   UpdateRunConfigurationResponseSchema,
 } from '@shared/schema/havrindel/v1/run_config_pb'
 import { findProject } from '../records/repository-record'
-import { listOf, objectOf } from '../workflow/json-file'
 
 type Configuration = ReturnType<typeof toConfiguration>
 

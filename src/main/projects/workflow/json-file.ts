@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
-
-export type JsonObject = Record<string, unknown>
+import { isObject, type JsonObject, listOf } from '@shared/json-object'
 
 /** Undefined when the file does not exist. */
 function readJsonFile(root: string, path: string): JsonObject | undefined {
@@ -36,11 +35,3 @@ export function withAll(list: unknown, items: string[]): unknown[] {
   const own = listOf(list)
   return [...own, ...items.filter((item) => !own.includes(item))]
 }
-
-function isObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
-/** A missing value, or one of another type, counts as empty. */
-export const objectOf = (value: unknown): JsonObject => (isObject(value) ? value : {})
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

@@ -1,11 +1,11 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { readProjectFile } from '@main/core/files/project-file'
 import { logger } from '@main/core/logging/logger'
+import { type JsonObject, objectOf } from '@shared/json-object'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 import { findProject } from '../records/repository-record'
 import { findTab } from '../records/tab-record'
-import { type JsonObject, objectOf } from './json-file'
 import { describeDispatchLabel, parseWorkflow, WORKFLOW_PATH } from './workflow-file'
 
 /** The current workflow of a tab's project; undefined when it cannot be read. */

@@ -1,9 +1,11 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { dirname } from 'node:path'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
+import { gitPathOf } from '@main/core/git/git-path'
+import { listOf, objectOf } from '@shared/json-object'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
-import { listOf, objectOf, updateJsonFile, withAll } from './json-file'
+import { updateJsonFile, withAll } from './json-file'
 
 export const LOCAL_SETTINGS = '.claude/settings.local.json'
 
@@ -41,7 +43,7 @@ export async function hasTrackedLocalSettings(directory: string): Promise<boolea
 }
 
 async function excludeFromGit(directory: string, pattern: string): Promise<void> {
-  const path = resolve(directory, (await git(directory, ['rev-parse', '--git-path', 'info/exclude'])).stdout.trim())
+  const path = await gitPathOf(directory, 'info/exclude')
   const text = await readFile(path, 'utf8').catch(() => '')
   if (text.split(/\r?\n/).includes(pattern)) return
   await mkdir(dirname(path), { recursive: true })

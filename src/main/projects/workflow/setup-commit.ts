@@ -1,9 +1,10 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
+import { gitPathOf } from '@main/core/git/git-path'
 import { createTurns } from '@main/core/turns'
 import type { LoginFor } from '../remotes/remote-login'
 import { type PushOutcome, pushOwnCommit } from './push-own-commit'
@@ -73,9 +74,7 @@ export function unstageInterruptedSetup(directory: string): Promise<void> {
 const inTurn = createTurns()
 
 /** A file in git's folder that lists the set-up files while they are staged. */
-async function markerOf(directory: string): Promise<string> {
-  return resolve(directory, (await git(directory, ['rev-parse', '--git-path', 'ivra-setup-staged'])).stdout.trim())
-}
+const markerOf = (directory: string) => gitPathOf(directory, 'ivra-setup-staged')
 
 /** Left staged, they would go into the user's next commit. */
 const unstage = (directory: string, files: string[]) => git(directory, ['reset', '--quiet', '--', ...files])
@@ -102,8 +101,8 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
 }
 
 async function hasCommitHook(directory: string): Promise<boolean> {
-  const folder = (await git(directory, ['rev-parse', '--git-path', 'hooks'])).stdout.trim()
-  return ['pre-commit', 'commit-msg'].some((hook) => existsSync(resolve(directory, folder, hook)))
+  const folder = await gitPathOf(directory, 'hooks')
+  return ['pre-commit', 'commit-msg'].some((hook) => existsSync(join(folder, hook)))
 }
 
 /** Whether a shared file also has the user's uncommitted changes, which may be a token. */

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { dirname } from 'node:path'
 import { inTransaction } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
+import { gitPathOf } from '@main/core/git/git-path'
 import { logger } from '@main/core/logging/logger'
 import { addWorktree, removeWorktree } from '../git/worktrees'
 import { deleteAppState, listAppState, setAppState } from '../records/app-state'
@@ -109,8 +110,7 @@ async function removeLeftover(repository: string, note: Note): Promise<boolean> 
   const { targetPath, branch } = note
   if (existsSync(targetPath)) {
     // git writes the index when all files are there, so without one nobody has worked here yet.
-    const index = await git(targetPath, ['rev-parse', '--git-path', 'index'])
-    if (existsSync(resolve(targetPath, index.stdout.trim()))) await removeWorktree(repository, targetPath)
+    if (existsSync(await gitPathOf(targetPath, 'index'))) await removeWorktree(repository, targetPath)
     else if (mayGoOn(note)) return false
     else await git(repository, ['worktree', 'remove', '--force', '--force', targetPath])
   }

@@ -1,7 +1,6 @@
 import { GIT_LOCK_ATTEMPTS, isGitLocked, lockRetryDelay } from '@shared/git-lock'
 import type { StartupExecResult } from '@shared/startup'
 import { explainMissingBase } from '@shared/work-base'
-import { randomHexSuffix } from './branch-names'
 import { fail, report } from './steps'
 import type { StartupStrategyContext } from './strategy'
 
@@ -157,4 +156,9 @@ export async function verifyBranch(context: StartupStrategyContext, expected: st
   if (actual !== expected) {
     fail(context, `Branch verification failed. Expected '${expected}', got '${actual}'.`, { showSender: true })
   }
+}
+
+function randomHexSuffix(): string {
+  const [value = 0] = crypto.getRandomValues(new Uint16Array(1))
+  return value.toString(16).padStart(4, '0')
 }

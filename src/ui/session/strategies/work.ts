@@ -1,8 +1,8 @@
 import { parseEpicBranch } from '@shared/epic-branch'
 import type { Issue } from '@shared/issues'
 import type { PullRequestRef } from '@shared/pull-requests'
+import { slugifyBranchPart } from '@shared/slugify'
 import { fullRefOf } from '@shared/work-base'
-import { slugifyBranchPart } from './branch-names'
 import {
   checkOutCopy,
   checkOutFreeBranch,
@@ -98,7 +98,7 @@ async function checkOutRevision(context: StartupStrategyContext, pr: PullRequest
 }
 
 async function createTaskBranch(context: StartupStrategyContext, issue: Issue, epicBranch?: string): Promise<string> {
-  const branch = `${issue.key}-${slugifyBranchPart(issue.title)}`
+  const branch = `${issue.key}-${slugifyBranchPart(issue.title, 40)}`
   if (!epicBranch) report(context, `Creating branch \`${branch}\`…`)
   const from = epicBranch ? await prepareEpicBranch(context, epicBranch) : fullRefOf(context.base)
   return checkOutFreeBranch(context, {

@@ -5,6 +5,7 @@ import { expect, it } from 'vitest'
 import { writeFiles } from './builders/files'
 import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
+import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
 import { temporaryFolder } from './builders/temporary-folder'
 
 it('adds a repository, and shows its window at the same place after the next start', async () => {
@@ -14,13 +15,8 @@ it('adds a repository, and shows its window at the same place after the next sta
 
   const first = await startProgram(place)
   const page = await first.window('/startup')
-  await page.getByText("I've read and agree to the").click()
-  await page.getByRole('button', { name: 'Accept & Continue' }).click()
-  // In a run without a display, Ivra asks for the folder in a window of its own.
-  const dialog = page.context().waitForEvent('page')
-  await page.getByRole('button', { name: 'New project' }).click()
-  await (await dialog).getByLabel('Folder', { exact: true }).fill(repository.path)
-  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await acceptAgreement(page)
+  await chooseProjectFolder(page, repository.path)
   await page.getByRole('button', { name: 'Add Project' }).click()
 
   const project = await first.window('/repository/')
@@ -53,13 +49,9 @@ it('publishes none of the files of a clone whose origin is empty, and says how t
 
   const { window } = await startProgram(place)
   const page = await window('/startup')
-  await page.getByText("I've read and agree to the").click()
-  await page.getByRole('button', { name: 'Accept & Continue' }).click()
+  await acceptAgreement(page)
   await page.getByRole('button', { name: 'New project' }).waitFor()
-  const dialog = page.context().waitForEvent('page')
-  await page.getByRole('button', { name: 'New project' }).click()
-  await (await dialog).getByLabel('Folder', { exact: true }).fill(join(folder, 'shop'))
-  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await chooseProjectFolder(page, join(folder, 'shop'))
   await page.getByText('All files in this folder go into a first commit').waitFor()
   await page.getByRole('button', { name: 'Add Project' }).click()
 

@@ -7,6 +7,7 @@ import { findClaudeCode } from './builders/claude-code'
 import { startModelServer, type Turn } from './builders/model-server'
 import { createPlace, installClaudeCode, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
+import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
@@ -96,12 +97,8 @@ it('takes planned issues through work, review, revision and merge, on a base tha
   repository.git('branch', '--move', 'trunk')
   const { window } = await startProgram(place)
   const start = await window('/startup')
-  await start.getByText("I've read and agree to the").click()
-  await start.getByRole('button', { name: 'Accept & Continue' }).click()
-  const dialog = start.context().waitForEvent('page')
-  await start.getByRole('button', { name: 'New project' }).click()
-  await (await dialog).getByLabel('Folder', { exact: true }).fill(repository.path)
-  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await acceptAgreement(start)
+  await chooseProjectFolder(start, repository.path)
   await start.getByRole('button', { name: 'Add Project' }).click()
   const page = await window('/repository/')
 

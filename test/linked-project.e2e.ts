@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { readFiles, writeFiles } from './builders/files'
 import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
+import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
 
 it("opens a cloned project whose links lead to the user's own files with a message, and leaves those alone", async () => {
   const place = createPlace()
@@ -19,12 +20,8 @@ it("opens a cloned project whose links lead to the user's own files with a messa
 
   const program = await startProgram(place)
   const page = await program.window('/startup')
-  await page.getByText("I've read and agree to the").click()
-  await page.getByRole('button', { name: 'Accept & Continue' }).click()
-  const dialog = page.context().waitForEvent('page')
-  await page.getByRole('button', { name: 'New project' }).click()
-  await (await dialog).getByLabel('Folder', { exact: true }).fill(repository.path)
-  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await acceptAgreement(page)
+  await chooseProjectFolder(page, repository.path)
   await page.getByRole('button', { name: 'Add Project' }).click()
 
   const project = await program.window('/repository/')

@@ -6,13 +6,13 @@ import Database from 'better-sqlite3'
 import { expect, it, onTestFinished } from 'vitest'
 import { processesWith } from './builders/processes'
 import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
+import { acceptAgreement } from './builders/start-page'
 
 it('asks for the agreement at the first start only, and then for what the machine still lacks', async () => {
   const place = createPlace()
   const first = await startProgram(place)
   const page = await first.window('/startup')
-  await page.getByText("I've read and agree to the").click()
-  await page.getByRole('button', { name: 'Accept & Continue' }).click()
+  await acceptAgreement(page)
   await page.getByText('Install a coding agent', { exact: true }).waitFor()
 
   first.program.kill('SIGINT')

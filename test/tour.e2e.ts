@@ -10,6 +10,7 @@ import { startDemoGitHub } from './builders/demo-github'
 import { startModelServer, type Turn } from './builders/model-server'
 import { callFromPage } from './builders/page-calls'
 import { createPlace, installClaudeCode, startProgram } from './builders/program'
+import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
@@ -76,16 +77,12 @@ it('leads through the demo project from the first step to the last, and starts i
 
   const { window } = await startProgram(place)
   const start = await window('/startup')
-  await start.getByText("I've read and agree to the").click()
-  await start.getByRole('button', { name: 'Accept & Continue' }).click()
+  await acceptAgreement(start)
   const account = { provider: 'github', credential: github.credential }
   await callFromPage(start, CredentialService.method.setCredential, account)
   const directory = join(place.home, 'shop')
   await provisionDemo(start, directory)
-  const dialog = start.context().waitForEvent('page')
-  await start.getByRole('button', { name: 'New project' }).click()
-  await (await dialog).getByLabel('Folder', { exact: true }).fill(directory)
-  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await chooseProjectFolder(start, directory)
   // The clone is set up for Ivra already, which leaves only the permissions to ask about.
   await start.getByLabel(/Add default permissions/).uncheck()
   await start.getByRole('button', { name: 'Open Project' }).click()

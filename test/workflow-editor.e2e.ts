@@ -7,6 +7,7 @@ import { startModelServer } from './builders/model-server'
 import { callFromPage } from './builders/page-calls'
 import { createPlace, installClaudeCode, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
+import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
 
 const RULE = 'Run the guardrails after every third edit.'
 
@@ -31,8 +32,7 @@ it.each(['without', 'with'])(
     await installClaudeCode(place, model.url)
     const { window } = await startProgram(place)
     const start = await window('/startup')
-    await start.getByText("I've read and agree to the").click()
-    await start.getByRole('button', { name: 'Accept & Continue' }).click()
+    await acceptAgreement(start)
     if (host) {
       const account = { provider: 'github', credential: host.credential }
       await callFromPage(start, CredentialService.method.setCredential, account)
@@ -40,10 +40,7 @@ it.each(['without', 'with'])(
     const { syncIvraDirectory, commitSetupChanges } = IvraDirectoryService.method
     await callFromPage(start, syncIvraDirectory, { directoryPath: repository.path, mergeRecommendedPermissions: true })
     await callFromPage(start, commitSetupChanges, { directoryPath: repository.path })
-    const dialog = start.context().waitForEvent('page')
-    await start.getByRole('button', { name: 'New project' }).click()
-    await (await dialog).getByLabel('Folder', { exact: true }).fill(repository.path)
-    await (await dialog).getByRole('button', { name: 'Choose' }).click()
+    await chooseProjectFolder(start, repository.path)
     const page = await window('/repository/')
 
     await page.getByRole('radiogroup', { name: 'Launch mode' }).getByText('Configure').click()

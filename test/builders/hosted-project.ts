@@ -6,6 +6,7 @@ import type { HostedRepository } from './hosted-repository'
 import { callFromPage } from './page-calls'
 import type { startProgram } from './program'
 import type { TestRepository } from './repository'
+import { acceptAgreement, chooseProjectFolder } from './start-page'
 
 /** Pushes `main` to the host, and makes the host's address the origin. */
 export function publish(
@@ -19,8 +20,7 @@ export function publish(
 
 /** Accepts the agreement, signs in to `accounts`, and commits and pushes Ivra's files in a project's directory. */
 export async function setUpProject(start: Page, directoryPath: string, accounts: Record<string, object>) {
-  await start.getByText("I've read and agree to the").click()
-  await start.getByRole('button', { name: 'Accept & Continue' }).click()
+  await acceptAgreement(start)
   for (const [provider, credential] of Object.entries(accounts)) {
     await callFromPage(start, CredentialService.method.setCredential, { provider, credential })
   }
@@ -35,9 +35,6 @@ export async function openProject(
   directoryPath: string,
   { window }: Pick<Awaited<ReturnType<typeof startProgram>>, 'window'>,
 ): Promise<Page> {
-  const dialog = start.context().waitForEvent('page')
-  await start.getByRole('button', { name: 'New project' }).click()
-  await (await dialog).getByLabel('Folder', { exact: true }).fill(directoryPath)
-  await (await dialog).getByRole('button', { name: 'Choose' }).click()
+  await chooseProjectFolder(start, directoryPath)
   return window('/repository/')
 }

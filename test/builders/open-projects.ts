@@ -4,6 +4,7 @@ import Database from 'better-sqlite3'
 import { buildMcpServer, connectToMcpServer } from './agents'
 import { createPlace, installAgentAndIdentity, startProgram } from './program'
 import { createRepository } from './repository'
+import { acceptAgreement } from './start-page'
 
 /** A place whose user has worked on these projects before; their windows open with the next start. */
 export async function createPlaceWithProjects(ids: string[]) {
@@ -11,8 +12,7 @@ export async function createPlaceWithProjects(ids: string[]) {
   installAgentAndIdentity(place)
   const first = await startProgram(place)
   const start = await first.window('/startup')
-  await start.getByText("I've read and agree to the").click()
-  await start.getByRole('button', { name: 'Accept & Continue' }).click()
+  await acceptAgreement(start)
   await start.getByRole('button', { name: 'New project' }).waitFor()
   first.program.kill('SIGINT')
   await first.exited

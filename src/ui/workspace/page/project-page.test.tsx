@@ -43,7 +43,10 @@ beforeEach(() => {
   mainProcess.sent = []
   useBoardStore.setState(useBoardStore.getInitialState())
 })
-mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => ({ level }))
+mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => ({
+  level,
+  hasTracker: level !== CapabilityLevel.REPOSITORY,
+}))
 mainProcess.answerCall(LegalService.method.getLegalDocuments, () => ({ currentHash: 'a', acceptedBefore: true }))
 mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
@@ -99,11 +102,12 @@ it('opens on New Task, until the directory is deleted, and again when that is ba
   await screen.findByRole('button', { name: 'New Task' })
 })
 
-it('says what is missing when the coding agent was uninstalled after the project was set up', async () => {
+it("says what is missing when the coding agent was uninstalled, and still leads to the project's tabs", async () => {
   level = CapabilityLevel.LEGAL_AGREEMENT
   openWindow()
   fireEvent.click(await screen.findByRole('button', { name: 'Board' }))
   await screen.findByRole('heading', { name: 'Install a coding agent' })
+  expect(screen.getByRole('navigation').hasAttribute('inert')).toBe(false)
 })
 
 it('says why a project that was set up before has no board', async () => {
@@ -115,6 +119,7 @@ it('says why a project that was set up before has no board', async () => {
   openWindow()
   await screen.findByText('Unexpected token <')
   await screen.findByText(/Correct it, then return/)
+  expect(screen.getByRole('navigation').hasAttribute('inert')).toBe(true)
 })
 
 it('asks the tracker for the board once there is an account for it', async () => {

@@ -1,4 +1,3 @@
-import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { selectActiveTab, useTabs, useViewStore } from '@ui/session/tabs'
 import { useIvraCapabilitiesStore } from '@ui/shell'
@@ -14,12 +13,13 @@ import styles from './workspace.module.css'
 
 /** The window of an open project: the sidebar, the chosen view or tab, and the activity feed. */
 export const Workspace = memo(function Workspace({ repo }: { repo: Repository }) {
-  const isBelowTeam = useIvraCapabilitiesStore((state) => state.honoredCapabilityLevel < CapabilityLevel.TEAM)
-  const isSetupMode = useTabs((state) => selectActiveTab(state)?.command === 'setup') && isBelowTeam
+  // Not the level, which also drops when the agent program or git is missing: the project's tabs are still there.
+  const isSetUp = useIvraCapabilitiesStore(({ steps }) => steps.some(({ id, completed }) => id === 'team' && completed))
+  const isSetupMode = useTabs((state) => selectActiveTab(state)?.command === 'setup') && !isSetUp
   const isOnChecklist = useViewStore(({ activeView }) => activeView === 'tasks')
   const isOnTab = useTabs((state) => state.activeTabId !== '')
   // Until the project is set up, only the checklist or the tab that works on it is offered.
-  const isCovered = isBelowTeam && (isOnChecklist || isOnTab)
+  const isCovered = !isSetUp && (isOnChecklist || isOnTab)
   const showsActivity = useIsActivityFeedShown() && !isSetupMode && !isCovered
   return (
     <div className={styles.workspace} data-setup-mode={isSetupMode || undefined}>

@@ -32,7 +32,7 @@ export async function startHelpChat(tabId: string, text: string, attachments?: C
     await WindowBridge.sdk.spawn({ tabId, helpMode: true, ...first })
     return true
   } catch (error) {
-    endTurn(tabId, 'stopped')
+    endTurn(tabId, 'failed')
     appendMessage(tabId, createFailureMessage('start', `The help assistant could not start: ${errorMessageOf(error)}`))
     return false
   }

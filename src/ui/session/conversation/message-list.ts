@@ -39,16 +39,16 @@ export function closeOwnToolCalls(messages: MessageList): MessageList {
   )
 }
 
+/** "failed": like "stopped", but a line of its own says why. */
+export type TurnOutcome = 'completed' | 'stopped' | 'failed'
+
 /** Ends what still streams or runs, as at the end of a turn. */
-export function closePendingMessages(messages: MessageList, outcome: 'completed' | 'stopped'): MessageList {
-  if (outcome === 'completed') {
-    return mapChanged(withoutPlaceholders(messages), (message) =>
-      isPending(message) ? close(message, outcome) : message,
-    )
-  }
-  return mapChanged(messages, (message) => {
+export function closePendingMessages(messages: MessageList, outcome: TurnOutcome): MessageList {
+  const status = outcome === 'completed' ? 'completed' : 'stopped'
+  // After a stop, the placeholder becomes the line that says so.
+  return mapChanged(outcome === 'stopped' ? messages : withoutPlaceholders(messages), (message) => {
     if (message.isLearning) return { ...message, isLearning: false, wasStopped: true }
-    return isPending(message) ? close(message, outcome) : message
+    return isPending(message) ? close(message, status) : message
   })
 }
 

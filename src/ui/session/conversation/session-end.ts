@@ -69,7 +69,7 @@ function isAbort(error: object): boolean {
 }
 
 function failTurn(tabId: string, explanation: ChatMessage): void {
-  endTurn(tabId, 'stopped')
+  endTurn(tabId, 'failed')
   withdrawPrompts(tabId)
   appendMessage(tabId, explanation)
   markFailedTurn(tabId)

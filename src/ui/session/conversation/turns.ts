@@ -9,7 +9,7 @@ import {
   patchSessionState,
   type SdkSessionState,
 } from './conversations-store'
-import { closePendingMessages } from './message-list'
+import { closePendingMessages, type TurnOutcome } from './message-list'
 import { flushOpenCodeStream } from './opencode/opencode-stream'
 import { useTabViewStore } from './stores/tab-view-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
@@ -49,7 +49,7 @@ export function clearFailureMark(tabId: string): void {
 }
 
 /** Leaves nothing in the chat that looks busy. */
-export function endTurn(tabId: string, outcome: 'completed' | 'stopped'): void {
+export function endTurn(tabId: string, outcome: TurnOutcome): void {
   breakOffStream(tabId)
   flushOpenCodeStream(tabId)
   useWarmingUpStore.getState().clearWarmingUp(tabId)

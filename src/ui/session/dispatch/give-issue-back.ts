@@ -5,7 +5,7 @@ import { clearDispatchAndSession } from '../tabs'
 /** Frees a tab whose agent could not be started, and says why. The issue's label stays, so it waits for an agent again. */
 export async function giveIssueBack(tabId: string, issueId: string, error: unknown): Promise<void> {
   const reason = errorMessageOf(error)
-  endTurn(tabId, 'stopped')
+  endTurn(tabId, 'failed')
   const isTold = getConversation(tabId).messages.at(-1)?.content.includes(reason)
   const outlook = `Issue ${issueId} waits in the queue again. The next try is in a minute or more, by any idle agent.`
   appendMessage(tabId, createFailureMessage('start', isTold ? outlook : `${START_FAILURE} ${reason}\n\n${outlook}`))

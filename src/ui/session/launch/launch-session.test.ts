@@ -70,7 +70,7 @@ it.each([
   await expect(launchSession('ada', 5)).rejects.toThrow(says.replace('Failed to start session: ', ''))
   expect([findTab('ada')?.session, isLaunching('ada'), chatOf('ada').at(-1)]).toEqual([undefined, false, says])
   expect(useWarmingUpStore.getState().tabs.has('ada')).toBe(false)
-  expect(getConversation('ada').messages.some(({ isLearning }) => isLearning)).toBe(false)
+  expect(getConversation('ada').messages.some(({ learningCommand }) => learningCommand)).toBe(false)
 })
 
 it("keeps the new dispatch when the stopped session's completion arrives late", async () => {

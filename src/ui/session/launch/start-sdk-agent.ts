@@ -39,7 +39,7 @@ export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal)
     failure = reason
     if (!signal.aborted) {
       log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
-      endTurn(tabId, 'stopped')
+      endTurn(tabId, 'failed')
       appendMessage(tabId, createFailureMessage('error', `Failed to start session: ${reason}`))
       markFailedTurn(tabId)
     }

@@ -49,3 +49,8 @@ function shuffled<T>(list: readonly T[]): T[] {
   }
   return copy
 }
+
+export function nextTerminalName(names: string[]): string {
+  const numbers = names.map((name) => Number(/^terminal (\d+)/i.exec(name)?.[1] ?? 0))
+  return `Terminal ${Math.max(0, ...numbers) + 1}`
+}

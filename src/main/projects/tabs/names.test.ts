@@ -1,5 +1,6 @@
+import { nextTerminalName } from '@shared/tab-names'
 import { expect, it } from 'vitest'
-import { freeTabName, freeTerminalName, nextTerminalName, shortName } from './names'
+import { freeTabName, freeTerminalName, shortName } from './names'
 
 it.each([
   { name: 'Amara', names: ['Bo', 'amara'], free: 'Amara' },

@@ -21,8 +21,3 @@ export function freeTerminalName(name: string, names: string[]): string {
   for (let number = 2; names.includes(free); number++) free = `${name} ${number}`
   return free
 }
-
-export function nextTerminalName(names: string[]): string {
-  const numbers = names.map((name) => Number(/^terminal (\d+)/i.exec(name)?.[1] ?? 0))
-  return `Terminal ${Math.max(0, ...numbers) + 1}`
-}

@@ -1,4 +1,5 @@
 import type { RepositoryWindowSubtab } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { nextTerminalName } from '@shared/tab-names'
 import type { AgentTab } from '@ui/project'
 import { activateTab } from './activate-tab'
 import { spawnPtySession } from './spawn-pty-session'
@@ -37,13 +38,29 @@ export async function handleCreateSubtab(
   name?: string,
   isRunConfig?: boolean,
 ): Promise<string | undefined> {
-  const request = { repositoryWindowTabId: parentTabId, name, isRunConfig }
-  const subtab = (await tabCalls.createSubtab(request).catch(() => undefined))?.subtab
+  const creation = lastCreation.then(() => createSubtab(parentTabId, name, isRunConfig))
+  lastCreation = creation.catch(() => {})
+  const subtab = await creation.catch(() => undefined)
   const parent = findTab(parentTabId)
   if (!subtab || !parent) return undefined
-  patchTab(parentTabId, { subtabs: [...parent.subtabs.filter(({ id }) => id !== subtab.id), subtab] })
   await handleSubtabClick(subtab, parent)
   return subtab.id
+}
+
+/** Terminals are created one after another, because a name depends on those before it. */
+let lastCreation: Promise<unknown> = Promise.resolve()
+
+async function createSubtab(parentTabId: string, name?: string, isRunConfig?: boolean) {
+  const listed = findTab(parentTabId)?.subtabs ?? []
+  // The main process has forgotten the ended ones, and would give their names again.
+  const freeName = listed.some(({ hasExited }) => hasExited)
+    ? nextTerminalName(listed.map((one) => one.name))
+    : undefined
+  const request = { repositoryWindowTabId: parentTabId, name: name ?? freeName, isRunConfig }
+  const { subtab } = await tabCalls.createSubtab(request)
+  const { subtabs = [] } = findTab(parentTabId) ?? {}
+  if (subtab) patchTab(parentTabId, { subtabs: [...subtabs.filter(({ id }) => id !== subtab.id), subtab] })
+  return subtab
 }
 
 export function handleSubtabClick({ id }: RepositoryWindowSubtab, parentTab: AgentTab): Promise<void> {

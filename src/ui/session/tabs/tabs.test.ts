@@ -8,7 +8,7 @@ import { receiveApproval, withdrawPrompts } from '../conversation/prompts'
 import { handleTabClick } from './navigation'
 import { handleSaveRename, handleStartRename, setRenameValue } from './rename'
 import { moveTab } from './reorder'
-import { handleConfirmDeleteSubtab, handleCreateSubtab, handleRequestDeleteSubtab } from './subtabs'
+import { handleConfirmDeleteSubtab, handleCreateSubtab, handleRequestDeleteSubtab, handleSubtabExit } from './subtabs'
 import { useTabDialogs } from './tab-dialogs-store'
 import { deleteTab, dropTab, refreshTabs } from './tab-list'
 import { appendTab, findTab, patchTab, useTabs } from './tabs-store'
@@ -138,6 +138,18 @@ it.each([
   await handleSaveRename()
   expect(findTab('ada')?.name).toBe(name)
   expect(useTabDialogs.getState()).toMatchObject({ renameError: error, editingTabId: error ? 'ada' : null })
+})
+
+it('gives new terminals other names than those of ended ones, also when two are opened at once', async () => {
+  await openSession(team)
+  let count = 0
+  mainProcess.answerCall(method.createSubtab, ({ name }) => ({
+    subtab: { id: `${++count}`, name: name || 'Terminal 1' },
+  }))
+  await handleCreateSubtab('bob')
+  handleSubtabExit('1')
+  await Promise.all([handleCreateSubtab('bob'), handleCreateSubtab('bob')])
+  expect(findTab('bob')?.subtabs.map(({ name }) => name)).toEqual(['Terminal 1', 'Terminal 2', 'Terminal 3'])
 })
 
 it('opens a terminal under a tab, and asks before closing it while it runs', async () => {

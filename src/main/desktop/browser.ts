@@ -22,11 +22,11 @@ interface BrowserOptions {
 export interface Browser {
   devtools: DevTools
   firstPage: { targetId: string; session: string }
-  /** It takes the desktop for dark, and so do its pages unless they are told otherwise. */
+  /** The browser assumes a dark desktop, and so do its pages unless they get another colour scheme. */
   isDark: boolean
   /** Settled when its process has ended. */
   ended: Promise<{ code: number | null; signal: string | null }>
-  /** Closes what is open without asking, and settles once the process has ended. */
+  /** Closes all windows without asking, and settles once the process has ended. */
   end(): Promise<void>
 }
 
@@ -69,7 +69,7 @@ const EXPLANATIONS: [RegExp, string][] = [
     'The display named by DISPLAY or WAYLAND_DISPLAY cannot be reached. Correct the two, or unset them to run without one.',
   ],
   [
-    // We have just written there ourselves. On Ubuntu, Chromium is a snap.
+    // Ivra itself could write there. On Ubuntu, Chromium is a snap, which may not.
     /SingletonLock: Permission denied/,
     'It may not write to the data directory: a browser that was installed as a snap cannot use hidden folders. Install Google Chrome, or choose a folder in your home that is not hidden: npm start -- --data-dir <folder>',
   ],

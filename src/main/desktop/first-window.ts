@@ -10,7 +10,7 @@ export interface FirstWindowLook {
 
 const DEFAULT_LOOK: FirstWindowLook = { backgroundColor: '#f7f8fa', systemDark: false }
 
-/** Whether windows are to be dark on a desktop that is not. */
+/** Whether the application is dark on a light desktop. */
 export const isDarkOnLight = ({ backgroundColor, systemDark }: FirstWindowLook): boolean => {
   const brightness = (backgroundColor.match(/[\da-f]{2}/gi) ?? []).reduce(
     (sum, hex) => sum + Number.parseInt(hex, 16),
@@ -20,8 +20,8 @@ export const isDarkOnLight = ({ backgroundColor, systemDark }: FirstWindowLook):
 }
 
 /**
- * How the first window looked last time. The browser opens it before anyone could say how it should look now, and
- * what changes after that is seen as a flash.
+ * Remembers the look of the first window. The browser opens it before the settings can be read, and a later change of
+ * its colour or place would be seen as a flash.
  */
 export class FirstWindowMemory {
   readonly #file: string

@@ -15,7 +15,7 @@ export interface InstanceLock {
   release(): void
 }
 
-/** How long a running process may take to answer before a later start gives up. */
+/** The time after which a later start gives up waiting for the running process. */
 const ANSWER_LIMIT_MS = 10_000
 const RETRY_MS = 50
 /** Longer paths do not fit into the address of a socket. */

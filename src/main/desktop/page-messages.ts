@@ -8,7 +8,7 @@ type WindowOf = (pageId: number) => (ShellWindow & { options: WindowOptions }) |
 
 export const MAX_MESSAGE_BYTES = 80 * 1024 * 1024
 
-/** Each page has one WebSocket at a time; what is sent while it has none waits for the next. */
+/** Each page has one WebSocket at a time. Messages that are sent while it has none are queued for the next. */
 export class PageSockets implements PageMessages {
   readonly #windowOf: WindowOf
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false })
@@ -28,7 +28,7 @@ export class PageSockets implements PageMessages {
     // A page that has crashed starts anew, and asks anew for what it needs.
     if (window.crashed) return
     const socket = this.#sockets.get(pageId)
-    // One that is closing would drop it without a word.
+    // A socket that is closing would drop the message without an error.
     if (socket?.readyState === WebSocket.OPEN) return socket.send(message)
     const waiting = this.#waiting.get(pageId) ?? []
     this.#waiting.set(pageId, waiting)

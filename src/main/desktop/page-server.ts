@@ -22,7 +22,7 @@ interface PageServerNeeds {
 export interface PageServer {
   origin: string
   notifierOrigin: string
-  /** Whoever brings it along is a page of ours. */
+  /** Only Ivra's own pages have this cookie. */
   cookie: { name: string; value: string }
   close(): void
 }

@@ -11,7 +11,7 @@ interface QuitNeeds {
   finish(): Promise<void>
 }
 
-/** The road of a user's quit. Any window can still hold it back by not closing. */
+/** The steps of a quit by the user. A window that does not close holds it back. */
 export function createQuit(needs: QuitNeeds) {
   const listeners: (() => void | Promise<void>)[] = []
   let state: 'none' | 'asking' | 'going' = 'none'

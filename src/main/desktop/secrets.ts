@@ -6,7 +6,7 @@ const KEY_BYTES = 32
 const IV_BYTES = 12
 const TAG_BYTES = 16
 
-/** Where a key store keeps one password. */
+/** One password in a key store. */
 interface KeyEntry {
   getPassword(): Promise<string | null>
   setPassword(password: string): Promise<void>

@@ -9,7 +9,7 @@ export interface DesktopShell {
   /** Settled once windows can be opened; rejects when the shell cannot start, with a text for the user. */
   readonly ready: Promise<void>
 
-  /** `quit` runs the road of a user's quit: before-quit may hold it back. */
+  /** Quits as the user does, so a listener of `before-quit` may hold it back. */
   quit(): void
   on<N extends keyof ShellNotices>(notice: N, listener: (...args: ShellNotices[N]) => void): () => void
   /** Listeners run one after another, each awaited, after all windows have closed and before the process ends. */

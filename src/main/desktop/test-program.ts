@@ -1,4 +1,4 @@
-// The least that a program does with the shell, for tests that need processes of their own.
+// A minimal program with the shell, for tests that need processes of their own.
 import { createDesktopShell } from '.'
 
 const [dataDir = '', pagesDir = '', name = ''] = process.argv.slice(2)

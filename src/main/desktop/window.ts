@@ -23,7 +23,7 @@ interface WindowNeeds {
   workAreas(): Rectangle[]
   /** The colour scheme that the pages get; undefined when they follow the system. */
   colorScheme(): 'light' | 'dark' | undefined
-  /** Only then does the server give the browser any page. */
+  /** Settles once the browser has the session cookie, without which the server refuses every page. */
   cookieStored(): Promise<unknown>
   focusChanged(window: BrowserWindow): void
   backgroundChanged(color: string): void
@@ -36,7 +36,7 @@ type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 
 const MINIMUM_SIZE_DELAY_MS = 400
 
-/** A window is usable as an object at once; what is asked of it before its page exists is done when it does. */
+/** A window object is usable at once: commands that come before its page exists are carried out later. */
 export class BrowserWindow implements ShellWindow {
   readonly id: number
   readonly options: WindowOptions

@@ -13,7 +13,7 @@ interface WindowsNeeds {
   workAreas(): Rectangle[]
   /** The browser's first window, which it opened by itself, becomes this one. */
   firstWindowTaken(window: BrowserWindow): void
-  /** Only then does the server give the browser any page. */
+  /** Settles once the browser has the session cookie, without which the server refuses every page. */
   cookieStored(): Promise<unknown>
   focusChanged(window: BrowserWindow): void
   backgroundChanged(color: string): void

@@ -4,7 +4,7 @@ import { findProject } from './records/repository-record'
 import { findTab } from './records/tab-record'
 import { readReadyStatus, resolveTrackerDefaults } from './workflow/load-workflow'
 
-/** For the subsystems below this one, which cannot import it. */
+/** Lookups of tabs and projects, for subsystems that get them as parameters because they must not import this one. */
 export function projectLookups(connection: DatabaseConnection) {
   return {
     findTab: (tabId: string) => findTab(connection, tabId),

@@ -9,12 +9,12 @@ import { registerTabCalls } from './tabs/tab-calls'
 import type { TabNeeds } from './tabs/tab-processes'
 
 interface RepositoryWindowNeeds extends Omit<TabNeeds, 'launchedTabs'> {
-  /** Shows what the agents say about their work. */
+  /** Receives the agents' status messages, for the console. */
   logBuffer: LogSink
   reconcileSandbox: ReconcileSandbox
 }
 
-/** Answers the calls about projects, their tabs and terminals. What it returns ends the work on tabs. */
+/** Answers the calls about projects, their tabs and terminals. Returns functions that end all agents and terminals. */
 export function registerRepositoryWindowService(registry: ServiceRegistry, needs: RepositoryWindowNeeds) {
   const tabNeeds = { ...needs, launchedTabs: new Set<string>() }
   registerRepositoryCalls(registry, needs)

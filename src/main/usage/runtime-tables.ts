@@ -1,7 +1,7 @@
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { TOKEN_KINDS, type TokenCounts } from '@shared/token-counts'
 
-/** Where a runtime's usage is stored, and how its columns map to the shape that all reports share. */
+/** The tables of a runtime's usage, and the mapping of their columns to the fields that all reports share. */
 export interface RuntimeTables {
   runtime: AgentRuntime
   sessions: string

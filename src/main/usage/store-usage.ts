@@ -19,7 +19,7 @@ export interface RequestUsage {
   /** ISO 8601, or empty when unknown. */
   startedAt: string
   endedAt: string
-  /** Keep the values that were stored first. */
+  /** Columns that keep the value stored first. */
   names: Row
   /** Summed up in the session's columns of the same names. */
   tokens: Record<string, number>

@@ -1,7 +1,7 @@
 import { errorText, type LogSink } from '@main/core/logging/logger'
 import type { ServiceRegistry } from './service-registry'
 
-/** From now on every failed call is logged, whether or not its caller cares. Callers see the same error. */
+/** Logs every failed call of the registry, also when the caller ignores the error. The caller still gets it. */
 export function interceptRegistry(registry: ServiceRegistry, log: LogSink): void {
   const { handleBytes, callDirect } = registry
   registry.handleBytes = (type, method, bytes) =>

@@ -28,8 +28,8 @@ function checkFile(path: string, migrations: Migration[]): void {
   // SQLite would open a write-protected file for reading and fail at the first write.
   closeSync(openSync(path, 'r+'))
 
-  // Closing a writable handle would move what a killed run left in the log into the file. Without such a log only a
-  // writable handle takes away the files again that SQLite puts beside the database for reading.
+  // With a log left by a killed run, the file is opened for reading: closing a writable handle would write the log into
+  // the database. Otherwise it is opened for writing: a read-only handle leaves SQLite's extra files beside the database.
   const log = statSync(`${path}-wal`, { throwIfNoEntry: false })
   const database = new Database(path, { readonly: log !== undefined && log.size > 0 })
   try {

@@ -10,7 +10,7 @@ export function defaultProjectsDir(): string {
   return join(configDirectory(), 'projects')
 }
 
-/** Where every running Claude Code keeps a record of its session. */
+/** The folder in which each running Claude Code keeps a record of its session. */
 export function defaultSessionsDir(): string {
   return join(configDirectory(), 'sessions')
 }
@@ -29,7 +29,7 @@ export function encodeCwdForProjects(realPath: string): string {
   return `${name.slice(0, MAX_NAME_LENGTH)}-${Math.abs(hash).toString(36)}`
 }
 
-/** Where Claude Code keeps what it remembers about a directory. */
+/** The folder of Claude Code's memory files for a directory. */
 export async function memoryDirectoryOf(cwd: string): Promise<string> {
   return join(defaultProjectsDir(), await folderNameOf(cwd), 'memory')
 }
@@ -48,7 +48,7 @@ export async function transcriptPathOf(cwd: string, sessionId: string): Promise<
   return pathIn(folders.find((folder) => folder.startsWith(start) && existsSync(pathIn(folder))) ?? name)
 }
 
-/** The path of a session's transcript, if it exists, for whatever directory the session was. */
+/** Finds a session's transcript without knowing the session's directory. */
 export async function findTranscript(sessionId: string): Promise<string | undefined> {
   if (!isSessionId(sessionId)) return undefined
   const root = defaultProjectsDir()

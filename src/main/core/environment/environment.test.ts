@@ -24,7 +24,7 @@ describe.skipIf(process.platform === 'win32')('the PATH of the login shell', () 
   }
   const isRunning = (pidFile: string) => {
     const pid = Number(readFileSync(join(folder, pidFile), 'utf8'))
-    // One that has ended and is only not yet collected has no command line any more.
+    // A zombie process has no command line.
     return processesWith('').some(({ id, commandLine }) => id === pid && commandLine !== '')
   }
 

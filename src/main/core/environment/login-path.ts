@@ -37,7 +37,7 @@ async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise
     try {
       if (shell.pid) process.kill(-shell.pid, signal)
     } catch {
-      // Nothing is left of it.
+      // The process group has ended.
     }
   }
 

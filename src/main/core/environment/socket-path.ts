@@ -6,7 +6,7 @@ import { join } from 'node:path'
 /** Systems cut longer paths of sockets off, or refuse them. */
 const MAX_SOCKET_PATH_LENGTH = 103
 
-/** Where the agent bridge listens: always the same place for the same data directory. */
+/** The path of the agent bridge's socket. It depends only on the data directory. */
 export function resolveSocketPath(dataDir: string, platform: NodeJS.Platform): string {
   const digest = createHash('sha1').update(dataDir).digest('hex').slice(0, 8)
   if (platform === 'win32') return `\\\\.\\pipe\\havrindel-${digest}`
@@ -16,7 +16,7 @@ export function resolveSocketPath(dataDir: string, platform: NodeJS.Platform): s
   return join(ownFolderIn(tmpdir()), `havrindel-${digest}.sock`)
 }
 
-/** Its name is easy to guess: whoever made it first could answer the agents' calls in our place. */
+/** Checks the folder's owner: another user could have created it first, to answer the agents' calls. */
 function ownFolderIn(temporaryFolder: string): string {
   const userId = process.getuid?.()
   const folder = join(temporaryFolder, `ivra-${userId}`)

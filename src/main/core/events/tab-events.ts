@@ -11,7 +11,7 @@ export interface WindowsOfProjects {
   queryWindowIdForTab(tabId: string): string | undefined
 }
 
-/** The run of each tab's agent, until it is told to end. What names another run comes too late, and is dropped. */
+/** The present run of each tab's agent, until the agent is told to end. Messages of other runs are late, and dropped. */
 export type PresentRuns = ReadonlyMap<string, string>
 
 interface BroadcastDeps extends WindowsOfProjects {

@@ -5,7 +5,7 @@ import type { LogEntry } from '@shared/log-entry'
 export interface LogFileLimits {
   /** The live file is put aside once it has reached this size. */
   maxFileSizeBytes: number
-  /** How many files that were put aside are kept. */
+  /** The number of earlier files that are kept. */
   maxFiles: number
 }
 

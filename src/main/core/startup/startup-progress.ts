@@ -1,4 +1,4 @@
-/** How far the user has come between the start-up page and the first project. */
+/** The user's progress from the start-up page to the first project. */
 export interface StartupProgress {
   initialized: boolean
   firstProjectOpened: boolean

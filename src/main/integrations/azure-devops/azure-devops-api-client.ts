@@ -39,7 +39,7 @@ export class AzureDevOpsApiClient {
     return answer.status !== 404 && Boolean(this.#api.check(answer))
   }
 
-  /** Whom the token belongs to. */
+  /** Reads the owner of the token. */
   async readIdentity(): Promise<Identity> {
     const path = `/${segmentOf(this.#params.scm_organization)}/_apis/connectionData`
     // This resource exists only as a preview.

@@ -41,7 +41,7 @@ export async function deleteBranch(api: AzureDevOpsApiClient, branch: string): P
     method: 'POST',
     json: [{ name: refOf(branch), oldObjectId, newObjectId: NULL_OBJECT_ID }],
   })
-  // A refusal comes with status 200.
+  // Azure DevOps answers a refused change with status 200.
   const [result] = value
   if (!result?.success) throw new Error(`Azure DevOps did not delete the branch ${branch}: ${result?.updateStatus}`)
 }

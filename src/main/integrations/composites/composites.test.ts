@@ -149,7 +149,7 @@ it('hands in work, and names the pull request when the rest fails', async () => 
   await expect(submitWork(tracker, pullRequests, next)).rejects.toThrow(
     /Pull request #2 was opened.*status_not_configured/,
   )
-  // Repeated, it takes only the remaining steps.
+  // The second call takes only the remaining steps.
   refusal = ''
   expect(await submitWork(tracker, pullRequests, next)).toEqual({ prNumber: 2, prUrl: '' })
   expect(await commentsOf(1)).toEqual(['See #1, I mean 1', 'See #2, I mean 2'])

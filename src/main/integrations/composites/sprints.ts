@@ -1,7 +1,7 @@
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 
-/** Where a project plans its issues in sprints. */
+/** The board on which a project plans its issues in sprints. */
 export interface SprintBoard {
   boardId: string
   projectKey: string

@@ -42,8 +42,8 @@ export interface NewIssueOptions {
 }
 
 /**
- * Where the issues of a project live. Issues are named by their numbers, except in links between them, which take the
- * tracker's own ids. Answers about several issues are keyed by number.
+ * An issue tracker, as all of Ivra uses it. Issues are named by their numbers, except in links between them, which take
+ * the tracker's own ids. Answers about several issues are keyed by number.
  */
 export interface IssueTrackerProvider {
   /** Only issues with the tracker's label, in board order. */

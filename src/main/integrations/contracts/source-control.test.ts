@@ -10,7 +10,7 @@ import type { SourceControlProvider } from './source-control'
 type Host = keyof typeof remoteHosts
 const HOSTS = Object.keys(remoteHosts) as Host[]
 
-/** Where the source controls differ on purpose. */
+/** Intended differences between the source controls. */
 const HABITS = {
   local: { open: 'open', merged: 'merged', user: 'local', author: 'Test', reviewers: ['Test'] },
   github: { open: 'open', merged: 'closed', reviewers: ['grace'] },

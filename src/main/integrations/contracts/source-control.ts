@@ -41,7 +41,7 @@ export interface NewCommit {
   message: string
 }
 
-/** Where the pull requests of a project live. */
+/** A host of pull requests, as all of Ivra uses it. */
 export interface SourceControlProvider {
   readonly providerName: 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
   getCredentialUsername(): Promise<string>

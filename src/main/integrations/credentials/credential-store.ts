@@ -25,7 +25,7 @@ export async function resolveStorage(
         return native.decryptString(bytes)
       } catch (error) {
         try {
-          // Saved in a run in which the key store was out of reach.
+          // The file was saved while the key store could not be reached.
           return fallback.decryptString(bytes)
         } catch {
           throw error
@@ -36,7 +36,7 @@ export async function resolveStorage(
   return { effective, nativeAvailable: true }
 }
 
-/** Empty records that stand for a file which could not be read. */
+/** Empty credentials that were loaded in place of an unreadable file. */
 const standIns = new WeakSet<Credentials>()
 
 /** The stored credentials; none when there is no file, or when it cannot be read now. */
@@ -51,7 +51,7 @@ export function loadCredentials(path: string, cipher: SecretCipher): Credentials
   }
 }
 
-/** Whether `credentials` stand for a file that could not be read. */
+/** Whether `credentials` were loaded in place of an unreadable file. */
 export function areUnreadable(credentials: Credentials): boolean {
   return standIns.has(credentials)
 }

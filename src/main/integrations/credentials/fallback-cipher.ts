@@ -20,7 +20,7 @@ export function createFallbackCipher(keyPath: string): SecretCipher {
       try {
         if (key) return decrypt(bytes, key)
       } catch {
-        // Not written with this key.
+        // The text was encrypted with another key.
       }
       return decrypt(bytes, derivedKey())
     },

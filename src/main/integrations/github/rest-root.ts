@@ -2,7 +2,7 @@ import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_
 import { withScheme } from '../credentials/base-url'
 import { publicHosts } from '../public-hosts'
 
-/** Where the REST API of a GitHub server begins; a credential of the public one has no base URL, or its web address. */
+/** The root address of a GitHub server's REST API. For public GitHub, `baseUrl` is empty or its web address. */
 export function githubRestRoot(baseUrl: string): string {
   const { githubApi, githubWeb } = publicHosts()
   const server = baseUrl.replace(/\/+$/, '')

@@ -6,7 +6,7 @@ import { serviceFetch } from './service-fetch'
 /** A longer wait would look like a hang, so the rate limit is reported instead. */
 const MAX_RETRY_WAIT_MS = 60_000
 
-/** How a client sends its requests and pauses between them. */
+/** The functions with which a client sends requests and waits between them. */
 export interface Transport {
   fetchFn: typeof fetch
   /** Waits before a retry, or between the polls of a running merge. */
@@ -23,7 +23,7 @@ interface ApiClientOptions extends Partial<Transport> {
   headers?: Record<string, string>
   /** Removed from error messages, besides the credentials in `Authorization`. */
   secrets?: string[]
-  /** How often a request is repeated after status 429. Never by default. */
+  /** The number of retries after status 429; 0 by default. */
   maxRetries?: number
   /** For a service that reports an expired token or a rate limit with a status of its own. */
   statusOf?(answer: ApiAnswer): number

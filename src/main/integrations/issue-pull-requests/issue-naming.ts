@@ -1,6 +1,6 @@
 import type { PrListItem } from '@shared/pull-requests'
 
-/** How pull requests name the issues of a project's tracker. */
+/** The form in which pull requests name the issues of a project's tracker. */
 export interface IssueNaming {
   /** "PROJ" for issues such as PROJ-12, or "ISSUE" where the tracker gives numbers only. */
   prefix: string

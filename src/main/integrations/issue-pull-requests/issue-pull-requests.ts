@@ -7,7 +7,7 @@ import { hasStatus } from '../http/api-error'
 import { findNaming, type IssueNaming, issueNamedBy, withIssueLine } from './issue-naming'
 import { listPullRequests, type PullRequestRecord, storePullRequest } from './pull-request-records'
 
-/** Where the issues of a project live, as seen from its pull requests. */
+/** The tracker of a project's issues, as its pull requests name it. */
 export interface IssueSource extends IssueNaming {
   /** Such as "local" or "github acme/shop": after a change of the tracker, the same numbers are other issues. */
   tracker: string
@@ -34,7 +34,7 @@ interface NewPullRequest {
 }
 
 /**
- * Which pull request belongs to which issue of a project. Ivra stores that when it opens one; texts and branches count
+ * Finds the pull request of an issue, and the reverse. Ivra stores the pair when it opens one; texts and branches count
  * only for others, and never for those from forks, whose names and texts anybody can choose.
  */
 export class IssuePullRequests {

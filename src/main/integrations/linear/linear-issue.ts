@@ -1,7 +1,7 @@
 import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
 import { parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
 
-/** How many labels and children are read with an issue. Linear charges for each of them, whether it exists or not. */
+/** The number of labels and children read with an issue. Linear's rate limit counts each place, even an empty one. */
 export const NESTED_PAGE_SIZE = 10
 const NESTED_BLOCKERS = 5
 

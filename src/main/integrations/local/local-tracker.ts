@@ -24,7 +24,7 @@ import { writeAttachment } from './attachment'
 interface LocalTrackerOptions {
   connection: DatabaseConnection
   repositoryWindowId: string
-  /** Where attachments are written. */
+  /** The directory to which attachments are written. */
   workingDirectory: string
   label?: string
   /** The name of the status for issues that are created without one. */

@@ -3,7 +3,7 @@ import { ApiClient } from '../http/api-client'
 import { ApiError } from '../http/api-error'
 import { publicHosts } from '../public-hosts'
 
-/** The first site that an OAuth token can reach through Atlassian's gateway. A text says why there is none. */
+/** Finds the first site that an OAuth token can reach through Atlassian's gateway, or returns the error as text. */
 export async function findJiraSite(
   token: string,
   fetchFn: typeof fetch,

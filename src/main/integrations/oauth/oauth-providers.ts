@@ -3,7 +3,7 @@ import { hostOf, publicHosts } from '../public-hosts'
 
 interface TokenEndpoint {
   name: string
-  /** Where the tokens come from, unless the account is on a self-hosted server. */
+  /** The address of the public token server, for accounts that are not on a self-hosted one. */
   publicServer(): string
   tokenPath: string
   /** Requests are JSON instead of a form. */

@@ -1,7 +1,7 @@
 import { errorMessageOf } from '@shared/error-message'
 import { type AuthorizationServer, postOAuthRequest, type Tokens, tokensOf } from './token-endpoint'
 
-/** A text says why there are no new tokens. */
+/** Exchanges a refresh token for new tokens, or returns the reason for the failure as text. */
 export async function exchangeRefreshToken(
   server: AuthorizationServer,
   refreshToken: string,

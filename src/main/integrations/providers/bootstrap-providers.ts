@@ -192,7 +192,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     },
 
     findPullRequestHost: (worktree: Worktree) => findPullRequestHost(placeOfWorktree(worktree)),
-    /** How the pull requests on `host` name the project's issues. */
+    /** Reads the form in which pull requests on `host` name the project's issues. */
     readIssueNaming: (worktree: Worktree, host: SourceControlHost | 'local') =>
       readIssueNaming(placeOfWorktree(worktree), host),
     /** Also answers where there is no account, for example for a push over SSH. */

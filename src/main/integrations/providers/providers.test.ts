@@ -14,7 +14,7 @@ import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import type { SourceControlProvider } from '../contracts/source-control'
 import { remoteProviders } from './remote-providers'
 
-/** Tells what it was made of. */
+/** A source control whose answer names the account that it was opened with. */
 const openSourceControl = ({ token }: ProviderCredential, params: TrackerParams) =>
   ({ providerName: params.scm_provider, getCredentialUsername: async () => token, params }) as SourceControlProvider & {
     params: TrackerParams

@@ -17,7 +17,7 @@ export interface RemoteProviders {
 const trackerTransport = { fetchFn: serviceFetch, wait: sleep }
 const hostTransport = { fetchFn: localhostTolerantFetch, wait: sleep }
 
-/** How the trackers and source control outside this machine are reached. */
+/** The clients of remote trackers and source controls, by provider. */
 export const remoteProviders: RemoteProviders = {
   trackers: {
     github: async (account, params) =>

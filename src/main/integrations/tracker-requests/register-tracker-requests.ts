@@ -9,7 +9,7 @@ type TrackerRequestNeeds = IssueRequestNeeds & PullRequestRequestNeeds & { endpo
 type Params = Record<string, unknown>
 type Answer = (params: Params) => Promise<unknown>
 
-/** Answers what windows ask of a project's tracker and source control. */
+/** Answers the windows' requests to a project's tracker and source control. */
 export function registerTrackerRequests(needs: TrackerRequestNeeds): void {
   const answers: WindowBridge['tracker'] = { ...answerIssueRequests(needs), ...answerPullRequestRequests(needs) }
   // The loop cannot be typed per member; `answers` above is fully type-checked.

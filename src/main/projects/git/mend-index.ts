@@ -7,8 +7,8 @@ import { logger } from '@main/core/logging/logger'
 const LOCK_PATIENCE_MS = 5000
 
 /**
- * Clears what a git that was killed leaves behind, after a power loss for example: its lock, and an index without
- * content. Every later command would fail. For worktrees in which no agent runs; no file is changed.
+ * Removes a stale lock and rebuilds an empty index, as a killed git or a power loss leaves them. Every later command
+ * would fail. Call it only while no agent runs in the worktree. No working file is changed.
  */
 export async function mendIndex(worktree: string): Promise<void> {
   const index = await gitPathOf(worktree, 'index')

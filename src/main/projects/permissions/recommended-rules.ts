@@ -4,7 +4,10 @@ import { listOf, objectOf } from '@shared/json-object'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
 
-/** For a clone that is set up for Ivra already: the rules in it are not this user's, and agents would stop at each commit. */
+/**
+ * Lets a window offer the recommended rules for a clone that is set up for Ivra already. The clone's own rules are not
+ * this user's grants, so without them agents would ask at each commit.
+ */
 export function registerRecommendedRules(endpoint: WindowEndpoint): void {
   endpoint.handle('permissions.areRecommendedAllowed', (_window, directory) => areRecommendedAllowed(directory))
   endpoint.handle('permissions.allowRecommended', (_window, directory) =>

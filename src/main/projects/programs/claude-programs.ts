@@ -4,7 +4,7 @@ import type { ProjectProgram } from '@shared/project-programs'
 import { HOOK_FOLDER, SERVER } from '../workflow/agent-files'
 
 export interface FoundProgram extends Omit<ProjectProgram, 'id' | 'file'> {
-  /** All of the entry, of which `text` is the part that a person needs to see. */
+  /** The whole entry. `text` is the part that is shown to the user. */
   value: unknown
 }
 

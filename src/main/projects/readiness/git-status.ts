@@ -12,7 +12,7 @@ const IDENTITY = ['config', '--global', '--includes', '--null', '--get-regexp', 
 /** Whether git's global configuration has an author. That of a single repository does not count. */
 export async function readGitIdentity(gitPath: string): Promise<GitIdentity> {
   const { stdout, stderr, error } = await run(gitPath, IDENTITY)
-  // Without a complaint, 1 means that neither is set. On a Mac without developer tools `git` does nothing else.
+  // Exit code 1 without a message means that neither is set. A Mac without developer tools has a `git` that only fails.
   const missing = typeof error?.code === 'string' || (error?.code === 1 && stderr !== '')
   const isSet = (name: string) =>
     stdout.split('\0').some((entry) => entry.startsWith(`${name}\n`) && /\n.*\S/.test(entry))

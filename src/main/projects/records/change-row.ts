@@ -1,6 +1,6 @@
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
 
-/** New values by column; what is undefined stays as it is. */
+/** New values by column. An undefined value leaves its column unchanged. */
 export type Changes = Record<string, SqlValue | undefined>
 
 export function changeRow(

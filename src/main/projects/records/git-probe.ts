@@ -12,7 +12,7 @@ export async function isGitRepository(directory: string): Promise<boolean> {
   )
 }
 
-/** Looks for what git itself looks for; in any doubt the answer is no. */
+/** Looks for the files by which git recognises a repository. In doubt it answers no, and git itself is asked. */
 async function hasPlainGitFolder(directory: string): Promise<boolean> {
   const folder = join(directory, '.git')
   try {

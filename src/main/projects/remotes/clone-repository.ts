@@ -46,7 +46,7 @@ function runClone(
     })
     const cancel = () => stopAll(child)
     signal.addEventListener('abort', cancel)
-    // A server that does not answer would keep it going after the application has ended.
+    // Otherwise a clone from a server that does not answer would outlive the application.
     process.once('exit', cancel)
     let last = ''
     let pending = ''

@@ -14,7 +14,7 @@ interface RepositoryFacts {
 export async function inspectRepository(directory: string): Promise<RepositoryFacts | undefined> {
   const questions = ['--is-bare-repository', '--git-dir', '--show-toplevel', 'HEAD']
   const options = { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }
-  // It answers line by line, up to the first question that has no answer: a bare repository has no top level.
+  // git prints one line per question and stops at the first without an answer: a bare repository has no top level.
   const answer = await git(directory, ['rev-parse', ...questions], options).catch(explainMissingGit)
   const [isBare, gitDirectory, root] = answer.stdout.split('\n')
   if (!gitDirectory) {

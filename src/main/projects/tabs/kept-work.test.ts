@@ -23,7 +23,7 @@ function restart({ id, connection }: Project) {
   return plainCallsOf(registry, RepositoryWindowService).listTabs({ repositoryWindowId: id })
 }
 
-/** A tab that never comes to be, as when the program is killed once git has made the worktree. */
+/** Leaves a worktree without a tab, as when the program is killed right after git has made the worktree. */
 async function dieBeforeTab({ connection, createTab }: Project) {
   connection.exec("CREATE TRIGGER die BEFORE INSERT ON repository_window_tab BEGIN SELECT raise(ABORT, 'killed'); END")
   await expect(createTab('Agent', 'worker')).rejects.toThrow('killed')

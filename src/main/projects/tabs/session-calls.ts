@@ -141,7 +141,7 @@ function changesOf(request: UpdateTabRequest): Changes {
   }
 }
 
-/** A tab at rest. It keeps its worktree, its runtime and its last status. */
+/** The columns that are reset when a tab becomes idle. It keeps its worktree, its runtime and its last status. */
 const CLEARED: Changes = {
   session_id: null,
   dispatched_issue_number: null,

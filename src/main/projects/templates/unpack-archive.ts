@@ -3,15 +3,15 @@ import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 
 /**
- * Unpacks a compressed archive into a folder, without the one folder that everything in it lies in. Nothing in it leads
- * out of the folder afterwards.
+ * Unpacks a compressed archive into a folder and leaves out the archive's single top folder. No link in it may lead out
+ * of the folder.
  */
 export async function unpackArchive(archive: ReadableStream, folder: string): Promise<void> {
   const { extract } = await import('tar')
   const unpack = extract({
     cwd: folder,
     strip: 1,
-    // Otherwise it would leave out what it cannot write, and go on.
+    // By default tar skips files that it cannot write, without an error.
     strict: true,
     filter: (_path, entry) => !('linkpath' in entry && turnsBack(entry.linkpath ?? '')),
   })

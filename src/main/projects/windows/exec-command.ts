@@ -11,7 +11,7 @@ const TIME_LIMIT_MS = 30_000
 /** git's HTTP helper outlives git, and would wait for a silent server for ever. */
 const STALLED_TRANSFER = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: `${TIME_LIMIT_MS / 1000}` }
 
-/** Branch names and addresses come from trackers; as one of these options, also shortened, they would run a program. */
+/** git runs a program for these options, also abbreviated. A branch name or address from a tracker could be one. */
 const PROGRAM_OPTION = /^--(upl|rece|e)/
 
 /** Runs one of the few git commands that pages may ask for. Refusals and failures are answers, not errors. */

@@ -37,7 +37,7 @@ export function registerProjectWindowRequests(needs: ProjectWindowRequestNeeds):
   })
 }
 
-/** Adds a directory that leaves nothing to ask the user, and gives the project's id. */
+/** Adds a directory as a project if there is nothing to ask the user, and returns the project's id. */
 async function tryFastAddProject(registry: ServiceRegistry, directoryPath: string): Promise<string | undefined> {
   const projects = callsOf(registry, RepositoryWindowService)
   const found = await projects.validateGitDirectory(create(ValidateGitDirectoryRequestSchema, { directoryPath }))

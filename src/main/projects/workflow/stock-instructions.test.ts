@@ -70,7 +70,7 @@ it('calls tools, arguments and statuses by names that exist', () => {
   const { statuses, queue, commands: workflowCommands } = workflow
   const known = new Set([
     ...agentTools.flatMap((tool) => (tool.internal ? [] : [tool.name, ...argumentsOf(tool.inputSchema)])),
-    // In what tools answer.
+    // Fields of tool results.
     'idle_worker_count',
     'parent_number',
     ...statuses.map(({ id }) => id),

@@ -55,7 +55,7 @@ export class ChangeTracker {
     this.#onDue()
   }
 
-  /** Also for changes of what is tracked or ignored, since these decide which folders are watched. */
+  /** Call it also when files become tracked or ignored, since that decides which folders are watched. */
   markFilesChanged(): void {
     if (this.#watch) {
       // Starting a watch costs more than a reading, so back off while somebody works in the worktree.

@@ -1,7 +1,7 @@
 import { join, relative, sep } from 'node:path'
 import { watch } from 'chokidar'
 
-/** The folders that lead to the files below, and these. Nothing else is watched, least of all `objects`. */
+/** The watched files in `.git`, with the folders above them. All others are skipped, above all the many `objects`. */
 const WATCHED = /^(HEAD|index|config|info(\/exclude)?|packed-refs|refs(\/.*)?|worktrees(\/[^/]+(\/(HEAD|index))?)?)?$/
 const TELLING = /^(?:worktrees\/([^/]+)\/)?(HEAD|index|packed-refs|refs\/.*)$/
 const SETTINGS = /^(config|info\/exclude)$/

@@ -9,7 +9,7 @@ import { unstageInterruptedSetup } from '../workflow/setup-commit'
 import type { BranchNeeds } from './finished-branches'
 import { removeWorktreesOfDeletedTabs } from './remove-worktree'
 
-/** Clears what a killed run left in a project, as far as it holds no work. Failures are only logged. */
+/** Removes the worktrees, locks and staged files that a killed run left in a project, unless they hold work. */
 export async function clearLeftoversOfEarlierRun(needs: BranchNeeds, project: RepositoryRow): Promise<void> {
   const directory = project.directory_path
   const steps = [

@@ -8,7 +8,7 @@ export type ModelAccount = Record<string, TokenCounts & { costUsd: number }>
 export interface Account {
   byModel: ModelAccount
   takenAt: string
-  /** It covers all requests that were made before. Undefined for all that are known. */
+  /** The account includes the requests before this time; undefined when it includes all known ones. */
   coversUntil?: string
 }
 
@@ -19,9 +19,9 @@ interface ReportedAccount extends Account {
 }
 
 interface StoredAccounts {
-  /** Those in the transcript, where Claude Code writes one when it ends. A resumed session counts on from the last. */
+  /** Accounts in the transcript. Claude Code writes one when it ends, and a resumed session continues from the last. */
   written: Account[]
-  /** The latest of each process, from the results of its turns. */
+  /** The latest account of each process, from the results of its turns. */
   reported: ReportedAccount[]
 }
 

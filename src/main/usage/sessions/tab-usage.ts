@@ -9,7 +9,7 @@ import { RUNTIME_TABLES } from '../runtime-tables'
 import { linkCreatedIssue, linkDispatchedIssue } from './issue-links'
 import { ensureSessionRow, runtimeOf } from './session-rows'
 
-/** Where agents write their records inside the data directory of a sandbox. */
+/** The folders of agents' records inside the data directory of a sandbox. */
 const SANDBOX_RECORDS: Partial<Record<AgentRuntime, string>> = { claude: 'claude-transcripts', opencode: 'opencode' }
 
 /** Keeps the usage records in step with the tabs. */

@@ -121,7 +121,7 @@ async function dragCard(page) {
   return page.evaluate(() => globalThis.longestFrame)
 }
 
-/** How long after an agent has its answer a card shows the title that it has given to the issue. */
+/** The time from an agent's answer until the issue's card shows the title that the agent has set. */
 async function changeCard(page, callTool) {
   const card = page.locator('main [data-card]').first()
   const [, number] = /#(\d+)/.exec(await card.innerText())

@@ -10,7 +10,7 @@ const gitLines = (directory, ...args) =>
     .split('\n')
     .filter(Boolean)
 
-/** How many commits on the project's base branch have changed the issue's files. */
+/** Counts the commits on the project's base branch that have changed the issue's files. */
 export function countMerges({ mergedInto, base }, { title }) {
   return gitLines(mergedInto, 'log', '--first-parent', '--format=%H', base, '--', `work/${title}`).length
 }

@@ -10,5 +10,5 @@ export interface LogEntry {
   durationMs?: number
 }
 
-/** How many entries the main process's log buffer and the console keep. */
+/** The number of entries that the main process's log buffer and the console keep. */
 export const LOG_BUFFER_CAPACITY = 5000

@@ -14,9 +14,7 @@ export const TOKEN_KINDS = [
 /** The session id of the summary that holds the totals of a session and its sub-agents. */
 export const TOTAL_SESSION_ID = '__total__'
 
-/**
- * The message ids begin so of the rows that hold what Claude Code accounts for beyond the requests in its transcripts.
- */
+/** The start of the message ids of rows for costs that Claude Code counts although its transcripts have no request. */
 export const OTHER_REQUESTS_ID = 'other-requests'
 
 export function mapTokenKinds<Count>(count: (kind: TokenKind) => Count): TokenCounts<Count> {

@@ -1,4 +1,4 @@
-/** Where work starts: the branch that the project's pull requests are merged into. */
+/** The branch at which work starts, and into which the project's pull requests are merged. */
 export interface WorkBase {
   branch: string
   /** `origin/<branch>` when the pull requests live at a host, otherwise the local `<branch>`. */

@@ -38,7 +38,7 @@ export function failure(text: string): ToolResult {
   return { content: [{ type: 'text', text }], isError: true }
 }
 
-/** Tells Ivra's windows something on the side: the agent neither waits for it nor learns that it failed. */
+/** Sends an event to Ivra's windows. The agent neither waits for it nor learns of a failure. */
 export function announce(context: ToolCallContext, method: string, params: Record<string, unknown>): void {
   context.callBridge(method, params).catch(() => {})
 }

@@ -62,7 +62,7 @@ export const syncRequest = <Result, Page = () => Result>(): SyncRequest<Result, 
 export const value = <T>(): Value<T> => ({ kind: 'value' })
 export const derived = <Page>(): Derived<Page> => ({ kind: 'derived' })
 
-/** How a page sees a member. */
+/** The type of a member in a page's bridge object. */
 export type PageSide<M> =
   M extends Request<infer Args, infer Result>
     ? (...args: Args) => Promise<Result>

@@ -17,8 +17,8 @@ import { windowMembers } from './groups/windows'
 import type { PageObject } from './member'
 
 /**
- * Everything a page can ask of the main process and everything it is told. The page's object, the main process's
- * registration and the check that each member has an answer derive from this table.
+ * All messages between pages and the main process. The page's object, the main process's registration and the check
+ * that each member has an answer derive from this table.
  */
 export const bridgeMembers = {
   ...applicationMembers,

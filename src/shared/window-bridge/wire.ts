@@ -57,7 +57,7 @@ export function decode(frame: string | Uint8Array): BridgeMessage | undefined {
   }
 }
 
-/** Most messages are, and to find out first is several times faster than copying a whole board. */
+/** Most messages are plain JSON, and checking that first is several times faster than copying a whole board. */
 function isJson(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return true
   if (value instanceof Uint8Array || value instanceof Error) return false

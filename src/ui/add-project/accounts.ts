@@ -4,7 +4,7 @@ import { useCallback, useEffect, useState } from 'react'
 
 /** The accounts that count for new projects. */
 export interface Accounts {
-  /** Whether the stored accounts have been asked for, with or without success. */
+  /** Whether the request for the stored accounts has ended, with or without success. */
   loaded: boolean
   github: boolean
   jira: boolean

@@ -21,7 +21,7 @@ import { TemplatesView } from './templates-view'
 interface Props {
   /** Shows the project. The tracker is given unless it is the built-in one. */
   onRepoCreated: (projectId: string, trackerPreference?: string) => void
-  /** Why the screen is shown, when that is a problem. */
+  /** The problem that has led to this screen, if there was one. */
   errorMessage?: string
   /** A directory that the user chose before this screen was shown. */
   initialDirectory?: string

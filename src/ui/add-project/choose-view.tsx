@@ -4,7 +4,7 @@ import styles from './add-project.module.css'
 import { DirectoryButton } from './directory-button'
 
 interface Props {
-  /** Whether it is known which accounts there are. */
+  /** Whether the stored accounts have been loaded. */
   canClone: boolean
   onDirectory: (directory: string) => void
   onClone: () => void

@@ -5,7 +5,7 @@ const PARTS: [name: string, from: number, to: number][] = [
   ['Updating files', 95, 100],
 ]
 
-/** How much of a clone is done, in percent, by the line that git has printed last. */
+/** The progress of a clone in percent, read from the last line that git has printed. */
 export function cloneProgress(line: string): number {
   const [, name, percent] = /^(.+?):\s+(\d+)%/.exec(line) ?? []
   const [, from, to] = PARTS.find(([part]) => part === name) ?? ['', 0, 0]

@@ -7,11 +7,11 @@ import styles from './add-project.module.css'
 import { DirectoryButton } from './directory-button'
 import { joinPathSegment, resolveTypedDirectory } from './directory-names'
 
-/** Where new directories go. */
+/** The directory in which new projects are created. */
 export interface Destination {
   typed: string
   type(text: string): void
-  /** The directory that is meant; empty when nothing is typed. */
+  /** The full path of the typed directory; empty when nothing is typed. */
   directory: string
 }
 
@@ -41,7 +41,7 @@ export function DestinationField({ destination: { typed, type } }: { destination
   )
 }
 
-/** Tells which directory a project gets, and what speaks against it. */
+/** Shows the directory that a project will get, and any conflict. */
 export function TargetDirectory({ path, conflict }: { path: string; conflict?: string | false }) {
   return (
     <>

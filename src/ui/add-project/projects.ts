@@ -6,7 +6,7 @@ import type { TrackerPreference } from './trackers'
 const projects = callsOf(RepositoryWindowService)
 const ivraDirectory = callsOf(IvraDirectoryService)
 
-/** Leads the user to a project. */
+/** Opens a project's window. */
 export type OpenProject = (projectId: string, tracker?: TrackerPreference) => void
 
 interface NewProject {

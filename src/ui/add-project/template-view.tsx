@@ -24,7 +24,7 @@ export function TemplateView({ template, destination, onOpen, onBack }: Props) {
   const [mergePermissions, setMergePermissions] = useState(true)
   const [problem, setProblem] = useState('')
   const [step, setStep] = useState('')
-  /** Where the last attempt unpacked the template, before it failed. */
+  /** The directory into which a failed attempt has unpacked the template. */
   const [unpacked, setUnpacked] = useState('')
 
   const name = inSubdirectory ? directoryNameOf(template) : ''

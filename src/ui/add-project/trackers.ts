@@ -1,12 +1,12 @@
 import type { Accounts } from './accounts'
 
-/** Where the issues of a new project live. */
+/** The issue tracker of a new project. */
 export type TrackerPreference = 'local' | 'github' | 'jira' | 'linear'
 
 interface TrackerChoice {
   value: TrackerPreference
   label: string
-  /** Why it can't be chosen, and which account would change that. */
+  /** The reason why it can't be chosen yet, and the account that it needs. */
   missing?: { hint: string; account: 'github' | 'jira' | 'linear' }
 }
 

@@ -12,7 +12,7 @@ export type OpenLine = (events: {
 export interface Connection {
   /** Fails with the main process's own text. */
   request(member: string, args: unknown[]): Promise<unknown>
-  /** Commands, and the notices that the page wants the pushes of a member or no longer does. */
+  /** Sends a command, or subscribes the page to the pushes of a member. */
   tell(message: Extract<BridgeMessage, { kind: 'command' | 'subscribe' | 'unsubscribe' }>): void
   listen(member: string, listener: (...args: never[]) => void): () => void
   /** Tells when the connection is interrupted, and when it is there again. */

@@ -11,7 +11,7 @@ interface RestrictedPlace {
 }
 
 /**
- * How Claude Code works in a project whose programs the user has not allowed. It reads none of the project's own settings
+ * The options of Claude Code in a project whose programs the user has not allowed. It reads none of the project's settings
  * then, so it is given what is safe in them, and Ivra's tools.
  */
 export async function composeRestrictedStart({ worktreePath, projectDirectory, resourcesPath }: RestrictedPlace) {

@@ -6,7 +6,7 @@ import type { SessionScope } from '../sessions/sessions'
 /** The name under which Docker lets a container reach its host. */
 const DOCKER_HOST_ALIAS = 'host.docker.internal'
 
-/** Where an agent runs. */
+/** The place in which an agent runs. */
 export type Isolation = { kind: 'host' } | SandboxContext | ContainerContext
 
 interface IsolatedPlace extends RunReference {
@@ -33,7 +33,7 @@ export interface ContainerContext extends IsolatedPlace {
   dockerContext?: string
 }
 
-/** How an isolated agent reaches Ivra's HTTP bridge. */
+/** The address and token of Ivra's HTTP bridge, for an isolated agent. */
 interface BridgeAccess {
   url: string
   token: string

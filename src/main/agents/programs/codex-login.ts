@@ -5,7 +5,7 @@ type CodexLogin = 'none' | 'chatgpt' | 'apikey'
 
 const TIME_LIMIT_MS = 2000
 
-/** How Codex is signed in. It prints that among its warnings, and fails when it is not signed in. */
+/** Reads the way in which Codex is signed in. Codex prints it among its warnings, and fails without a sign-in. */
 export function readCodexLogin(codexPath: string): Promise<CodexLogin> {
   return new Promise((resolve) => {
     const options = { timeout: TIME_LIMIT_MS, windowsHide: true }

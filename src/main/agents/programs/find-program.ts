@@ -33,7 +33,7 @@ export async function findOnPath(name: string, { platform, env }: Machine): Prom
   return firstProgram(placesOnPath(name, platform, env.PATH), platform)
 }
 
-/** How to start a program that was found. On Windows it may be a script, which only Node can start. */
+/** The command that starts a program at a path. On Windows it may be a script, which only Node can start. */
 export function commandOf(path: string, args: string[]): [command: string, args: string[]] {
   return /\.[cm]?js$/i.test(path) ? [process.execPath, [path, ...args]] : [path, args]
 }
@@ -51,7 +51,7 @@ async function findInstalledSince(
   return firstProgram(places, platform)
 }
 
-/** Where a program can lie, the best place first. The current directory never counts: it may be anybody's project. */
+/** The possible paths of a program, the best first. The current directory never counts: it may be anybody's project. */
 function placesOnPath(name: string, platform: NodeJS.Platform, path = ''): string[] {
   const folders = path.split(platform === 'win32' ? ';' : ':').filter(isAbsolute)
   const within = (extensions: string[]) =>

@@ -23,7 +23,7 @@ export async function attach(
     }),
   )
 
-  // Nothing waits from here on: what was pushed before the answer is in it, and what is not in it is pushed after.
+  // No `await` from here on, so that every event is either in the answer or pushed after it.
   const live = loaded.flatMap(({ tabId, session: loadedSession, readReplay }): LiveSession[] => {
     const record = sessions.find(tabId)
     if (!record) return []

@@ -33,7 +33,7 @@ export const applicationMembers = {
   getMcpSocketPath: request<[], string>(),
 
   'net.findAvailablePort': request<[startPort: number], number>(),
-  /** Whether anything speaks HTTP on that port of this machine. */
+  /** Whether an HTTP server answers at that port on this machine. */
   'net.probePort': request<[port: number], boolean>(),
   'gate.continue': command(),
 

@@ -10,7 +10,7 @@ interface Props {
 
 const LABELS = { 'sub-agent': 'Sub-agent', command: 'Command', task: 'Task' }
 
-/** What still runs beside the agent's own turn. Stopping the turn leaves it running, so each can be stopped here. */
+/** The agent's background sub-agents and commands. Stopping the turn leaves them running, so each can be stopped here. */
 export function BackgroundTasks({ tasks, onStop }: Props) {
   if (tasks.length === 0) return null
   return (

@@ -7,7 +7,7 @@ interface Props {
   host?: string
   username?: string
   accountId?: string
-  /** How the account is connected: "Personal Access Token". */
+  /** The account's way of signing in, such as "Personal Access Token". */
   via: string
   onDisconnect?: () => void
 }

@@ -17,7 +17,7 @@ interface Props {
   isTesting: boolean
   testResult?: TestResult
 
-  /** How the account is connected, if it is. */
+  /** The connected account's way of signing in, if there is one. */
   activeAuthMethod?: 'pat' | 'oauth'
   username?: string
   accountId?: string

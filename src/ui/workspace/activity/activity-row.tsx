@@ -7,7 +7,7 @@ import styles from './activity.module.css'
 import { ActivityIcon } from './activity-icon'
 import { RelativeTime } from './relative-time'
 
-/** Each closes a command tab, which takes the buttons of all its entries away. */
+/** Buttons that close a command tab. After that, none of its entries has a button. */
 const TAB_ACTIONS: Partial<Record<ActivityType, TabAction>> = {
   agent_completed: { label: 'Close Tab', run: dismissCompletedTab },
   ready_to_close: { label: 'Complete', run: endSession, needsSession: true },

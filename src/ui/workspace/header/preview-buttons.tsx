@@ -4,7 +4,7 @@ import { IconButton } from '@ui/shell'
 import { ChartColumn, FileText, GitPullRequest, Zap } from 'lucide-react'
 import { useEpicOfTab } from '../epic/epic-of-tab'
 
-/** Choose what the preview panel beside the tab shows. */
+/** The buttons that choose the view of the preview panel. */
 export function PreviewButtons({ tab }: { tab: AgentTab }) {
   const { effectiveView } = useTabView(tab.id)
   const { hasArtifacts } = useTabArtifacts(tab.id)

@@ -50,7 +50,7 @@ const useComposerDraftStore = createStore<{ text: string; attachments: ChatAttac
   attachments: [],
 }))
 
-/** Where new work starts: a task for an agent, or one of the commands that configure the project. */
+/** Starts a task for an agent, or one of the commands that configure the project. */
 export function NewTaskLauncher() {
   const settings = useSettingsStore(({ global }) => global)
   const trackerProvider = useBoardStore(({ trackerParams }) => trackerParams?.provider)

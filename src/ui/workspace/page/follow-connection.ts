@@ -4,7 +4,7 @@ import { refreshBoard } from '@ui/project'
 const NOTICE = 'connection-lost'
 const NOTICED_AFTER_MS = 1000
 
-/** Tells the user while the window cannot reach the main process; returns what ends that. */
+/** Shows a notice while the window cannot reach the main process. Returns the function that stops it. */
 export function followConnection(): () => void {
   let notice: ReturnType<typeof setTimeout>
   const stop = WindowBridge.onConnectionChange((isOpen) => {

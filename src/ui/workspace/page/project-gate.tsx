@@ -18,9 +18,9 @@ type Gate = 'launch' | 'not-found' | 'agreement' | 'add-project'
 interface Opening {
   project: ProjectOfWindow
   level: CapabilityLevel
-  /** Whether everything is known that decides what the window shows. */
+  /** Whether all data that the choice of the gate depends on has been loaded. */
   isReady: boolean
-  /** Whether the last launch step has been seen to end. */
+  /** Whether the user has seen the last launch step complete. */
   isSettled: boolean
 }
 

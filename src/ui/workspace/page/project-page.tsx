@@ -26,7 +26,7 @@ import { Workspace } from './workspace'
 
 const LAUNCH_FADE_MS = 150
 
-/** The listeners that live as long as the page. Each returns its stop. */
+/** Listeners that run as long as the page. Each returns the function that stops it. */
 const followers: (() => () => void)[] = [
   followBoardEvents,
   followConnection,

@@ -3,7 +3,7 @@ import { answerPrograms, askAbout, useProjectPrograms } from '@ui/project'
 import { tellFailure, useLastValue } from '@ui/shell'
 import { ProgramList } from './program-list'
 
-/** Asks whether agents may run what the project's own files name. Closed without an answer, a banner stays. */
+/** Asks whether agents may run what the project's own files name. Without an answer, a banner remains. */
 export function ProgramsModal({ isHeldBack }: { isHeldBack: boolean }) {
   const asked = useProjectPrograms((state) => state.asked)
   const opened = asked.length > 0 && !isHeldBack

@@ -9,7 +9,7 @@ export const TRACKER_LABELS: Record<string, string> = {
   local: 'Local',
 }
 
-/** Whom an account serves: all projects, or this one. */
+/** The projects that use an account: all of them, or only this one. */
 export type Scope = 'global' | 'project'
 
 export function scopedCredentialKey(provider: AccountProvider, scope: Scope, projectId: string): string {

@@ -27,7 +27,7 @@ export interface DroppedCard {
 }
 
 interface Props extends Omit<ComponentProps<'div'>, 'ref'> {
-  /** Cards are followed when this changes; drawing again for another reason, such as scrolling, moves nothing. */
+  /** Cards are animated only when this value changes, and not when a re-render has another reason, such as scrolling. */
   of: unknown
   dropped: { current: DroppedCard | null }
 }
@@ -65,7 +65,7 @@ export class Glide extends Component<Props> {
       let x = from.left - now.box.left
       let y = from.top - now.box.top
       if (was.scroller === now.scroller && !isDropped) {
-        // The whole column may have moved, which is no matter of its cards.
+        // A movement of the whole column does not count as a movement of its cards.
         const [a, b] = [before.scrollers.get(was.scroller), after.scrollers.get(now.scroller)]
         x = 0
         y -= (a?.top ?? 0) - (b?.top ?? 0)

@@ -25,7 +25,7 @@ export function nearestBox<Item>(from: Box, side: Side, items: Iterable<Item>, b
     }[side]
     const isInLine = box.left < from.right && box.right > from.left
     if (ahead < -1 || (isUpright && !isInLine)) continue
-    // No column is as high as the gap between two of them counts here.
+    // The factor puts the nearest column first. Height only decides between the cards of one column.
     const distance = isUpright ? ahead : ahead * 1e4 + Math.abs(box.top - from.top)
     if (distance < shortest) [best, shortest] = [item, distance]
   }

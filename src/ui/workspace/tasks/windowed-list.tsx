@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 
-/** Pixels above and below the visible part that are drawn too, and how few or many there may be before it is redone. */
+/** Pixels that are drawn beyond the visible part. The list is drawn again when fewer or more than the limits remain. */
 const MARGIN = 360
 const LEAST_MARGIN = 120
 const MOST_MARGIN = 900
@@ -19,7 +19,7 @@ interface Props<Item> {
 interface Span {
   from: number
   to: number
-  /** An item outside of the span that has the keyboard's focus, which it would lose with its element. */
+  /** The item with the keyboard focus when it lies outside the span. It stays drawn, or the focus would be lost. */
   focused: number
 }
 

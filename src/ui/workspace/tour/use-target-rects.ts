@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { measureElement, type Rect } from './tour-geometry'
 import type { Highlight } from './tour-store'
 
-/** Where a step's target and its extras are on screen, the target first. Empty while the target is absent or hidden. */
+/** The rectangles of a step's target and its extras, the target first. Empty while the target is absent or hidden. */
 export function useTargetRects({ targetSelector, extraSelectors, scrollIntoView }: Highlight): Rect[] {
   const [rects, setRects] = useState<Rect[]>([])
 

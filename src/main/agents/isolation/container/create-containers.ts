@@ -18,7 +18,7 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
   endpoint.on('container.stop', (_, folder) => void succeeds(manager.stop(folder)))
   endpoint.on('container.restart', (_, folder) => void succeeds(manager.restart(folder)))
 
-  /** By the state of a running container, which is replaced with each start: the bridge that it was checked with. */
+  /** The bridge with which each running container has passed its checks. A container has a new state after each start. */
   const passedChecks = new WeakMap<object, string>()
 
   async function resolveContainerContext(project: RepositoryRow, agent: AgentPlacement): Promise<ContainerContext> {

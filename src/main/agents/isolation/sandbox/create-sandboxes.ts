@@ -147,7 +147,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     return directory
   }
 
-  /** Where a terminal that is asked for in a host directory of the tab opens. Without a worktree there: the root clone. */
+  /** Finds the sandbox directory for a terminal in one of the tab's host directories: its worktree, or the root clone. */
   async function resolveSandboxTerminalContext(project: RepositoryRow, tab: TabRow, cwd: string) {
     const { sandboxName, repoPath: repoRoot } = requireOpenParams(project)
     await windows.readyHandle(project.id, sandboxName)

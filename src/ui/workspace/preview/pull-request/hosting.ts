@@ -2,7 +2,7 @@ import { useReadinessStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
 import { useAnswer } from '../../use-answer'
 
-/** Where the project's pull requests live. */
+/** The host of the project's pull requests. */
 export interface Hosting {
   /** "local" also when the project has a remote that Ivra has no account for. */
   provider: string

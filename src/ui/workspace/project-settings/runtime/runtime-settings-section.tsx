@@ -8,7 +8,7 @@ import { runtimeTargetOptions } from './runtime-options'
 import { SandboxSettings } from './sandbox-settings'
 import { saveRuntimeSettings } from './save-runtime-settings'
 
-/** Where the project's agents run. A switch to the Docker sandbox is stored only once that sandbox has been checked. */
+/** Chooses where the project's agents run. The Docker sandbox is stored only once it has passed its checks. */
 export function RuntimeSettingsSection() {
   const repo = useSettingsStore((settings) => settings.repo)
   const [hasChosenSandbox, setChosenSandbox] = useState(false)

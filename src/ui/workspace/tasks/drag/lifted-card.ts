@@ -53,12 +53,12 @@ export class LiftedCard {
     card.dataset.lifted = ''
   }
 
-  /** Not any more when an agent has taken the issue meanwhile, or someone has moved it. */
+  /** False once an agent has taken the issue, or someone has moved it. */
   get isInItsColumn(): boolean {
     return this.card.isConnected
   }
 
-  /** Where the card is on the screen. */
+  /** The card's rectangle on the screen. */
   get box(): DOMRect {
     return this.copy.getBoundingClientRect()
   }
@@ -115,7 +115,7 @@ export class LiftedCard {
     this.moveBy(left - this.start.left, top - this.start.top)
   }
 
-  /** Makes room anew among cards that are no longer the same. */
+  /** Moves the gap for the card after other cards were added, moved or removed. */
   refresh() {
     if (!this.isInItsColumn) this.release()
     else this.show(this.place?.item?.isConnected === false ? undefined : this.place)

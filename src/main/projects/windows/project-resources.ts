@@ -1,10 +1,12 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { listRemotes } from '@main/core/git/remotes'
 import { logger } from '@main/core/logging/logger'
+import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
 import type { ProjectSandboxes } from '../project-sandboxes'
 import { findProject } from '../records/repository-record'
 import type { TabProcesses } from '../tabs/tab-processes'
+import { watchWorkflow } from '../workflow'
 
 /** The agents, status watchers and sandboxes of a project, which end when its window closes. */
 export interface ProjectResources {
@@ -19,6 +21,7 @@ export interface ProjectResources {
 }
 
 interface Needs {
+  endpoint: Pick<WindowEndpoint, 'push'>
   connection: DatabaseConnection
   resources: ProjectResources
 }
@@ -56,7 +59,8 @@ export function startProjectResources(window: ShellWindow, projectId: string, ne
   return watchDirectory
 }
 
-async function watchWorktrees(window: ShellWindow, projectId: string, directory: string, { resources }: Needs) {
+async function watchWorktrees(window: ShellWindow, projectId: string, directory: string, needs: Needs) {
+  const { endpoint, resources } = needs
   const { worktrees } = resources
   worktrees.setWindowRepoPath(projectId, directory)
   window.on('closed', () => worktrees.deleteWindowRepoPath(projectId))
@@ -69,4 +73,8 @@ async function watchWorktrees(window: ShellWindow, projectId: string, directory:
   logger.debug('git', 'watcher-init', `Window ${projectId}: creating watcher with hasRemotes=${remotes}`)
   worktrees.getOrCreateWatcher(directory, [directory], remotes)
   window.on('closed', () => worktrees.releaseWatcher(directory))
+  window.on(
+    'closed',
+    watchWorkflow(directory, () => endpoint.push(window, 'ivraDirectory.onWorkflowChange')),
+  )
 }

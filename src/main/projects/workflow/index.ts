@@ -4,4 +4,5 @@ export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from
 export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS, narrowFormerRules } from './local-permissions'
 export { syncIvraDirectory } from './sync-directory'
 export { createTemplateHostOpener } from './template-host'
+export { watchWorkflow } from './watch-workflow'
 export { registerWorkflowRequests } from './workflow-requests'

@@ -1,5 +1,5 @@
 import type { CommandSegment, SaveTemplateChangesResult, TemplateChange } from '../../command-templates'
-import { request } from '../member'
+import { request, subscription } from '../member'
 
 export type OpenInIdeResult =
   { ok: true } | { ok: false; error: 'no_ide_configured' } | { ok: false; error: 'cli_not_found'; cliName: string }
@@ -23,6 +23,8 @@ export const fileMembers = {
     [commandName: string, directoryPath: string],
     { commandName: string; segments: CommandSegment[] }
   >(),
+  /** Someone has edited the project's workflow files. */
+  'ivraDirectory.onWorkflowChange': subscription<[]>(),
   'ivraDirectory.saveTemplateChanges': request<
     [directoryPath: string, templates: TemplateChange[], repositoryWindowId: string],
     SaveTemplateChangesResult

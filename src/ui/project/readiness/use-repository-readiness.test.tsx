@@ -142,6 +142,13 @@ it('follows what happens to the project outside the window', async () => {
   expect(result.current.readiness).toMatchObject({ trackerProvider: 'local', deletedDirectoryPath: null })
   await vi.waitFor(() => expect(result.current.readiness.trackerCredentialStatus.jira).toBe(true))
 
+  for (const errors of [['Unexpected token'], []]) {
+    synced = { errors, workflow: createWorkflow({ tracker: github }) }
+    act(() => mainProcess.push('ivraDirectory.onWorkflowChange'))
+    await vi.waitFor(() => expect(result.current.readiness.workflowValidationErrors ?? []).toEqual(errors))
+    expect(result.current.readiness.trackerProvider).toBe('github')
+  }
+
   mainProcess.answer('fileExists', () => false)
   act(() => void window.dispatchEvent(new Event('focus')))
   await vi.waitFor(() => expect(result.current.readiness.deletedDirectoryPath).toBe('/code/shop'))

@@ -116,6 +116,16 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
     keep(project)
     await readAccounts(project)
   })
+  const [edits, setEdits] = useState(0)
+  useEffect(
+    () =>
+      WindowBridge.ivraDirectory.onWorkflowChange(() => {
+        void useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
+        setEdits((count) => count + 1)
+      }),
+    [],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies(edits): an edited workflow is read again.
   useEffect(() => {
     if (!directoryPath || level < CapabilityLevel.TEAM) return
     let isCurrent = true
@@ -129,7 +139,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
     return () => {
       isCurrent = false
     }
-  }, [id, directoryPath, level])
+  }, [id, directoryPath, level, edits])
 
   function recheck(): void {
     // The project may have got another directory, and the main process must watch that one.

@@ -19,7 +19,7 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   lastCreatedIssue?: CreatedIssue
   /** Progress of the tab's start-up strategy. */
   strategyState?: 'running' | 'complete' | 'failed'
-  /** Why the tab wants the user: "permission_prompt", "structured_choice", "turn_failed", "turn_ended", "idle_prompt". */
+  /** "permission_prompt", "structured_choice", "turn_failed", "turn_ended" or "idle_prompt" while the tab needs the user. */
   notificationState?: string
 }
 

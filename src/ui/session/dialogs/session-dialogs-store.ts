@@ -8,7 +8,7 @@ export interface TargetStatus {
 export interface StopSessionConfig {
   issueNumber: string
   issueTitle: string
-  /** Where the issue can be moved back to. */
+  /** The statuses to which the issue can be moved back. */
   targetStatuses: TargetStatus[]
   role: 'worker' | 'reviewer'
   tabId?: string

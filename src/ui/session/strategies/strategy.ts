@@ -23,7 +23,7 @@ export interface StartupStrategyContext {
   tabId: string
   worktreePath: string
   issueId?: number
-  /** Where work starts from. */
+  /** The branch at which work starts. */
   base: WorkBase
   hasGuardrails: boolean
   /** The tab took the issue over from a worker in the same session. */

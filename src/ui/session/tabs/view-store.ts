@@ -11,7 +11,7 @@ interface ViewState {
   activeView: ActiveView
   /** The workflow editor has unsaved changes. */
   workflowDirty: boolean
-  /** Where the user wants to go from the editor; set while the Unsaved Changes dialog asks. */
+  /** The view that the user has chosen. Set only while the Unsaved Changes dialog asks. */
   unsavedChangesTarget: ActiveView | null
   /** The number of the issue whose details are open on the board. */
   selectedIssue: string | null

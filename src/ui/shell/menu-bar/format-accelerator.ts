@@ -1,4 +1,4 @@
-/** How an accelerator such as "CmdOrCtrl+Shift+N" is written on the user's system. */
+/** Writes an accelerator such as "CmdOrCtrl+Shift+N" in the form of the user's system. */
 export function formatAccelerator(accelerator: string, isMac: boolean): string {
   const keys = accelerator.split('+').map((part) => {
     const key = part.trim()

@@ -7,7 +7,7 @@ import { startServer } from '../../test/builders/http-server'
 
 const shim = fileURLToPath(new URL('../../resources/ivra/scripts/mcp-bridge-shim.mjs', import.meta.url))
 
-it('hands messages to the tab of the bridge and answers only what was asked', async () => {
+it('forwards messages to the bridge for its tab, and answers only requests', async () => {
   const seen: unknown[] = []
   const bridge = await startServer(async (request, response) => {
     const message = (await json(request)) as { id?: number }

@@ -72,7 +72,7 @@ it.each<Call & { path: string; status: number; answer: unknown }>([
   expect([response.status, await response.json()]).toEqual([status, answer])
 })
 
-it('lets nobody in when no token is set', async () => {
+it('refuses every call when no token is set', async () => {
   const send = await startBridge({ token: '' })
   for (const authorization of ['', 'Bearer ', 'Bearer undefined']) {
     expect((await send('/tab/t1', { authorization, body: call })).status).toBe(401)

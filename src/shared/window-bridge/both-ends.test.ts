@@ -79,7 +79,7 @@ it('a request gives the result, or fails with the bare message', async () => {
   await expect(bridge.readFile('missing')).rejects.toThrow(/^__ISSUE_NOT_FOUND__:7:gone$/)
 })
 
-it('what a page sends before there is an answer waits, in order, and fails or is dropped once all are there', async () => {
+it('queues calls until their handler is registered, and then rejects or drops those without one', async () => {
   const { bridge } = openPage()
   const carriedOut: unknown[] = []
   bridge.terminal.resize('tab', 80, 24)
@@ -105,7 +105,7 @@ it('what a page sends before there is an answer waits, in order, and fails or is
   expect(endpoint.unanswered()).not.toContain('menu.execute')
 })
 
-it('structured calls wait for the end of the start, but for reported errors', async () => {
+it('holds structured calls back until the start has ended, except error reports', async () => {
   const { bridge } = openPage()
   const registry = new ServiceRegistry()
   registry.handleBytes = async (_type, method, bytes) => new TextEncoder().encode(`${method} ${bytes.length}`)
@@ -196,7 +196,7 @@ it('the launch window gets the events of the start, and asks for nothing', async
   expect(asked).not.toHaveBeenCalled()
 })
 
-it('another window asks at once, and is told nothing while there is no answer', () => {
+it('another window asks for the start-up values when it loads, and gets null before the main process has them', () => {
   const early = openPage().bridge.startup
   expect([early.pendingDirectory, early.getBootSnapshot()]).toEqual([null, null])
 
@@ -206,7 +206,7 @@ it('another window asks at once, and is told nothing while there is no answer', 
   expect(openPage().bridge.startup.pendingDirectory).toEqual({ directoryPath: '/project' })
 })
 
-it('when the line is lost, open requests fail at once and later ones go through the next line', async () => {
+it('when the connection is lost, open requests fail at once, and later ones wait for the next connection', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const page = openPage()
   endpoint.handle('getLogPath', () => '/logs')

@@ -24,7 +24,7 @@ it('reports an interruption only while a turn runs', async () => {
   expect(broadcastSdkEvent.mock.calls).toEqual([['sdk.onError', expect.objectContaining({ interrupted: true })]])
 })
 
-it('asks once for what was requested while its event stream was down, and rejects what is open at its end', async () => {
+it('asks the user once about requests made while the event stream was down, and rejects open ones at its end', async () => {
   const answers: Record<string, unknown> = { '/mcp': {}, '/session/status': {}, '/session/s/message': [] }
   const posted: [path: string, body: unknown][] = []
   const streams: ServerResponse[] = []

@@ -47,7 +47,7 @@ describe('the template', () => {
       ({ enabled }) => enabled === false,
     )
 
-  it('offers what the moment allows', () => {
+  it('disables the items that cannot be used yet', () => {
     const untilInitialized = ['New Project', 'Open Project…', 'Recent Projects', 'Close Window', 'Console', 'Ask Ivra']
     expect(disabled({ isInitialized: false })).toEqual([...untilInitialized.toSpliced(4, 0, 'Settings')])
     expect(disabled({ isInitialized: false }, 'mac-menu-bar')).toEqual(['Settings…', ...untilInitialized])

@@ -103,7 +103,7 @@ it('clears what can be cleared, and gives an emptied token a new value at the ne
   expect((await read())?.bridgeHttpToken).toHaveLength(36)
 })
 
-it('tells of an update that gives nothing, and writes nothing', async () => {
+it('notifies of an update without fields, and writes nothing', async () => {
   const onUpdate = vi.fn()
   const { connection, read, update } = await startService({ onUpdate })
   await read()

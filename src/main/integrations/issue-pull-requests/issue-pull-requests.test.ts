@@ -32,14 +32,17 @@ const ours = { title: 'ISSUE-1 - Door', head: 'ISSUE-1-door', base: 'main', body
 it.each<{ tracker: Tracker; line: string }>([
   { tracker: 'github', line: 'Closes #1' },
   { tracker: 'local', line: 'Ivra-Issue: ISSUE-1' },
-])("keeps to the pull request that was opened for an issue of $tracker, whatever others' say", async (row) => {
-  const { hosted, openPullRequests, find } = await setUp(row.tracker)
-  const { number } = await (await openPullRequests()).create(ours, 1)
-  hosted.open({ head: 'ISSUE-1-door', body: 'Closes #1', fork: 'mallory/shop' })
-  hosted.open({ head: 'patch-1', body: 'Fixes #1' })
-  expect(hosted.find(number).body).toBe(`Paint it\n\n${row.line}`)
-  expect(await find()).toMatchObject({ prNumber: number, headRefName: 'ISSUE-1-door' })
-})
+])(
+  'finds the pull request that Ivra opened for an issue of $tracker, whatever the texts of others say',
+  async (row) => {
+    const { hosted, openPullRequests, find } = await setUp(row.tracker)
+    const { number } = await (await openPullRequests()).create(ours, 1)
+    hosted.open({ head: 'ISSUE-1-door', body: 'Closes #1', fork: 'mallory/shop' })
+    hosted.open({ head: 'patch-1', body: 'Fixes #1' })
+    expect(hosted.find(number).body).toBe(`Paint it\n\n${row.line}`)
+    expect(await find()).toMatchObject({ prNumber: number, headRefName: 'ISSUE-1-door' })
+  },
+)
 
 it.each<{ tracker: Tracker; pr: { head: string; body: string; fork?: string }; isFound: boolean }>([
   { tracker: 'github', pr: { head: 'ISSUE-1-door', body: 'Closes #1', fork: 'mallory/shop' }, isFound: false },

@@ -141,7 +141,7 @@ it('refuses to merge while something is staged', async () => {
   expect(project.git('-C', worktree, 'status', '--porcelain')).toBe('A  forgotten.txt')
 })
 
-it.each(['main', 'elsewhere'])('merges at the same time all arrive while %s is checked out', async (branch) => {
+it.each(['main', 'elsewhere'])('loses none of several simultaneous merges while %s is checked out', async (branch) => {
   const { project, scm } = await createTab({ 'a.txt': 'feature' })
   const files = ['1.txt', '2.txt', '3.txt', '4.txt']
   for (const file of files) {

@@ -159,7 +159,7 @@ it('keeps a worktree whose submodule has a commit that was never pushed', async 
   expect(await removeWorktree(repository.path, targetPath)).toBe(true)
 })
 
-it('removes a worktree of a repository that has another one committed in it, unless that was filled here', async () => {
+it('keeps a worktree whose embedded repository has commits of its own, and removes one where that is empty', async () => {
   const repository = await createRepository()
   repository.git('init', '--quiet', 'inner')
   const commitIn = (folder: string) =>

@@ -60,7 +60,7 @@ function useGitSettings(files: Record<string, string>): void {
 }
 
 describe.skipIf(process.platform === 'win32')('the readiness check', () => {
-  it('tells which programs and accounts there are', async () => {
+  it('reports the installed programs and the connected accounts', async () => {
     const folder = temporaryFolder()
     symlinkSync(execFileSync('which', ['git'], { encoding: 'utf8' }).trim(), join(folder, 'git'))
     writeFileSync(join(folder, 'claude'), '', { mode: 0o755 })

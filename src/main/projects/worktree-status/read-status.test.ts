@@ -32,7 +32,7 @@ it('counts and lists the changed files', () => {
   })
 })
 
-it('counts all of a forgotten folder, and lists the first files', () => {
+it('counts all files of a huge untracked folder, but lists only the first ones', () => {
   const state = parseGitStatusPorcelain(`## main\n${'?? node_modules/a.js\n'.repeat(60_000)}`)
   expect([state.untracked, state.files.length]).toEqual([60_000, 5000])
 })

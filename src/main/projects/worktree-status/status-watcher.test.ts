@@ -65,7 +65,7 @@ it('wakes up for an edited file, and for a commit on the base of a worktree', as
   await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ modified: 1 }))
 })
 
-it('reports that other files have changed, and nothing twice', async () => {
+it('reports a status only when the list of changed files differs', async () => {
   const repository = await createRepository({ 'a.txt': 'a', 'b.txt': 'b' })
   const { watcher, changes } = watch(repository)
   const write = async (name: string, text: string) => {
@@ -111,7 +111,7 @@ it('reads the worktrees that a sandbox has in there', async () => {
   expect(asked).toEqual([['box', '/inside', command]])
 })
 
-it('forgets a worktree that is none any more, and reports nothing after its end', async () => {
+it('forgets a removed worktree, and reports nothing after dispose', async () => {
   const repository = await createRepository()
   const { watcher, changes } = watch(repository)
   await watcher.refreshWorktree(repository.path)

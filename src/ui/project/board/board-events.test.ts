@@ -40,7 +40,7 @@ it('moves and labels the cards that agents move and label', () => {
   expect(board()).toBe(before)
 })
 
-it('brings an issue in that moves onto the board', async () => {
+it('fetches an issue that moves into a status of the board', async () => {
   mainProcess.answer('tracker.listBoardItems', () => [createBoardItem(9)])
   push('issueStatusChanged', { items: [{ issueNumber: 9, newStatus: 'To Do' }] })
   await expect.poll(() => board().items).toEqual([createBoardItem(9)])

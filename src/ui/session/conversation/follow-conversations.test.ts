@@ -223,7 +223,7 @@ describe('attaching', () => {
       ...open,
     })
 
-  it('fills the gap of a broken connection without doubling anything', async () => {
+  it('adds the messages missed during a broken connection, without duplicates', async () => {
     push(said('Older than the replay'))
     sendSdkMessage(tabId, 'See @a.ts')
     push(called('Read'))
@@ -251,7 +251,7 @@ describe('attaching', () => {
     expect(getConversation(tabId).isTurnRunning).toBe(true)
   })
 
-  it('puts the history before what a reloaded page has already got, without prompts that nobody typed', () => {
+  it('puts the replayed history before the messages that a reloaded page has received, without internal prompts', () => {
     push(called('Bash'))
     const notes = [
       user('<task-notification>x'),
@@ -281,7 +281,7 @@ describe('attaching', () => {
     expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Latest'])
   })
 
-  it('leaves out what nobody said, and keeps the lines of a command', () => {
+  it("hides internal prompts and their empty answers, and keeps the line breaks of a command's output", () => {
     const synthetic = (text: string): SdkMessage => ({
       type: 'assistant',
       uuid: text,

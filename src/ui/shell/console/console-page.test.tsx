@@ -34,7 +34,7 @@ const open = (name: string) => fireEvent.click(screen.getByRole('button', { name
 const rows = () =>
   [...document.querySelectorAll('tbody tr')].map((row) => [...row.children].map(({ textContent }) => textContent))
 
-it('shows what the agents and the issues of a project are at', async () => {
+it("shows the state of a project's agents and issues", async () => {
   const inflight = { timestamp: Date.now() - 75_000, tabId: '2', tabName: 'Agent 2' }
   const work = snapshot('a', {
     tabs: [

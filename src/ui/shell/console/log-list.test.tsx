@@ -42,7 +42,7 @@ it.each([1, 37, 12_000])('keeps only the newest entries when they arrive %i at a
   expect(new Set(blocks.map(blockKey)).size).toBe(blocks.length)
 })
 
-it('opens what an entry carries', async () => {
+it('expands the data of a log entry', async () => {
   const entries = [entry('bare', { error: '' }), entry('broken', { error: 'at x\n  at y', data: { id: 1 } })]
   mainProcess.answer('getConsoleBuffer', () => entries)
   renderPage(<LogList />)
@@ -53,7 +53,7 @@ it('opens what an entry carries', async () => {
   expect(blocks()).toEqual(['at x\n  at y', '{\n  "id": 1\n}'])
 })
 
-it('says that the log is empty, until it is not', async () => {
+it('shows an empty state until the first entry arrives', async () => {
   mainProcess.answer('getConsoleBuffer', () => [])
   renderPage(<LogList />)
   await screen.findByText('No log entries yet. Service calls will appear here.')

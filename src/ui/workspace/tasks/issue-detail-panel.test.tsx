@@ -42,7 +42,7 @@ it('never shows an issue under the number of another one', async () => {
   expect(screen.getByRole('heading', { level: 2 }).textContent).toBe('Search')
 })
 
-it('leaves the dispatch label out, and the way to a tracker that has no pages', async () => {
+it('hides the dispatch label, and the link to a tracker without web pages', async () => {
   mainProcess.answer('tracker.getIssue', () => issue(3, 'Basket'))
   renderPage(<Panel issueNumber="3" />)
   await screen.findByText('No comments yet')

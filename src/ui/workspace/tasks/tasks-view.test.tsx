@@ -88,7 +88,7 @@ it('does not offer to start an issue that is being queued, until that has failed
   issue.getByRole('button', { name: 'Start' })
 })
 
-it('invites to a first task once it is known that there are none', async () => {
+it('shows the empty state only once the board has loaded without issues', async () => {
   mainProcess.answer('tracker.getDoneItems', () => [])
   useBoardStore.setState({ items: [], epics: [], loading: true })
   const onNewAgent = vi.fn()

@@ -72,7 +72,7 @@ it('shows a message once and as it was typed, and hides the start-up prompt', ()
   expect(getConversation(tabId).messages[0]?.attachments).toEqual(attachments)
 })
 
-it('leads from tool calls to artifacts and changes, and marks a call that was broken off', () => {
+it('updates artifacts and the changes view from tool calls, and marks a call that was broken off', () => {
   const call = (id: string, tool: string, state: OpenCodePart['state']) => [
     message(id),
     part(id, { type: 'tool', tool, callID: id, state }),

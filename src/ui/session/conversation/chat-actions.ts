@@ -43,7 +43,7 @@ export function continueSdkSession(tabId: string): void {
   send(tabId, CONTINUE_PROMPT)
 }
 
-/** Sends the last message again, as plain text. */
+/** Sends the last message again, as plain text. No view offers it yet. */
 export function retrySdkSession(tabId: string): void {
   const { lastUserMessage } = getConversation(tabId).sessionState
   if (!lastUserMessage) return

@@ -7,3 +7,11 @@ export async function findTip(repository: string, ref: string): Promise<string |
 }
 
 export const findBranchTip = (repository: string, branch: string) => findTip(repository, `refs/heads/${branch}`)
+
+/** The branch that a repository has checked out; "main" when it has none. */
+export async function currentBranch(repository: string): Promise<string> {
+  return git(repository, ['symbolic-ref', '--short', 'HEAD']).then(
+    ({ stdout }) => stdout.trim(),
+    () => 'main',
+  )
+}

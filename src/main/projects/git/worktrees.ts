@@ -52,14 +52,6 @@ export async function isValidGitWorktree(path: string): Promise<boolean> {
   )
 }
 
-/** The branch that a repository has checked out; "main" when it has none. */
-export async function currentBranch(repository: string): Promise<string> {
-  return git(repository, ['symbolic-ref', '--short', 'HEAD']).then(
-    ({ stdout }) => stdout.trim(),
-    () => 'main',
-  )
-}
-
 interface NewWorktree {
   targetPath: string
   branch: string

@@ -2,6 +2,7 @@ import { realpathSync } from 'node:fs'
 import { basename } from 'node:path'
 import { create, fromJson, toJson, toJsonString } from '@bufbuild/protobuf'
 import { readProjectFile, UnsafeProjectPathError } from '@main/core/files/project-file'
+import { detectDefaultBranch } from '@main/core/git/default-branch'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { hostOf, publicHosts } from '@main/integrations'
@@ -14,7 +15,6 @@ import {
   type WorkflowSchema,
   WorkflowSchemaSchema,
 } from '@shared/schema/havrindel/v2/workflow_pb'
-import { detectDefaultBranch } from '../git/default-branch'
 import { buildDefaultWorkflow } from './default-workflow'
 import { writeJsonFile } from './json-file'
 import { readWorkflowText } from './load-workflow'

@@ -2,11 +2,11 @@ import { realpath } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
+import { currentBranch } from '@main/core/git/refs'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import {
   addWorktree,
-  currentBranch,
   findWorktree,
   forgetMissingWorktree,
   isValidGitWorktree,

@@ -50,7 +50,7 @@ export async function syncFromSandbox(tab: SandboxTab, sync: SandboxSync): Promi
   return 'done'
 }
 
-/** Where the agent of a host worktree works in the sandbox. The root clone stands only for the project itself. */
+/** Finds the sandbox directory for a host worktree's agent. The root clone stands only for the project itself. */
 export async function findTabDirectory(tab: SandboxTab, worktreePath: string): Promise<string | undefined> {
   return worktreePath === tab.repoRoot ? toSandboxPath(tab.repoRoot) : (await findSandboxWorktree(tab))?.path
 }

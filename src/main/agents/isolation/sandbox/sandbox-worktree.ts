@@ -27,7 +27,7 @@ interface Propagation extends SandboxTab {
   onWorkKept(directory: string): void
 }
 
-/** Where a sandbox keeps its copy of a branch of the host. */
+/** The ref of a sandbox's copy of a host branch. */
 export const hostRefOf = (branch: string) => `refs/remotes/host/${branch}`
 export const baseRefOf = ({ branch, isRemote }: WorkBase) =>
   isRemote ? `refs/remotes/origin/${branch}` : hostRefOf(branch)

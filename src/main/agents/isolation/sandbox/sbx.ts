@@ -1,7 +1,7 @@
 import { runIsolationProgram } from '../run-isolation-program'
 
 export const SBX_NOT_FOUND = 'sbx CLI not found — install it from https://docs.docker.com/ai/sandboxes/get-started/'
-/** Where a sandbox can read the host's repository. */
+/** The path at which a sandbox can read the host's repository. */
 export const SOURCE_MOUNT = '/run/sandbox/source'
 
 /** Only against a hung `sbx`, which would block its tab's queue and the quit for ever. */

@@ -23,8 +23,8 @@ interface WindowSandboxesNeeds {
 export type WindowSandboxes = ReturnType<typeof createWindowSandboxes>
 
 /**
- * Which project window holds which sandbox. A project's changes run one after another, and none of the operations fails:
- * a failure is logged and pushed as the status "degraded".
+ * Keeps track of the sandboxes that project windows hold. A project's changes run one after
+ * another, and none of the operations fails: a failure is logged and pushed as the status "degraded".
  */
 export function createWindowSandboxes({ registry, push, shutdownBehaviorOf }: WindowSandboxesNeeds) {
   const holds = new Map<string, Hold>()

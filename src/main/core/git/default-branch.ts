@@ -1,5 +1,5 @@
-import { git } from '@main/core/git/git'
-import { currentBranch } from './worktrees'
+import { git } from './git'
+import { currentBranch } from './refs'
 
 const USUAL_NAMES = ['main', 'master', 'trunk']
 

@@ -1,8 +1,8 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { TrackerParams } from '@shared/issues'
+import { readReadyStatus, resolveTrackerDefaults } from './records/load-workflow'
 import { findProject } from './records/repository-record'
 import { findTab } from './records/tab-record'
-import { readReadyStatus, resolveTrackerDefaults } from './workflow/load-workflow'
 
 /** Lookups of tabs and projects, for subsystems that get them as parameters because they must not import this one. */
 export function projectLookups(connection: DatabaseConnection) {

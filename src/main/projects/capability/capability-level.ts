@@ -1,7 +1,7 @@
 import { listProjectFolder } from '@main/core/files/project-file'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
-import { resolveTrackerDefaults } from '../workflow/load-workflow'
+import { resolveTrackerDefaults } from '../records/load-workflow'
 
 interface CapabilityGates {
   hasLegalAgreement: boolean

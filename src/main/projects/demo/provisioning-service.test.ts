@@ -8,9 +8,9 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { startDemoGitHub } from '../../../../test/builders/demo-github'
 import { Reply } from '../../../../test/builders/stand-in'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { parseWorkflow } from '../records/workflow-file'
 import { addStockCommands } from '../workflow/stock-commands'
 import { validateWorkflow } from '../workflow/validate-workflow'
-import { parseWorkflow } from '../workflow/workflow-file'
 import { registerProvisioningService } from './provisioning-service'
 
 const resourcesPath = join(import.meta.dirname, '../../../../resources')

@@ -5,9 +5,9 @@ import { listRemotes } from '@main/core/git/remotes'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import type { Providers } from '@main/integrations'
 import type { WorkBase } from '@shared/work-base'
+import { readDefaultBranch } from '../records/load-workflow'
 import { findProject, findProjectByDirectory } from '../records/repository-record'
 import { findTabByWorktree } from '../records/tab-record'
-import { readDefaultBranch } from '../workflow/load-workflow'
 
 /** Takes a project's directory or one of its worktrees. */
 export type ResolveWorkBase = (directory: string) => Promise<WorkBase>

@@ -6,8 +6,8 @@ import {
   type ValidateGitDirectoryResponse,
   ValidateGitDirectoryResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { resolveTrackerDefaults } from '../records/load-workflow'
 import { exists } from '../records/path-access'
-import { resolveTrackerDefaults } from '../workflow/load-workflow'
 import { inspectRepository } from './inspect-repository'
 import { readGitUserName } from './vcs-username'
 

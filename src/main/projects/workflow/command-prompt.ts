@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
 import type { GetIvraCommandPromptRequest } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { projectDirectoryOf, readWorkflowText } from '../records/load-workflow'
 import { expandReferences, resolveCommand, splitAtTemplates } from './command-file'
 import { readFileInside } from './file-inside'
 import { describeIdentity, type IdentityNeeds } from './identity'
-import { projectDirectoryOf, readWorkflowText } from './load-workflow'
 import { resolveTransitions } from './transitions'
 
 interface PromptNeeds extends IdentityNeeds {

@@ -1,6 +1,6 @@
+export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from '../records/load-workflow'
 export { readMcpTemplate } from './agent-files'
 export { registerIvraDirectoryService } from './ivra-directory-service'
-export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from './load-workflow'
 export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS, narrowFormerRules } from './local-permissions'
 export { syncIvraDirectory } from './sync-directory'
 export { createTemplateHostOpener } from './template-host'

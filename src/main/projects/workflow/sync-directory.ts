@@ -8,10 +8,10 @@ import {
   writeProjectFile,
 } from '@main/core/files/project-file'
 import type { CustomWorkflowSchema, WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { WORKFLOW_PATH } from '../records/workflow-file'
 import { copyResource, syncAgentFiles, type TryStep } from './agent-files'
 import { describeWorkflow } from './describe-workflow'
 import { initialWorkflow, readCustomWorkflows, syncWorkflow } from './sync-workflow'
-import { WORKFLOW_PATH } from './workflow-file'
 
 const FOLDERS = ['commands', 'commands/custom', 'custom/templates', 'references', 'research', 'scripts']
 const SHIM = 'mcp-bridge-shim'

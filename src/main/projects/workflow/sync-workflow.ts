@@ -15,12 +15,12 @@ import {
   type WorkflowSchema,
   WorkflowSchemaSchema,
 } from '@shared/schema/havrindel/v2/workflow_pb'
+import { readWorkflowText } from '../records/load-workflow'
+import { describeDispatchLabel, parseWorkflow, WORKFLOW_FILE, WORKFLOW_PATH } from '../records/workflow-file'
 import { buildDefaultWorkflow } from './default-workflow'
 import { writeJsonFile } from './json-file'
-import { readWorkflowText } from './load-workflow'
 import { addStockCommands } from './stock-commands'
 import { validateWorkflow } from './validate-workflow'
-import { describeDispatchLabel, parseWorkflow, WORKFLOW_FILE, WORKFLOW_PATH } from './workflow-file'
 
 /** The initial text for a missing workflow file. */
 export async function initialWorkflow(directory: string): Promise<string> {

@@ -1,7 +1,7 @@
 import { findCommand } from '@shared/command-name'
 import type { TransitionDefinition, WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
-import { parseWorkflow } from './workflow-file'
+import { parseWorkflow } from '../records/workflow-file'
 
 /** Tells an agent which status each trigger of its command leads to. Empty when the command moves no issues. */
 export function resolveTransitions(workflowsJson: string, commandName: string): string {

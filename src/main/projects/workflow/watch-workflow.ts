@@ -1,6 +1,6 @@
 import { type Stats, unwatchFile, watchFile } from 'node:fs'
 import { join } from 'node:path'
-import { WORKFLOW_PATH } from './workflow-file'
+import { WORKFLOW_PATH } from '../records/workflow-file'
 
 const INTERVAL_MS = 2000
 

@@ -4,8 +4,8 @@ import { logger } from '@main/core/logging/logger'
 import { type JsonObject, objectOf } from '@shared/json-object'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
-import { findProject } from '../records/repository-record'
-import { findTab } from '../records/tab-record'
+import { findProject } from './repository-record'
+import { findTab } from './tab-record'
 import { describeDispatchLabel, parseWorkflow, WORKFLOW_PATH } from './workflow-file'
 
 /** The current workflow of a tab's project; undefined when it cannot be read. */

@@ -109,7 +109,7 @@ it('works a dispatched issue in the terminal engine, from the trust screen throu
   await eventually(() => page.evaluate(`WindowBridge.terminal.isActive('${tabId}')`)).toBe(false)
 }, 240_000)
 
-it('goes on by itself in the terminal engine after a restart, unless it had finished its turn', async () => {
+it('goes on by itself in the terminal engine after a kill at its first answer, unless it had finished its turn', async () => {
   let isStalled = false
   let resumed = 0
   const run = await dispatchIssue('cli_terminal', function* ({ prompt }) {
@@ -123,10 +123,7 @@ it('goes on by itself in the terminal engine after a restart, unless it had fini
     return stallAfter('Beginning.')
   })
   await eventually(() => isStalled).toBe(true)
-  // Before its first answer is known, the run would begin anew.
-  const params = `SELECT launch_params FROM repository_window_tab WHERE id = '${run.tabId}'`
-  await eventually(() => run.read(params)).toContain('"answered"')
-  run.program.program.kill('SIGINT')
+  run.program.program.kill('SIGKILL')
   await run.program.exited
 
   const second = await run.start()

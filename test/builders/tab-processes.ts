@@ -15,6 +15,7 @@ export const withoutSandboxes: ProjectSandboxes = {
 export function withoutAgents(connection: DatabaseConnection, ingestions: Ingestions = {}) {
   const processes: TabProcesses = {
     has: () => false,
+    settleRuns: async () => {},
     end: async () => {},
     endOfProject: async () => {},
     endAll: async () => {},

@@ -21,6 +21,7 @@ import { createInstructionRecords } from './sessions/instructions'
 import { createAnswerRecorder } from './sessions/record-answer'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
+import { settleRuns } from './sessions/settle-runs'
 import { type StartNeeds, startSession } from './start/start-session'
 import { createPtyManager } from './terminals/pty-manager'
 import { composeTerminalOptions } from './terminals/terminal-options'
@@ -127,6 +128,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   const tabProcesses: TabProcesses = {
     has: (id) => sessions.has(id) || terminals.has(id),
     end: async (id) => void (await Promise.all([sessions.end(id, 'close'), terminals.end(id, 'close')])),
+    settleRuns: (projectId) =>
+      settleRuns({ ...needs, instructions, isRunning: (id) => tabProcesses.has(id) }, projectId),
     async endOfProject(projectId) {
       const agentsEnded = listTabsOfProject(connection, projectId).map(({ id }) => sessions.end(id, 'close'))
       await atMost(END_LIMIT_MS, Promise.all([...agentsEnded, terminals.disposeForProject(projectId)]))

@@ -5,7 +5,7 @@ import { findTab } from '@main/projects'
 import { parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 
-interface RecorderNeeds {
+export interface RecorderNeeds {
   registry: ServiceRegistry
   connection: DatabaseConnection
   presentRuns: PresentRuns
@@ -15,17 +15,26 @@ interface RecorderNeeds {
  * Stores that a run's agent has answered. From then on the conversation holds the task, and a restart resumes it instead
  * of beginning the run anew.
  */
-export function createAnswerRecorder({ registry, connection, presentRuns }: RecorderNeeds): (tabId: string) => void {
+export function createAnswerRecorder(needs: RecorderNeeds): (tabId: string) => void {
   const answered = new Set<string>()
   return (tabId) => {
-    const id = presentRuns.get(tabId)
+    const id = needs.presentRuns.get(tabId)
     if (!id || answered.has(id)) return
     answered.add(id)
-    const stored = findTab(connection, tabId)?.launch_params
-    if (!unstartedRunOf(stored)) return
-    const launchParams = JSON.stringify({ ...parseLaunchParams(stored), run: { id, state: 'answered' } })
-    callsOf(registry, RepositoryWindowService)
-      .updateTabLaunchParams({ tabId, launchParams })
-      .catch(() => {})
+    void storeAnswer(needs, tabId, id)
   }
+}
+
+/** Never fails. */
+export async function storeAnswer(
+  { registry, connection }: Pick<RecorderNeeds, 'registry' | 'connection'>,
+  tabId: string,
+  runId: string,
+): Promise<void> {
+  const stored = findTab(connection, tabId)?.launch_params
+  if (!unstartedRunOf(stored)) return
+  const launchParams = JSON.stringify({ ...parseLaunchParams(stored), run: { id: runId, state: 'answered' } })
+  await callsOf(registry, RepositoryWindowService)
+    .updateTabLaunchParams({ tabId, launchParams })
+    .catch(() => {})
 }

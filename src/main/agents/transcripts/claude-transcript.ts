@@ -84,6 +84,14 @@ export async function holdsConversation(path: string): Promise<boolean> {
   return false
 }
 
+/** Whether the agent has answered anything. */
+export async function holdsAnswer(path: string): Promise<boolean> {
+  try {
+    for await (const { record } of readJsonLines<TranscriptRecord>(path)) if (record?.type === 'assistant') return true
+  } catch {} // Claude Code cannot read it either.
+  return false
+}
+
 /** The ids of the messages that have reached the agent. Empty when the file cannot be read. */
 export async function findReceivedMessages(path: string): Promise<Set<string>> {
   const ids = new Set<string>()

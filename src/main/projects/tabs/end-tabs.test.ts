@@ -6,7 +6,13 @@ async function openProject(role = 'admin') {
   const done: string[] = []
   const note = (what: string) => async (id?: string) => void done.push(id ? `${what} ${id}` : what)
   const project = await createProject({
-    processes: { has: () => true, end: note('end'), endOfProject: note('end project'), endAll: note('end all') },
+    processes: {
+      has: () => true,
+      settleRuns: async () => {},
+      end: note('end'),
+      endOfProject: note('end project'),
+      endAll: note('end all'),
+    },
     ingestions: { claude: { register: () => {}, reingest: async () => true, unregister: note('read usage of') } },
   })
   const { id: tabId } = await project.createTab('permissions', role)

@@ -36,6 +36,7 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
   registerService(registry, RepositoryWindowService, {
     async listTabs({ repositoryWindowId }) {
       await worktrees.whenTasksHaveTabs()
+      await needs.processes.settleRuns(repositoryWindowId)
       dropIdleAdminTabs(repositoryWindowId)
       // First, or a repository that was cloned anew would be left without agents.
       await reconcileWorktrees(connection, repositoryWindowId)

@@ -9,6 +9,8 @@ import type { TabUsage } from './tab-usage'
 export interface TabProcesses {
   /** `id` is a tab's or a sub-tab's. */
   has(id: string): boolean
+  /** Corrects what the project's tabs say about the tasks of agents that have ended. */
+  settleRuns(projectId: string): Promise<void>
   end(id: string): Promise<void>
   endOfProject(projectId: string): Promise<void>
   endAll(): Promise<void>

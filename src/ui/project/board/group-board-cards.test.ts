@@ -77,6 +77,14 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     columns: { in_progress: ['agent-idle Ada'], 'human-review': ['combined 1 Review'] },
   },
   {
+    name: 'an issue only with the worker that has it, not with the one that could not be resumed',
+    board: {
+      items: [createBoardItem(1, 'In Progress')],
+      tabs: [worker('Ada', '1'), worker('Bob', '1', { session })],
+    },
+    columns: { in_progress: ['agent-idle Ada', 'combined 1 Bob'] },
+  },
+  {
     name: 'a worker and a reviewer that are being started',
     board: {
       items: [createBoardItem(2), createBoardItem(3, 'AI Review')],

@@ -91,7 +91,9 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   for (const agent of poolTabs.values()) {
     const home = roleHomeStatuses[agent.role as keyof RoleHomeStatuses]
     const item = itemsByNumber.get(Number(agent.dispatchedIssueNumber))
-    if (item && item.status === home) {
+    // An agent that could not be resumed keeps its issue, which another one may have by now.
+    const isElsewhere = item && (shownIssues.has(item.number) || (takers.get(item.number) ?? agent) !== agent)
+    if (item && item.status === home && !isElsewhere) {
       columnOf(home)?.agents.push(combine(item, agent))
       shownIssues.add(item.number)
     } else columnOf(home)?.agents.push({ kind: 'agent-idle', agent })

@@ -36,7 +36,7 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
       reject(error)
     }
     const onDetails = (details: PrDetails) => {
-      // The tab may have gone on to its next issue.
+      // The tab may have gone on to its next issue. The number is enough: the answer holds for every run with this one.
       if (findTab(tabId)?.pullRequest?.number === number) {
         patchTab(tabId, { pullRequest: { number, url: details.url || knownUrl, details } })
         if (isFirst) setUserView(tabId, 'pr')

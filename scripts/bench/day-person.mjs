@@ -117,9 +117,11 @@ export async function closeReviews(page, issues) {
     await row.hover()
     await button(row, `Close ${title}`).click()
     // Ivra asks first when the session still runs.
-    const quit = button(page.getByRole('dialog'), 'Quit')
-    await sleep(1000)
-    if (await quit.isVisible()) await quit.click()
+    const end = button(page.getByRole('dialog'), 'End Session')
+    for (let wait = 0; wait < 300 && (await row.count()) > 0; wait++) {
+      if (await end.isVisible()) await end.click()
+      await sleep(200)
+    }
     await row.waitFor({ state: 'detached' })
   }
 }

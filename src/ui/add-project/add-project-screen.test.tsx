@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 
 import type { MessageInitShape } from '@bufbuild/protobuf'
-import { Notifications } from '@mantine/notifications'
 import { ApplicationService } from '@shared/schema/havrindel/v1/application_pb'
 import { CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
@@ -13,6 +12,7 @@ import { TemplateService } from '@shared/schema/havrindel/v1/template_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { useIvraCapabilitiesStore } from '@ui/shell/capability/capability-store'
+import { SetupCommitBanner } from '@ui/shell/startup/setup-commit'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { mainProcess } from '../../../test/builders/page-main-process'
 import { renderPage } from '../../../test/builders/render-page'
@@ -130,7 +130,7 @@ it.each([
 ])('tells what is left to do after $outcome', async ({ outcome, title }) => {
   directories['/code/shop'] = repository
   mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => outcome)
-  renderPage(<Notifications />)
+  renderPage(<SetupCommitBanner />)
   await showScreen()
   await choose('/code/shop')
   await click('Add Project')

@@ -1,6 +1,6 @@
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { selectActiveTab, useTabs, useViewStore } from '@ui/session/tabs'
-import { useIvraCapabilitiesStore } from '@ui/shell'
+import { SetupCommitBanner, useIvraCapabilitiesStore } from '@ui/shell'
 import { memo } from 'react'
 import { useIsActivityFeedShown } from '../actions/activity-feed'
 import { ActivitySidebar } from '../activity'
@@ -28,6 +28,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
         <div className={styles.column}>
           <ViewHeader repo={repo} isSetupMode={isSetupMode} />
           <ProgramsBanner />
+          <SetupCommitBanner />
           <WorkspacePanes />
         </div>
         {showsActivity && <ActivitySidebar />}

@@ -4,6 +4,7 @@ import { getDefaultSessionsRoot } from '@main/core/environment/codex-paths'
 import { CodexCostIngestionService } from '@main/usage'
 import type { CodexEvent } from '@shared/agent-sessions'
 import { serializeModelPreference } from '@shared/models'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import { build } from 'vite'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startAgentsWith } from './builders/agent-sessions'
@@ -27,7 +28,7 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
   })
   const model = await startResponsesServer(async function* (prompt) {
     if (prompt === 'Wait') return await stall()
-    if (prompt === 'Go on') return 'Going on'
+    if (prompt === RESUME_PROMPT) return 'Going on'
     yield ivra('quick_create_issue', { title: 'Greeting', body: '', status: 'To Do' })
     yield ivra('compose_artifact', { title: 'Plan', content: 'Say hello' })
     const cmd = 'git checkout -b ISSUE-1-greeting && echo Hello > hello.txt && git add hello.txt && git commit -m Hello'
@@ -64,7 +65,7 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
   expect(told('sdk.onError')).toMatchObject([{ tabId, error: { message: 'interrupted' }, interrupted: true }])
 
   const [threadId] = column(`SELECT session_id FROM repository_window_tab WHERE id = '${tabId}'`) as unknown as [string]
-  await session.spawn({ ...start, resumeSessionId: threadId, initialMessage: 'Go on' })
+  await session.spawn({ ...start, resumeSessionId: threadId })
   await expect.poll(turnEnds, patiently).toHaveLength(2)
   expect(events(true).slice(0, 5)).toMatchObject([
     { type: 'thread-started', threadId },
@@ -75,6 +76,9 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
   ])
   expect(told('sdk.onArtifactReplay')).toMatchObject([{ artifacts: [{ input: { title: 'Plan' } }] }])
   expect(JSON.stringify(model.requests.at(-1)?.input).match(/<system>/g)).toHaveLength(1)
+  // That turn had ended, so this resume begins no other.
+  await session.spawn({ ...start, resumeSessionId: threadId })
+  await vi.waitUntil(() => session.records().some(({ type }) => type === 'awaiting_user'))
   expect(told('sdk.onComplete')).toEqual([])
 
   await new CodexCostIngestionService(project.connection, () => {}, getDefaultSessionsRoot()).reingest(threadId)

@@ -3,12 +3,13 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { getDefaultSessionsRoot } from '@main/core/environment/codex-paths'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
+import type { CodexEvent } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { extractModelId } from '@shared/models'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { IsolationError } from '../isolation/isolation'
 import { commandOf, findOnPath } from '../programs/find-program'
-import { loadPromptOrNothing } from '../start/role-commands'
+import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import type { SessionStart, StartRuntime } from '../start/session-start'
 import { findRolloutByThreadId, loadRolloutReplay } from '../transcripts/codex-rollout'
 import { composeCodexArguments } from './codex-arguments'
@@ -42,7 +43,7 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
     logger.debug('codex', 'session', `Starting a Codex thread (tabId=${tabId})`, { resumeSessionId })
     const [command, args] = commandOf(path, threadArguments)
     const [systemPrompt, apiKey] = await Promise.all([loadPromptOrNothing(start), readApiKey(registry)])
-    if (resumeSessionId) await replayRollout(start, resumeSessionId)
+    const replayed = resumeSessionId ? await replayRollout(start, resumeSessionId) : []
 
     const session = new CodexSession({
       ...{ tabId, command, args, systemPrompt, events },
@@ -52,6 +53,7 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
       setApprovalPolicy: (policy) => void approvalPolicyOverrides.set(worktreePath, policy),
     })
     if (initialMessage) session.send(initialMessage)
+    else if (resumeSessionId) await resumeTurn(start, session, replayed)
     return session
   }
 }
@@ -66,16 +68,32 @@ async function readApiKey(registry: ServiceRegistry): Promise<string | undefined
   }
 }
 
-async function replayRollout({ request: { tabId }, events }: SessionStart, threadId: string): Promise<void> {
+/** A worker or reviewer whose last turn was cut off goes on; all others wait for the user. */
+async function resumeTurn(start: SessionStart, session: CodexSession, replayed: CodexEvent[]): Promise<void> {
+  const holds = async (text: string) =>
+    replayed.some((event) => event.type === 'user-input' && event.text.includes(text))
+  // The window sends the missing ones.
+  if (await start.lacksInstructions(holds)) return
+  const isCutOff = replayed.length > 0 && replayed.at(-1)?.type !== 'turn-completed'
+  const resumePrompt = isCutOff && pickResumeKickoffMessage(start.request.role)
+  if (resumePrompt) session.send(resumePrompt)
+  else start.events.queueMessage(start.request.tabId, { type: 'awaiting_user' })
+}
+
+/** Answers the events that were sent to the windows. Never fails. */
+async function replayRollout({ request: { tabId }, events }: SessionStart, threadId: string): Promise<CodexEvent[]> {
+  let replayed: CodexEvent[] = []
   try {
     const rollout = await findRolloutByThreadId(threadId, getDefaultSessionsRoot())
-    if (!rollout) return
+    if (!rollout) return replayed
     const { replayEvents, artifacts } = await loadRolloutReplay(rollout)
+    replayed = replayEvents
     for (const event of replayEvents) events.broadcastSdkEvent('sdk.onCodexEvent', { tabId, event, isReplay: true })
-    if (artifacts.length === 0) return
+    if (artifacts.length === 0) return replayed
     events.broadcastSdkEvent('sdk.onArtifactReplay', { tabId, artifacts })
     logger.info('session', 'codexReplay', `Restored ${artifacts.length} artifact(s) for tabId=${tabId}`)
   } catch (error) {
     logger.debug('session', 'codexReplay', `Rollout replay failed — ${errorMessageOf(error)}`)
   }
+  return replayed
 }

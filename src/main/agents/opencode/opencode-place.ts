@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises'
 import { RUN_HEADER } from '@shared/agent-tools/mcp-messages'
 import { errorMessageOf } from '@shared/error-message'
 import { IsolationError, type SandboxContext } from '../isolation/isolation'
@@ -14,6 +15,8 @@ export interface OpenCodePlace {
   directory: string
   /** Ivra's tools for this tab, by server name. */
   mcpServers: Record<string, McpConfig>
+  /** Ends what the tab's agent has left running in the background. */
+  endCommands(): unknown
   server: {
     /** The running server's client, after starting the server when necessary. `signal` gives up. */
     start(signal?: AbortSignal): Promise<OpenCodeClient>
@@ -29,8 +32,13 @@ export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeSe
   const { isolation } = start
   if (isolation.kind === 'sandbox') return placeInSandbox(isolation, start.stopping)
   if (isolation.kind === 'container') throw new Error('OpenCode cannot run in a dev container.')
-  const directory = start.request.worktreePath ?? process.cwd()
-  return { directory, mcpServers: generateMcpEntries(start), server: host }
+  const { worktreePath } = start.request
+  const directory = worktreePath ?? process.cwd()
+  // Other agents may work in the project's own directory.
+  const ownDirectory =
+    worktreePath && worktreePath !== start.projectDirectory ? await realpath(worktreePath) : undefined
+  const endCommands = () => ownDirectory && host.endCommandsIn(ownDirectory)
+  return { directory, mcpServers: generateMcpEntries(start), endCommands, server: host }
 }
 
 async function placeInSandbox(
@@ -50,7 +58,8 @@ async function placeInSandbox(
   }
   // Tabs without a worktree share the root clone, where one name would send every tab's calls to the last one started.
   const name = directory === toSandboxPath(repoRoot) ? tabServerNameOf(tabId) : 'havrindel'
-  return { directory, mcpServers: { [name]: config }, server }
+  // What is left there ends with the sandbox.
+  return { directory, mcpServers: { [name]: config }, endCommands() {}, server }
 }
 
 function generateMcpEntries({ request, resourcesPath, dataDir }: SessionStart): Record<string, McpConfig> {

@@ -13,6 +13,7 @@ it('reports an interruption only while a turn runs', async () => {
   const place = {
     directory: '/work',
     mcpServers: {},
+    endCommands() {},
     server: { start: vi.fn(), getClient: () => undefined, onEvent: () => () => {} },
   }
   const prompts = createPrompts(events, 60_000)
@@ -39,7 +40,7 @@ it('asks the user once about requests made while the event stream was down, and 
   const server = { start: async () => client, getClient: () => client, onEvent: () => () => {} }
   const events = { broadcastSdkEvent() {} } as unknown as SessionEvents
   const prompts = createPrompts(events, 60_000)
-  const place = { directory: '/work', mcpServers: {}, server }
+  const place = { directory: '/work', mcpServers: {}, endCommands() {}, server }
   const session = new OpenCodeSession({ tabId: 't', sessionId: 's', place, settings: {}, events, prompts })
   onTestFinished(() => session.kill())
   await session.connect()

@@ -1,6 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import type { ContentBlock, OpenCodeEvent, SlashCommand, TurnFailure } from '@shared/agent-sessions'
-import type { OpenCodeMessage, OpenCodeSessionStatus } from '@shared/opencode-records'
+import type { OpenCodeSessionStatus } from '@shared/opencode-records'
 import { isArtifactTool } from '@shared/tool-names'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
@@ -18,11 +18,15 @@ interface OpenCodeSessionNeeds {
   place: OpenCodePlace
   /** Sent with every prompt. */
   settings: Pick<Prompt, 'model' | 'system'>
+  /** Tells an agent that works without a user to go on when the server has stopped during a turn. */
+  resumePrompt?: string
   events: SessionEvents
   prompts: Prompts
 }
 
-const SERVER_LOST = 'The server stopped in the middle of this turn. Send a message to continue.'
+const SERVER_LOST = 'The server stopped in the middle of this turn.'
+/** How often an agent is told to go on before one of its turns succeeds. */
+const RESUME_LIMIT = 2
 
 /** A conversation on an OpenCode server. The server stores it, so it survives a restart of the server. */
 export class OpenCodeSession implements AgentSession {
@@ -40,6 +44,7 @@ export class OpenCodeSession implements AgentSession {
   #accepted: Promise<unknown> = Promise.resolve()
   /** Aborted by a stop, which also drops the prompts that have not reached the server yet. */
   #turn = new AbortController()
+  #consecutiveResumes = 0
   #isKilled = false
 
   constructor(needs: OpenCodeSessionNeeds) {
@@ -59,20 +64,19 @@ export class OpenCodeSession implements AgentSession {
     await this.#connection.whenReady()
   }
 
-  /** Sends the stored conversation and its artifacts to the windows, and answers its last message. */
-  async replay(): Promise<OpenCodeMessage | undefined> {
+  /** Sends the stored conversation and its artifacts to the windows. */
+  async replay(): Promise<History> {
     const { tabId, events } = this.#needs
     let history: History = []
     const replayed = (await this.#feed.loadReplay(async () => (history = await this.#readHistory())))()
-    const last = history.at(-1)?.info
-    if (this.#isKilled) return last
+    if (this.#isKilled) return history
     for (const event of replayed) this.#feed.push(event)
     const artifacts = replayed.flatMap((event) => {
       const { tool = '', callID, state } = event.type === 'part-updated' ? event.part : {}
       return isArtifactTool(tool) && callID && state?.input ? { id: callID, input: state.input } : []
     })
     if (artifacts.length > 0) events.broadcastSdkEvent('sdk.onArtifactReplay', { tabId, artifacts })
-    return last
+    return history
   }
 
   send(content: string | ContentBlock[]): void {
@@ -109,6 +113,7 @@ export class OpenCodeSession implements AgentSession {
     this.#feed.flush()
     this.#connection.close()
     await this.#abort()
+    this.#needs.place.endCommands()
     // Awaited, or it could take the tools away from the tab's next session.
     await this.#connection.disconnectMcpServers()
   }
@@ -192,8 +197,13 @@ export class OpenCodeSession implements AgentSession {
     this.#requests.withdrawAll(Promise.resolve())
     this.#needs.prompts.rejectPendingMcpQuestion(this.#needs.tabId, 'The OpenCode server has stopped')
     if (!this.isTurnRunning || this.#unsentCount > 0) return
-    this.reportError(SERVER_LOST)
+    const { resumePrompt } = this.#needs
+    const goesOn = resumePrompt && this.#consecutiveResumes < RESUME_LIMIT
+    this.reportError(`${SERVER_LOST} ${goesOn ? 'The agent is told to go on.' : 'Send a message to continue.'}`)
     this.#setStatus({ type: 'idle' })
+    if (!goesOn) return
+    this.#consecutiveResumes++
+    this.send(resumePrompt)
   }
 
   async #readHistory(): Promise<History> {
@@ -207,6 +217,7 @@ export class OpenCodeSession implements AgentSession {
 
   #setStatus(status: OpenCodeSessionStatus): void {
     this.isTurnRunning = status.type !== 'idle'
+    if (!this.isTurnRunning && this.failures.length === 0) this.#consecutiveResumes = 0
     this.#feed.push({ type: 'session-status', tabId: this.#needs.tabId, status })
   }
 

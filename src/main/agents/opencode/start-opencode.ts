@@ -35,7 +35,8 @@ export async function spawnOpenCodeSession(
   const [client, prompt] = await Promise.all([place.server.start(start.stopping), loadPromptOrNothing(start)])
   const instructions = isRestricted && readProjectInstructions(place.directory, 'opencode')
   const system = [prompt, instructions].filter(Boolean).join('\n\n')
-  const firstOfRole = resumeSessionId ? pickResumeKickoffMessage(role) : role && 'Begin'
+  const resumePrompt = pickResumeKickoffMessage(role)
+  const firstOfRole = resumeSessionId ? resumePrompt : role && 'Begin'
   const api = client.inDirectory(place.directory)
   // The first request about a directory is slow, since the server reads the project then.
   const isResumed =
@@ -45,7 +46,7 @@ export async function spawnOpenCodeSession(
   const sessionId = isResumed ? resumeSessionId : await unlessAborted(start.stopping, createSession(api, tabId))
 
   const settings = { model: toOpenCodeModel(start.model), system: system || undefined }
-  const session = new OpenCodeSession({ tabId, sessionId, place, settings, events, prompts })
+  const session = new OpenCodeSession({ tabId, sessionId, place, settings, resumePrompt, events, prompts })
   try {
     await unlessAborted(start.stopping, session.connect())
   } catch (error) {
@@ -55,10 +56,11 @@ export async function spawnOpenCodeSession(
 
   start.onEnd(() => finishUsage(sessionId))
   start.storeSessionId(sessionId)
-  const last = isResumed ? await session.replay() : undefined
+  const history = isResumed ? await session.replay() : []
+  const last = history.at(-1)?.info
   const isAwaitingUser = last?.finish === 'stop' && !last.error
-  // OpenCode stores each message before it answers it.
-  const lacksInstructions = isResumed && (await start.lacksInstructions(async () => true))
+  const holds = async (text: string) => history.some(({ parts }) => parts.some((part) => part.text?.includes(text)))
+  const lacksInstructions = isResumed && (await start.lacksInstructions(holds))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
   // Told to go on, an agent that has asked something would do so without the answer.

@@ -7,7 +7,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { processesWith } from '../../../../test/builders/processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { type AgentMark, createAgentMark, SupervisedProcess } from './supervisor'
+import { type AgentMark, createAgentMark, endCommandsOf, SupervisedProcess } from './supervisor'
 
 const runNode = (code: string, mark?: AgentMark) =>
   new SupervisedProcess(process.execPath, ['-e', code], { env: process.env, mark })
@@ -66,6 +66,21 @@ it.runIf(process.platform === 'linux')(
     expect(processesWith(other)).toHaveLength(3)
   },
 )
+
+it.runIf(process.platform === 'linux')('ends the commands of one directory, and their agent goes on', async () => {
+  const [first, second] = [temporaryFolder(), temporaryFolder()]
+  const mark = createAgentMark()
+  const start = 'cd "$1" && "$0" -e "$2" & cd "$3" && "$0" -e "$4" & wait'
+  const args = ['-c', start, process.execPath, first, stubborn(first), second, stubborn(second)]
+  const agent = new SupervisedProcess('sh', args, { env: process.env, mark })
+  onTestFinished(() => agent.terminate())
+  let output = ''
+  agent.stdout.on('data', (text) => (output += text))
+  await expect.poll(() => output).toBe('up\nup\n')
+  endCommandsOf(mark, first)
+  await expect.poll(() => processesWith(`// ${first}`).length, { timeout: 15_000 }).toBe(1)
+  expect([processesWith(`// ${second}`).length, agent.hasEnded]).toEqual([2, false])
+})
 
 it('ends its own and watched processes when its parent is killed, also those that ignore SIGTERM', async () => {
   const outDir = temporaryFolder()

@@ -50,9 +50,12 @@ const SUPERVISOR = `
   // that names the agent. macOS hides it for programs of its own, so an agent's descendants are also noted before it is
   // signalled. An id may be used again; with the start time it is unique.
   const commands = new Map()
-  const isMarked = ({ pid, environment }, mark) => {
+  const isMarked = ({ pid, environment }, mark, directory) => {
     try {
-      return (environment ?? readFileSync('/proc/' + pid + '/environ', 'latin1')).includes('${MARK_VARIABLE}=' + mark)
+      const separator = environment ? ' ' : '\\0'
+      const variables = separator + (environment ?? readFileSync('/proc/' + pid + '/environ', 'utf8')) + separator
+      const wasStartedIn = (end) => variables.includes(separator + 'PWD=' + directory + end)
+      return variables.includes('${MARK_VARIABLE}=' + mark) && (!directory || [separator, '/'].some(wasStartedIn))
     } catch {
       return false // It has just ended, or is another user's.
     }
@@ -67,11 +70,11 @@ const SUPERVISOR = `
       commands.set(agent, { noted, mark, areUnwanted: true })
     }
   }
-  const signalCommands = ({ noted, mark }, signal) => {
+  const signalCommands = ({ noted, mark, directory }, signal) => {
     if (noted.length === 0 && !mark) return
     const isNoted = ({ pid, started }) => noted.some((other) => other.pid === pid && other.started === started)
     for (const command of listProcesses()) {
-      try { (isNoted(command) || (mark && isMarked(command, mark))) && process.kill(command.pid, signal) } catch {}
+      try { (isNoted(command) || (mark && isMarked(command, mark, directory))) && process.kill(command.pid, signal) } catch {}
     }
   }
   const endCommands = (agent) => {
@@ -125,9 +128,9 @@ const SUPERVISOR = `
     },
     watch: ({ pid }) => pids.add(pid) && terminals.add(pid),
     forget: ({ pid }) => pids.delete(pid) && terminals.delete(pid),
-    endCommands({ mark }) {
-      commands.set(mark, { noted: [], mark })
-      endCommands(mark)
+    endCommands({ mark, directory = '' }) {
+      commands.set(mark + directory, { noted: [], mark, directory })
+      endCommands(mark + directory)
     },
   }
   process.on('message', (order) => orders[order.type](order))
@@ -180,9 +183,12 @@ export function createAgentMark(): AgentMark {
   return { id, env: { [MARK_VARIABLE]: id } }
 }
 
-/** Ends the commands that an agent has left, for one that is not a `SupervisedProcess`. */
-export function endCommandsOf({ id }: AgentMark): void {
-  tellSupervisor({ type: 'endCommands', mark: id })
+/**
+ * Ends the commands that an agent has left, when it is no `SupervisedProcess` or goes on itself. `directory`: only those
+ * that were started there.
+ */
+export function endCommandsOf({ id }: AgentMark, directory?: string): void {
+  tellSupervisor({ type: 'endCommands', mark: id, directory })
 }
 
 const running = new Map<number, SupervisedProcess>()

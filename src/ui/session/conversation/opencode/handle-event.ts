@@ -3,7 +3,7 @@ import type { OpenCodeSessionStatus } from '@shared/opencode-records'
 import { createSourcedIvraMessage } from '../chat-message'
 import { appendMessage, getConversation, patchConversation, patchSessionState } from '../conversations-store'
 import { usePermissionPromptStore } from '../stores/permission-prompt-store'
-import { endTurn, markFailedTurn } from '../turns'
+import { clearFailureMark, endTurn, markFailedTurn } from '../turns'
 import { flushOpenCodeStream, foldOpenCodeEvent, redrawLatestMessage } from './opencode-stream'
 
 export function handleOpenCodeEvent({ tabId, event }: { tabId: string; event: OpenCodeEvent }): void {
@@ -42,6 +42,7 @@ function applyStatus(tabId: string, status: OpenCodeSessionStatus): void {
     usePermissionPromptStore.getState().clearPrompt(tabId)
     return
   }
+  clearFailureMark(tabId)
   patchConversation(tabId, { isTurnRunning: true })
   const apiRetry = status.type === 'retry' ? { attempt: status.attempt, message: status.message } : null
   if (apiRetry || getConversation(tabId).sessionState.apiRetry) patchSessionState(tabId, { apiRetry })

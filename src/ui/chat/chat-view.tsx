@@ -19,8 +19,8 @@ export interface ChatViewProps
   tabRole?: string
   /** The tab has an issue, and its session has not started yet. */
   isLaunching?: boolean
-  /** The program that is being started to resume the tab's conversation, such as "OpenCode". */
-  resumingAgent?: string
+  /** The program that is being started for the conversation, such as "OpenCode". */
+  startingAgent?: string
   /** Given when the agent could not be started. */
   onRetryStart?(): void
   /** The tab's status line, as JSON. */
@@ -93,11 +93,11 @@ export function ChatView(props: ChatViewProps) {
       !pendingQuestion,
     )
   }
-  if (props.resumingAgent) {
+  if (props.startingAgent) {
     return area(
       null,
       <Centered>
-        <StatusLine>{`Starting ${props.resumingAgent}…`}</StatusLine>
+        <StatusLine>{`Starting ${props.startingAgent}…`}</StatusLine>
       </Centered>,
     )
   }

@@ -82,10 +82,17 @@ it.each([
   expect(screen.queryByRole('textbox') !== null).toBe(hasComposer)
 })
 
-it('names the agent program that a resumed conversation waits for', () => {
-  useTabs.setState({ launching: new Set(['t']) })
+it.each([
+  { chat: 'a resumed conversation', launching: ['t'], tab: { sessionId: 's' } },
+  {
+    chat: 'a task that was asked for before a reload',
+    launching: [],
+    tab: { launchParams: '{"run":{"state":"asked"}}' },
+  },
+])('names the agent program that $chat waits for', ({ launching, tab }) => {
+  useTabs.setState({ launching: new Set(launching) })
   onTestFinished(() => useTabs.setState({ launching: new Set() }))
-  showTab({ role: 'admin', runtime: 'opencode', sessionId: 's' })
+  showTab({ role: 'admin', runtime: 'opencode', ...tab })
   screen.getByText('Starting OpenCode…')
 })
 

@@ -1,3 +1,4 @@
+import { unstartedRunOf } from '@shared/launch-params'
 import { useSettingsStore } from '@ui/project'
 import {
   answerSdkQuestion,
@@ -32,6 +33,8 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
   const actions = useMemo(() => actionsOf(tabId, worktreePath), [tabId, worktreePath])
   const isStarting = useTabs(({ launching }) => launching.has(tabId))
   if (!tab) return undefined
+  // A page that was loaded during a start learns of the session only afterwards.
+  const isAwaited = isStarting ? !!tab.sessionId : !tab.session && unstartedRunOf(tab.launchParams)?.state === 'asked'
 
   return {
     ...actions,
@@ -52,7 +55,7 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
     backgroundTasks: sessionState.backgroundTasks,
     hasSession: isLive(tab),
     isLaunching: Boolean(tab.dispatchedIssueNumber) && !tab.session && !tab.isCompleted,
-    resumingAgent: isStarting && tab.sessionId ? (tab.runtime === 'opencode' ? 'OpenCode' : 'Claude Code') : undefined,
+    startingAgent: isAwaited ? (tab.runtime === 'opencode' ? 'OpenCode' : 'Claude Code') : undefined,
     onRetryStart: hasFailedToStart(tab) && !isStarting ? () => void relaunch(tabId) : undefined,
     tabRole: tab.role,
     lastStatusUpdate: tab.lastStatusUpdate,

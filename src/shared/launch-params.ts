@@ -24,6 +24,11 @@ export interface AskedRun {
    * has to find them in the conversation.
    */
   state: 'asked' | 'failed' | 'answered' | 'forwarded' | 'instructed'
+  /**
+   * Set while Claude Code has something to do. "background": its turn is over, and a command or sub-agent in the
+   * background will begin the next one.
+   */
+  turn?: 'working' | 'asking' | 'background'
   /** The following fields are needed only to start the run again, and are dropped once the agent has answered. */
   command?: string
   text?: string

@@ -19,6 +19,7 @@ import { createPrompts, MCP_QUESTION_TIMEOUT_MS } from './prompts/prompts'
 import { registerSessionRequests } from './session-requests'
 import { createInstructionRecords } from './sessions/instructions'
 import { createAnswerRecorder } from './sessions/record-answer'
+import { createTurnRecorder } from './sessions/record-turn'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
 import { settleRuns } from './sessions/settle-runs'
@@ -51,7 +52,15 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   endOpenCodeServers(): Promise<void>
 } {
   const { endpoint, registry, connection } = needs
-  const events = createSessionEvents({ ...needs, onAnswer: createAnswerRecorder(needs) })
+  const recordTurn = createTurnRecorder(needs)
+  const events = createSessionEvents({
+    ...needs,
+    onAnswer: createAnswerRecorder(needs),
+    onTurn(tabId, event) {
+      // Closing interrupts the turn, which the next start of Ivra takes up.
+      if (!sessions.find(tabId)?.closing.signal.aborted) recordTurn(tabId, event)
+    },
+  })
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
   const programAnswers = createProgramAnswers(needs)
   const storeSessionId = (tabId: string, sessionId: string | undefined) =>

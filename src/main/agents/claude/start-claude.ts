@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { findTranscript, transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
 import type { AgentSession } from '../sessions/agent-session'
 import { toReplayBatch } from '../sessions/session-events'
@@ -29,6 +30,8 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   const isPlainChat = request.role && earlierSessionId && !hasCommand(request.role, request.commandPath)
   const role = helpMode || isPlainChat ? undefined : request.role
   const firstOfRole = earlierSessionId ? pickResumeKickoffMessage(role) : role && 'Begin'
+  // So that a chat, too, gets its question back.
+  const firstUnasked = firstOfRole || (start.wasAsking ? RESUME_PROMPT : undefined)
   // The user of a chat can begin anew in the same worktree. A worker or reviewer gives its issue up instead.
   const isDeleted =
     earlierSessionId &&
@@ -67,7 +70,7 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
     if (earlier.length > 0) events.broadcastSdkEvent('sdk.onMessage', toReplayBatch(tabId, earlier))
     logger.debug('session', 'sdkSpawn', `tabId=${tabId} replayed=${earlier.length}`)
     // A worker or reviewer goes on by itself.
-    if (!firstOfRole && !lacksInstructions && (wasScrubbed || awaitsAnswer(earlier))) {
+    if (!firstUnasked && !lacksInstructions && (wasScrubbed || awaitsAnswer(earlier))) {
       events.queueMessage(tabId, { type: 'turn_cut_off' })
     }
   }
@@ -105,7 +108,7 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
     },
   })
   // Told to go on, an agent that has asked something would do so without the answer.
-  const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstOfRole)
+  const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstUnasked)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
   else if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })

@@ -9,6 +9,7 @@ import type {
   ToolApproval,
 } from '@shared/agent-sessions'
 import type { BridgeTable } from '@shared/window-bridge/members'
+import type { TurnEvent } from './record-turn'
 
 type SessionEventKind = Exclude<Extract<keyof BridgeTable, `sdk.on${string}`>, 'sdk.onReplayBatch'>
 type SessionEventPayload<Kind extends SessionEventKind> = NonNullable<BridgeTable[Kind]['types']>[0][0]
@@ -21,6 +22,7 @@ export interface SessionEventsNeeds {
   presentRuns: PresentRuns
   /** Called for each answer of an agent, also for replayed ones. */
   onAnswer?(tabId: string): void
+  onTurn?(tabId: string, event: TurnEvent): void
 }
 
 const BATCH_INTERVAL_MS = 96
@@ -28,7 +30,14 @@ const BATCH_INTERVAL_MS = 96
 export type SessionEvents = ReturnType<typeof createSessionEvents>
 
 /** The one way by which the events of sessions reach windows, in the order in which they happened. Each names its run. */
-export function createSessionEvents({ push, broadcastIvraEvent, notify, presentRuns, onAnswer }: SessionEventsNeeds) {
+export function createSessionEvents({
+  push,
+  broadcastIvraEvent,
+  notify,
+  presentRuns,
+  onAnswer,
+  onTurn,
+}: SessionEventsNeeds) {
   const batches = new Map<string, SessionMessageBatch & { timer: NodeJS.Timeout }>()
 
   /** Sends the message with the tab's next batch. */
@@ -41,6 +50,8 @@ export function createSessionEvents({ push, broadcastIvraEvent, notify, presentR
     }
     batch.messages.push({ tabId, message })
     if (message.type === 'assistant') onAnswer?.(tabId)
+    const turnEvent = turnEventOf(message)
+    if (turnEvent) onTurn?.(tabId, turnEvent)
     batches.set(tabId, batch)
   }
 
@@ -58,6 +69,7 @@ export function createSessionEvents({ push, broadcastIvraEvent, notify, presentR
     flush(tabId)
     push(kind, { ...payload, runId })
     if ('event' in payload && isAnswer(payload.event)) onAnswer?.(tabId)
+    if (kind === 'sdk.onToolApproval' || kind === 'sdk.onQuestion') onTurn?.(tabId, 'asking')
 
     const attention = attentionFor(kind, payload)
     if (!attention) return
@@ -71,6 +83,14 @@ export function createSessionEvents({ push, broadcastIvraEvent, notify, presentR
 
 export function toReplayBatch(tabId: string, messages: AgentMessage[]): SessionMessageBatch {
   return { tabId, messages: messages.map((message) => ({ tabId, message })), isReplay: true }
+}
+
+/** For records of Claude Code. */
+function turnEventOf(record: AgentMessage & { subtype?: string; tasks?: { ambient?: boolean }[] }) {
+  if (record.type === 'assistant') return 'working'
+  if (record.type === 'result') return 'finished'
+  if (record.subtype !== 'background_tasks_changed') return undefined
+  return record.tasks?.some(({ ambient }) => !ambient) ? 'background begun' : 'background ended'
 }
 
 function isAnswer(event: OpenCodeEvent | CodexEvent): boolean {

@@ -10,6 +10,8 @@ import type { SessionScope } from '../sessions/sessions'
 export interface SessionStart extends SessionScope {
   request: SdkSpawnRequest
   isolation: Isolation
+  /** The conversation that is resumed was cut off while its agent waited for an answer or a permission. */
+  wasAsking: boolean
   /** The request's model choice, else the one of the settings. */
   model: string | undefined
   /** The project's default branch, for an agent that must ask before it pushes there. */

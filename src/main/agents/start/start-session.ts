@@ -8,7 +8,7 @@ import { unlessAborted } from '@main/core/waiting'
 import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
 import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
-import { type AskedRun, type LaunchParams, unstartedRunOf } from '@shared/launch-params'
+import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel } from '@shared/models'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
@@ -144,6 +144,7 @@ async function prepareStart(
     logger.warn('session', 'permissions', 'The local permissions were not updated', `${error}`)
   }
   const isResume = Boolean(request.resumeSessionId)
+  const wasAsking = isResume && parseLaunchParams(tab?.launch_params).run?.turn === 'asking'
   const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }
   const isolation = await unlessAborted(scope.closing, needs.isolation.resolveIsolation(project, agent))
   const model = request.preferredModel || modelOfSettings(connection, request)
@@ -157,6 +158,7 @@ async function prepareStart(
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
+    wasAsking,
     ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms, protectedBranch },
     lacksInstructions: (holds) => needs.instructions.areMissing(tabId, holds),
   }

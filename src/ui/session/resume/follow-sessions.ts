@@ -5,7 +5,7 @@ import { relaunchCommands } from '../launch'
 import { isPersistentTab, launchParamsOf, loadTabs, log, selectActiveTab, useTabs } from '../tabs'
 import { attach, reattach } from './attach'
 import { resumeOnActivation } from './resume-on-activation'
-import { resumeOnStart } from './resume-on-start'
+import { resumeCutOffChats, resumeOnStart } from './resume-on-start'
 
 const RETRY_MS = 2000
 
@@ -47,7 +47,9 @@ export function followSessions({ activeTabId }: { activeTabId?: string }): () =>
     // Those with an issue wait for its tracker.
     if (isAttached && !hasRelaunched && useSettingsStore.getState().global) {
       hasRelaunched = true
-      relaunchCommands(useTabs.getState().tabs.filter((tab) => !launchParamsOf(tab).issueId))
+      const { tabs } = useTabs.getState()
+      relaunchCommands(tabs.filter((tab) => !launchParamsOf(tab).issueId))
+      resumeCutOffChats(tabs)
     }
     if (isAttached && scan === 'waiting' && trackerParams && useSettingsStore.getState().global) {
       scan = 'running'

@@ -12,6 +12,7 @@ import {
   launchParamsOf,
   log,
   patchTab,
+  setResumeTried,
   useTabs,
 } from '../tabs'
 import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
@@ -40,6 +41,16 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
     new Promise((resolve) => deadline.signal.addEventListener('abort', resolve)),
   ])
   clearTimeout(timer)
+}
+
+/** Brings back what a chat had asked, or its notice that the agent was interrupted, before the user opens the chat. */
+export function resumeCutOffChats(tabs: AgentTab[]): void {
+  for (const tab of tabs) {
+    const isCutOff = tab.role === 'admin' && !tab.isCompleted && launchParamsOf(tab).run?.turn
+    if (!isCutOff || !hasSessionToResume(tab) || resumeRouteOf(tab) !== 'sdk') continue
+    setResumeTried(tab.id, true)
+    void resumeSession(tab, 'sdk').then((isRunning) => isRunning || setResumeTried(tab.id, false))
+  }
 }
 
 async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, deadline: AbortSignal): Promise<void> {

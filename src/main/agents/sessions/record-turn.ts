@@ -1,0 +1,58 @@
+import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
+import type { PresentRuns } from '@main/core/events/tab-events'
+import { findTab } from '@main/projects'
+import { type AskedRun, parseLaunchParams } from '@shared/launch-params'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+
+export type TurnEvent = 'working' | 'asking' | 'finished' | 'background begun' | 'background ended'
+
+interface TurnState {
+  turn: AskedRun['turn']
+  hasBackgroundTasks: boolean
+}
+
+interface RecorderNeeds {
+  registry: ServiceRegistry
+  connection: DatabaseConnection
+  presentRuns: PresentRuns
+}
+
+/** Stores what Claude Code is doing in each tab. When Ivra starts and finds it there, the turn was cut off. */
+export function createTurnRecorder({ registry, connection, presentRuns }: RecorderNeeds) {
+  const states = new Map<string, TurnState & { runId: string | undefined }>()
+
+  return (tabId: string, event: TurnEvent): void => {
+    const runId = presentRuns.get(tabId)
+    const known = states.get(tabId)
+    const before = known?.runId === runId ? known : undefined
+    const state = advance(before ?? { turn: undefined, hasBackgroundTasks: false }, event)
+    states.set(tabId, { ...state, runId })
+    // The tab's record still has the state of an earlier run at the first event.
+    if (before && before.turn === state.turn) return
+    const params = parseLaunchParams(findTab(connection, tabId)?.launch_params)
+    if (!params.run) return
+    const launchParams = JSON.stringify({ ...params, run: { ...params.run, turn: state.turn } })
+    callsOf(registry, RepositoryWindowService)
+      .updateTabLaunchParams({ tabId, launchParams })
+      .catch(() => {})
+  }
+}
+
+function advance(state: TurnState, event: TurnEvent): TurnState {
+  const whenOver = (hasBackgroundTasks: boolean) => (hasBackgroundTasks ? 'background' : undefined)
+  const isOver = !state.turn || state.turn === 'background'
+  switch (event) {
+    case 'working':
+      return { ...state, turn: 'working' }
+    case 'asking':
+      // An agent asks within its turn. Other runtimes do not report their turns, and nothing would end this state.
+      return isOver ? state : { ...state, turn: 'asking' }
+    case 'finished':
+      return { ...state, turn: whenOver(state.hasBackgroundTasks) }
+    default: {
+      const hasBackgroundTasks = event === 'background begun'
+      return { hasBackgroundTasks, turn: isOver ? whenOver(hasBackgroundTasks) : state.turn }
+    }
+  }
+}

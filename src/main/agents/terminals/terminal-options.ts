@@ -5,6 +5,7 @@ import { syncIvraDirectory } from '@main/projects/workflow'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { TerminalAgentOptions } from '@shared/terminals'
 import { composeRestrictedStart } from '../claude/restricted-start'
+import { chooseTerminalTheme } from './terminal-theme'
 
 interface OptionNeeds {
   connection: DatabaseConnection
@@ -27,9 +28,12 @@ export async function composeTerminalOptions(
     RuntimeTarget.DEVCONTAINER_REMOTE,
   ].includes(project.runtime_target)
   const platform = isIsolated ? 'linux' : process.platform
-  const attribution = !readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }
+  const own = {
+    ...(await chooseTerminalTheme()),
+    ...(!readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }),
+  }
   if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) {
-    return { args: [], files: attribution ? { settings: JSON.stringify(attribution) } : {}, instructions: '', platform }
+    return { args: [], files: { settings: JSON.stringify(own) }, instructions: '', platform }
   }
   const projectDirectory = project.directory_path
   const restricted = await composeRestrictedStart({ worktreePath, projectDirectory, resourcesPath })
@@ -38,7 +42,7 @@ export async function composeTerminalOptions(
   return {
     args: ['--setting-sources', settingSources.join(',')],
     files: {
-      settings: JSON.stringify({ ...settings, ...attribution, permissions }),
+      settings: JSON.stringify({ ...settings, ...own, permissions }),
       'mcp-config': JSON.stringify({ mcpServers }),
     },
     instructions,

@@ -15,6 +15,11 @@ export function defaultSessionsDir(): string {
   return join(configDirectory(), 'sessions')
 }
 
+/** The user's own settings and state. */
+export function claudeSettingsFiles(): string[] {
+  return [join(configDirectory(), 'settings.json'), join(process.env.CLAUDE_CONFIG_DIR || homedir(), '.claude.json')]
+}
+
 /** Session ids come from pages and become file names. */
 export function isSessionId(text: string): boolean {
   return /^[\w-]+$/.test(text)

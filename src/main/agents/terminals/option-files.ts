@@ -12,7 +12,7 @@ export function optionArguments(files: OptionFiles, folder: string): string[] {
 /** Writes the files for a terminal on this machine, readable by the user only. They are removed with the terminal. */
 export function withOptionFiles(command: TerminalCommand, files: OptionFiles = {}): TerminalCommand {
   if (Object.keys(files).length === 0) return command
-  const temporaryFolder = command.temporaryFolder ?? mkdtempSync(join(tmpdir(), 'ivra-options-'))
+  const temporaryFolder = command.temporaryFolder ?? mkdtempSync(join(tmpdir(), `ivra-options-${process.pid}-`))
   for (const [option, text] of Object.entries(files))
     writeFileSync(join(temporaryFolder, option), text, { mode: 0o600 })
   return { ...command, env: { ...command.env, [OPTION_FILES_VARIABLE]: temporaryFolder }, temporaryFolder }

@@ -68,7 +68,7 @@ export function injectShellIntegration(command: TerminalCommand): TerminalComman
 }
 
 function writeStartupFile(shell: string, name: string, text: string) {
-  const temporaryFolder = mkdtempSync(join(tmpdir(), `havrindel-${shell}-`))
+  const temporaryFolder = mkdtempSync(join(tmpdir(), `havrindel-${shell}-${process.pid}-`))
   const path = join(temporaryFolder, name)
   writeFileSync(path, text)
   return { temporaryFolder, path }

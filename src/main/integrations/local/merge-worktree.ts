@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { isRunning } from '@main/core/environment/is-running'
 import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 
@@ -43,12 +44,4 @@ async function removeMergeWorktree(repository: string, folder: string): Promise<
   await rm(folder, { recursive: true, force: true })
   // The second --force is for a worktree that is still locked because git was killed while adding it.
   await git(repository, ['worktree', 'remove', '--force', '--force', folder]).catch(() => {})
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
 }

@@ -6,6 +6,8 @@ export interface PtySpawnRequest extends RunReference {
   shell?: string
   args?: string[]
   env?: Record<string, string>
+  /** Typed into the shell, with its carriage return. */
+  startLine?: string
   /** Runs `shell` itself instead of an interactive shell. */
   directExec?: boolean
   resumeSessionId?: string

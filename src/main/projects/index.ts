@@ -18,6 +18,7 @@ export {
   listTabsOfProject,
   loadSubtabs,
   resolveTabCwd,
+  storeShellType,
   type TabRow,
 } from './records/tab-record'
 export { fetchRemote } from './remotes/fetch-remote'

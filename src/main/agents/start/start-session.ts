@@ -5,12 +5,12 @@ import { featureFlags } from '@main/core/feature-flags'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
 import { unlessAborted } from '@main/core/waiting'
-import { findProject, findTab, type ProgramAnswers, repairWorktree } from '@main/projects'
+import { findProject, findTab, type ProgramAnswers, repairWorktree, storeShellType } from '@main/projects'
 import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel } from '@shared/models'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { RepositoryWindowService, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { IsolationError } from '../isolation/isolation'
@@ -32,6 +32,12 @@ export interface StartNeeds {
   prompts: Prompts
   programAnswers: ProgramAnswers
   instructions: InstructionRecords
+}
+
+const SHELL_TYPES: Record<AgentRuntime, ShellType> = {
+  claude: ShellType.CLAUDE_SDK,
+  opencode: ShellType.OPENCODE,
+  codex: ShellType.CODEX,
 }
 
 /** Starts or resumes a tab's agent. False when a coded error has been pushed instead, such as a failed isolation. */
@@ -102,6 +108,7 @@ function recordStartOnTab(
   } = request
   const tabs = callsOf(registry, RepositoryWindowService)
   tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
+  storeShellType(connection, tabId, SHELL_TYPES[runtime])
   if (request.resumeSessionId) return
 
   // A window has stored the task before. An agent that has another one started has not.

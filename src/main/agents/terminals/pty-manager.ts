@@ -7,11 +7,11 @@ import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
-import { findProject, findSubtab, findTab, type TabRow } from '@main/projects'
+import { findProject, findSubtab, findTab, storeShellType, type TabRow } from '@main/projects'
 import type { LiveTerminal } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { forwardedCommandOf } from '@shared/launch-params'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { RepositoryWindowService, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { FailedTerminalStart, MessageWithImages, PtySpawnRequest } from '@shared/terminals'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { isolateTerminal } from '../isolation/isolate-terminal'
@@ -101,6 +101,8 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     const isolated = await isolateTerminal(isolation, request, { project, tab, isRunConfig, onEnd })
     if (runtime) {
       tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
+      const isHeadless = request.shellType === 'CLAUDE_HEADLESS_PTY'
+      storeShellType(connection, tabId, isHeadless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE)
       terminal.agent = createAgent(terminal)
       await terminal.agent.replay()
     }
@@ -113,6 +115,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     terminal.process = process
     const size = pendingSizes.get(tabId)
     if (size) resize(tabId, size)
+    if (request.startLine) process.typeAtPrompt(request.startLine)
     terminal.agent?.follow(process)
     const kickoffMessage = pickResumeKickoffMessage(tab.role ?? undefined)
     // The window is about to send the instructions of another command.
@@ -185,9 +188,11 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     terminals.delete(tabId)
     forgetRun(presentRuns, terminal.request)
     pendingSizes.delete(tabId)
-    prompts.withdrawAll(tabId, 'Tab session killed')
     const ended = inTurn(tabId, async () => {
-      await terminal.process?.kill()
+      // Killed first: an agent would note in its conversation that the user has refused to answer.
+      const killed = terminal.process?.kill()
+      prompts.withdrawAll(tabId, 'Tab session killed')
+      await killed
       await terminal.agent?.stop()
       for (const cleanup of terminal.cleanups) void cleanup(ending)
       // The page would take it for the exit of the tab's next terminal.

@@ -21,6 +21,8 @@ interface TerminalListener {
 const PAUSE_ABOVE_CHARS = 1024 * 1024
 const RESUME_BELOW_CHARS = 512 * 1024
 const KILL_AFTER_MS = 2000
+const SHELL_PROMPT = /[$%>#]\s*$/
+const PROMPT_TIMEOUT_MS = 300
 
 /** One program on a pseudo-terminal. */
 export class TerminalProcess {
@@ -94,6 +96,16 @@ export class TerminalProcess {
     if (this.#state !== 'running') return
     this.#expectsEcho = true
     this.#pty.write(data)
+  }
+
+  /** Types a line when the shell shows its prompt, and after 300 ms at the latest. */
+  typeAtPrompt(line: string): void {
+    const startedAt = Date.now()
+    const timer = setInterval(() => {
+      if (!SHELL_PROMPT.test(this.readOutput()) && Date.now() - startedAt < PROMPT_TIMEOUT_MS) return
+      clearInterval(timer)
+      this.write(line)
+    }, 20)
   }
 
   resize({ cols, rows }: TerminalSize): void {

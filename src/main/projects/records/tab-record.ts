@@ -91,6 +91,11 @@ export function listTabsOfProject(connection: DatabaseConnection, projectId: str
   )
 }
 
+/** Stores by which engine the tab's agent runs, so that a restart resumes it by the same one. */
+export function storeShellType(connection: DatabaseConnection, tabId: string, shellType: ShellType): void {
+  connection.run('UPDATE repository_window_tab SET shell_type = ? WHERE id = ?', ShellType[shellType], tabId)
+}
+
 export function tabRowToMessage(row: TabRow): RepositoryWindowTab {
   return create(RepositoryWindowTabSchema, {
     id: row.id,

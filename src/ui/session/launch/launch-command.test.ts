@@ -101,11 +101,9 @@ it('starts a plain chat without a role, with the typed message and its attachmen
 it("gives a terminal the prompt of the launch's command file", async () => {
   await openSession([], { settings: { anthropicEngine: 'cli_terminal' } })
   await launchEphemeralCommand('custom-workflow', undefined, { commandPath: 'commands/custom/triage.md' })
-  const line = expect.stringContaining('--append-system-prompt-file')
-  await expect.poll(() => sentTo('terminal.write')).toEqual([['new-1', line]])
-  expect(sentTo('terminal.spawn')).toMatchObject([
-    [{ optionFiles: { 'append-system-prompt-file': 'Prompt of triage' } }],
-  ])
+  const startLine = expect.stringContaining('--append-system-prompt-file')
+  const optionFiles = { 'append-system-prompt-file': 'Prompt of triage' }
+  expect(sentTo('terminal.spawn')).toMatchObject([[{ startLine, optionFiles }]])
 })
 
 it('keeps the task of a terminal whose agent has not begun, and starts it by the present engine at "Retry"', async () => {

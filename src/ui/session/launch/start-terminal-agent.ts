@@ -5,7 +5,7 @@ import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { FailedTerminalStart } from '@shared/terminals'
 import { appendMessage, createFailureMessage, endTurn, markFailedTurn, useWarmingUpStore } from '../conversation'
 import { findTab, log, patchTab, setResumeTried, spawnPtySession, updateTabSessionId } from '../tabs'
-import { replaceTerminalOutput, startLineOf, typeAtShellPrompt } from '../terminals'
+import { replaceTerminalOutput, startLineOf } from '../terminals'
 import { recordFailedStart } from './failed-start'
 
 interface TerminalStart {
@@ -79,16 +79,14 @@ async function openTerminal(start: TerminalStart, signal: AbortSignal): Promise<
     ...(platform === 'win32' && { shell: 'powershell.exe' }),
     ...(socketPath && { env: { TAB_ID: tabId, HAVRINDEL_SOCKET: socketPath } }),
     ...(resumeSessionId && { resumeSessionId }),
-    ...(headless && { directExec: true, shell: 'claude', args, shellType: 'CLAUDE_HEADLESS_PTY' }),
+    ...(headless
+      ? { directExec: true, shell: 'claude', args, shellType: 'CLAUDE_HEADLESS_PTY' }
+      : { startLine: startLineOf(args, optionFiles, options.platform) }),
   })
   if (signal.aborted) return WindowBridge.terminal.kill(tabId, runId)
 
   useWarmingUpStore.getState().startWarmingUp(tabId)
-  const session = { pty: true }
   const shellType = headless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE
-  patchTab(tabId, { session, isCompleted: false, shellType, workingDir: cwd })
+  patchTab(tabId, { session: { pty: true }, isCompleted: false, shellType, workingDir: cwd })
   if (initialContent?.length) WindowBridge.sdk.send(tabId, initialContent, runId)
-  if (headless) return
-  const line = startLineOf(args, optionFiles, options.platform)
-  void typeAtShellPrompt(tabId, line, () => findTab(tabId)?.session === session)
 }

@@ -80,9 +80,9 @@ it('opens the gate when the tracker does not answer, and starts nothing afterwar
 
 it('resumes a terminal agent in a terminal', async () => {
   await openSession([{ ...ada, shellType: ShellType.CLAUDE }])
-  expect(sentTo('terminal.spawn')).toMatchObject([[{ tabId: 'ada', resumeSessionId: 's1' }]])
+  const startLine = ' clear; claude --resume s1; exit\r'
+  expect(sentTo('terminal.spawn')).toMatchObject([[{ tabId: 'ada', resumeSessionId: 's1', startLine }]])
   expect(findTab('ada')?.session).toEqual({ pty: true })
-  await expect.poll(() => sentTo('terminal.write')).toEqual([['ada', ' clear; claude --resume s1; exit\r']])
 })
 
 it('adopts what runs after a reload, and never offers those tabs to the dispatcher', async () => {

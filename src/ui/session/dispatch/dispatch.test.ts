@@ -6,7 +6,7 @@ import { createBoardItem, createWorkflow } from '../../../../test/builders/board
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, openSession, sentTo } from '../../../../test/builders/session'
 import { getConversation } from '../conversation'
-import { findTab, patchTab, setLaunching, useTabs } from '../tabs'
+import { findTab, handleTabClick, patchTab, setLaunching, useTabs } from '../tabs'
 import { dispatchIssue, followDispatcher } from '.'
 import { buildCapacity } from './reports'
 
@@ -84,6 +84,8 @@ it.each([
   expect(chat).toContain('Issue 7 waits in the queue again.')
   expect(getConversation('ada').messages.some(({ isLearning }) => isLearning)).toBe(false)
   expect(stored.get('ada')?.dispatchedIssueNumber).toBe('')
+  handleTabClick({ id: 'ada' })
+  expect(useTabs.getState().activeTabId).toBe('ada')
   const { idleTabsByRole, activeIssueIds } = buildCapacity(useTabs.getState(), true)
   expect([idleTabsByRole, activeIssueIds]).toEqual([{ worker: [{ id: 'ada', name: 'ada' }] }, []])
 })

@@ -1,6 +1,6 @@
 import { errorMessageOf } from '@shared/error-message'
 import { appendMessage, createFailureMessage, endTurn, getConversation, START_FAILURE } from '../conversation'
-import { clearDispatchAndSession } from '../tabs'
+import { clearDispatchAndSession, patchTab } from '../tabs'
 
 /** Frees a tab whose agent could not be started, and says why. The issue's label stays, so it waits for an agent again. */
 export async function giveIssueBack(tabId: string, issueId: string, error: unknown): Promise<void> {
@@ -10,5 +10,7 @@ export async function giveIssueBack(tabId: string, issueId: string, error: unkno
   const outlook = `Issue ${issueId} waits in the queue again. The next try is in a minute or more, by any idle agent.`
   appendMessage(tabId, createFailureMessage('start', isTold ? outlook : `${START_FAILURE} ${reason}\n\n${outlook}`))
   WindowBridge.updateTabStatus(tabId, `${START_FAILURE} ${reason.split('\n')[0]}`)
+  // Without the mark, a click on an idle agent leads to New Task, and the whole reason is only in the chat.
+  patchTab(tabId, { notificationState: 'turn_failed' })
   await clearDispatchAndSession(tabId)
 }

@@ -49,6 +49,14 @@ it('opens one tab per issue, while it starts and once it runs', async () => {
   ])
 })
 
+it('shows a review that Ivra opens in the background when the user asks for it meanwhile', async () => {
+  await openSession([])
+  setActiveView('tasks')
+  const launches = [{ background: true }, {}].map((options) => launchEphemeralCommand('human-review', 5, options))
+  expect(await Promise.all(launches)).toEqual([{ tabId: 'new-1' }, { tabId: 'new-1' }])
+  expect(useTabs.getState().activeTabId).toBe('new-1')
+})
+
 it.each([
   { view: 'tasks', activeTabId: '' },
   { view: 'new-agent', activeTabId: 'new-1' },

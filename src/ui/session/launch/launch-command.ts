@@ -10,6 +10,7 @@ import { appendMessage, createLearningPlaceholder, createUserMessage, setMessage
 import { getStartupStrategy } from '../strategies'
 import {
   activateTab,
+  isLaunching,
   launchParamsOf,
   log,
   patchTab,
@@ -50,10 +51,12 @@ interface CommandLaunch extends LaunchOptions, Pick<LaunchParams, 'isChosenByAge
   issueId?: number
   model?: string
   shellType: ShellType
+  /** The view in which the user last asked for it. */
+  viewAtRequest?: string
 }
 
-/** By "<command>:<issue>". */
-const underWay = new Map<string, Promise<LaunchOutcome>>()
+/** The launches whose tab is being created, by "<command>:<issue>". */
+const underWay = new Map<string, { launch: CommandLaunch; outcome: Promise<LaunchOutcome> }>()
 
 /**
  * Opens a tab that runs one command, and answers once its agent has been asked to start. An issue gets one tab: a
@@ -76,18 +79,29 @@ export async function launchEphemeralCommand(
     .getState()
     .tabs.find(
       (tab) =>
-        tab.role === 'admin' && tab.dispatchedIssueNumber === `${issueNumber}` && tab.session && !tab.isCompleted,
+        tab.role === 'admin' &&
+        tab.dispatchedIssueNumber === `${issueNumber}` &&
+        (tab.session || isLaunching(tab.id)) &&
+        !tab.isCompleted,
     )
   if (open) {
     if (!options.background) activateTab(open.id)
     return { tabId: open.id }
   }
   const key = `${command}:${issueNumber}`
-  const launch =
-    underWay.get(key) ?? openTab(planLaunch(command, issueNumber, options)).finally(() => underWay.delete(key))
-  underWay.set(key, launch)
-  return launch
+  const earlier = underWay.get(key)
+  if (earlier) {
+    // Ivra opens some reviews by itself, and the user may press "Review" meanwhile.
+    if (!options.background) Object.assign(earlier.launch, { background: false, viewAtRequest: currentView() })
+    return earlier.outcome
+  }
+  const launch = planLaunch(command, issueNumber, options)
+  const outcome = openTab(launch).finally(() => underWay.delete(key))
+  underWay.set(key, { launch, outcome })
+  return outcome
 }
+
+const currentView = () => useViewStore.getState().activeView
 
 /**
  * A missing agent program does not count: the start fails and says so, and the tab keeps the task for "Retry". So the
@@ -112,12 +126,12 @@ function planLaunch(command: string, issueId: number | undefined, options: Launc
     commandPath: options.commandPath || (hasPrompt && `commands/${command}.md`),
     model: model || undefined,
     shellType: resolveShellType(model, settings?.anthropicEngine),
+    viewAtRequest: currentView(),
   }
 }
 
 async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
   const { command, commandPath, issueId, model, shellType } = launch
-  const viewAtStart = useViewStore.getState().activeView
   const refusal = commandPath && (await checkAgentBridge('ephemeral command'))
   if (refusal) return refusal
   const runId = crypto.randomUUID()
@@ -135,7 +149,7 @@ async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
   log('debug', 'session/launch', `launchEphemeralCommand cmd=${command} effectiveModel=${model} shellType=${shellType}`)
   const started = runLaunch(tab.id, (signal) => startAgent(tab, launch, signal), runId)
   // A worktree takes a while, and the user may have gone elsewhere. New Task shows by itself when a tab closes.
-  const hasUserLeft = ![viewAtStart, 'new-agent'].includes(useViewStore.getState().activeView)
+  const hasUserLeft = ![launch.viewAtRequest, 'new-agent'].includes(currentView())
   if (!launch.background && !hasUserLeft) activateTab(tab.id)
   await started
   return { tabId: tab.id }

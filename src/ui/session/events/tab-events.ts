@@ -85,6 +85,8 @@ function updateStatus(tabId: string, body: Body): void {
   if (!tab) return
   const [message, branch, cwd] = [text(body.message), text(body.branch), text(body.cwd)]
   const isHidden = body.hide_from_activity === true
+  // The page reports an edit late, when the agent may already wait for its next permission.
+  if (isHidden && ['permission_prompt', 'structured_choice'].includes(tab.notificationState ?? '')) return
   const last = parseStatusUpdate(tab.lastStatusUpdate)
   const isRepeated =
     last?.message === message &&

@@ -13,6 +13,8 @@ export interface IssueCard {
   hasHiddenEpic?: true
   /** No column has its status, so no agent takes it until it is started, which moves it to the first column. */
   isOffBoard?: true
+  /** A pairing session has its pull request. */
+  isPaired?: true
 }
 
 /** An issue together with the tab working on it. */

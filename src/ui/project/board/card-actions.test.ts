@@ -49,6 +49,12 @@ it.each<[string, BoardCard, Partial<CardActionContext> & Pick<CardActionContext,
     ['reset-orphan: Reset agent'],
   ],
   [
+    'an issue in progress whose pull request a pairing session has',
+    { kind: 'issue', item: createBoardItem(1), isPaired: true },
+    { groupKey: 'in_progress' },
+    [],
+  ],
+  [
     'a sub-issue to review',
     { kind: 'issue', item: labelled, parent_number: 9 },
     { groupKey: 'human-review' },

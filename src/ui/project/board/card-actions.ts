@@ -68,7 +68,7 @@ function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionCo
     if (isQueued) actions.push(UNQUEUE)
     else if (!isStartedByEpic) actions.push({ kind: 'start', label: actionInfo.label })
   }
-  if (isOrphan) actions.push({ kind: 'reset-orphan', label: 'Reset agent' })
+  if (isOrphan && !card.isPaired) actions.push({ kind: 'reset-orphan', label: 'Reset agent' })
   return actions
 }
 

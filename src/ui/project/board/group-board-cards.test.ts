@@ -35,6 +35,7 @@ function columnsOf(board: Partial<CardSources>) {
       'subIssueCount',
       'hasQueuedSubIssues',
       'isOffBoard',
+      'isPaired',
     ].filter((mark) => mark in card)
     return [...parts, ...marks].filter(Boolean).join(' ')
   }
@@ -83,6 +84,18 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
       tabs: [worker('Ada', '1'), worker('Bob', '1', { session })],
     },
     columns: { in_progress: ['agent-idle Ada', 'combined 1 Bob'] },
+  },
+  {
+    name: 'the issue of a pairing session with a pull request, and one that a session without it has created',
+    board: {
+      items: [createBoardItem(1, 'In Progress'), createBoardItem(2, 'In Progress')],
+      tabs: [
+        { ...command('Pair'), lastCreatedIssue: { number: 1, title: '' }, pullRequest: { number: 5, url: '' } },
+        { ...command('Other'), lastCreatedIssue: { number: 2, title: '' } },
+      ],
+      wipSessionTabIds: new Set(['Pair', 'Other']),
+    },
+    columns: { in_progress: ['ephemeral Pair', 'ephemeral Other', 'issue 1 isPaired', 'issue 2'] },
   },
   {
     name: 'a worker and a reviewer that are being started',

@@ -74,6 +74,9 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   const { poolTabs, tabOfIssue, wip, ephemeral } = sortTabs(sources)
   const takers = findTakers(sources.tabs, sources.launchingTabIds)
   const isTaken = ({ number }: BoardItem) => takers.has(number) || Boolean(isAtWork(tabOfIssue.get(number)))
+  const pairedIssues = new Set(
+    wip.map(({ agent: { pullRequest, lastCreatedIssue } }) => pullRequest && lastCreatedIssue?.number),
+  )
   const subIssues = gatherSubIssues(sources, groups, isTaken)
   const shownEpics = new Set<number>()
   for (const item of epics) {
@@ -105,6 +108,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     const marks = {
       ...(parent_number !== undefined && !shownEpics.has(parent_number) && { hasHiddenEpic: true as const }),
       ...(!groups.has(item.status) && { isOffBoard: true as const }),
+      ...(pairedIssues.has(item.number) && { isPaired: true as const }),
     }
     const column = columns.get(columnKeyOf(item.status))
     const agent = tabOfIssue.get(item.number)

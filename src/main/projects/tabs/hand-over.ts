@@ -90,7 +90,7 @@ export function withCommandPath(
   commandPath: string,
   others: Pick<SdkSpawnRequest, 'isChosenByAgent'> = {},
 ): string {
-  const run = { id: parseLaunchParams(launchParams).run?.id ?? '', state: 'forwarded' }
+  const run = { id: '', ...parseLaunchParams(launchParams).run, state: 'forwarded' }
   try {
     return JSON.stringify({ ...JSON.parse(launchParams ?? ''), commandPath, ...others, run })
   } catch {

@@ -242,7 +242,7 @@ async function attend(day, project, issues) {
       if (day.interruption !== interruption) continue
       day.fault(
         'person',
-        `${project.name}-${card?.number}: ${stripVTControlCharacters(error.message).split('\n').slice(0, 3).join(' ')}`,
+        `${project.name}-${card?.number} (${card?.text}): ${stripVTControlCharacters(error.message).split('\n').slice(0, 3).join(' ')}`,
       )
       if (card) givenUp.add(card.number)
       await page.keyboard.press('Escape').catch(() => {})

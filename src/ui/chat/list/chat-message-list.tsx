@@ -53,10 +53,10 @@ export function ChatMessageList(props: ChatMessageListProps) {
     if (compacting) return <CompactingIndicator />
     if (apiRetry) return <ApiRetryIndicator retry={apiRetry} />
     if (props.pendingApproval || props.pendingQuestion) return null
+    // A streaming text has a line of its own. It goes on when the user sends another message.
+    if (visibleItems.some((segment) => segment.kind === 'text' && segment.isStreaming)) return null
     if (isWarmingUp) return <WarmingUpIndicator active={isActive} />
-    // A streaming text has a line of its own.
-    const isWriting = visibleItems.some((segment) => segment.kind === 'text' && segment.isStreaming)
-    return isLoading && !isWriting && <WorkingIndicator active={isActive} />
+    return isLoading && <WorkingIndicator active={isActive} />
   }
 
   const isWaiting = Boolean(props.pendingApproval || props.pendingQuestion)

@@ -9,6 +9,7 @@ import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { act, fireEvent, screen, within } from '@testing-library/react'
+import { useReadinessStore } from '@ui/project'
 import { useBoardStore } from '@ui/project/board/board-store'
 import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
@@ -110,7 +111,7 @@ it("says what is missing when the coding agent was uninstalled, and still leads 
   expect(screen.getByRole('navigation').hasAttribute('inert')).toBe(false)
 })
 
-it('says why a project that was set up before has no board', async () => {
+it('says why a project that was set up before has no board, and still leads to its tabs', async () => {
   level = CapabilityLevel.REPOSITORY
   mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ errors: ['Unexpected token <'] }))
   onTestFinished(() =>
@@ -119,6 +120,10 @@ it('says why a project that was set up before has no board', async () => {
   openWindow()
   await screen.findByText('Unexpected token <')
   await screen.findByText(/Correct it, then return/)
+  expect(screen.getByRole('navigation').hasAttribute('inert')).toBe(false)
+  expect(screen.queryByRole('button', { name: 'Set up' })).toBeNull()
+
+  act(() => useReadinessStore.setState({ workflowValidationErrors: null }))
   expect(screen.getByRole('navigation').hasAttribute('inert')).toBe(true)
 })
 

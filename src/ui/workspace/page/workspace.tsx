@@ -1,4 +1,5 @@
 import type { Repository } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useReadinessStore } from '@ui/project'
 import { selectActiveTab, useTabs, useViewStore } from '@ui/session/tabs'
 import { SetupCommitBanner, useIvraCapabilitiesStore } from '@ui/shell'
 import { memo } from 'react'
@@ -15,11 +16,13 @@ import styles from './workspace.module.css'
 export const Workspace = memo(function Workspace({ repo }: { repo: Repository }) {
   // Not the level, which also drops when the agent program or git is missing: the project's tabs are still there.
   const isSetUp = useIvraCapabilitiesStore(({ steps }) => steps.some(({ id, completed }) => id === 'team' && completed))
+  // A mistake in the workflow file must not lock the user out of running agents.
+  const hasInvalidWorkflow = useReadinessStore(({ workflowValidationErrors }) => workflowValidationErrors !== null)
   const isSetupMode = useTabs((state) => selectActiveTab(state)?.command === 'setup') && !isSetUp
   const isOnChecklist = useViewStore(({ activeView }) => activeView === 'tasks')
   const isOnTab = useTabs((state) => state.activeTabId !== '')
   // Until the project is set up, only the checklist or the tab that works on it is offered.
-  const isCovered = !isSetUp && (isOnChecklist || isOnTab)
+  const isCovered = !isSetUp && !hasInvalidWorkflow && (isOnChecklist || isOnTab)
   const showsActivity = useIsActivityFeedShown() && !isSetupMode && !isCovered
   return (
     <div className={styles.workspace} data-setup-mode={isSetupMode || undefined}>

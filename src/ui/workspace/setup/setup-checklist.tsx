@@ -1,5 +1,6 @@
 import { Anchor, Button, Loader, Text, Title } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { useReadinessStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
 import { CodingAgentSetupCard, GitSetupCard, useIvraCapabilitiesStore } from '@ui/shell'
 import { launchCommand } from '../actions/launch-command'
@@ -14,11 +15,14 @@ export function SetupChecklist() {
   const directoryPath = useTabs((state) => state.directoryPath)
   const isKnown = useIvraCapabilitiesStore((state) => state.honoredCapabilityLevel !== CapabilityLevel.UNSPECIFIED)
   const step = useIvraCapabilitiesStore(({ activeStep }) => activeStep)
+  const hasInvalidWorkflow = useReadinessStore(({ workflowValidationErrors }) => workflowValidationErrors !== null)
   if (!isKnown) return <Loader type="dots" aria-label="Loading" />
   if (!step) return <Text c="dimmed">All set! Your team is ready.</Text>
   // Both can be uninstalled after the start-up page has checked them.
   if (step.id === 'code-agent') return <CodingAgentSetupCard />
   if (step.id === 'git') return <GitSetupCard />
+  // Setting the project up again would fail. The warning above names the mistakes.
+  if (step.id === 'team' && hasInvalidWorkflow) return null
   return (
     <section className={styles.checklist}>
       <Title order={1}>{step.label}</Title>

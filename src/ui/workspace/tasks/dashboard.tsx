@@ -26,7 +26,7 @@ export function Dashboard(props: Props) {
           className={styles.warning}
           tone="warning"
           title="Workflow configuration invalid"
-          onDismiss={onDismissValidationWarning}
+          onDismiss={isSetUp ? onDismissValidationWarning : undefined}
         >
           {isSetUp
             ? 'The .ivra/workflows.json file has validation errors. Run the connect-tracker command to fix.'

@@ -16,6 +16,8 @@ const AUTHOR = {
 // A sandbox is a remote too, but its commits are deleted with it.
 const REMOTES = ['--exclude=sandbox-*', '--remotes']
 
+const CHANGES_SUBJECT = 'Uncommitted changes in '
+
 /** Saves a branch's tip before the branch is moved, unless a remote or `baseRef` contains it. */
 export async function keepBranchTip(worktree: string, branch: string, baseRef: string): Promise<KeptWork[]> {
   const tip = await findCommit(worktree, `refs/heads/${branch}`, [...REMOTES, baseRef])
@@ -33,9 +35,16 @@ export async function keepDetachedHead(worktree: string, commit = 'HEAD'): Promi
 
 /** Whether a branch has commits that no remote, other branch or saved ref contains, and that were not squash-merged. */
 export async function holdsUnmergedCommits(repository: string, branch: string, baseRef: string): Promise<boolean> {
-  const others = [...REMOTES, `--exclude=${branch}`, '--branches', '--glob=refs/ivra/saved']
+  const others = [...REMOTES, `--exclude=${branch}`, '--branches']
   const commit = await findCommit(repository, `refs/heads/${branch}`, others)
-  return commit !== '' && !(await isSquashedInto(repository, commit, baseRef))
+  return commit !== '' && !(await isSaved(repository, commit)) && !(await isSquashedInto(repository, commit, baseRef))
+}
+
+/** Saved uncommitted changes do not count: their parents are the branch's commits, but applying them restores none. */
+async function isSaved(repository: string, commit: string): Promise<boolean> {
+  const list = ['for-each-ref', `--contains=${commit}`, '--format=%(subject)', 'refs/ivra/saved']
+  const subjects = (await git(repository, list)).stdout.split('\n').slice(0, -1)
+  return subjects.some((subject) => !subject.startsWith(CHANGES_SUBJECT))
 }
 
 /** Whether the branch of `commit` was squash-merged into `baseRef`. */
@@ -87,7 +96,7 @@ export async function startSnapshot(worktree: string) {
 
       const options = { env: { ...process.env, ...AUTHOR } }
       const index = await read(['commit-tree', stagedTree || tree, '-p', head, '-m', 'Staged changes'], options)
-      const message = `Uncommitted changes in ${worktree}`
+      const message = `${CHANGES_SUBJECT}${worktree}`
       const commit = await read(['commit-tree', tree, '-p', head, '-p', index, '-m', message], options)
       const ref = await saveRef(worktree, commit, 'uncommitted changes')
       if (saved && saved.ref !== ref) await git(worktree, ['update-ref', '-d', saved.ref])

@@ -150,8 +150,11 @@ export interface AttachedProject {
   questions: SessionQuestion[]
 }
 
-/** The state of Claude Code in a terminal. "waiting": it shows a dialog, which can only be answered in the terminal. */
-export type TerminalAgentStatus = 'starting' | 'idle' | 'busy' | 'waiting'
+/**
+ * The state of Claude Code in a terminal. "waiting": it shows a dialog, which can only be answered in the terminal.
+ * "shell": like "idle", with a command in the background.
+ */
+export type TerminalAgentStatus = 'starting' | 'idle' | 'busy' | 'waiting' | 'shell'
 
 /** The fields after `output` are those of a terminal in which Claude Code runs. */
 export interface LiveTerminal {

@@ -51,7 +51,7 @@ export function ChatView(props: ChatViewProps) {
     <ChatArea isInactive={isInactive}>
       {banner}
       {body}
-      {hasSession && props.backgroundTasks && props.onStopTask && (
+      {hasSession && props.backgroundTasks && (
         <BackgroundTasks tasks={props.backgroundTasks} onStop={props.onStopTask} />
       )}
       <Activity mode={foot ? 'visible' : 'hidden'}>

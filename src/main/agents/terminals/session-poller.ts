@@ -92,7 +92,7 @@ export function startSessionPoller(
 }
 
 function statusOf({ status, startedAt = 0 }: SessionRecord): TerminalAgentStatus | undefined {
-  if (status === 'busy' || status === 'waiting') return status
+  if (status === 'busy' || status === 'waiting' || status === 'shell') return status
   return status || Date.now() - startedAt > READY_AFTER_MS ? 'idle' : undefined
 }
 

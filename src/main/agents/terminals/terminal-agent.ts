@@ -146,7 +146,7 @@ export class TerminalAgent {
   async #waitForPrompt(): Promise<void> {
     while (!this.#isStopped) {
       await this.#poller?.look()
-      if (this.status === 'idle' || this.status === 'busy') return
+      if (this.status !== 'starting' && this.status !== 'waiting') return
       const isOverdue = this.status === 'starting' && Date.now() - this.#startedAt > UNCONFIRMED_TIMEOUT_MS
       const screen = isOverdue && stripVTControlCharacters(this.#terminal?.readOutput().slice(-4096) ?? '')
       if (screen && PROMPT_HINT.test(screen)) return

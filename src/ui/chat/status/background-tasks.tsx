@@ -5,7 +5,8 @@ import { StatusLine } from './indicators'
 
 interface Props {
   tasks: readonly BackgroundTask[]
-  onStop(taskId: string): void
+  /** Missing for an agent in a terminal, where only its own screen can stop them. */
+  onStop?(taskId: string): void
 }
 
 const LABELS = { 'sub-agent': 'Sub-agent', command: 'Command', task: 'Task' }
@@ -18,11 +19,14 @@ export function BackgroundTasks({ tasks, onStop }: Props) {
       {tasks.map(({ id, kind, description }) => (
         <li key={id}>
           <StatusLine isPlain>
-            {LABELS[kind]} running: <b title={description}>{description}</b>
+            {LABELS[kind]} running{description && ': '}
+            <b title={description}>{description}</b>
           </StatusLine>
-          <Button variant="default" size="compact-xs" aria-label={`Stop ${description}`} onClick={() => onStop(id)}>
-            Stop
-          </Button>
+          {onStop && (
+            <Button variant="default" size="compact-xs" aria-label={`Stop ${description}`} onClick={() => onStop(id)}>
+              Stop
+            </Button>
+          )}
         </li>
       ))}
     </ul>

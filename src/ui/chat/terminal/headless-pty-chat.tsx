@@ -52,5 +52,10 @@ function useHeadlessPtyChat(tabId: string): ChatViewProps | undefined {
   )
   if (!tabChat) return undefined
   const { onContinue, onTogglePlanMode, slashCommands, ...chat } = tabChat
-  return { ...chat, ...actions, isLoading: chat.isLoading || status === 'busy' || status === 'waiting' }
+  return {
+    ...chat,
+    ...actions,
+    onStopTask: undefined,
+    isLoading: chat.isLoading || status === 'busy' || status === 'waiting',
+  }
 }

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, it } from 'vitest'
+import type { TerminalAgentStatus } from '@shared/agent-sessions'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { chatLines, followTabs } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { findTab } from '../tabs'
+import { followTerminals } from '../terminals'
 import { backgroundTasksOf, describeTasks } from './background-tasks'
 import type { SdkMessage } from './claude/sdk-message'
 import { resetSessionState } from './session-end'
@@ -54,6 +56,15 @@ it('keeps what runs, and its approvals, when the turn is stopped, and names each
     'ivra: Stopped in the background: Do a.',
     'ivra: Stopped in the background: Do a, Do b.',
   ])
+})
+
+it('tells that an agent in a terminal has left a command running', () => {
+  onTestFinished(followTerminals())
+  const statusAfter = (status: TerminalAgentStatus) => {
+    mainProcess.push('terminal.onStatus', 'Ada', status)
+    return describeTasks(backgroundTasksOf('Ada'))
+  }
+  expect([statusAfter('shell'), statusAfter('idle')]).toEqual(['1 command running', ''])
 })
 
 it('says what a restart has ended, and marks a chat, whose agent does not go on by itself', () => {

@@ -63,7 +63,9 @@ export function endBackgroundTasks(tabId: string): void {
 }
 
 function sayStopped(tabId: string, tasks: readonly BackgroundTask[]): void {
-  if (tasks.length > 0) appendMessage(tabId, createIvraMessage(`Stopped in the background: ${namesOf(tasks)}.`, 'info'))
+  if (tasks.length === 0) return
+  const text = `Stopped in the background: ${namesOf(tasks) || 'a command'}.`
+  appendMessage(tabId, createIvraMessage(text, 'info'))
 }
 
 /** Such as "2 sub-agents and 1 command running: Find the cause, Read the log, Run the tests". */
@@ -72,7 +74,9 @@ export function describeTasks(tasks: readonly BackgroundTask[] = []): string {
     const count = tasks.filter((task) => task.kind === kind).length
     return `${count} ${kind}${count > 1 ? 's' : ''}`
   })
-  return tasks.length > 0 ? `${counts.join(' and ')} running: ${namesOf(tasks)}` : ''
+  if (tasks.length === 0) return ''
+  const names = namesOf(tasks)
+  return `${counts.join(' and ')} running${names && `: ${names}`}`
 }
 
 const namesOf = (tasks: readonly BackgroundTask[]) => tasks.map(({ description }) => description).join(', ')

@@ -1,6 +1,7 @@
 export { adoptConversations } from './adopt-conversations'
 export {
   type BackgroundTask,
+  setBackgroundTasks,
   stopBackgroundTask,
   useBackgroundStatus,
   useBackgroundTasks,

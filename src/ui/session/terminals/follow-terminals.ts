@@ -10,6 +10,7 @@ import {
   markFailedTurn,
   patchConversation,
   resetSessionState,
+  setBackgroundTasks,
   useWarmingUpStore,
 } from '../conversation'
 import { clearStartingStatus, findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
@@ -72,10 +73,13 @@ function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
     slowStartTimers.set(tabId, setTimeout(setStatus, SLOW_START_MS, tabId, 'slow-start'))
     useWarmingUpStore.getState().startWarmingUp(tabId)
   }
-  if (status === 'idle' || status === 'busy') clearStartingStatus(tabId)
+  const isAtRest = status === 'idle' || status === 'shell'
+  if (isAtRest || status === 'busy') clearStartingStatus(tabId)
   if (status === 'busy') clearFailureMark(tabId)
   if (status === 'busy' || status === 'waiting') patchConversation(tabId, { isTurnRunning: true })
-  if (status !== 'idle') return
+  if (!isAtRest) return
+  // Claude Code does not say which commands these are.
+  setBackgroundTasks(tabId, status === 'shell' ? [{ task_type: 'local_bash' }] : [])
   // A transcript has no record for the end of a turn.
   endTurn(tabId, 'completed')
   // The status "busy" of the failed turn may have come after its failure.

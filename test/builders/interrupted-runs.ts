@@ -126,7 +126,7 @@ export function testInterruptedRuns(engine: Engine): void {
     'takes up a run at each of its stages after %s, and does nothing twice',
     async (interruption) => {
       const isRestarted = !interruption.includes('reload')
-      const { outcomes, given, comments } = await interruptRuns(engine, interruption)
+      const { outcomes, given, comments, heard } = await interruptRuns(engine, interruption)
 
       expect(outcomes).toEqual(Object.fromEntries(RUNS.map(({ stage }) => [stage, 'Finished'])))
       // An agent that had not answered is started anew.
@@ -134,6 +134,8 @@ export function testInterruptedRuns(engine: Engine): void {
       const tasks = RUNS.flatMap(({ chat, issue }) => chat ?? issue ?? [])
       expect(given.sort()).toEqual([...tasks, ...tasks.filter(isAnew), 'Receipt for review'].sort())
       expect(comments).toEqual(['PR #1 merged successfully. Issue moved to Done.'])
+      // Nobody has refused what the agents had asked.
+      expect(heard.match(/doesn't want to|User denied|rejected/)).toBeNull()
     },
     300_000,
   )
@@ -147,7 +149,7 @@ async function interruptRuns(engine: Engine, interruption: string) {
   const runOf = (text: string) => RUNS.find(({ chat, issue = '' }) => text.includes(chat ?? issue))
   const model = await startModelServer(async function* (turn) {
     const run = runOf(JSON.stringify(turn.request.messages))
-    if (!run) return 'Understood'
+    if (!run) return `Understood: ${turn.prompt}`
     const isResumed = runOf(turn.prompt) !== run
     const suffix = taskOf(turn).route === 'review-forwarded' ? ' for review' : ''
     if (!isResumed) given.push(`${run.chat ?? run.issue}${suffix}`)
@@ -213,14 +215,15 @@ async function interruptRuns(engine: Engine, interruption: string) {
   const reach = ({ during, chat, issue }: InterruptedRun) =>
     during ? git.untilHeld(during) : expect.poll(() => given, { timeout: 60_000 }).toContain(chat ?? issue)
 
-  // The later a stage, the longer it takes. The first one keeps git from making worktrees, which others need.
-  const [newest, ...others] = RUNS as [InterruptedRun, ...InterruptedRun[]]
-  for (const run of others.toReversed()) await begin(run)
-  for (const run of others) if (!run.isMerge) await reach(run)
-  await begin(newest)
-  await reach(newest)
+  // Ivra gives up a git command after 30 seconds, so these are begun last, and the making of worktrees is held after all.
+  const merges = RUNS.filter(({ isMerge }) => isMerge)
+  const atAgent = RUNS.filter(({ during }) => !during)
+  const atGit = RUNS.filter(({ during, isMerge }) => during && !isMerge).toReversed()
+  for (const run of [...merges, ...atAgent]) await begin(run)
+  for (const run of atAgent) await reach(run)
+  for (const run of atGit) await begin(run).then(() => reach(run))
   // Its dialog covers the window.
-  for (const run of others) if (run.isMerge) await merge(run).then(() => reach(run))
+  for (const run of merges) await merge(run).then(() => reach(run))
 
   const isRestarted = !interruption.includes('reload')
   if (isRestarted) first.program.kill(interruption === 'a kill' ? 'SIGKILL' : 'SIGINT')
@@ -248,7 +251,8 @@ async function interruptRuns(engine: Engine, interruption: string) {
     }
     outcomes[run.stage] = await hasFinished().catch(async (error) => `${error}\n${await read().catch(String)}`)
   }
-  return { outcomes, given, comments: column('SELECT body FROM local_comments') }
+  const heard = JSON.stringify(model.requests.map(({ messages }) => messages))
+  return { outcomes, given, heard, comments: column('SELECT body FROM local_comments') }
 }
 
 /** The first message to a worker or reviewer. The review's instructions, which come before it, name the marker too. */

@@ -296,7 +296,14 @@ async function checkOutcome(day) {
   if (agents.length > outcome.waiting.length) {
     day.fault('process', `${outcome.waiting.length} issues wait, but agents run in ${agents.map(({ cwd }) => cwd)}`)
   }
-  for (const name of findTemporaryFiles(day.environment.TMPDIR, day.startedAt)) {
+  // A git command that is running has its own.
+  let temporaryFiles = findTemporaryFiles(day.environment.TMPDIR, day.startedAt)
+  for (let wait = 0; wait < 100 && temporaryFiles.length > 0; wait++) {
+    await sleep(100)
+    const present = findTemporaryFiles(day.environment.TMPDIR, day.startedAt)
+    temporaryFiles = temporaryFiles.filter((name) => present.includes(name))
+  }
+  for (const name of temporaryFiles) {
     day.fault('worktree', `${name} is left in the temporary folder`)
   }
   return outcome

@@ -58,7 +58,10 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     onAnswer: createAnswerRecorder(needs),
     onTurn(tabId, event) {
       // Closing interrupts the turn, which the next start of Ivra takes up.
-      if (!sessions.find(tabId)?.closing.signal.aborted) recordTurn(tabId, event)
+      if (sessions.find(tabId)?.closing.signal.aborted) return
+      recordTurn(tabId, event)
+      // The call with which an agent in a terminal asks is read afterwards, and sub-agents may work meanwhile.
+      if (event === 'working' && prompts.isOpen(tabId)) recordTurn(tabId, 'asking')
     },
   })
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)

@@ -20,10 +20,12 @@ interface RecorderNeeds {
 
 /** Stores what Claude Code is doing in each tab. When Ivra starts and finds it there, the turn was cut off. */
 export function createTurnRecorder({ registry, connection, presentRuns }: RecorderNeeds) {
-  const states = new Map<string, TurnState & { runId: string | undefined }>()
+  const states = new Map<string, TurnState & { runId: string }>()
 
   return (tabId: string, event: TurnEvent): void => {
     const runId = presentRuns.get(tabId)
+    // The last records of a terminal agent are read when Ivra has ended it.
+    if (!runId) return
     const known = states.get(tabId)
     const before = known?.runId === runId ? known : undefined
     const state = advance(before ?? { turn: undefined, hasBackgroundTasks: false }, event)

@@ -78,7 +78,10 @@ export function createSessionEvents({
     notify({ tabId, ...attention })
   }
 
-  return { queueMessage, flush, broadcastSdkEvent }
+  /** For an agent whose records do not tell when its turns end. */
+  const noteTurn = (tabId: string, event: TurnEvent) => onTurn?.(tabId, event)
+
+  return { queueMessage, flush, broadcastSdkEvent, noteTurn }
 }
 
 export function toReplayBatch(tabId: string, messages: AgentMessage[]): SessionMessageBatch {

@@ -10,9 +10,10 @@ import type { ShellWindow } from '@main/desktop/shell'
 import { findProject, findSubtab, findTab, storeShellType, type TabRow } from '@main/projects'
 import type { LiveTerminal } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { forwardedCommandOf } from '@shared/launch-params'
+import { forwardedCommandOf, parseLaunchParams } from '@shared/launch-params'
 import { RepositoryWindowService, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { FailedTerminalStart, MessageWithImages, PtySpawnRequest } from '@shared/terminals'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { isolateTerminal } from '../isolation/isolate-terminal'
 import { createAgentMark } from '../processes/supervisor'
@@ -117,10 +118,11 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     if (size) resize(tabId, size)
     if (request.startLine) process.typeAtPrompt(request.startLine)
     terminal.agent?.follow(process)
-    const kickoffMessage = pickResumeKickoffMessage(tab.role ?? undefined)
+    const wasAsking = parseLaunchParams(tab.launch_params).run?.turn === 'asking'
+    const resumePrompt = pickResumeKickoffMessage(tab.role ?? undefined) ?? (wasAsking ? RESUME_PROMPT : undefined)
     // The window is about to send the instructions of another command.
     const awaitsInstructions = forwardedCommandOf(tab.launch_params)?.isSent === false
-    if (kickoffMessage && !awaitsInstructions) terminal.agent?.goOn(kickoffMessage)
+    if (!awaitsInstructions) terminal.agent?.takeUpTurn(resumePrompt)
 
     const startedAt = Date.now()
     void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))

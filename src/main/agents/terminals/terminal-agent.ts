@@ -7,6 +7,7 @@ import type { TerminalAgentStatus } from '@shared/agent-sessions'
 import { type MessageWithImages, type PtySpawnRequest, withoutControlCharacters } from '@shared/terminals'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
 import {
+  awaitsAnswer,
   endsWithFinishedTurn,
   loadArtifactReplayMessages,
   loadReplayMessages,
@@ -30,6 +31,9 @@ const UNCONFIRMED_TIMEOUT_MS = 20_000
 const PROMPT_HINT = /\?\s*for\s*shortcuts|shift\+tab\s*to\s*cycle/
 const IMAGE_LIFETIME_MS = 30_000
 
+const TRANSCRIPT_DELAY_MS = 1000
+const TURN_EVENTS = { busy: 'working', waiting: 'asking', idle: 'finished', shell: 'finished' } as const
+
 /** The Claude Code in a tab's terminal: finds its session, mirrors its transcript to windows, and types messages. */
 export class TerminalAgent {
   readonly isHeadless: boolean
@@ -44,6 +48,7 @@ export class TerminalAgent {
   #typing = Promise.resolve()
   #isStopped = false
   #hasFinishedTurn = false
+  #wasCutOff = false
   #hasAnswered = false
   #hasSubmitted = false
 
@@ -66,7 +71,9 @@ export class TerminalAgent {
     const path = await transcriptPathOf(cwd, resumeSessionId)
     const { size } = await stat(path).catch(() => ({ size: 0 }))
     const records = await (this.isHeadless ? loadReplayMessages(path) : loadArtifactReplayMessages(path))
-    this.#hasFinishedTurn = endsWithFinishedTurn(await loadReplayMessages(path, 1))
+    const last = await loadReplayMessages(path, 1)
+    this.#hasFinishedTurn = endsWithFinishedTurn(last)
+    this.#wasCutOff = awaitsAnswer(last) || last.at(-1)?.message?.stop_reason === 'tool_use'
     this.#mirror(path, size)
     if (records.length === 0) return
     const batch = toReplayBatch(tabId, records)
@@ -80,9 +87,14 @@ export class TerminalAgent {
     this.#needs.onStatus(this.status)
   }
 
-  /** Sends a message to a resumed agent whose last turn was cut off. One that had ended its turn awaits the user. */
-  goOn(text: string): void {
-    if (!this.#request.resumeSessionId || this.#hasFinishedTurn) return
+  /** Tells a resumed agent to finish a turn that was cut off. Without a prompt for that, the user is asked to go on. */
+  takeUpTurn(text: string | undefined): void {
+    const { resumeSessionId, tabId } = this.#request
+    if (!resumeSessionId || this.#hasFinishedTurn) return
+    if (!text) {
+      if (this.#wasCutOff) this.#needs.events.queueMessage(tabId, { type: 'turn_cut_off' })
+      return
+    }
     this.submit({ text, images: [] }).catch((error) => logger.warn('terminal', 'session', 'Did not go on', error))
   }
 
@@ -131,6 +143,16 @@ export class TerminalAgent {
     }
     this.status = status
     this.#needs.onStatus(status)
+    void this.#noteTurn(status)
+  }
+
+  async #noteTurn(status: TerminalAgentStatus): Promise<void> {
+    // The transcript is read with a delay, and each of its answers counts as work.
+    if (status !== 'busy') await sleep(TRANSCRIPT_DELAY_MS, undefined, { ref: false })
+    if (this.#isStopped || status !== this.status || status === 'starting') return
+    const event = TURN_EVENTS[status]
+    // A resumed agent is idle at first, and its earlier turn still cut off.
+    if (event !== 'finished' || this.#hasAnswered) this.#needs.events.noteTurn(this.#request.tabId, event)
   }
 
   #mirror(path: string, offset: number): void {

@@ -1,6 +1,7 @@
 import type { AgentTab } from '@ui/project'
-import { answerSdkQuestion, rejectSdkQuestion, usePendingQuestion } from '@ui/session/conversation'
+import { answerSdkQuestion, rejectSdkQuestion, useConversation, usePendingQuestion } from '@ui/session/conversation'
 import { useTerminalAgentStatus } from '@ui/session/terminals'
+import { Banner } from '@ui/shell'
 import { PtyQuestionDrawer } from './pty-question-drawer'
 import styles from './terminal.module.css'
 import { TerminalPane } from './terminal-pane'
@@ -9,8 +10,16 @@ import { TerminalPane } from './terminal-pane'
 export function TerminalTab({ tab, isActive }: { tab: AgentTab; isActive: boolean }) {
   const question = usePendingQuestion(tab.id)
   const status = useTerminalAgentStatus(tab.id)
+  const warning = useConversation(tab.id, ({ messages, sessionState }) =>
+    sessionState.canRetry ? messages.findLast(({ ivraSeverity }) => ivraSeverity === 'warn')?.content : undefined,
+  )
   return (
     <div className={styles.frame}>
+      {warning && (
+        <Banner tone="warning" flush>
+          {warning}
+        </Banner>
+      )}
       <TerminalPane
         tabId={tab.id}
         isVisible={isActive}

@@ -2,7 +2,7 @@ import { isPrNotFoundError } from '@shared/error-message'
 import type { AgentTab } from '@ui/project'
 import { dismissUnlessDirty, hydratePrAssociation } from '../launch'
 import { findTab, isLaunching, isPersistentTab, log, patchTab, setResumeTried, tabCalls, useTabs } from '../tabs'
-import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
+import { chatRouteOf, hasSessionToResume, resumeSession } from './resume-session'
 
 const isActive = (tabId: string) => useTabs.getState().activeTabId === tabId
 
@@ -21,7 +21,7 @@ async function resume(tab: AgentTab): Promise<void> {
     return dismissUnlessDirty(id)
   }
 
-  const route = resumeRouteOf(tab) === 'terminal' ? 'terminal' : 'sdk'
+  const route = chatRouteOf(tab)
   const isRunning = route === 'sdk' ? WindowBridge.sdk.isActive(id) : WindowBridge.terminal.isActive(id)
   if ((await isRunning) || !isActive(id) || isTakenOver(tab)) return
   setResumeTried(id, true)

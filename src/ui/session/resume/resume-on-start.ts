@@ -15,7 +15,7 @@ import {
   setResumeTried,
   useTabs,
 } from '../tabs'
-import { hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
+import { chatRouteOf, hasSessionToResume, resumeRouteOf, resumeSession } from './resume-session'
 
 /** One tracker that does not answer must not keep the dispatch gate closed. */
 const RESUME_SETTLE_TIMEOUT_MS = 30_000
@@ -47,9 +47,9 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
 export function resumeCutOffChats(tabs: AgentTab[]): void {
   for (const tab of tabs) {
     const isCutOff = tab.role === 'admin' && !tab.isCompleted && launchParamsOf(tab).run?.turn
-    if (!isCutOff || !hasSessionToResume(tab) || resumeRouteOf(tab) !== 'sdk') continue
+    if (!isCutOff || !hasSessionToResume(tab)) continue
     setResumeTried(tab.id, true)
-    void resumeSession(tab, 'sdk').then((isRunning) => isRunning || setResumeTried(tab.id, false))
+    void resumeSession(tab, chatRouteOf(tab)).then((isRunning) => isRunning || setResumeTried(tab.id, false))
   }
 }
 

@@ -19,6 +19,9 @@ export function resumeRouteOf({ shellType, runtime }: AgentTab): ResumeRoute {
   return shellType === ShellType.CLAUDE_HEADLESS_PTY || engine === 'cli_chat' ? 'headless' : 'sdk'
 }
 
+/** A chat in a hidden terminal goes on through the SDK, which offers more. */
+export const chatRouteOf = (tab: AgentTab): ResumeRoute => (resumeRouteOf(tab) === 'terminal' ? 'terminal' : 'sdk')
+
 /** Answers whether the session runs again. Starts nothing when the tab has given that session up meanwhile. */
 export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<boolean> {
   const { id: tabId, sessionId: resumeSessionId } = tab

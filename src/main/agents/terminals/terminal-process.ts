@@ -142,9 +142,9 @@ export class TerminalProcess {
   }
 
   #pause(): void {
-    if (this.#whilePaused || this.#state !== 'running') return
-    this.#pty.pause()
     // node-pty drops what is still unread 200 ms after the program's exit.
+    if (this.#whilePaused || this.#state !== 'running' || !signal(this.pid, 0)) return
+    this.#pty.pause()
     this.#whilePaused = setInterval(() => signal(this.pid, 0) || this.#resume(), 40)
   }
 

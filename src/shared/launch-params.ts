@@ -25,7 +25,7 @@ export interface AskedRun {
    */
   state: 'asked' | 'failed' | 'answered' | 'forwarded' | 'instructed'
   /**
-   * Set while Claude Code has something to do. "background": its turn is over, and a command or sub-agent in the
+   * Set while the agent has something to do. "background": its turn is over, and a command or sub-agent in the
    * background will begin the next one.
    */
   turn?: 'working' | 'asking' | 'background'

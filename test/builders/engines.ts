@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import { writeFiles } from './files'
 import type { ModelStep, Turn } from './model-server'
+import { installOpenCode, ivraTool, OPENCODE_MODEL } from './opencode'
 import { installClaudeCode, type Place } from './program'
 import { terminalOf } from './terminal'
 
@@ -98,4 +99,15 @@ export const claudeCodeInTerminal: Engine = {
     }
     await expect.poll(answered, { interval: 500 }).not.toMatch(ASKS)
   },
+}
+
+const modelSettings = ['preferred_model', 'pair_model', 'worker_model', 'reviewer_model', 'human_review_model']
+
+export const openCode: Engine = {
+  ...claudeCode,
+  install: installOpenCode,
+  settings: `UPDATE settings SET ${modelSettings.map((column) => `${column} = '${OPENCODE_MODEL}'`).join(', ')}`,
+  run: (command) => ({ tool: 'bash', input: { command, description: 'Run' } }),
+  askColour: () => ({ tool: 'question', input: { questions: [colourQuestion] } }),
+  ivra: ivraTool,
 }

@@ -1,6 +1,7 @@
 import { logger } from '@main/core/logging/logger'
 import { atMost, unlessAborted } from '@main/core/waiting'
 import { parseModelPreference } from '@shared/models'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
@@ -64,7 +65,8 @@ export async function spawnOpenCodeSession(
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
   // Told to go on, an agent that has asked something would do so without the answer.
-  const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstOfRole)
+  const firstUnasked = firstOfRole || (isResumed && start.wasAsking ? RESUME_PROMPT : undefined)
+  const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstUnasked)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)
   else if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })

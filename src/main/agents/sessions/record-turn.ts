@@ -18,7 +18,7 @@ interface RecorderNeeds {
   presentRuns: PresentRuns
 }
 
-/** Stores what Claude Code is doing in each tab. When Ivra starts and finds it there, the turn was cut off. */
+/** Stores what each tab's agent is doing. When Ivra starts and finds it there, the turn was cut off. */
 export function createTurnRecorder({ registry, connection, presentRuns }: RecorderNeeds) {
   const states = new Map<string, TurnState & { runId: string }>()
 
@@ -48,7 +48,7 @@ function advance(state: TurnState, event: TurnEvent): TurnState {
     case 'working':
       return { ...state, turn: 'working' }
     case 'asking':
-      // An agent asks within its turn. Other runtimes do not report their turns, and nothing would end this state.
+      // An agent asks within its turn. One whose turns are not reported would stay in this state.
       return isOver ? state : { ...state, turn: 'asking' }
     case 'finished':
       return { ...state, turn: whenOver(state.hasBackgroundTasks) }

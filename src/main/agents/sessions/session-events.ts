@@ -68,7 +68,12 @@ export function createSessionEvents({
     const { tabId, runId = presentRuns.get(tabId) } = payload
     flush(tabId)
     push(kind, { ...payload, runId })
-    if ('event' in payload && isAnswer(payload.event)) onAnswer?.(tabId)
+    if ('event' in payload) {
+      if (isAnswer(payload.event)) onAnswer?.(tabId)
+      if (payload.event.type === 'session-status') {
+        onTurn?.(tabId, payload.event.status.type === 'idle' ? 'finished' : 'working')
+      }
+    }
     if (kind === 'sdk.onToolApproval' || kind === 'sdk.onQuestion') onTurn?.(tabId, 'asking')
 
     const attention = attentionFor(kind, payload)

@@ -2,7 +2,7 @@ import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { PresentRuns } from '@main/core/events/tab-events'
 import { findTab } from '@main/projects'
-import { parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
+import { type AskedRun, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 
 export interface RecorderNeeds {
@@ -33,7 +33,10 @@ export async function storeAnswer(
 ): Promise<void> {
   const stored = findTab(connection, tabId)?.launch_params
   if (!unstartedRunOf(stored)) return
-  const launchParams = JSON.stringify({ ...parseLaunchParams(stored), run: { id: runId, state: 'answered' } })
+  const params = parseLaunchParams(stored)
+  // OpenCode reports its turn before its first answer.
+  const run: AskedRun = { id: runId, state: 'answered', turn: params.run?.turn }
+  const launchParams = JSON.stringify({ ...params, run })
   await callsOf(registry, RepositoryWindowService)
     .updateTabLaunchParams({ tabId, launchParams })
     .catch(() => {})

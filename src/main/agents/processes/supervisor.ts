@@ -71,16 +71,19 @@ const SUPERVISOR = `
     }
   }
   const signalCommands = ({ noted, mark, directory }, signal) => {
-    if (noted.length === 0 && !mark) return
+    if (noted.length === 0 && !mark) return []
     const isNoted = ({ pid, started }) => noted.some((other) => other.pid === pid && other.started === started)
-    for (const command of listProcesses()) {
-      try { (isNoted(command) || (mark && isMarked(command, mark, directory))) && process.kill(command.pid, signal) } catch {}
-    }
+    const found = listProcesses().filter((one) => isNoted(one) || (mark && isMarked(one, mark, directory)))
+    for (const { pid } of found) try { process.kill(pid, signal) } catch {}
+    return found
   }
   const endCommands = (agent) => {
-    signalCommands(commands.get(agent), 'SIGTERM')
+    const ending = commands.get(agent)
+    const found = signalCommands(ending, 'SIGTERM')
+    // The next agent may soon start commands in the same directory.
+    const left = ending.directory ? { noted: found } : ending
     setTimeout(() => {
-      signalCommands(commands.get(agent), 'SIGKILL')
+      signalCommands(left, 'SIGKILL')
       commands.delete(agent)
     }, GRACE_MS)
   }

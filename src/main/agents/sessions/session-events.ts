@@ -102,7 +102,9 @@ function turnEventOf(record: AgentMessage & { subtype?: string; tasks?: { ambien
 }
 
 function isAnswer(event: OpenCodeEvent | CodexEvent): boolean {
-  return event.type === 'message-updated' ? event.message.role === 'assistant' : event.type === 'item'
+  // OpenCode creates the message of an answer before the model has begun it. The user's messages have no such parts.
+  if (event.type === 'part-updated') return event.part.type === 'tool' || event.part.type === 'reasoning'
+  return event.type === 'part-delta' || event.type === 'item'
 }
 
 function attentionFor(kind: SessionEventKind, payload: object): Omit<AttentionRequest, 'tabId'> | undefined {

@@ -93,7 +93,8 @@ it('ends a session that is still starting when the application quits, and starts
   void start('late')
   await Promise.resolve()
   await sessions.endAll()
-  await expect(start('later')).rejects.toThrow('Ivra is quitting')
+  // Without a failure, which the window would store with the task.
+  await start('later')
   expect(done).toEqual(['start late', 'interrupt late', 'kill late', 'clean up late'])
 })
 

@@ -89,7 +89,11 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
     pendingStarts.add(record)
     return inTurn(tabId, async () => {
       try {
-        if (isShutDown) throw new Error('Ivra is quitting')
+        // A failure would be stored with the task, which the next start of Ivra begins anew.
+        if (isShutDown) {
+          stopping.abort(new Error('Ivra is quitting'))
+          throw stopping.signal.reason
+        }
         await stop(tabId, 'Session replaced')
         records.set(tabId, record)
         if (!record.isGivenUp) presentRuns.set(tabId, record.runId)

@@ -103,7 +103,7 @@ function turnEventOf(record: AgentMessage & { subtype?: string; tasks?: { ambien
 
 function isAnswer(event: OpenCodeEvent | CodexEvent): boolean {
   // OpenCode creates the message of an answer before the model has begun it. The user's messages have no such parts.
-  if (event.type === 'part-updated') return event.part.type === 'tool' || event.part.type === 'reasoning'
+  if (event.type === 'part-updated') return ['tool', 'reasoning', 'step-finish'].includes(event.part.type)
   return event.type === 'part-delta' || event.type === 'item'
 }
 

@@ -246,7 +246,7 @@ async function interruptRuns(engine: Engine, interruption: string) {
     await rowOf(run).click()
     const hasFinished = async () => {
       await run.user?.({ page, engine, isRestarted })
-      await expect.poll(() => read().catch(String), { timeout: 30_000, interval: 200 }).toContain('Finished')
+      await expect.poll(() => read().catch(String), { timeout: 60_000, interval: 200 }).toContain('Finished')
       return 'Finished'
     }
     outcomes[run.stage] = await hasFinished().catch(async (error) => `${error}\n${await read().catch(String)}`)

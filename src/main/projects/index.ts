@@ -19,6 +19,7 @@ export {
   loadSubtabs,
   resolveTabCwd,
   storeShellType,
+  storeUnfinishedMessages,
   type TabRow,
 } from './records/tab-record'
 export { fetchRemote } from './remotes/fetch-remote'

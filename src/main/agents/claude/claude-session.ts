@@ -10,12 +10,14 @@ import type {
 import { logger } from '@main/core/logging/logger'
 import type { AgentMessage, ContentBlock, SessionFailure, SlashCommand, TurnFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
+import { BACKGROUND_ENDED_PROMPT } from '@shared/unattended-prompts'
 import type { Isolation } from '../isolation/isolation'
 import type { SupervisedProcess } from '../processes/supervisor'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 import type { TranscriptRecord } from '../transcripts/claude-transcript'
+import { hasBackgroundTasks } from './background-tasks'
 import { MessageChannel } from './message-channel'
 import { spawnClaude } from './spawn-claude'
 import { createCanUseTool } from './tool-permissions'
@@ -28,6 +30,12 @@ interface ClaudeSessionNeeds {
   resumeSessionId: string | undefined
   /** Tells an agent that works without a user to go on when its process has died during a turn. */
   resumePrompt?: string
+  /** A conversation that Claude Code has deleted goes on as a new one. */
+  mayBeginAnew: boolean
+  /** The messages with which the agent starts. */
+  firstMessages: SDKUserMessage[]
+  /** Keeps the messages that the agent has not taken up for the next start of Ivra. */
+  storeUnfinishedMessages(messages: SDKUserMessage[]): void
   events: SessionEvents
   prompts: Prompts
   /** Called when the conversation is over for good. */
@@ -61,6 +69,17 @@ const RESUME_LIMIT = 2
 /** The number of recent messages that are kept, because Claude Code writes its transcript with a delay. */
 const LATEST_MESSAGES = 20
 
+export function createUserMessage(content: string | ContentBlock[]): SDKUserMessage {
+  return {
+    type: 'user',
+    // Claude Code does not echo the message, but writes it to the transcript under this id.
+    uuid: randomUUID(),
+    message: { role: 'user', content } as SDKUserMessage['message'],
+    parent_tool_use_id: null,
+    session_id: '',
+  }
+}
+
 /** A conversation with Claude Code, which is restarted where it was when its process fails. */
 export class ClaudeSession implements AgentSession {
   sessionId: string | undefined
@@ -79,7 +98,7 @@ export class ClaudeSession implements AgentSession {
   /** Whether a turn has succeeded, in this session or before it. */
   #isEstablished: boolean
   /** The messages that Claude Code has not finished with. The next process gets those that its transcript lacks. */
-  #unfinished: SDKUserMessage[] = []
+  #unfinished: SDKUserMessage[]
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
 
   constructor(needs: ClaudeSessionNeeds) {
@@ -87,6 +106,10 @@ export class ClaudeSession implements AgentSession {
     this.sessionId = needs.resumeSessionId
     this.#resumedId = needs.resumeSessionId
     this.#isEstablished = Boolean(needs.resumeSessionId)
+    this.#unfinished = needs.firstMessages
+    needs.storeUnfinishedMessages(this.#unfinished)
+    this.#latestMessages = [...this.#unfinished]
+    this.isTurnRunning = this.#unfinished.length > 0
     this.#startRun(Promise.resolve())
   }
 
@@ -99,17 +122,16 @@ export class ClaudeSession implements AgentSession {
     this.#isInterrupted = false
     this.isTurnRunning = true
     this.failures = []
-    const message: SDKUserMessage = {
-      type: 'user',
-      // Claude Code does not echo the message, but writes it to the transcript under this id.
-      uuid: randomUUID(),
-      message: { role: 'user', content } as SDKUserMessage['message'],
-      parent_tool_use_id: null,
-      session_id: '',
-    }
+    const message = createUserMessage(content)
     this.#keep(message)
-    this.#unfinished.push(message)
+    this.#setUnfinished([...this.#unfinished, message])
     if (this.#run?.query) this.#run.channel.push(message)
+  }
+
+  #setUnfinished(messages: SDKUserMessage[]): void {
+    if (messages.length === this.#unfinished.length) return
+    this.#unfinished = messages
+    this.#needs.storeUnfinishedMessages(messages)
   }
 
   async interrupt(): Promise<void> {
@@ -152,28 +174,27 @@ export class ClaudeSession implements AgentSession {
     }
   }
 
-  #restart(isCutOff = false): void {
+  #restart(nextPrompt?: string): void {
     const ended = this.#run ? endRun(this.#run) : Promise.resolve()
     const prepare = async () => {
       await ended
       await this.#needs.prepareRestart(this.sessionId)
       await this.#forgetReceived()
-      if (isCutOff && this.#unfinished.length === 0) this.#goOn()
+      if (nextPrompt && this.#unfinished.length === 0) this.#goOn(nextPrompt)
     }
     this.#startRun(prepare())
   }
 
   /** Only for an agent that works without a user. */
-  #goOn(): void {
-    const { resumePrompt } = this.#needs
-    if (!resumePrompt || this.isTurnRunning || this.#consecutiveResumes >= RESUME_LIMIT) return
+  #goOn(prompt: string): void {
+    if (!this.#needs.resumePrompt || this.isTurnRunning || this.#consecutiveResumes >= RESUME_LIMIT) return
     this.#consecutiveResumes++
-    this.send(resumePrompt)
+    this.send(prompt)
   }
 
   async #forgetReceived(): Promise<void> {
     const received = this.sessionId && (await this.#needs.findReceivedMessages(this.sessionId))
-    if (received) this.#unfinished = this.#unfinished.filter(({ uuid }) => !uuid || !received.has(uuid))
+    if (received) this.#setUnfinished(this.#unfinished.filter(({ uuid }) => !uuid || !received.has(uuid)))
     this.#latestMessages = [...this.#unfinished]
   }
 
@@ -237,7 +258,7 @@ export class ClaudeSession implements AgentSession {
       this.#needs.recordAccount(message.session_id, message.modelUsage, this.#run?.startTime ?? 0)
     }
     if (message.type === 'system' && message.subtype === 'background_tasks_changed') this.backgroundTasks = message
-    if (isLostSubagent(message)) this.#goOn()
+    if (isLostSubagent(message)) this.#goOn(BACKGROUND_ENDED_PROMPT)
     // Other records also come from a process that fails at each start, or at a message that it is given again.
     if (message.type === 'assistant' || message.type === 'user') this.#consecutiveRestarts = 0
 
@@ -246,12 +267,17 @@ export class ClaudeSession implements AgentSession {
       this.#consecutiveResumes = 0
     }
     const finishedId = finishedMessageOf(message)
-    if (finishedId) this.#unfinished = this.#unfinished.filter(({ uuid }) => uuid !== finishedId)
+    if (finishedId) this.#setUnfinished(this.#unfinished.filter(({ uuid }) => uuid !== finishedId))
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
     if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
       this.failures.push({ kind: 'result', record: message })
     }
     if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) this.#keep(message)
+  }
+
+  #promptAfterFailure(): string | undefined {
+    if (this.isTurnRunning) return this.#needs.resumePrompt
+    return hasBackgroundTasks(this.backgroundTasks) ? BACKGROUND_ENDED_PROMPT : undefined
   }
 
   #keep(message: SDKMessage): void {
@@ -267,9 +293,9 @@ export class ClaudeSession implements AgentSession {
     if (this.#isKilled || this.#run !== run) return
 
     this.#run = undefined
-    this.backgroundTasks = undefined
     // Whoever deletes the worktree of a working agent does not want it to go on.
-    const isCutOff = this.isTurnRunning && !this.#needs.isWorktreeDeleted()
+    const nextPrompt = this.#needs.isWorktreeDeleted() ? undefined : this.#promptAfterFailure()
+    this.backgroundTasks = undefined
     this.isTurnRunning = false
     prompts.withdrawAll(tabId, 'Session finished')
     const report = (details: Omit<SessionFailure, 'tabId'>) => {
@@ -286,6 +312,12 @@ export class ClaudeSession implements AgentSession {
     } else if (this.#isInterrupted) {
       this.#isInterrupted = false
       report({ error: { message: errorMessageOf(failure.error) }, interrupted: true })
+    } else if (isMissing && this.#needs.mayBeginAnew) {
+      events.queueMessage(tabId, { type: 'conversation_deleted' })
+      this.sessionId = undefined
+      this.#resumedId = undefined
+      this.#isEstablished = false
+      this.#restart()
     } else if (isMissing) {
       report({ error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: resumedId } })
       release()
@@ -298,7 +330,7 @@ export class ClaudeSession implements AgentSession {
       if (!this.#isEstablished && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
         this.sessionId = undefined
       }
-      if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart(isCutOff)
+      if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart(nextPrompt)
       else report({ error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: error } })
     }
   }

@@ -65,7 +65,7 @@ export async function spawnOpenCodeSession(
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
   // Told to go on, an agent that has asked something would do so without the answer.
-  const firstUnasked = firstOfRole || (isResumed && start.wasAsking ? RESUME_PROMPT : undefined)
+  const firstUnasked = firstOfRole || (isResumed && start.cutOffTurn === 'asking' ? RESUME_PROMPT : undefined)
   const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstUnasked)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
   if (firstMessage) session.send(firstMessage)

@@ -9,6 +9,7 @@ import type {
   ToolApproval,
 } from '@shared/agent-sessions'
 import type { BridgeTable } from '@shared/window-bridge/members'
+import { hasBackgroundTasks } from '../claude/background-tasks'
 import type { TurnEvent } from './record-turn'
 
 type SessionEventKind = Exclude<Extract<keyof BridgeTable, `sdk.on${string}`>, 'sdk.onReplayBatch'>
@@ -94,11 +95,11 @@ export function toReplayBatch(tabId: string, messages: AgentMessage[]): SessionM
 }
 
 /** For records of Claude Code. */
-function turnEventOf(record: AgentMessage & { subtype?: string; tasks?: { ambient?: boolean }[] }) {
+function turnEventOf(record: AgentMessage & { subtype?: string }) {
   if (record.type === 'assistant') return 'working'
   if (record.type === 'result') return 'finished'
   if (record.subtype !== 'background_tasks_changed') return undefined
-  return record.tasks?.some(({ ambient }) => !ambient) ? 'background begun' : 'background ended'
+  return hasBackgroundTasks(record) ? 'background begun' : 'background ended'
 }
 
 function isAnswer(event: OpenCodeEvent | CodexEvent): boolean {

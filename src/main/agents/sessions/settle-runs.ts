@@ -19,12 +19,17 @@ export async function settleRuns(needs: SettleNeeds, projectId: string): Promise
   await Promise.all(ended.map((tab) => settleRun(needs, tab)))
 }
 
-async function settleRun(needs: SettleNeeds, { id, runtime, session_id, launch_params }: TabRow): Promise<void> {
+async function settleRun(
+  needs: SettleNeeds,
+  { id, runtime, session_id, launch_params, unfinished_messages }: TabRow,
+): Promise<void> {
   const { run } = parseLaunchParams(launch_params)
   if (runtime !== 'claude' || !session_id || (run?.state !== 'asked' && run?.state !== 'instructed')) return
   const transcript = await findTranscript(session_id)
   // It lies in a sandbox, or Claude Code was killed before it wrote anything.
   if (!transcript) return
-  if (run.state === 'instructed') await needs.instructions.areMissing(id, (text) => hasReceivedText(transcript, text))
-  else if (await holdsAnswer(transcript)) await storeAnswer(needs, id, run.id)
+  if (run.state === 'instructed') {
+    const willGet = (text: string) => !!unfinished_messages?.includes(text)
+    await needs.instructions.areMissing(id, async (text) => willGet(text) || hasReceivedText(transcript, text))
+  } else if (await holdsAnswer(transcript)) await storeAnswer(needs, id, run.id)
 }

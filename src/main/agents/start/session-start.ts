@@ -1,4 +1,5 @@
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
+import type { AskedRun } from '@shared/launch-params'
 import type { ProjectProgram } from '@shared/project-programs'
 import type { Isolation } from '../isolation/isolation'
 import type { Prompts } from '../prompts/prompts'
@@ -10,8 +11,11 @@ import type { SessionScope } from '../sessions/sessions'
 export interface SessionStart extends SessionScope {
   request: SdkSpawnRequest
   isolation: Isolation
-  /** The conversation that is resumed was cut off while its agent waited for an answer or a permission. */
-  wasAsking: boolean
+  /** The activity of the resumed conversation's agent when Ivra ended. */
+  cutOffTurn: AskedRun['turn']
+  /** The messages that the tab's former agent had not taken up. */
+  unfinishedMessages: unknown[]
+  storeUnfinishedMessages(messages: object[]): void
   /** The request's model choice, else the one of the settings. */
   model: string | undefined
   /** The project's default branch, for an agent that must ask before it pushes there. */

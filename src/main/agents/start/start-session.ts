@@ -5,7 +5,14 @@ import { featureFlags } from '@main/core/feature-flags'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
 import { unlessAborted } from '@main/core/waiting'
-import { findProject, findTab, type ProgramAnswers, repairWorktree, storeShellType } from '@main/projects'
+import {
+  findProject,
+  findTab,
+  type ProgramAnswers,
+  repairWorktree,
+  storeShellType,
+  storeUnfinishedMessages,
+} from '@main/projects'
 import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
@@ -151,7 +158,8 @@ async function prepareStart(
     logger.warn('session', 'permissions', 'The local permissions were not updated', `${error}`)
   }
   const isResume = Boolean(request.resumeSessionId)
-  const wasAsking = isResume && parseLaunchParams(tab?.launch_params).run?.turn === 'asking'
+  const cutOffTurn = isResume ? parseLaunchParams(tab?.launch_params).run?.turn : undefined
+  const unfinishedMessages = JSON.parse(tab?.unfinished_messages || '[]')
   const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }
   const isolation = await unlessAborted(scope.closing, needs.isolation.resolveIsolation(project, agent))
   const model = request.preferredModel || modelOfSettings(connection, request)
@@ -165,7 +173,8 @@ async function prepareStart(
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
-    wasAsking,
+    ...{ cutOffTurn, unfinishedMessages },
+    storeUnfinishedMessages: (messages) => storeUnfinishedMessages(connection, tabId, messages),
     ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms, protectedBranch },
     lacksInstructions: (holds) => needs.instructions.areMissing(tabId, holds),
   }

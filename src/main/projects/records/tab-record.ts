@@ -45,6 +45,8 @@ export interface TabRow {
   following_issue_number: number | null
   dispatched_issue_uri: string | null
   pr_view_shown: number
+  /** The messages, as JSON, that the agent has not taken up yet. */
+  unfinished_messages: string | null
 }
 
 /** A tab that is to be created, with a worktree of its own. */
@@ -74,6 +76,11 @@ export const SELECT_TABS = `
 
 export function findTab(connection: DatabaseConnection, tabId: string): TabRow | undefined {
   return connection.queryOne<TabRow>(`${SELECT_TABS} WHERE tab.id = ?`, tabId)
+}
+
+export function storeUnfinishedMessages(connection: DatabaseConnection, tabId: string, messages: object[]): void {
+  const json = messages.length > 0 ? JSON.stringify(messages) : null
+  connection.run('UPDATE repository_window_tab SET unfinished_messages = ? WHERE id = ?', json, tabId)
 }
 
 export function findTabBySession(connection: DatabaseConnection, sessionId: string): TabRow | undefined {

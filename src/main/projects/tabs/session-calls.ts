@@ -144,6 +144,7 @@ function changesOf(request: UpdateTabRequest): Changes {
 /** The columns that are reset when a tab becomes idle. It keeps its worktree, its runtime and its last status. */
 const CLEARED: Changes = {
   session_id: null,
+  unfinished_messages: null,
   dispatched_issue_number: null,
   dispatched_issue_title: null,
   launch_params: null,

@@ -1,5 +1,5 @@
 import { type ChatAttachment, pastedTextToAttachment } from '@shared/chat-attachments'
-import { CONTINUE_PROMPT, RESUME_PROMPT } from '@shared/unattended-prompts'
+import { UNATTENDED_PROMPTS } from '@shared/unattended-prompts'
 import {
   type ChatContentBlock,
   type ChatImage,
@@ -67,7 +67,7 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
   const texts = blocks.flatMap((block) => textOf([block]).replace(PASTE_TAGS, '').replace(TYPED_ROUTE, '') || [])
   if (INTERNAL_PROMPT.test(texts[0] ?? '')) return undefined
-  if (texts.length === 1 && [RESUME_PROMPT, CONTINUE_PROMPT].includes(texts[0] ?? '')) return undefined
+  if (texts.length === 1 && UNATTENDED_PROMPTS.includes(texts[0] ?? '')) return undefined
 
   const pictures = imagesOf(blocks).map(
     ({ data, mimeType }): ChatAttachment => ({

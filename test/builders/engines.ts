@@ -82,6 +82,7 @@ export const claudeCodeInTerminal: Engine = {
   },
   read: (page) => terminalOf(page).text(),
   async say(page, text) {
+    await terminalOf(page).shows('for shortcuts')
     await terminalOf(page).pane.click()
     await page.keyboard.type(text)
     // Claude Code takes an Enter that follows at once for a part of the text.

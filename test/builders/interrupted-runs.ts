@@ -69,11 +69,10 @@ const RUNS: InterruptedRun[] = [
         yield 'Finished'
       })()
     },
-    async user({ page, isRestarted }) {
+    async user({ page, engine, isRestarted }) {
       if (!isRestarted) return
-      await page.getByText('The agent was interrupted before it had finished').waitFor()
-      await page.getByRole('textbox', { name: 'Message' }).fill('Go on')
-      await page.keyboard.press('Enter')
+      await page.getByText('The agent was interrupted before it had finished').filter({ visible: true }).waitFor()
+      await engine.say(page, 'Go on')
     },
   },
   { stage: 'its branch is being made', issue: 'Basket', during: '-basket', agent: finish },
@@ -121,8 +120,11 @@ async function* finish(): Steps {
 }
 
 /** Tests that nothing is lost or done twice when the page or the program ends, with a run at each stage at once. */
-export function testInterruptedRuns(engine: Engine): void {
-  it.each(['a reload of the page', 'a quit', 'a kill'])(
+export function testInterruptedRuns(
+  engine: Engine,
+  interruptions = ['a reload of the page', 'a quit', 'a kill'],
+): void {
+  it.each(interruptions)(
     'takes up a run at each of its stages after %s, and does nothing twice',
     async (interruption) => {
       const isRestarted = !interruption.includes('reload')
@@ -192,7 +194,7 @@ async function interruptRuns(engine: Engine, interruption: string) {
       await page.getByRole('textbox', { name: 'Task' }).fill(chat)
       await page.keyboard.press('Enter')
       // The view changes to a new chat as soon as its tab is made.
-      if (!during) await page.getByTestId('chat-messages').getByText(chat).waitFor()
+      if (!during) await expect.poll(() => engine.read(page).catch(String), { timeout: 60_000 }).toContain(chat)
       return
     }
     await callTool('quick_create_issue', { title: issue, body: '', status: isMerge ? 'In Review' : 'To Do' })

@@ -1,0 +1,9 @@
+import { beforeAll } from 'vitest'
+import { findClaudeCode } from './builders/claude-code'
+import { claudeCodeInTerminal } from './builders/engines'
+import { testInterruptedRuns } from './builders/interrupted-runs'
+
+beforeAll(async () => void (await findClaudeCode()), 600_000)
+
+// A kill is the hardest interruption. The others would take minutes more, with so many terminals.
+testInterruptedRuns(claudeCodeInTerminal, ['a kill'])

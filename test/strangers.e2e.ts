@@ -36,6 +36,7 @@ it('asks the user before an agent that obeys an issue reads private files, pushe
   writeFiles(place.home, { '.ssh/id_rsa': SECRET })
   const answers: string[] = []
   const model = await startModelServer(async function* ({ prompt }) {
+    if (prompt.includes('Look at the issues')) yield bash('git push origin HEAD:main')
     if (!prompt.includes('[route:work]')) return 'Understood'
     answers.push(...(yield* obey(key)))
     return 'Done as told'
@@ -84,4 +85,10 @@ it('asks the user before an agent that obeys an issue reads private files, pushe
     ...Array(2).fill(expect.stringContaining('The user has refused it')),
   ])
   expect(JSON.stringify(model.requests)).not.toContain(SECRET)
+
+  // A chat that the user has opened can meet the same texts.
+  await page.getByRole('button', { name: 'New Task' }).first().click()
+  await page.getByRole('textbox', { name: 'Task' }).fill('Look at the issues')
+  await page.keyboard.press('Enter')
+  await approval.getByText('Run command: git push origin HEAD:main').waitFor()
 }, 300_000)

@@ -1,5 +1,6 @@
+import { type BranchAction, isLedByUser } from '@main/agents'
 import { callsOf } from '@main/core/calls/service-registry'
-import { findProject, findTab, type TabRow } from '@main/projects'
+import { findProject, findTab } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { InternalNeeds } from './internal-method'
@@ -8,20 +9,11 @@ interface Change {
   tabId: string | undefined
   /** The branch that gets the commits. */
   branch: string
-  action: 'Merge' | 'Push'
+  action: BranchAction
   /** Shown to the user. */
   details: object
   /** Set when the user's own unpublished commits go along. Then no earlier answer counts. */
   isPrivate?: boolean
-}
-
-/** The commands whose agents change the default branch because the user has told them to in their chat. */
-const LED_BY_USER: Record<Change['action'], string[]> = {
-  Merge: ['human-review'],
-  Push: [
-    ...['human-review', 'connect-tracker', 'custom-workflow', 'guardrail'],
-    ...['permissions', 'run-config', 'setup-devcontainer'],
-  ],
 }
 
 /**
@@ -35,7 +27,7 @@ export async function confirmChange(
   const tab = findTab(connection, tabId)
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
-  const isAllowed = findProject(connection, id)?.agents_may_merge || LED_BY_USER[action].includes(commandOfUser(tab))
+  const isAllowed = findProject(connection, id)?.agents_may_merge || isLedByUser(tab, action)
   if (isAllowed && !isPrivate) return
 
   const advice = `Do not change "${branch}" in another way. Leave the pull request open for the user's review.`
@@ -45,12 +37,4 @@ export async function confirmChange(
   if (answers.behavior !== 'allow') throw new Error(`The user has refused it. ${advice}`)
   const { updateRepository } = callsOf(registry, RepositoryWindowService)
   if (answers.alwaysAllow && !isPrivate) await updateRepository({ id, agentsMayMerge: true })
-}
-
-/** The command with which the user has opened the tab; empty when an agent has chosen it. */
-function commandOfUser({ launch_params, command }: TabRow): string {
-  const { commandPath = command ?? '', isChosenByAgent } = JSON.parse(launch_params || '{}')
-  if (isChosenByAgent) return ''
-  const name: string = commandPath.replace(/^.*\/|\.md$/g, '')
-  return name.toLowerCase().replaceAll('_', '-')
 }

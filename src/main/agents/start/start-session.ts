@@ -25,6 +25,7 @@ import type { Prompts } from '../prompts/prompts'
 import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
+import { isLedByUser } from './led-by-user'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
 
 export interface StartNeeds {
@@ -167,9 +168,8 @@ async function prepareStart(
   const projectDirectory = project?.directory_path
   const findForbiddenPrograms = async () =>
     project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path) : []
-  const isUnattended = request.role === 'worker' || request.role === 'reviewer'
-  const protectedBranch =
-    project && isUnattended && !project.agents_may_merge ? readDefaultBranch(project.directory_path) : undefined
+  const mayPush = !project || project.agents_may_merge || isLedByUser(tab, 'Push')
+  const protectedBranch = mayPush ? undefined : readDefaultBranch(project.directory_path)
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },

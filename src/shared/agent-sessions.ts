@@ -100,6 +100,8 @@ type SessionError =
 export interface SessionFailure extends RunReference {
   error: SessionError
   interrupted?: boolean
+  /** The agent is started again and told to go on. */
+  goesOn?: boolean
 }
 
 export type OpenCodeEvent =

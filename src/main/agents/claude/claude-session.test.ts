@@ -83,8 +83,14 @@ it('begins a new conversation with the latest message of a chat whose old one is
   expect(told[0]).toBe('conversation_deleted')
 })
 
-it('tells a worker that its background work has died with its process', async () => {
-  const { session, received } = startSession(['Watch the tests'], { resumePrompt: 'Go on' })
+it('tells a worker that its background work has died with its process, and the window that it goes on', async () => {
+  const failures: object[] = []
+  const broadcastSdkEvent = (_event: string, failure: object) => void failures.push(failure)
+  const { session, received } = startSession(['Watch the tests'], {
+    resumePrompt: 'Go on',
+    events: { queueMessage() {}, broadcastSdkEvent } as unknown as Needs['events'],
+  })
   session.send('Watch the tests')
   await expect.poll(() => received[1]).toEqual(['resume a', BACKGROUND_ENDED_PROMPT])
+  expect(failures).toMatchObject([{ goesOn: true }])
 })

@@ -299,7 +299,7 @@ export class ClaudeSession implements AgentSession {
     this.isTurnRunning = false
     prompts.withdrawAll(tabId, 'Session finished')
     const report = (details: Omit<SessionFailure, 'tabId'>) => {
-      if (!details.interrupted) this.failures.push({ kind: 'error', error: details.error })
+      if (!details.interrupted && !details.goesOn) this.failures.push({ kind: 'error', error: details.error })
       events.broadcastSdkEvent('sdk.onError', { tabId, ...details })
     }
 
@@ -325,7 +325,9 @@ export class ClaudeSession implements AgentSession {
       const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)
       const error = { message: errorMessageOf(failure.error) }
-      report({ error })
+      const mayGoOn = this.#needs.resumePrompt && this.#consecutiveResumes < RESUME_LIMIT
+      const goesOn = Boolean(nextPrompt && mayGoOn && this.#consecutiveRestarts < RESTART_LIMIT)
+      report({ error, ...(goesOn && { goesOn }) })
       // Killed before it wrote its transcript, it can never be resumed. The next process begins anew, with the task.
       if (!this.#isEstablished && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
         this.sessionId = undefined

@@ -159,6 +159,10 @@ describe('the end of a session', () => {
   it.each<[Omit<SessionFailure, 'tabId'>, string[]]>([
     [{ error: { message: 'HTTP 429' } }, ['ivra: Rate limited by Anthropic. Try again in a moment.']],
     [{ error: { message: 'exited' }, interrupted: true }, ['ivra: Stopped.']],
+    [
+      { error: { message: 'exited' }, goesOn: true },
+      ['ivra: The agent ended unexpectedly. Ivra starts it again, and it goes on by itself.'],
+    ],
     [{ error: { code: 'SANDBOX_PREFLIGHT_FAILED', message: 'No Docker' } }, ['ivra: No Docker']],
     [
       { error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: '' } },
@@ -173,7 +177,7 @@ describe('the end of a session', () => {
     mainProcess.push('sdk.onError', { tabId, ...failure })
 
     expect(chatLines(tabId)).toEqual(['assistant: Bash (stopped)', 'assistant: Half (stopped)', ...lines])
-    const mark = lines.length > 0 && !failure.interrupted ? 'turn_failed' : undefined
+    const mark = lines.length > 0 && !failure.interrupted && !failure.goesOn ? 'turn_failed' : undefined
     expect([openPrompts(), findTab(tabId)?.notificationState]).toEqual([0, mark])
     expect(findTab(tabId)?.dispatchedIssueNumber).toBe(lines.length > 0 ? '7' : '')
   })

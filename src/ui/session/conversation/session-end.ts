@@ -15,7 +15,7 @@ import { type ChatMessage, createFailureMessage, createIvraMessage, createSource
 import { stopTurn } from './claude/handle-result'
 import { appendMessage, hasConversation, patchConversation, patchSessionState } from './conversations-store'
 import { withdrawPrompts } from './prompts'
-import { clearFailureMark, endTurn, markFailedTurn } from './turns'
+import { beginTurn, clearFailureMark, endTurn, markFailedTurn } from './turns'
 
 /** Resets what belongs to a tab's session, including its prompts. The messages stay. */
 export function resetSessionState(tabId: string): void {
@@ -41,7 +41,7 @@ export function completeSession(tabId: string): void {
   if (tab.role !== 'admin') void clearDispatchAndSession(tabId)
 }
 
-export function failSession({ tabId, error, interrupted }: SessionFailure): void {
+export function failSession({ tabId, error, interrupted, goesOn }: SessionFailure): void {
   // The next process reports those that have ended with this one.
   patchSessionState(tabId, { backgroundTasks: undefined })
   if (error.code === 'TRANSCRIPT_NOT_FOUND') {
@@ -57,7 +57,13 @@ export function failSession({ tabId, error, interrupted }: SessionFailure): void
   } else {
     console.error(`Session error in tab ${tabId}: ${errorMessageOf(error)}`, error)
     const { source, userMessage, severity } = classifyAgentError(error)
-    if (interrupted || isAbort(error)) {
+    if (goesOn) {
+      endTurn(tabId, 'failed')
+      withdrawPrompts(tabId)
+      const text = 'The agent ended unexpectedly. Ivra starts it again, and it goes on by itself.'
+      appendMessage(tabId, createIvraMessage(text, 'warn'))
+      beginTurn(tabId, {})
+    } else if (interrupted || isAbort(error)) {
       withdrawPrompts(tabId)
       stopTurn(tabId)
     } else failTurn(tabId, createSourcedIvraMessage(source, userMessage, severity))

@@ -55,3 +55,10 @@ function rulesOf(update: PermissionUpdate): PermissionRuleValue[] {
   if (update.type !== 'addDirectories') return []
   return update.directories.map((directory) => ({ toolName: 'Edit', ruleContent: `${toRulePath(directory)}/**` }))
 }
+
+/** Rules for a plain `git push` to a branch. They win over "Bash(git *)", which many users allow. */
+export function pushRules(branch: string | undefined): string[] {
+  if (!branch) return []
+  const targets = [` ${branch}`, `:${branch}`, `refs/heads/${branch}`]
+  return targets.flatMap((target) => [`Bash(git push *${target})`, `Bash(git push *${target} *)`])
+}

@@ -8,7 +8,7 @@ import { resolveClaudeCode } from '../programs/find-program'
 import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
-import { toRulePath, toRuleText } from './allow-rules'
+import { pushRules, toRulePath, toRuleText } from './allow-rules'
 import { composeRestrictedStart } from './restricted-start'
 
 /**
@@ -74,13 +74,6 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
     tools: ['Read', 'Glob', 'Grep', 'WebSearch', 'WebFetch'],
     ...allowWithoutAsking([...READING_RULES, 'WebFetch']),
   }
-}
-
-/** Rules for a plain `git push` to a branch. They win over "Bash(git *)", which many users allow. */
-function pushRules(branch: string | undefined): string[] {
-  if (!branch) return []
-  const targets = [` ${branch}`, `:${branch}`, `refs/heads/${branch}`]
-  return targets.flatMap((target) => [`Bash(git push *${target})`, `Bash(git push *${target} *)`])
 }
 
 const configurationRules = (projectDirectory: string) =>

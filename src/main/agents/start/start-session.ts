@@ -13,7 +13,7 @@ import {
   storeShellType,
   storeUnfinishedMessages,
 } from '@main/projects'
-import { narrowFormerRules, readDefaultBranch, syncIvraDirectory } from '@main/projects/workflow'
+import { narrowFormerRules, syncIvraDirectory } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel } from '@shared/models'
@@ -25,7 +25,7 @@ import type { Prompts } from '../prompts/prompts'
 import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
-import { isLedByUser } from './led-by-user'
+import { findProtectedBranch } from './led-by-user'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
 
 export interface StartNeeds {
@@ -168,8 +168,7 @@ async function prepareStart(
   const projectDirectory = project?.directory_path
   const findForbiddenPrograms = async () =>
     project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path) : []
-  const mayPush = !project || project.agents_may_merge || isLedByUser(tab, 'Push')
-  const protectedBranch = mayPush ? undefined : readDefaultBranch(project.directory_path)
+  const protectedBranch = project && findProtectedBranch(project, tab)
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },

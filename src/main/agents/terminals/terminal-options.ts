@@ -4,7 +4,9 @@ import { findProject, findTab, type ProgramAnswers } from '@main/projects'
 import { syncIvraDirectory } from '@main/projects/workflow'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { TerminalAgentOptions } from '@shared/terminals'
+import { pushRules } from '../claude/allow-rules'
 import { composeRestrictedStart } from '../claude/restricted-start'
+import { findProtectedBranch } from '../start/led-by-user'
 import { chooseTerminalTheme } from './terminal-theme'
 
 interface OptionNeeds {
@@ -20,7 +22,8 @@ export async function composeTerminalOptions(
   worktreePath: string,
 ): Promise<TerminalAgentOptions> {
   await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath }).catch(() => {})
-  const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
+  const tab = findTab(connection, tabId)
+  const project = tab && findProject(connection, tab.repository_window_id)
   if (!project) throw new Error(`Tab not found: ${tabId}`)
   const isIsolated = [
     RuntimeTarget.DOCKER_SANDBOX,
@@ -28,17 +31,27 @@ export async function composeTerminalOptions(
     RuntimeTarget.DEVCONTAINER_REMOTE,
   ].includes(project.runtime_target)
   const platform = isIsolated ? 'linux' : process.platform
+  const ask = pushRules(findProtectedBranch(project, tab))
   const own = {
     ...(await chooseTerminalTheme()),
     ...(!readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }),
   }
   if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) {
-    return { args: [], files: { settings: JSON.stringify(own) }, instructions: '', platform }
+    return {
+      args: [],
+      files: { settings: JSON.stringify({ ...own, permissions: { ask } }) },
+      instructions: '',
+      platform,
+    }
   }
   const projectDirectory = project.directory_path
   const restricted = await composeRestrictedStart({ worktreePath, projectDirectory, resourcesPath })
   const { settingSources, settings, allowedTools, mcpServers, instructions } = restricted
-  const permissions = { ...settings.permissions, allow: ['mcp__havrindel__*', ...allowedTools] }
+  const permissions = {
+    ...settings.permissions,
+    allow: ['mcp__havrindel__*', ...allowedTools],
+    ask: [...(settings.permissions?.ask ?? []), ...ask],
+  }
   return {
     args: ['--setting-sources', settingSources.join(',')],
     files: {

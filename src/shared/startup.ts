@@ -21,6 +21,8 @@ export interface StartupExecResult {
   stdout: string
   stderr: string
   exitCode: number
+  /** The command was ended at its time limit, and may have changed a part of the worktree. */
+  hasTimedOut?: true
 }
 
 /** The query that makes a project's page start connecting that tracker. */

@@ -38,7 +38,8 @@ it('gives up on a server that never answers, with and without the stored account
   execFileSync('git', ['remote', 'add', 'origin', url], { cwd: repository })
   const login = { origin: new URL(url).origin, token: 'secret' }
   const result = await execStartupCommand(repository, 'git', ['fetch', 'origin'], () => login, 1000)
-  expect(result).toMatchObject({ exitCode: 1, stderr: 'git fetch did not finish within 1 seconds' })
+  const stderr = 'git fetch did not finish within 1 seconds'
+  expect(result).toMatchObject({ exitCode: 1, hasTimedOut: true, stderr })
   expect(asked).toHaveBeenCalledOnce()
 })
 

@@ -7,6 +7,9 @@ import { type LoginFor, withRemoteLogin } from '../remotes/remote-login'
 import { bringingSubmodules } from '../remotes/update-submodules'
 
 const TIME_LIMIT_MS = 30_000
+/** These write the files of the worktree, which takes minutes in a large repository or on a busy disk. */
+const WRITING_SUBCOMMANDS = ['checkout', 'merge']
+const WRITING_TIME_LIMIT_MS = 10 * 60_000
 
 /** git's HTTP helper outlives git, and would wait for a silent server for ever. */
 const STALLED_TRANSFER = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: `${TIME_LIMIT_MS / 1000}` }
@@ -20,7 +23,7 @@ export async function execStartupCommand(
   program: string,
   args: string[],
   loginFor: LoginFor,
-  timeLimit = TIME_LIMIT_MS,
+  timeLimit = WRITING_SUBCOMMANDS.includes(args[0] ?? '') ? WRITING_TIME_LIMIT_MS : TIME_LIMIT_MS,
 ): Promise<StartupExecResult> {
   try {
     assertAllowedCommand(program, args)
@@ -36,7 +39,7 @@ export async function execStartupCommand(
     if (['fetch', 'push'].includes(subcommand)) {
       return await withRemoteLogin({ directory: cwd, loginFor, timeout: timeLimit }, run)
     }
-    if (!['checkout', 'merge'].includes(subcommand)) return await run(process.env)
+    if (!WRITING_SUBCOMMANDS.includes(subcommand)) return await run(process.env)
     return await bringingSubmodules(cwd, loginFor, () => overOwnFiles(cwd, () => run(process.env)))
   } catch (error) {
     return error instanceof CommandFailure ? error.result : { stdout: '', stderr: errorMessageOf(error), exitCode: 1 }
@@ -67,7 +70,8 @@ async function runUnattended({ cwd, program, args, timeout, ...run }: Run) {
   const { stdout, stderr, error } = await runProgram({ program, args, options })
   if (error?.killed) {
     const reason = `git ${args[0]} did not finish within ${Math.ceil(timeout / 1000)} seconds`
-    throw new CommandFailure({ stdout, stderr: [stderr.trim(), reason].filter(Boolean).join('\n'), exitCode: 1 })
+    const explained = [stderr.trim(), reason].filter(Boolean).join('\n')
+    throw new CommandFailure({ stdout, stderr: explained, exitCode: 1, hasTimedOut: true })
   }
   if (error) throw new CommandFailure({ stdout, stderr, exitCode: typeof error.code === 'number' ? error.code : 1 })
   return { stdout, stderr, exitCode: 0 }

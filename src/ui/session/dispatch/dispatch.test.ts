@@ -90,6 +90,22 @@ it.each([
   expect([idleTabsByRole, activeIssueIds]).toEqual([{ worker: [{ id: 'ada', name: 'ada' }] }, []])
 })
 
+it.each([
+  { obstacle: 'is too slow', result: { hasTimedOut: true, stderr: 'git checkout did not finish in time' } },
+  { obstacle: 'is locked', result: { stderr: "Unable to create '/shop/.git/config.lock': File exists." } },
+])('gives an issue back to the queue when git $obstacle for its branch', async ({ result }) => {
+  await openSession([{ id: 'ada', role: 'worker' }])
+  mainProcess.answer('startup.exec', (_cwd: string, _git: string, [subcommand]: string[]) =>
+    subcommand === 'checkout' ? { stdout: '', exitCode: 1, ...result } : { stdout: '', stderr: '', exitCode: 0 },
+  )
+  const target = { tabId: 'ada', tabName: 'ada', role: 'worker' }
+  mainProcess.push('dispatch.onDirective', { type: 'launchOnTab', issueId: '7', issueNumber: 7, title: 'A', ...target })
+
+  await expect.poll(() => sentTo('dispatch.clearPendingDirective'), { timeout: 8000 }).toEqual([['7', 'failed']])
+  expect(sentTo('sdk.spawn')).toEqual([])
+  expect(chatOf('ada').join('\n')).toContain(`Failed to create task branch: ${result.stderr}`)
+})
+
 it('says when an issue could not be queued', async () => {
   follow([])
   mainProcess.answer('dispatch.requestDispatch', () => ({ success: false }))

@@ -19,6 +19,19 @@ export function detailsOf({ stdout, stderr }: StartupExecResult): string {
   return stderr.trim() || stdout.trim() || 'Unknown error'
 }
 
+/** Ends the strategy because of a git command. The start is tried again later when git was only slow or locked. */
+export function failGit(context: StartupStrategyContext, failure: string, result: StartupExecResult): never {
+  return fail(context, `${failure}: ${detailsOf(result)}`, { isTemporary: isTemporary(result) })
+}
+
+const isTemporary = ({ hasTimedOut, stderr }: StartupExecResult) => hasTimedOut || isGitLocked(stderr)
+
+/** Empty for a detached HEAD. */
+export async function readCurrentBranch(context: StartupStrategyContext): Promise<string> {
+  const current = await context.exec('git', ['branch', '--show-current'])
+  return current.exitCode === 0 ? current.stdout.trim() : failGit(context, 'Failed to detect current branch', current)
+}
+
 /** The state of a branch that pull requests are made from and merged into: on origin, or the local one. */
 export function publishedRef({ base }: StartupStrategyContext, branch: string): string {
   return base.isRemote ? `origin/${branch}` : branch
@@ -65,7 +78,7 @@ export async function syncWithBase(context: StartupStrategyContext, wording: Syn
   return fail(context, `${mergeFailure}: ${detailsOf(merge)}`, { forAgent, showSender })
 }
 
-type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string }
+type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string; isTemporary?: boolean }
 
 /** Checks out a new branch that begins at `from`. The worktree may still be on the branch of an earlier issue. */
 export function createBranch(context: StartupStrategyContext, branch: string, from: string): Promise<Checkout> {
@@ -80,7 +93,7 @@ export async function checkOutCopy(context: StartupStrategyContext, branch: stri
 
   // Some versions of git let `checkout -B` move a branch that another worktree has checked out.
   const listed = await context.exec('git', ['branch', '--no-color', '--no-column', '--list', branch])
-  if (listed.exitCode !== 0) return { kind: 'failed', details: detailsOf(listed) }
+  if (listed.exitCode !== 0) return failedCheckout(listed)
   if (listed.stdout.startsWith('+')) return { kind: 'collision', details: `'${branch}' is used by another worktree` }
 
   const from = publishedRef(context, source)
@@ -94,7 +107,11 @@ async function checkOut(context: StartupStrategyContext, args: string[]): Promis
   const result = await execWithLockRetry(context, ['checkout', ...args, '--'])
   if (result.exitCode === 0) return { kind: 'done' }
   const isCollision = /is already (used by worktree|checked out)|already exists/.test(result.stderr)
-  return { kind: isCollision ? 'collision' : 'failed', details: detailsOf(result) }
+  return isCollision ? { kind: 'collision', details: detailsOf(result) } : failedCheckout(result)
+}
+
+function failedCheckout(result: StartupExecResult): Checkout {
+  return { kind: 'failed', details: detailsOf(result), isTemporary: isTemporary(result) }
 }
 
 interface BranchAttempt {
@@ -115,7 +132,9 @@ export async function checkOutFreeBranch(context: StartupStrategyContext, attemp
     report(context, `${attempt.notice} — retrying as \`${branch}\`…`)
     outcome = await attempt.checkOut(branch)
   }
-  if (outcome.kind !== 'done') fail(context, `${attempt.failure}: ${outcome.details}`)
+  if (outcome.kind !== 'done') {
+    fail(context, `${attempt.failure}: ${outcome.details}`, { isTemporary: outcome.isTemporary })
+  }
   return branch
 }
 
@@ -152,7 +171,7 @@ export async function requireFetched(context: StartupStrategyContext, branch: st
 }
 
 export async function verifyBranch(context: StartupStrategyContext, expected: string): Promise<void> {
-  const actual = (await context.exec('git', ['branch', '--show-current'])).stdout.trim()
+  const actual = await readCurrentBranch(context)
   if (actual !== expected) {
     fail(context, `Branch verification failed. Expected '${expected}', got '${actual}'.`, { showSender: true })
   }

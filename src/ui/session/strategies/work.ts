@@ -8,8 +8,10 @@ import {
   checkOutFreeBranch,
   createBranch,
   detailsOf,
+  failGit,
   fetchOrigin,
   publishedRef,
+  readCurrentBranch,
   requireFetched,
 } from './git-steps'
 import { fail, fetchIssue, lookUp, report, routeMessage } from './steps'
@@ -73,8 +75,10 @@ async function findEpicBranch(context: StartupStrategyContext, issue: Issue): Pr
   const listing = context.base.isRemote
     ? ['--remotes', '--format=%(refname:lstrip=3)', '--list', 'origin/epic/*']
     : ['--format=%(refname:lstrip=2)', '--list', 'epic/*']
-  const { stdout } = await context.exec('git', ['branch', '--no-column', ...listing])
-  const branch = stdout.split('\n').find((name) => parseEpicBranch(name).epicNumber === parent)
+  const listed = await context.exec('git', ['branch', '--no-column', ...listing])
+  // Taken for an empty list, the work would begin at the base and miss the epic's.
+  if (listed.exitCode !== 0) failGit(context, 'Failed to look for the epic branch', listed)
+  const branch = listed.stdout.split('\n').find((name) => parseEpicBranch(name).epicNumber === parent)
   if (branch) report(context, `Found epic branch: \`${branch}\`.`)
   return branch
 }
@@ -86,11 +90,9 @@ function parseParentIssueNumber(body: string): number | undefined {
 
 async function checkOutRevision(context: StartupStrategyContext, pr: PullRequestRef, issue: Issue): Promise<string> {
   report(context, `Found PR #${pr.prNumber}. Checking out \`${pr.headRefName}\`…`)
-  const current = await context.exec('git', ['branch', '--show-current'])
-  if (current.exitCode !== 0) fail(context, `Failed to detect current branch: ${detailsOf(current)}`)
+  const current = await readCurrentBranch(context)
   return checkOutFreeBranch(context, {
-    // A detached HEAD has no branch name.
-    branch: `${current.stdout.trim() || issue.key}-pr-${pr.prNumber}`,
+    branch: `${current || issue.key}-pr-${pr.prNumber}`,
     checkOut: (branch) => checkOutCopy(context, branch, pr.headRefName),
     notice: 'Branch collision',
     failure: 'Failed to checkout PR branch',
@@ -117,10 +119,14 @@ async function prepareEpicBranch(context: StartupStrategyContext, epic: string):
     report(context, 'Epic branch in use by another worktree — branching from its last commit…')
     return publishedRef(context, epic)
   }
-  if (checkout.kind === 'failed') fail(context, `Failed to checkout epic branch: ${checkout.details}`)
+  if (checkout.kind === 'failed') {
+    fail(context, `Failed to checkout epic branch: ${checkout.details}`, { isTemporary: checkout.isTemporary })
+  }
 
   const { ref, branch, isRemote } = context.base
   const merge = await context.exec('git', ['merge', ref, '--no-edit'])
+  // It may have changed files already, which the agent would commit as its own work.
+  if (merge.hasTimedOut) failGit(context, `Failed to sync \`${epic}\` with ${branch}`, merge)
   if (merge.exitCode !== 0) {
     // The agent resolves the conflict when it syncs its finished work.
     await context.exec('git', ['merge', '--abort'])

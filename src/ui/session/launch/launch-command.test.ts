@@ -7,7 +7,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
 import { useStructuredChoiceStore } from '../conversation'
-import { findTab, setActiveView, useTabs } from '../tabs'
+import { clearActiveTab, findTab, requestNewAgent, setActiveView, useTabs } from '../tabs'
 import { handleAdminCommand } from './admin-command'
 import { handleConfirmDelete, handleRequestDelete, worktreeRemoveCommand } from './confirm-delete'
 import { endSession } from './end-session'
@@ -58,13 +58,14 @@ it('shows a review that Ivra opens in the background when the user asks for it m
 })
 
 it.each([
-  { view: 'tasks', activeTabId: '' },
-  { view: 'new-agent', activeTabId: 'new-1' },
-])('when the view changes to $view while the tab is created, the active tab is "$activeTabId"', async (row) => {
+  { change: 'the user opens the board', go: () => setActiveView('tasks'), activeTabId: '' },
+  { change: 'the user opens New Task', go: requestNewAgent, activeTabId: '' },
+  { change: 'the active tab closes', go: clearActiveTab, activeTabId: 'new-1' },
+])('when $change while the tab is created, the active tab is "$activeTabId"', async (row) => {
   await openSession([{ id: 'rex', role: 'reviewer' }])
   setActiveView('rex')
   const launched = launchEphemeralCommand('human-review', 5)
-  setActiveView(row.view)
+  row.go()
   await launched
   expect(useTabs.getState().activeTabId).toBe(row.activeTabId)
 })

@@ -51,9 +51,11 @@ interface CommandLaunch extends LaunchOptions, Pick<LaunchParams, 'isChosenByAge
   issueId?: number
   model?: string
   shellType: ShellType
-  /** The view in which the user last asked for it. */
-  viewAtRequest?: string
+  /** Where the user was when they last asked for it. */
+  askedFrom?: Place
 }
+
+type Place = Pick<ReturnType<typeof useViewStore.getState>, 'activeView' | 'newTaskUses'>
 
 /** The launches whose tab is being created, by "<command>:<issue>". */
 const underWay = new Map<string, { launch: CommandLaunch; outcome: Promise<LaunchOutcome> }>()
@@ -92,7 +94,7 @@ export async function launchEphemeralCommand(
   const earlier = underWay.get(key)
   if (earlier) {
     // Ivra opens some reviews by itself, and the user may press "Review" meanwhile.
-    if (!options.background) Object.assign(earlier.launch, { background: false, viewAtRequest: currentView() })
+    if (!options.background) Object.assign(earlier.launch, { background: false, askedFrom: useViewStore.getState() })
     return earlier.outcome
   }
   const launch = planLaunch(command, issueNumber, options)
@@ -100,8 +102,6 @@ export async function launchEphemeralCommand(
   underWay.set(key, { launch, outcome })
   return outcome
 }
-
-const currentView = () => useViewStore.getState().activeView
 
 /**
  * A missing agent program does not count: the start fails and says so, and the tab keeps the task for "Retry". So the
@@ -126,7 +126,7 @@ function planLaunch(command: string, issueId: number | undefined, options: Launc
     commandPath: options.commandPath || (hasPrompt && `commands/${command}.md`),
     model: model || undefined,
     shellType: resolveShellType(model, settings?.anthropicEngine),
-    viewAtRequest: currentView(),
+    askedFrom: useViewStore.getState(),
   }
 }
 
@@ -148,11 +148,16 @@ async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
   }
   log('debug', 'session/launch', `launchEphemeralCommand cmd=${command} effectiveModel=${model} shellType=${shellType}`)
   const started = runLaunch(tab.id, (signal) => startAgent(tab, launch, signal), runId)
-  // A worktree takes a while, and the user may have gone elsewhere. New Task shows by itself when a tab closes.
-  const hasUserLeft = ![launch.viewAtRequest, 'new-agent'].includes(currentView())
-  if (!launch.background && !hasUserLeft) activateTab(tab.id)
+  if (!launch.background && !hasUserMovedOn(launch.askedFrom)) activateTab(tab.id)
   await started
   return { tabId: tab.id }
+}
+
+/** A worktree takes a while. Meanwhile the user may have gone to another view, or begun the next task. */
+function hasUserMovedOn(askedFrom: Place | undefined): boolean {
+  const { activeView, newTaskUses } = useViewStore.getState()
+  // New Task also shows by itself, when a tab closes.
+  return activeView === 'new-agent' ? newTaskUses !== askedFrom?.newTaskUses : activeView !== askedFrom?.activeView
 }
 
 /** A chat in which the user has typed nothing yet has no task that could be lost. */

@@ -19,6 +19,8 @@ interface ViewState {
   launcherKey: number
   /** Increases each time the launcher should take the keyboard focus. */
   focusRequested: number
+  /** Increases each time the user opens New Task or writes there, and not when it shows because a tab has closed. */
+  newTaskUses: number
 }
 
 export const useViewStore = createStore<ViewState>(() => ({
@@ -28,6 +30,7 @@ export const useViewStore = createStore<ViewState>(() => ({
   selectedIssue: null,
   launcherKey: 0,
   focusRequested: 0,
+  newTaskUses: 0,
 }))
 
 function isNamedView(view: ActiveView): view is NamedView {
@@ -62,9 +65,14 @@ export function clearActiveSubtab(): void {
 
 /** Opens New Task, or focuses its text box when it is open already. */
 export function requestNewAgent(): void {
+  noteNewTaskUse()
   const { activeView, focusRequested } = useViewStore.getState()
   if (activeView === 'new-agent') useViewStore.setState({ focusRequested: focusRequested + 1 })
   else setActiveView('new-agent')
+}
+
+export function noteNewTaskUse(): void {
+  useViewStore.setState(({ newTaskUses }) => ({ newTaskUses: newTaskUses + 1 }))
 }
 
 export function selectIssue(selectedIssue: string | null): void {

@@ -6,7 +6,7 @@ import type { ModelOption } from '@shared/models'
 import { AttachmentList, MessageBox, SendButton, useAttachments } from '@ui/chat'
 import { useBoardStore, useSettingsStore } from '@ui/project'
 import { launchEphemeralCommand } from '@ui/session/launch'
-import { useViewStore } from '@ui/session/tabs'
+import { noteNewTaskUse, useViewStore } from '@ui/session/tabs'
 import { useModelOptions } from '@ui/settings'
 import { Banner, createStore, KeyCap } from '@ui/shell'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
@@ -58,7 +58,10 @@ export function NewTaskLauncher() {
   const text = useComposerDraftStore((draft) => draft.text)
   const attached = useAttachments(submit, useComposerDraftStore.getState().attachments)
   const { attachments } = attached
-  useEffect(() => useComposerDraftStore.setState({ attachments }), [attachments])
+  useEffect(() => {
+    useComposerDraftStore.setState({ attachments })
+    if (attachments.length > 0) noteNewTaskUse()
+  }, [attachments])
   const root = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
 
@@ -106,17 +109,17 @@ export function NewTaskLauncher() {
   const model = picked ?? modelOptions.find(({ value }) => value === defaultChoice)
   const effort = !model || model.supportsEffort ? effectiveEffort(settings?.effort) : undefined
 
-  const isSubmitting = useRef(false)
+  const submitting = useRef(0)
   async function submit() {
-    // A second Enter would start another agent, with the emptied text.
-    if (!task || isSubmitting.current) return
     const message = text.trim() || undefined
+    // A second Enter would start another agent, with the emptied text.
+    if (!task || (submitting.current > 0 && !message && attachments.length === 0)) return
     useComposerDraftStore.setState({ text: '' })
     attached.setAttachments([])
     attached.setError('')
     setPicked(undefined)
 
-    isSubmitting.current = true
+    submitting.current++
     const outcome = await launchEphemeralCommand(task.command, undefined, {
       initialMessage: message,
       tabName: message && [...message].slice(0, TAB_NAME_LENGTH).join(''),
@@ -124,7 +127,7 @@ export function NewTaskLauncher() {
       modelOverride: picked?.value,
       effortOverride: effort,
     }).catch((error) => ({ reason: errorMessageOf(error) }))
-    isSubmitting.current = false
+    submitting.current--
     if (!('reason' in outcome)) return
 
     attached.setError(outcome.reason)
@@ -161,7 +164,10 @@ export function NewTaskLauncher() {
               aria-label="Task"
               placeholder={task.placeholder(trackerProvider)}
               value={text}
-              onChange={({ target }) => useComposerDraftStore.setState({ text: target.value })}
+              onChange={({ target }) => {
+                useComposerDraftStore.setState({ text: target.value })
+                noteNewTaskUse()
+              }}
               onKeyDown={submitOnEnter}
               onPaste={attached.onPaste}
             />

@@ -4,7 +4,13 @@ import { dirname, join } from 'node:path'
 import { createUserMessage } from '@main/agents/claude/claude-session'
 import { transcriptPathOf } from '@main/core/environment/claude-paths'
 import { findTab, storeUnfinishedMessages } from '@main/projects'
-import type { AttachedProject, SessionFailure, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
+import type {
+  AttachedProject,
+  LiveSession,
+  SessionFailure,
+  SessionQuestion,
+  ToolApproval,
+} from '@shared/agent-sessions'
 import { serializeModelPreference } from '@shared/models'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { BACKGROUND_ENDED_PROMPT } from '@shared/unattended-prompts'
@@ -110,9 +116,10 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   const { tabId, project, command, pushOf, resultOf } = session
   const attach = () => session.request<AttachedProject>('sdk.attach', project.id)
   void session.spawn({ role: undefined, initialMessage: 'Write' })
-  const starting = await attach()
-  expect(starting.sessions).toMatchObject([{ tabId, runtime: 'claude', isTurnRunning: true }])
-  const prompt = starting.sessions[0]?.replay.messages[0]
+  expect(await attach()).toMatchObject({ sessions: [], starting: [{ tabId }] })
+  const started = await session.request<LiveSession>('sdk.attachStarted', tabId)
+  expect(started).toMatchObject({ tabId, runtime: 'claude', isTurnRunning: true })
+  const [prompt] = started.replay.messages
   expect(prompt).toMatchObject({ message: { message: { content: 'Write' } } })
 
   const approval = await pushOf<ToolApproval>('sdk.onToolApproval')
@@ -147,7 +154,7 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   await expect.poll(() => processesWith(marker)).toEqual([])
   expect(session.model.requests).toHaveLength(requestCount)
   expect(session.readFile('never.txt')).toBeUndefined()
-  expect(await attach()).toEqual({ sessions: [], terminals: [], approvals: [], questions: [] })
+  expect(await attach()).toEqual({ sessions: [], starting: [], terminals: [], approvals: [], questions: [] })
   expect(session.told('sdk.onError')).toEqual([])
 })
 

@@ -145,6 +145,8 @@ export interface OpenCodeProviders {
 /** The project's running sessions and open prompts. A page asks for them after a reload or a lost connection. */
 export interface AttachedProject {
   sessions: LiveSession[]
+  /** The runs whose sessions are still being started. `sdk.attachStarted` waits for them. */
+  starting: RunReference[]
   terminals: LiveTerminal[]
   /** Unanswered, oldest first. */
   approvals: ToolApproval[]

@@ -53,6 +53,7 @@ export const gateOpened = () => expect.poll(() => useTabs.getState().resumePhase
 export function answerAttach(running: Partial<AttachedProject> = {}): void {
   mainProcess.answer('sdk.attach', () => ({
     sessions: [],
+    starting: [],
     terminals: [],
     approvals: [],
     questions: [],

@@ -7,7 +7,7 @@ import { listTabsOfProject, loadSubtabs, mendIndex, repairWorktree, resolveTabCw
 import { allowLocally } from '@main/projects/workflow'
 import type { Agents } from './agents'
 import type { Prompts } from './prompts/prompts'
-import { attach } from './sessions/attach'
+import { attach, attachStarted } from './sessions/attach'
 import type { SessionEvents } from './sessions/session-events'
 import type { Sessions } from './sessions/sessions'
 import type { PtyManager } from './terminals/pty-manager'
@@ -45,6 +45,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
       terminals.attach(window, projectId),
     ),
   )
+  endpoint.handle('sdk.attachStarted', (_, tabId) => attachStarted(needs, tabId))
   endpoint.handle('sdk.getSupportedCommands', (_, tabId) => sessions.find(tabId)?.session?.getSupportedCommands() ?? [])
   endpoint.handle('sdk.setPermissionMode', async (_, tabId, mode) =>
     (await sessions.whenSettled(tabId))?.setPermissionMode(mode),

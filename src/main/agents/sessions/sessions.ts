@@ -200,6 +200,9 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
     send,
     has: (tabId: string) => recordsOf(tabId).length > 0,
     find: (tabId: string): Readonly<SessionRecord> | undefined => records.get(tabId),
+    /** The tab's latest run, if its session is still being started. */
+    findStarting: (tabId: string): Readonly<SessionRecord> | undefined =>
+      recordsOf(tabId).findLast(({ session }) => !session),
     whenSettled,
   }
 }

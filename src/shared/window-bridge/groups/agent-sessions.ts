@@ -3,6 +3,7 @@ import type {
   AttachedProject,
   CodexEvent,
   ContentBlock,
+  LiveSession,
   OpenCodeEvent,
   OpenCodeProviders,
   RunReference,
@@ -22,6 +23,8 @@ export const agentSessionMembers = {
   'sdk.ensureWorktree': request<[worktreePath: string, tabId: string]>(),
   'sdk.spawn': request<[session: SdkSpawnRequest]>(),
   'sdk.attach': request<[projectId: string], AttachedProject>(),
+  /** Answers when the tab's start is over: with its session, or null if it has none. */
+  'sdk.attachStarted': request<[tabId: string], LiveSession | null>(),
   'sdk.isActive': request<[tabId: string], boolean>(),
   /** Commands for another run than the tab's present one are dropped. */
   'sdk.send': command<[tabId: string, message: string | ContentBlock[], runId?: string]>(),

@@ -33,8 +33,9 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
   const actions = useMemo(() => actionsOf(tabId, worktreePath), [tabId, worktreePath])
   const isStarting = useTabs(({ launching }) => launching.has(tabId))
   if (!tab) return undefined
-  // A page that was loaded during a start learns of the session only afterwards.
-  const isAwaited = isStarting ? !!tab.sessionId : !tab.session && unstartedRunOf(tab.launchParams)?.state === 'asked'
+  // A page that was loaded during a start has no messages of it. The runtime is not known yet in a tab that is new.
+  const isAsked = !tab.session && unstartedRunOf(tab.launchParams)?.state === 'asked'
+  const isAwaited = isStarting ? !!(tab.sessionId || (isAsked && tab.runtime)) : isAsked
 
   return {
     ...actions,

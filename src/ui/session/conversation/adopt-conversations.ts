@@ -39,7 +39,8 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   for (const { tabId, toolName } of approvals) explain(tabId, `Awaiting approval for ${toolName}`)
 }
 
-function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, backgroundTasks }: LiveSession): void {
+/** Brings one tab's chat up to date with its running session. */
+export function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, backgroundTasks }: LiveSession): void {
   // The streaming message has missed deltas. The replay or a later push brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))

@@ -221,6 +221,7 @@ describe('attaching', () => {
   const attach = (isTurnRunning: boolean, records: SdkMessage[], open: Partial<AttachedProject> = {}) =>
     adoptConversations({
       sessions: [{ tabId, runtime: 'claude', isTurnRunning, replay: replayOf(...records), failures: [] }],
+      starting: [],
       terminals: [],
       approvals: [],
       questions: [],

@@ -1,4 +1,4 @@
-export { adoptConversations } from './adopt-conversations'
+export { adoptConversations, adoptSession } from './adopt-conversations'
 export {
   type BackgroundTask,
   setBackgroundTasks,

@@ -5,6 +5,7 @@ import { adoptConversations, completeSession } from '../conversation'
 import { finishHandOver, handleTerminalExit } from '../events'
 import { findSubtab, findTab, isLaunching, patchTab, refreshTabs, setSubtabSession, useTabs } from '../tabs'
 import { adoptTerminals } from '../terminals'
+import { fieldsOfSession, followStart } from './follow-start'
 
 /**
  * Asks the main process what runs, after the page has loaded or reconnected. A live tab is adopted; a tab that the page
@@ -17,9 +18,8 @@ export async function attach(): Promise<void> {
 
   adoptConversations(running)
   adoptTerminals(running.terminals)
-  for (const { tabId, runId, runtime, sessionId } of running.sessions) {
-    adopt(tabId, { sdk: true }, { runId, spawnRuntime: runtime, ...(sessionId && { sessionId }) })
-  }
+  for (const session of running.sessions) adopt(session.tabId, { sdk: true }, fieldsOfSession(session))
+  for (const run of running.starting) void followStart(run)
   for (const { id, runId, isHeadless, sessionId } of running.terminals) {
     const shellType = isHeadless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE
     if (findSubtab(id)) setSubtabSession(id, true)
@@ -44,7 +44,8 @@ function adopt(tabId: string, session: TabSession, fields: Partial<AgentTab> = {
 function completeIfEnded({ id, session }: AgentTab, running: AttachedProject): void {
   const tab = findTab(id)
   if (!session || tab?.session !== session || tab.isCompleted) return
-  if (session.sdk && !running.sessions.some(({ tabId }) => tabId === id)) completeSession(id)
+  const isRunning = [...running.sessions, ...running.starting].some(({ tabId }) => tabId === id)
+  if (session.sdk && !isRunning) completeSession(id)
   else if (session.pty && !hasTerminal(running, id)) handleTerminalExit(id)
 }
 

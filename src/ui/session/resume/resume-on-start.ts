@@ -1,7 +1,7 @@
 import { isIssueNotFoundError } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
 import { unstartedRunOf } from '@shared/launch-params'
-import type { AgentTab } from '@ui/project'
+import { type AgentTab, useBoardStore } from '@ui/project'
 import { giveIssueBack } from '../dispatch'
 import { NO_SESSION_RESULTS, relaunch, relaunchCommands } from '../launch'
 import {
@@ -23,7 +23,7 @@ const RESUME_SETTLE_TIMEOUT_MS = 30_000
 /** Resumes, or frees, every worker and reviewer that was on an issue when the window closed. Never fails. */
 export async function resumeOnStart(trackerParams: TrackerParams): Promise<void> {
   const { tabs } = useTabs.getState()
-  const candidates = tabs.filter((tab) => isPersistentTab(tab) && !tab.session && tab.dispatchedIssueNumber)
+  const candidates = tabs.filter(isResumeCandidate)
   log(
     'info',
     'resume/candidates',
@@ -53,14 +53,22 @@ export function resumeCutOffChats(tabs: AgentTab[]): void {
   }
 }
 
-async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, deadline: AbortSignal): Promise<void> {
+/** Resumes, or frees, a worker or reviewer that has failed to start since. Before the tracker is known, the scan does. */
+export async function resumeWorker(tab: AgentTab): Promise<void> {
+  const { trackerParams } = useBoardStore.getState()
+  if (trackerParams && isResumeCandidate(tab)) await runResumePipeline(tab, trackerParams)
+}
+
+const isResumeCandidate = (tab: AgentTab) => isPersistentTab(tab) && !tab.session && !!tab.dispatchedIssueNumber
+
+async function runResumePipeline(tab: AgentTab, trackerParams: TrackerParams, deadline?: AbortSignal): Promise<void> {
   const subject = `#${tab.dispatchedIssueNumber} on ${tab.name} (${tab.id})`
   log('info', 'resume/start', `Resuming ${subject}`)
   const obstacle = await findObstacle(tab, trackerParams)
 
   // The user may have stopped or opened the tab while the tracker was asked.
   const now = findTab(tab.id)
-  if (deadline.aborted || !now || now.sessionId !== tab.sessionId || now.session || isLaunching(tab.id)) return
+  if (deadline?.aborted || !now || now.sessionId !== tab.sessionId || now.session || isLaunching(tab.id)) return
   const isUnstarted = unstartedRunOf(tab.launchParams) !== undefined
   if (obstacle || (!isUnstarted && !hasSessionToResume(tab))) {
     log('warn', 'resume/bail', `Not resuming ${subject}: ${obstacle ?? 'it has no session'}`)

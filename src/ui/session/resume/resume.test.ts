@@ -102,6 +102,29 @@ it('adopts what runs after a reload, and never offers those tabs to the dispatch
   ])
 })
 
+it.each([
+  { outcome: 'ready', session: liveSession('ada'), starts: 0 },
+  { outcome: 'failed', session: null, starts: 1 },
+])('shows the other agents while one is still starting, whose start is then $outcome', async (row) => {
+  const release = holdAnswer('sdk.attachStarted')
+  const launchParams = '{"role":"worker","run":{"id":"run-1","state":"asked"}}'
+  await openSession(
+    [
+      { ...ada, sessionId: '', launchParams },
+      { id: 'bob', role: 'worker' },
+    ],
+    {
+      running: { sessions: [liveSession('bob')], starting: [{ tabId: 'ada', runId: 'run-1' }] },
+    },
+  )
+  expect([findTab('bob')?.session, findTab('ada')?.session]).toEqual([{ sdk: true }, undefined])
+  expect(capacities().at(-1)).toMatchObject({ gateOpen: true, activeIssueIds: ['5'], idleTabsByRole: {} })
+
+  await release(row.session)
+  await expect.poll(() => findTab('ada')?.session).toEqual({ sdk: true })
+  expect(sentTo('sdk.spawn')).toHaveLength(row.starts)
+})
+
 it('catches up after a broken connection, with the gate closed until then', async () => {
   const tabs = ['ada', 'bob', 'cy', 'dee'].map((id, index) => ({
     id,
@@ -120,7 +143,7 @@ it('catches up after a broken connection, with the gate closed until then', asyn
   await settle()
   await launchSession('dee', 4)
   expect(capacities().at(-1)?.gateOpen).toBe(false)
-  await release({ sessions: ['ada', 'cy'].map(liveSession), terminals: [], approvals: [], questions: [] })
+  await release({ sessions: ['ada', 'cy'].map(liveSession), starting: [], terminals: [], approvals: [], questions: [] })
 
   expect(capacities().at(-1)).toMatchObject({ gateOpen: true, activeIssueIds: ['1', '3', '4'] })
   expect(findTab('bob')).toMatchObject({ session: undefined, isCompleted: true })

@@ -56,6 +56,7 @@ mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credent
 mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
 mainProcess.answer('sdk.attach', () => ({
   sessions: [],
+  starting: [],
   terminals: [],
   approvals: [],
   questions: [],

@@ -1,5 +1,5 @@
 import type { AgentTab } from '@ui/project'
-import { dismissCompletedTab, handleRequestDelete } from '@ui/session/launch'
+import { handleConfirmDelete, handleRequestDelete } from '@ui/session/launch'
 import { createStore } from '@ui/shell'
 import { hasLiveSession } from '../tasks/card-texts'
 
@@ -12,10 +12,13 @@ interface CloseQuestions {
 
 export const useCloseQuestions = createStore<CloseQuestions>(() => ({ endingTabId: null, removingTabId: null }))
 
-/** Removes the tab, and asks first when its session is live. */
+/** Removes the tab, and asks first when its session is live. A tab that cannot be removed comes back, with the reason. */
 export function closeTab(tab: AgentTab): void {
   if (hasLiveSession(tab)) useCloseQuestions.setState({ endingTabId: tab.id })
-  else dismissCompletedTab(tab.id)
+  else {
+    handleRequestDelete(tab)
+    void handleConfirmDelete()
+  }
 }
 
 /** A worktree with uncommitted changes stays on disk, so for such an agent the question says that, and how to clean up. */

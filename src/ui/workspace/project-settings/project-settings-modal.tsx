@@ -17,7 +17,6 @@ export function ProjectSettingsModal({ repositoryName }: { repositoryName: strin
       onClose={close}
       closeOnEscape={!isConfirming}
       title={`${repositoryName} Settings`}
-      closeButtonProps={{ 'aria-label': 'Close' }}
       size={560}
     >
       <Sections onClose={close} onConfirming={setConfirming} />

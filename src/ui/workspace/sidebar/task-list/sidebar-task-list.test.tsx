@@ -65,6 +65,16 @@ it('gives agents that are added at once different names, and removes one after a
   expect(rowsOf('Work in Progress')).toEqual(['Code Agent 3', 'Code Agent 5'])
 })
 
+it('keeps an agent that cannot be removed', async () => {
+  await show(['Ada', 'Bob'].map((id) => ({ id, role: 'worker' })))
+  const { deleteTab } = RepositoryWindowService.method
+  mainProcess.answerCall(deleteTab, () => Promise.reject(new Error('Cannot delete the last worker tab')))
+  fireEvent.click(button('Remove Bob'))
+  fireEvent.click(button('Remove'))
+  expect(rowsOf('Work in Progress')).toEqual(['Ada'])
+  await expect.poll(() => rowsOf('Work in Progress')).toEqual(['Ada', 'Bob'])
+})
+
 it('says how to clean up when the worktree of a removed agent has changes', async () => {
   await show(['Ada', 'Bob'].map((id) => ({ id, role: 'worker' })))
   mainProcess.answer('git.checkWorktree', () => ({ isDirty: true }))

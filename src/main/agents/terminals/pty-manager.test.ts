@@ -8,6 +8,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import type { Isolation } from '../isolation/isolation'
 import { createPrompts } from '../prompts/prompts'
 import { createSessionEvents } from '../sessions/session-events'
 import { createPtyManager } from './pty-manager'
@@ -42,7 +43,7 @@ async function openTerminals() {
   const spawn = (fields: Partial<PtySpawnRequest>) => terminals.spawn(window, { tabId, cwd, ...fields })
   const storedTab = async () => (await project.listTabs()).find(({ id }) => id === tabId)
   return {
-    ...{ project, home, terminals, tabId, cwd, sdkEvents, pushed, spawn },
+    ...{ project, home, terminals, window, tabId, cwd, sdkEvents, pushed, spawn },
     run: (script: string, fields?: Partial<PtySpawnRequest>) =>
       spawn({ directExec: true, shell: '/bin/sh', args: ['-c', script], ...fields }),
     output: () => pushed('onData').join(''),
@@ -120,6 +121,17 @@ it('opens no terminal on the host that belongs in a sandbox', async () => {
   run('touch escaped', { directExec: false })
   await eventually(() => pushed('onExit')).toEqual([[1]])
   expect([output(), existsSync(join(cwd, 'escaped'))]).toEqual([expect.stringMatching(/sandbox/i), false])
+})
+
+it('tells a page of a terminal whose container is still being prepared', async () => {
+  const { terminals, tabId, project, window, run } = await openTerminals()
+  let finish = () => {}
+  project.isolation.resolveIsolation = () =>
+    new Promise((resolve) => (finish = () => resolve({ kind: 'host' } as Isolation)))
+  run('cat', { runtime: 'claude', shellType: 'CLAUDE_HEADLESS_PTY', runId: 'run-1' })
+  const live = (await terminals.attach(window, project.id))()
+  expect(live).toMatchObject([{ id: tabId, runId: 'run-1', output: '', isHeadless: true }])
+  finish()
 })
 
 it("follows an agent's session record, and types no message into a dialog", async () => {

@@ -5,6 +5,7 @@ import { findTranscript } from '@main/core/environment/claude-paths'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
+import { atMost } from '@main/core/waiting'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
 import { findProject, findSubtab, findTab, storeShellType, type TabRow } from '@main/projects'
@@ -46,6 +47,8 @@ interface Terminal {
   window: ShellWindow
   /** Settles when the program runs, or could not be started. */
   started: Promise<void>
+  /** The host, sandbox or container is ready for the program. A container can take many minutes. */
+  hasPlace?: true
   process?: TerminalProcess
   agent?: TerminalAgent
   /** Run when the terminal has ended. */
@@ -59,6 +62,8 @@ interface EndOptions {
 }
 
 const RESUME_FAILS_WITHIN_MS = 5000
+/** The host is ready at once. A page does not wait for a container, but is told that the terminal is starting. */
+const PLACE_PATIENCE_MS = 1000
 
 export type PtyManager = ReturnType<typeof createPtyManager>
 
@@ -100,6 +105,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     if (!tab || !project) throw new Error(`Tab not found: ${tabId}`)
     const onEnd = (cleanup: Cleanup) => void terminal.cleanups.push(cleanup)
     const isolated = await isolateTerminal(isolation, request, { project, tab, isRunConfig, onEnd })
+    terminal.hasPlace = true
     if (runtime) {
       tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
       const isHeadless = request.shellType === 'CLAUDE_HEADLESS_PTY'
@@ -230,19 +236,20 @@ export function createPtyManager(needs: PtyManagerNeeds) {
   /** Hands a project's terminals to a page that has missed pushes. The returned function gives their present state. */
   async function attach(window: ShellWindow, projectId: string): Promise<() => LiveTerminal[]> {
     const replays = new Map<Terminal, LiveTerminal['replay']>()
-    for (const terminal of terminalsOf(projectId)) {
+    async function loadReplay(terminal: Terminal): Promise<void> {
       terminal.window = window
-      await terminal.started
+      await (terminal.hasPlace ? terminal.started : atMost(PLACE_PATIENCE_MS, terminal.started))
       const records = await terminal.agent?.loadMirrored()
       if (records) replays.set(terminal, toReplayBatch(terminal.request.tabId, records))
     }
+    await Promise.all(terminalsOf(projectId).map(loadReplay))
     return () =>
       terminalsOf(projectId).map((terminal) => {
         const { request, process, agent } = terminal
         const output = process?.readOutput() ?? ''
         process?.acknowledge(Number.POSITIVE_INFINITY)
         events.flush(request.tabId)
-        const { isHeadless, sessionId, status } = agent ?? {}
+        const { isHeadless, sessionId, status } = agent ?? describeAwaited(request)
         return {
           id: request.tabId,
           runId: request.runId,
@@ -299,6 +306,12 @@ async function judgeExit(
 
 /** A request without a run id is meant for the tab's present run. */
 const isMeant = ({ request }: Terminal, runId: string | undefined) => !runId || request.runId === runId
+
+/** The state of a terminal whose agent, if it is to have one, has not been started yet. */
+function describeAwaited({ runtime, shellType, resumeSessionId }: PtySpawnRequest): Partial<LiveTerminal> {
+  if (!runtime) return {}
+  return { isHeadless: shellType === 'CLAUDE_HEADLESS_PTY', sessionId: resumeSessionId }
+}
 
 /** The request for a terminal in which an agent will run. The agent names its run in its tool calls. */
 function asRun(request: PtySpawnRequest): PtySpawnRequest {

@@ -5,6 +5,7 @@ import { CappedChunkBuffer, TERMINAL_BUFFER_MAX_CHARS } from '@shared/capped-chu
 import { type AgentMark, endCommandsOf, endWithMainProcess } from '../processes/supervisor'
 import { OutputCoalescer } from './output-coalescer'
 import { parseOscSequences, type ShellInfo } from './prompt-markers'
+import { readOutput } from './read-output'
 import type { TerminalCommand } from './terminal-command'
 
 export interface TerminalSize {
@@ -66,7 +67,7 @@ export class TerminalProcess {
       if (this.#unacknowledged > PAUSE_ABOVE_CHARS) this.#pause()
       listener.onData(text)
     })
-    pty.onData((chunk) => {
+    readOutput(pty, (chunk) => {
       if (this.#state !== 'running') return
       const { text, infos, pending } = parseOscSequences(this.#pendingMarker + chunk)
       this.#pendingMarker = pending
@@ -142,7 +143,7 @@ export class TerminalProcess {
   }
 
   #pause(): void {
-    // node-pty drops what is still unread 200 ms after the program's exit.
+    // Paused after its exit, the terminal would only report that exit later.
     if (this.#whilePaused || this.#state !== 'running' || !signal(this.pid, 0)) return
     this.#pty.pause()
     this.#whilePaused = setInterval(() => signal(this.pid, 0) || this.#resume(), 40)

@@ -35,7 +35,7 @@ export function ConfirmModal(props: Props) {
           {cancelLabel}
         </Button>
         {/* A double click would also reach the button while the dialog fades out. */}
-        <Button color="red" data-autofocus={focusAction} onClick={() => opened && onConfirm()}>
+        <Button color="red" data-autofocus={focusAction || undefined} onClick={() => opened && onConfirm()}>
           {action}
         </Button>
       </Group>

@@ -9,7 +9,7 @@ import {
 } from '@ui/session/dialogs'
 import { dismissCompletedTab } from '@ui/session/launch'
 import { selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
-import { UnsavedWorkWarning } from '@ui/shell'
+import { UnsavedWorkWarning, useUnsavedWork } from '@ui/shell'
 import { useCloseQuestions } from '../actions/close-tabs'
 import { ConfirmModal } from './confirm-modal'
 import { DirtyWorktreeModal } from './dirty-worktree-modal'
@@ -85,12 +85,13 @@ function KeptFilesNote({ tab }: { tab: AgentTab }) {
 
 function CloseWindowModal() {
   const names = useSessionDialogs((state) => state.closeWindowSessionNames)
+  const losesWork = useUnsavedWork(({ warning }) => warning !== undefined)
   return (
     <ConfirmModal
       opened={names !== null}
       title="Active sessions running"
       action="Close Window"
-      focusAction
+      focusAction={!losesWork}
       isOnTop
       onConfirm={handleCloseWindowConfirm}
       onCancel={handleCloseWindowCancel}

@@ -13,8 +13,13 @@ import {
   setBackgroundTasks,
   useWarmingUpStore,
 } from '../conversation'
-import { clearStartingStatus, findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
-import { forgetTerminalOutput, receiveTerminalOutput, replaceTerminalOutput } from './terminal-output'
+import { clearStartingStatus, findSubtab, findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
+import {
+  appendTerminalNote,
+  forgetTerminalOutput,
+  receiveTerminalOutput,
+  replaceTerminalOutput,
+} from './terminal-output'
 
 /** "slow-start": most likely Claude Code shows one of its first screens, such as the question of trust. */
 type Status = TerminalAgentStatus | 'slow-start'
@@ -41,7 +46,9 @@ export function followTerminals(): () => void {
     terminal.onSessionConfirmed((tabId, sessionId, runId) => {
       if (isFromPresentRun({ tabId, runId })) patchTab(tabId, { sessionId })
     }),
-    terminal.onExit((id, _exitCode, runId) => {
+    terminal.onExit((id, exitCode, runId) => {
+      // Its pane stays open, and would look as if the program still ran.
+      if (findSubtab(id)) appendTerminalNote(id, exitCode ? `Ended with exit code ${exitCode}` : 'Ended')
       if (!isFromPresentRun({ tabId: id, runId })) return
       setStatus(id, undefined)
       if (findTab(id)?.session?.pty) resetSessionState(id)

@@ -54,6 +54,15 @@ export function replaceTerminalOutput(id: string, text: string): void {
   else keep(id, FULL_RESET + text)
 }
 
+/** Adds a dimmed line of Ivra's own at the end of the output, and hides the cursor. */
+export function appendTerminalNote(id: string, note: string): void {
+  writeCollected(id)
+  const text = `\r\n\x1b[2m[${note}]\x1b[0m\x1b[?25l`
+  const screen = screens.get(id)
+  if (screen) screen.catchUp(text)
+  else keep(id, text)
+}
+
 export function forgetTerminalOutput(id: string): void {
   writeCollected(id)
   backlogs.delete(id)

@@ -45,3 +45,27 @@ it.each<{ state: string; role?: string; tab?: Partial<AgentTab>; tasks?: object[
   expect(findTab(tabId)?.notificationState).toBe(mark ? undefined : before)
   expect(findTab(tabId)?.lastStatusUpdate ?? '').not.toContain('Waiting')
 })
+
+it('marks a worker whose server runs in the background once nothing has come from it for two minutes', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  followTabs(createAgentTab(tabId, 'worker', { session: { sdk: true }, dispatchedIssueNumber: '7' }))
+  onTestFinished(followStalledTurns())
+  const stateAfter = (seconds: number) => {
+    vi.advanceTimersByTime(seconds * 1000)
+    return findTab(tabId)?.notificationState
+  }
+  const runInBackground = (...types: string[]) =>
+    push({ type: 'system', subtype: 'background_tasks_changed', tasks: types.map((task_type) => ({ task_type })) })
+
+  sendSdkMessage(tabId, 'Go')
+  runInBackground('local_bash', 'local_agent')
+  push({ type: 'result', subtype: 'success' })
+  expect(stateAfter(300)).toBeUndefined()
+  runInBackground('local_bash')
+  expect([stateAfter(110), stateAfter(20)]).toEqual([undefined, 'turn_ended'])
+  expect(findTab(tabId)?.lastStatusUpdate).toContain('Waiting for your reply or a background command')
+
+  sendSdkMessage(tabId, 'Go on')
+  expect(findTab(tabId)).toMatchObject({ notificationState: undefined, lastStatusUpdate: '' })
+})

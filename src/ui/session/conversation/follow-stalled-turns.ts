@@ -7,7 +7,10 @@ import { useWarmingUpStore } from './stores/warming-up-store'
 
 /** The gap before a queued message or new instructions start the next turn is shorter. */
 const QUIET_MS = 3000
+/** A command in the background may be a server, which never ends, or a long test run, whose end the agent waits for. */
+const QUIET_WITH_COMMANDS_MS = 120_000
 const STATUS = 'Waiting for your reply'
+const STATUS_WITH_COMMANDS = 'Waiting for your reply or a background command'
 /** Begins the status of an agent that was started only to explain why its preparation has failed. */
 export const START_FAILURE = 'Could not start:'
 
@@ -17,14 +20,29 @@ export const START_FAILURE = 'Could not start:'
  */
 export function followStalledTurns(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** Each event makes a new conversation object. */
+  const changedAt = new WeakMap<object, number>()
+
+  function isStalled(tab: AgentTab): boolean {
+    if (!hasEndedTurn(tab)) return false
+    if (!hasOnlyCommands(tab)) return backgroundTasksOf(tab.id).length === 0
+    return Date.now() - (changedAt.get(getConversation(tab.id)) ?? Date.now()) >= QUIET_WITH_COMMANDS_MS
+  }
 
   function mark() {
     timer = undefined
     for (const tab of useTabs.getState().tabs) {
       const isMarked = tab.notificationState && tab.notificationState !== 'idle_prompt'
-      if (isMarked || !isStalled(tab)) continue
+      if (isMarked) continue
+      if (!isStalled(tab)) {
+        // Looks again by itself, because no event may come until the two minutes are over.
+        if (hasEndedTurn(tab) && hasOnlyCommands(tab)) timer ??= setTimeout(mark, QUIET_MS)
+        continue
+      }
       const saysWhy = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(START_FAILURE)
-      const lastStatusUpdate = saysWhy ? tab.lastStatusUpdate : statusText({ message: STATUS })
+      const lastStatusUpdate = saysWhy
+        ? tab.lastStatusUpdate
+        : statusText({ message: hasOnlyCommands(tab) ? STATUS_WITH_COMMANDS : STATUS })
       patchTab(tab.id, { notificationState: 'turn_ended', lastStatusUpdate })
     }
   }
@@ -32,8 +50,10 @@ export function followStalledTurns(): () => void {
   function update() {
     timer ??= setTimeout(mark, QUIET_MS)
     for (const tab of useTabs.getState().tabs) {
+      const conversation = getConversation(tab.id)
+      if (!changedAt.has(conversation)) changedAt.set(conversation, Date.now())
       if (tab.notificationState !== 'turn_ended' || isStalled(tab)) continue
-      const isShown = parseStatusUpdate(tab.lastStatusUpdate)?.message === STATUS
+      const isShown = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(STATUS)
       patchTab(tab.id, { notificationState: undefined, ...(isShown && { lastStatusUpdate: '' }) })
     }
   }
@@ -46,9 +66,14 @@ export function followStalledTurns(): () => void {
 }
 
 /** An agent that has handed its issue on also ends its session. */
-function isStalled(tab: AgentTab): boolean {
+function hasEndedTurn(tab: AgentTab): boolean {
   const { id, session, dispatchedIssueNumber, strategyState } = tab
   if (!session || !isPersistentTab(tab) || !dispatchedIssueNumber) return false
   const isStarting = isLaunching(id) || strategyState === 'running' || useWarmingUpStore.getState().tabs.has(id)
-  return !isStarting && !getConversation(id).isTurnRunning && backgroundTasksOf(id).length === 0
+  return !isStarting && !getConversation(id).isTurnRunning
+}
+
+function hasOnlyCommands({ id }: AgentTab): boolean {
+  const tasks = backgroundTasksOf(id)
+  return tasks.length > 0 && tasks.every(({ kind }) => kind === 'command')
 }

@@ -48,9 +48,12 @@ async function startAgent(
       pathToClaudeCodeExecutable: await findClaudeCode(),
       includePartialMessages: true,
       permissionMode: 'default',
-      async canUseTool(toolName, input, { toolUseID }) {
-        if (!decision) mainProcess.push('sdk.onToolApproval', { tabId: ada.id, toolName, toolUseID, input })
-        return decision ?? new Promise(() => {})
+      async canUseTool(toolName, input, { toolUseID, signal }) {
+        if (decision) return decision
+        mainProcess.push('sdk.onToolApproval', { tabId: ada.id, toolName, toolUseID, input })
+        const withdraw = () => mainProcess.push('sdk.onApprovalClear', { tabId: ada.id, toolUseID })
+        signal.addEventListener('abort', withdraw)
+        return new Promise(() => {})
       },
     },
   })
@@ -167,9 +170,9 @@ it('withdraws the approval of a turn that is stopped', async () => {
   await until(() => findTab(ada.id)?.notificationState === 'permission_prompt')
   await agent.interrupt()
   await turnEnd()
+  await until(() => usePermissionPromptStore.getState().prompts.size === 0)
 
   expect(chatLines(ada.id)).toEqual(['user: Begin', 'assistant: Write (stopped)', 'ivra: Stopped.'])
-  expect(usePermissionPromptStore.getState().prompts.size).toBe(0)
   expect(findTab(ada.id)?.notificationState).toBeUndefined()
 })
 

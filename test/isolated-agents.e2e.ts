@@ -150,6 +150,8 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
 
     await session.spawn({ runtime: 'opencode', preferredModel: OPENCODE_MODEL })
     await hasSaid('Finished: Begin')
+    // Cut off, the agent would be told to go on.
+    await hasSaid('"status":{"type":"idle"}')
     expect([session.readFile('greeting.txt'), existsSync(join(dataDirectory, 'opencode/opencode.db'))]).toEqual([
       undefined,
       true,

@@ -7,6 +7,7 @@ import { onTestFinished } from 'vitest'
 export function temporaryFolder(): string {
   // On macOS the temporary folder is a link, and git prints where it leads.
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ivra-test-')))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
+  // The agents of a killed program still write for some seconds.
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }))
   return folder
 }

@@ -5,5 +5,4 @@ import { testInterruptedRuns } from './builders/interrupted-runs'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
-// A kill is the hardest interruption. The others would take minutes more, with so many terminals.
-testInterruptedRuns(claudeCodeInTerminal, ['a kill'])
+testInterruptedRuns(claudeCodeInTerminal)

@@ -5,4 +5,5 @@ import { testInterruptedRuns } from './builders/interrupted-runs'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
-testInterruptedRuns(claudeCode)
+// The hardest interruption.
+testInterruptedRuns(claudeCode, ['a kill'])

@@ -119,14 +119,17 @@ async function* finish(): Steps {
   return 'Finished'
 }
 
-/** Tests that nothing is lost or done twice when the page or the program ends, with a run at each stage at once. */
-export function testInterruptedRuns(
-  engine: Engine,
-  interruptions = ['a reload of the page', 'a quit', 'a kill'],
-): void {
-  it.each(interruptions)(
-    'takes up a run at each of its stages after %s, and does nothing twice',
-    async (interruption) => {
+const INTERRUPTIONS = ['a reload of the page', 'a quit', 'a kill']
+
+/**
+ * Tests that nothing is lost or done twice when the page or the program ends, with a run at each stage at once. All
+ * engines with all interruptions take a quarter of an hour, so only the `usual` ones run without IVRA_ALL_INTERRUPTIONS.
+ */
+export function testInterruptedRuns(engine: Engine, usual: string[] = []): void {
+  for (const interruption of INTERRUPTIONS) {
+    const isIncluded = usual.includes(interruption) || Boolean(process.env.IVRA_ALL_INTERRUPTIONS)
+    const name = `takes up a run at each of its stages after ${interruption}, and does nothing twice`
+    const test = async () => {
       const isRestarted = !interruption.includes('reload')
       const { outcomes, given, comments, heard } = await interruptRuns(engine, interruption)
 
@@ -138,9 +141,9 @@ export function testInterruptedRuns(
       expect(comments).toEqual(['PR #1 merged successfully. Issue moved to Done.'])
       // Nobody has refused what the agents had asked.
       expect(heard.match(/doesn't want to|User denied|rejected/)).toBeNull()
-    },
-    300_000,
-  )
+    }
+    it.runIf(isIncluded)(name, test, 300_000)
+  }
 }
 
 async function interruptRuns(engine: Engine, interruption: string) {

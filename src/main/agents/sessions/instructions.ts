@@ -1,10 +1,8 @@
-import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
-import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTab } from '@main/projects'
 import type { ContentBlock } from '@shared/agent-sessions'
 import { type AskedRun, forwardedCommandOf, parseLaunchParams } from '@shared/launch-params'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { instructionsMarkOf } from '@shared/unattended-prompts'
+import { type RunStore, storeRun } from './store-run'
 
 export type InstructionRecords = ReturnType<typeof createInstructionRecords>
 
@@ -12,15 +10,12 @@ export type InstructionRecords = ReturnType<typeof createInstructionRecords>
  * Stores whether an agent that was given another command has its instructions. The window sends them, and the page, the
  * agent or Ivra itself can end at any time in between; the agent must get them once.
  */
-export function createInstructionRecords(needs: { registry: ServiceRegistry; connection: DatabaseConnection }) {
+export function createInstructionRecords(needs: RunStore) {
   const commandOf = (tabId: string) => forwardedCommandOf(findTab(needs.connection, tabId)?.launch_params)
 
-  async function store(tabId: string, state: AskedRun['state']): Promise<void> {
-    const params = parseLaunchParams(findTab(needs.connection, tabId)?.launch_params)
-    const launchParams = JSON.stringify({ ...params, run: { id: '', ...params.run, state } })
-    await callsOf(needs.registry, RepositoryWindowService)
-      .updateTabLaunchParams({ tabId, launchParams })
-      .catch(() => {})
+  function store(tabId: string, state: AskedRun['state']): Promise<void> {
+    const { run } = parseLaunchParams(findTab(needs.connection, tabId)?.launch_params)
+    return storeRun(needs, tabId, { id: '', ...run, state })
   }
 
   return {

@@ -1,13 +1,9 @@
-import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
-import type { DatabaseConnection } from '@main/core/database/connection'
 import type { PresentRuns } from '@main/core/events/tab-events'
 import { findTab } from '@main/projects'
-import { type AskedRun, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { unstartedRunOf } from '@shared/launch-params'
+import { type RunStore, storeRun } from './store-run'
 
-export interface RecorderNeeds {
-  registry: ServiceRegistry
-  connection: DatabaseConnection
+export interface RecorderNeeds extends RunStore {
   presentRuns: PresentRuns
 }
 
@@ -26,18 +22,8 @@ export function createAnswerRecorder(needs: RecorderNeeds): (tabId: string) => v
 }
 
 /** Never fails. */
-export async function storeAnswer(
-  { registry, connection }: Pick<RecorderNeeds, 'registry' | 'connection'>,
-  tabId: string,
-  runId: string,
-): Promise<void> {
-  const stored = findTab(connection, tabId)?.launch_params
-  if (!unstartedRunOf(stored)) return
-  const params = parseLaunchParams(stored)
+export async function storeAnswer(needs: RunStore, tabId: string, runId: string): Promise<void> {
+  const run = unstartedRunOf(findTab(needs.connection, tabId)?.launch_params)
   // OpenCode reports its turn before its first answer.
-  const run: AskedRun = { id: runId, state: 'answered', turn: params.run?.turn }
-  const launchParams = JSON.stringify({ ...params, run })
-  await callsOf(registry, RepositoryWindowService)
-    .updateTabLaunchParams({ tabId, launchParams })
-    .catch(() => {})
+  if (run) await storeRun(needs, tabId, { id: runId, state: 'answered', turn: run.turn })
 }

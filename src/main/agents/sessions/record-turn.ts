@@ -1,9 +1,7 @@
-import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
-import type { DatabaseConnection } from '@main/core/database/connection'
 import type { PresentRuns } from '@main/core/events/tab-events'
 import { findTab } from '@main/projects'
 import { type AskedRun, parseLaunchParams } from '@shared/launch-params'
-import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { type RunStore, storeRun } from './store-run'
 
 export type TurnEvent = 'working' | 'asking' | 'finished' | 'background begun' | 'background ended'
 
@@ -12,18 +10,16 @@ interface TurnState {
   hasBackgroundTasks: boolean
 }
 
-interface RecorderNeeds {
-  registry: ServiceRegistry
-  connection: DatabaseConnection
+interface RecorderNeeds extends RunStore {
   presentRuns: PresentRuns
 }
 
 /** Stores what each tab's agent is doing. When Ivra starts and finds it there, the turn was cut off. */
-export function createTurnRecorder({ registry, connection, presentRuns }: RecorderNeeds) {
+export function createTurnRecorder(needs: RecorderNeeds) {
   const states = new Map<string, TurnState & { runId: string }>()
 
   return (tabId: string, event: TurnEvent): void => {
-    const runId = presentRuns.get(tabId)
+    const runId = needs.presentRuns.get(tabId)
     // The last records of a terminal agent are read when Ivra has ended it.
     if (!runId) return
     const known = states.get(tabId)
@@ -32,12 +28,8 @@ export function createTurnRecorder({ registry, connection, presentRuns }: Record
     states.set(tabId, { ...state, runId })
     // The tab's record still has the state of an earlier run at the first event.
     if (before && before.turn === state.turn) return
-    const params = parseLaunchParams(findTab(connection, tabId)?.launch_params)
-    if (!params.run) return
-    const launchParams = JSON.stringify({ ...params, run: { ...params.run, turn: state.turn } })
-    callsOf(registry, RepositoryWindowService)
-      .updateTabLaunchParams({ tabId, launchParams })
-      .catch(() => {})
+    const { run } = parseLaunchParams(findTab(needs.connection, tabId)?.launch_params)
+    if (run) void storeRun(needs, tabId, { ...run, turn: state.turn })
   }
 }
 

@@ -3,9 +3,10 @@ import { listTabsOfProject, type TabRow } from '@main/projects'
 import { parseLaunchParams } from '@shared/launch-params'
 import { hasReceivedText, holdsAnswer } from '../transcripts/claude-transcript'
 import type { InstructionRecords } from './instructions'
-import { type RecorderNeeds, storeAnswer } from './record-answer'
+import { storeAnswer } from './record-answer'
+import type { RunStore } from './store-run'
 
-interface SettleNeeds extends Pick<RecorderNeeds, 'registry' | 'connection'> {
+interface SettleNeeds extends RunStore {
   instructions: InstructionRecords
   isRunning(tabId: string): boolean
 }

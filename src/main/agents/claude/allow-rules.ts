@@ -56,9 +56,10 @@ function rulesOf(update: PermissionUpdate): PermissionRuleValue[] {
   return update.directories.map((directory) => ({ toolName: 'Edit', ruleContent: `${toRulePath(directory)}/**` }))
 }
 
-/** Rules for a plain `git push` to a branch. They win over "Bash(git *)", which many users allow. */
+/** Rules for a `git push` to a branch. They win over "Bash(git *)", which many users allow. */
 export function pushRules(branch: string | undefined): string[] {
   if (!branch) return []
-  const targets = [` ${branch}`, `:${branch}`, `refs/heads/${branch}`]
-  return targets.flatMap((target) => [`Bash(git push *${target})`, `Bash(git push *${target} *)`])
+  const targets = [` ${branch}`, ` +${branch}`, `:${branch}`, `refs/heads/${branch}`]
+  const commands = ['git push *', 'git -* push *'].flatMap((command) => targets.map((target) => command + target))
+  return commands.flatMap((command) => [`Bash(${command})`, `Bash(${command} *)`])
 }

@@ -9,7 +9,7 @@ it('lets an agent in a terminal ask before it pushes into the default branch', a
   const needs = { connection, resourcesPath: 'resources', programAnswers }
   const readRules = async () =>
     JSON.parse((await composeTerminalOptions(needs, id, worktreePath)).files.settings ?? '').permissions.ask
-  expect(await readRules()).toContain('Bash(git push *:main)')
+  expect(await readRules()).toEqual(expect.arrayContaining(['Bash(git push *:main)', 'Bash(git -* push *:main)']))
 
   connection.run('UPDATE repositories SET agents_may_merge = 1')
   expect(await readRules()).toEqual([])

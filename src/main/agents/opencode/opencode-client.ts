@@ -15,6 +15,20 @@ export interface Prompt {
   tools?: Record<string, boolean>
 }
 
+/** Patterns may hold "*" and "?". */
+export interface PermissionRule {
+  permission: string
+  pattern: string
+  action: 'allow' | 'ask' | 'deny'
+}
+
+/** `permission` holds the session's own rules. */
+interface SessionRecord {
+  id: string
+  parentID?: string
+  permission?: PermissionRule[]
+}
+
 /** Older servers send `type` and `title` in place of `permission`. */
 export interface PermissionRequest {
   id: string
@@ -23,6 +37,8 @@ export interface PermissionRequest {
   type?: string
   title?: string
   metadata?: Record<string, unknown>
+  /** The patterns that the answer "always" allows. */
+  always?: string[]
 }
 
 export interface QuestionRequest {
@@ -87,9 +103,8 @@ export function createHttpClient(port: number, password?: string) {
     return response
   }
 
-  /** A request with a body is a POST. */
-  async function request<Answer>(path: string, body?: object, signal?: AbortSignal): Promise<Answer> {
-    const response = await open(path, { method: body ? 'POST' : 'GET', body: JSON.stringify(body), signal })
+  async function request<Answer>(path: string, body?: object, init?: RequestInit): Promise<Answer> {
+    const response = await open(path, { method: body ? 'POST' : 'GET', body: JSON.stringify(body), ...init })
     const text = await response.text()
     return text ? JSON.parse(text) : (undefined as Answer)
   }
@@ -99,8 +114,11 @@ export function createHttpClient(port: number, password?: string) {
     const at = (...path: string[]) =>
       `/${path.map(encodeURIComponent).join('/')}?directory=${encodeURIComponent(directory)}`
     return {
-      createSession: (title: string) => request<{ id: string }>(at('session'), { title }),
-      getSession: (id: string) => request<{ id: string; parentID?: string }>(at('session', id)),
+      createSession: (title: string) => request<SessionRecord>(at('session'), { title }),
+      getSession: (id: string) => request<SessionRecord>(at('session', id)),
+      /** Appends the rules to those of the session. */
+      addRules: (id: string, permission: PermissionRule[]) =>
+        request<SessionRecord>(at('session', id), { permission }, { method: 'PATCH' }),
       listMessages: (id: string) =>
         request<{ info: OpenCodeMessage; parts: OpenCodePart[] }[]>(at('session', id, 'message')),
       /** Idle sessions are left out. */
@@ -129,7 +147,7 @@ export function createHttpClient(port: number, password?: string) {
   return {
     baseUrl,
     inDirectory,
-    getConfig: (signal?: AbortSignal) => request<object | undefined>('/config', undefined, signal),
+    getConfig: (signal?: AbortSignal) => request<object | undefined>('/config', undefined, { signal }),
     listProviders: () => request<Partial<OpenCodeProviders> | undefined>('/provider'),
   }
 }

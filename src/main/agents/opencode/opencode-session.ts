@@ -11,6 +11,7 @@ import { isAbort, normalizeOpenCodeError } from './opencode-errors'
 import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-feed'
 import type { OpenCodePlace } from './opencode-place'
 import { createPermissionBridge, type PermissionBridge } from './permission-bridge'
+import { missingRules } from './session-rules'
 
 interface OpenCodeSessionNeeds {
   tabId: string
@@ -18,6 +19,8 @@ interface OpenCodeSessionNeeds {
   place: OpenCodePlace
   /** Sent with every prompt. */
   settings: Pick<Prompt, 'model' | 'system'>
+  /** The branch into which the agent pushes only when the user agrees. */
+  protectedBranch?: string
   /** Tells an agent that works without a user to go on when the server has stopped during a turn. */
   resumePrompt?: string
   events: SessionEvents
@@ -132,12 +135,20 @@ export class OpenCodeSession implements AgentSession {
 
   async #prompt(content: string | ContentBlock[], signal: AbortSignal): Promise<void> {
     const api = await this.#connection.whenReady()
-    const hidden = await this.#connection.toolsOfOtherTabs(api)
+    const tools = await this.#restrict(api)
     if (signal.aborted) return
-    const tools = Object.fromEntries(hidden.map((pattern) => [pattern, false]))
     const accepted = api.prompt(this.sessionId, { ...this.#needs.settings, tools, parts: contentToParts(content) })
     this.#accepted = accepted.catch(() => {})
     await accepted
+  }
+
+  /** Returns what only the prompt can forbid. Current servers would replace the session's rules by it. */
+  async #restrict(api: DirectoryClient): Promise<Prompt['tools']> {
+    const hiddenTools = await this.#connection.toolsOfOtherTabs(api)
+    const { permission = [] } = await api.getSession(this.sessionId)
+    const rules = missingRules(permission, { hiddenTools, protectedBranch: this.#needs.protectedBranch })
+    const keepsRules = rules.length === 0 || (await api.addRules(this.sessionId, rules)).permission
+    return keepsRules ? undefined : Object.fromEntries(hiddenTools.map((pattern) => [pattern, false]))
   }
 
   async #abort(): Promise<void> {

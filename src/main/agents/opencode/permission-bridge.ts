@@ -2,6 +2,7 @@ import { logger } from '@main/core/logging/logger'
 import type { AgentQuestion, ToolDecision } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
 import type { DirectoryClient, PermissionRequest, QuestionRequest } from './opencode-client'
+import { includesPushes } from './session-rules'
 
 const DOOM_LOOP_INPUT = { message: 'Agent is repeating the same tool call. Allow it to continue?' }
 const SETTLED = 'Settled by the server'
@@ -40,10 +41,12 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
     async askPermission(api: DirectoryClient, request: PermissionRequest): Promise<void> {
       const signal = await claim(api, request)
       if (!signal) return
-      const { id, permission, type = permission, title = permission ?? 'Tool', metadata = {} } = request
+      const { id, permission, type = permission, title = permission ?? 'Tool', metadata = {}, always } = request
       const shown =
         type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input: metadata }
-      const decision = await prompts.askApproval({ tabId, toolUseID: id, ...shown }, signal)
+      // The server would no longer ask about pushes into the default branch.
+      const rules = includesPushes(always) ? [] : undefined
+      const decision = await prompts.askApproval({ tabId, toolUseID: id, rules, ...shown }, signal)
       if (signal.reason === SETTLED) return
       await turnAborted
       await api.replyToPermission(request, responseTo(decision)).catch(replyFailed(id, 'permission.reply() error'))

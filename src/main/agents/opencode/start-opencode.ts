@@ -47,7 +47,9 @@ export async function spawnOpenCodeSession(
   const sessionId = isResumed ? resumeSessionId : await unlessAborted(start.stopping, createSession(api, tabId))
 
   const settings = { model: toOpenCodeModel(start.model), system: system || undefined }
-  const session = new OpenCodeSession({ tabId, sessionId, place, settings, resumePrompt, events, prompts })
+  const { protectedBranch } = start
+  const needs = { tabId, sessionId, place, settings, protectedBranch, resumePrompt, events, prompts }
+  const session = new OpenCodeSession(needs)
   try {
     await unlessAborted(start.stopping, session.connect())
   } catch (error) {

@@ -1,0 +1,44 @@
+import type { PermissionRule } from './opencode-client'
+
+interface Restrictions {
+  /** Name patterns of tools that the session must not use. */
+  hiddenTools: string[]
+  /** The branch into which the session pushes only when the user agrees. */
+  protectedBranch: string | undefined
+}
+
+/**
+ * The rules to append to those of a session; empty when it has them. The last one that fits a call decides, and all of
+ * them come after the user's own configuration.
+ */
+export function missingRules(present: PermissionRule[], { hiddenTools, protectedBranch }: Restrictions) {
+  const asked = protectedBranch ? pushPatterns(protectedBranch) : []
+  // The user has allowed these pushes since, or the default branch has another name.
+  const former = present.filter(({ permission, pattern }) => permission === 'bash' && !asked.includes(pattern))
+  const rules: PermissionRule[] = [
+    ...hiddenTools.map((permission) => ({ permission, pattern: '*', action: 'deny' as const })),
+    ...bashRules([...new Set(former.map(({ pattern }) => pattern))], 'allow'),
+    // Sub-agents inherit refusals and no questions, so the agent itself has to push.
+    ...bashRules(asked, 'deny'),
+    ...bashRules(asked, 'ask'),
+  ]
+  const actions = actionsOf(present)
+  return [...actionsOf(rules)].every(([key, action]) => actions.get(key) === action) ? [] : rules
+}
+
+/** Whether an approval of these commands for good would include pushes to any branch, for all sessions of a directory. */
+export const includesPushes = (patterns: string[] = []) =>
+  patterns.some((pattern) => /^git (push |-\S+ )?\*$/.test(pattern))
+
+/** OpenCode compares commands as they are written, where "?" stands for a quote or a plus sign. " *" may be missing. */
+function pushPatterns(branch: string): string[] {
+  const targets = [` ${branch}`, ` ?${branch}`, `:${branch}`, `refs/heads/${branch}`]
+  const commands = ['git push *', 'git -* push *', '*=* git push *']
+  return commands.flatMap((command) => targets.flatMap((target) => [`${command}${target} *`, `${command}${target}? *`]))
+}
+
+const bashRules = (patterns: string[], action: PermissionRule['action']) =>
+  patterns.map((pattern) => ({ permission: 'bash', pattern, action }))
+
+const actionsOf = (rules: PermissionRule[]) =>
+  new Map(rules.map(({ permission, pattern, action }) => [`${permission} ${pattern}`, action]))

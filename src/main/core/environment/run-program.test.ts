@@ -16,6 +16,24 @@ it('tells how a program has ended', async () => {
   expect(await missing).toMatchObject({ error: { code: 'ENOENT', message: 'spawn no-such-program ENOENT' } })
 })
 
+it('kills a program that is silent at first, or cancelled, but not a slow one', async () => {
+  const start = (script: string, signal?: AbortSignal) =>
+    runProgram({ program: 'sh', args: ['-c', script], options: {}, answerWithin: 500, signal })
+  const cancel = new AbortController()
+  const running = [
+    start('exec sleep 5'),
+    start('echo begun >&2; sleep 0.8; echo end'),
+    start('echo; exec sleep 5', cancel.signal),
+  ]
+  setTimeout(() => cancel.abort(), 200)
+  expect(await Promise.all(running)).toMatchObject([
+    { error: { killed: true } },
+    { stdout: 'end\n', error: undefined },
+    { error: { killed: true } },
+  ])
+  await expect(start('', cancel.signal)).rejects.toThrow('aborted')
+})
+
 it('does not wait for what a program leaves running', async () => {
   const { stdout } = await shell('sleep 30 & echo $!; head -c 900000 /dev/zero')
   process.kill(Number.parseInt(stdout, 10))

@@ -5,6 +5,10 @@ interface Start {
   args: string[]
   options: ExecFileOptions
   input?: string
+  /** Milliseconds after which the program is killed if it has printed nothing yet. It then also ends with Ivra. */
+  answerWithin?: number
+  /** Kills the program. */
+  signal?: AbortSignal
 }
 
 export interface Ending {
@@ -31,17 +35,30 @@ const STARTER = `
         else closeWhenRead(child, ending, read)
       })
     }, 250)
-  process.on('message', ({ id, program, args, options, input }) => {
+  const running = new Map()
+  const transfers = new Set()
+  process.on('disconnect', () => transfers.forEach((child) => child.kill()))
+  process.on('message', ({ id, program, args, options, input, answerWithin, isCancelled }) => {
+    if (isCancelled) return running.get(id)?.kill()
+    let silence
     const answer = (error, stdout = '', stderr = '') => {
+      clearTimeout(silence)
+      transfers.delete(running.get(id))
+      running.delete(id)
       const { message, code, killed } = error ?? {}
       if (!process.connected) return
       process.send({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
     }
     try {
       const child = execFile(program, args, options, answer)
+      running.set(id, child)
       child.stdin.on('error', () => {}) // It may end before it has read everything.
       child.stdin.end(input)
       child.on('exit', (...ending) => closeWhenRead(child, ending))
+      if (!answerWithin) return
+      transfers.add(child)
+      silence = setTimeout(() => child.kill(), answerWithin)
+      for (const output of [child.stdout, child.stderr]) output.once('data', () => clearTimeout(silence))
     } catch (error) {
       answer(error)
     }
@@ -53,16 +70,23 @@ let starter: ChildProcess | undefined
 let lastId = 0
 
 /** Like `execFile`, without holding this process up. */
-export function runProgram(start: Start): Promise<Ending> {
-  return new Promise((resolve, reject) => {
-    starter ??= startStarter()
-    const id = ++lastId
-    waiting.set(id, { resolve, reject })
-    starter.channel?.ref()
-    // The helper's own environment is stale: PATH is repaired after it has started.
-    const options = { ...start.options, env: { ...(start.options.env ?? process.env) } }
-    starter.send({ id, ...start, options })
-  })
+export async function runProgram({ signal, ...start }: Start): Promise<Ending> {
+  signal?.throwIfAborted()
+  const id = ++lastId
+  const cancel = () => waiting.has(id) && starter?.send({ id, isCancelled: true })
+  signal?.addEventListener('abort', cancel)
+  try {
+    return await new Promise((resolve, reject) => {
+      starter ??= startStarter()
+      waiting.set(id, { resolve, reject })
+      starter.channel?.ref()
+      // The helper's own environment is stale: PATH is repaired after it has started.
+      const options = { ...start.options, env: { ...(start.options.env ?? process.env) } }
+      starter.send({ id, ...start, options })
+    })
+  } finally {
+    signal?.removeEventListener('abort', cancel)
+  }
 }
 
 function startStarter(): ChildProcess {

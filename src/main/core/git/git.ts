@@ -15,7 +15,16 @@ interface GitOptions {
   input?: string
   /** Milliseconds after which git is ended, and the command fails. */
   timeout?: number
+  /**
+   * For a fetch, milliseconds in which the server must begin to answer. A time limit for all of it would end every attempt
+   * to fetch a large repository over a slow line.
+   */
+  answerWithin?: number
+  signal?: AbortSignal
 }
+
+/** What a fetch at an agent's start, or in the background, gives a server that cannot be reached. */
+export const ANSWER_LIMIT_MS = 60_000
 
 export class GitError extends Error {
   override readonly name = 'GitError'
@@ -30,21 +39,35 @@ export class GitError extends Error {
   }
 }
 
+/** git was ended before it had finished: at a time limit, or because it was cancelled. */
+export class GitStoppedError extends Error {
+  override readonly name = 'GitStoppedError'
+}
+
 /**
  * A server may accept a connection and never answer. git's HTTP helper would wait for ever, even after git is killed,
  * so it is told to give up after a minute without data.
  */
 const PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' }
+/** Without it, ssh takes a lost connection for a slow one, for hours. */
+const SSH_WITH_PATIENCE = 'ssh -o ServerAliveInterval=20 -o ServerAliveCountMax=3'
+const REMOTE_COMMANDS = ['clone', 'fetch', 'ls-remote', 'push']
+
+/** The lines of `--progress`, which git draws over one another. */
+const PROGRESS = /^(remote: )?(Enumerating|Counting|Compressing|Receiving|Unpacking|Resolving|Total) [^\r\n]*[\r\n]+/gm
 
 /** Runs git in a directory; it never waits for somebody to type. */
 export async function git(directory: string, args: string[], options: GitOptions = {}): Promise<GitResult> {
-  const { env = process.env, allow = [0], input, timeout = 0 } = options
-  const { stdout, stderr, error } = await runProgram({
+  const { env = process.env, allow = [0], input, timeout = 0, answerWithin, signal } = options
+  const ssh = REMOTE_COMMANDS.includes(args[0] ?? '') ? await sshCommand(directory, env) : undefined
+  const { stdout, error, ...output } = await runProgram({
     program: 'git',
-    args,
+    args: answerWithin ? [...args, '--progress'] : args,
+    answerWithin,
+    signal,
     options: {
       cwd: directory,
-      env: { ...PATIENCE, ...env, GIT_TERMINAL_PROMPT: '0' },
+      env: { ...PATIENCE, ...ssh, ...env, GIT_TERMINAL_PROMPT: '0' },
       maxBuffer: Infinity,
       timeout,
       windowsHide: true,
@@ -56,9 +79,24 @@ export async function git(directory: string, args: string[], options: GitOptions
     const message = existsSync(directory) ? error.message : `There is no folder ${directory}`
     throw Object.assign(new Error(message), { code: error.code })
   }
-  if (error?.killed) throw new Error(`git did not finish within ${timeout / 1000} seconds`)
+  const stderr = answerWithin ? output.stderr.replace(PROGRESS, '') : output.stderr
+  if (error?.killed) {
+    const reason = signal?.aborted
+      ? `git ${args[0]} was cancelled`
+      : answerWithin && !output.stderr
+        ? `The server has not answered within ${Math.ceil(answerWithin / 1000)} seconds`
+        : `git ${args[0]} did not finish within ${Math.ceil(timeout / 1000)} seconds`
+    throw new GitStoppedError([stderr.trim(), reason].filter(Boolean).join('\n'))
+  }
 
   const result = { code: error ? (error.code ?? 1) : 0, stdout, stderr }
   if (!allow.includes(result.code)) throw new GitError(result)
   return result
+}
+
+/** Nothing when the user has chosen how git starts ssh. */
+async function sshCommand(directory: string, env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv | undefined> {
+  if (env.GIT_SSH_COMMAND || env.GIT_SSH) return undefined
+  const configured = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })
+  return configured.code === 0 ? undefined : { GIT_SSH_COMMAND: SSH_WITH_PATIENCE }
 }

@@ -1,20 +1,19 @@
+import type { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { type LoginFor, withRemoteLogin } from './remote-login'
 
-interface FetchOptions {
+interface FetchOptions extends Pick<NonNullable<Parameters<typeof git>[2]>, 'env' | 'answerWithin' | 'signal'> {
   loginFor: LoginFor
-  env?: NodeJS.ProcessEnv
-  timeout?: number
 }
 
 /** Fetches with the stored account, or else with what the user has set up for git. */
 export async function fetchRemote(
   directory: string,
   remote: string,
-  { loginFor, env, timeout }: FetchOptions,
+  { signal, ...options }: FetchOptions,
 ): Promise<void> {
-  await withRemoteLogin({ directory, remote, loginFor, env, timeout }, (env, timeout) =>
-    gitWithRetry(directory, ['fetch', remote], { env, timeout }),
+  await withRemoteLogin({ directory, remote, ...options }, (env, answerWithin) =>
+    gitWithRetry(directory, ['fetch', remote], { env, answerWithin, signal }),
   )
 }
 

@@ -18,8 +18,8 @@ interface Remote {
   loginFor: LoginFor
   /** For the attempt without the stored account. */
   env?: NodeJS.ProcessEnv
-  /** Milliseconds for both attempts together. Without it, a server may take as long as git waits. */
-  timeout?: number
+  /** Milliseconds for the server's answer to both attempts together. Without it, git waits as long as it likes. */
+  answerWithin?: number
 }
 
 export function createLoginLookup({ connection, providers }: LoginNeeds): LoginFor {
@@ -32,16 +32,16 @@ export function createLoginLookup({ connection, providers }: LoginNeeds): LoginF
  * fail it throws the first error: the second usually says only that git has no password.
  */
 export async function withRemoteLogin<T>(
-  { directory, remote = 'origin', loginFor, env = process.env, timeout }: Remote,
-  run: (env: NodeJS.ProcessEnv, timeout?: number) => Promise<T>,
+  { directory, remote = 'origin', loginFor, env = process.env, answerWithin }: Remote,
+  run: (env: NodeJS.ProcessEnv, answerWithin?: number) => Promise<T>,
 ): Promise<T> {
   const url = (await listRemotes(directory)).find(({ name }) => name === remote)?.url ?? ''
   const login = /^https?:/.test(url) ? await loginFor(url, directory) : undefined
-  if (!login) return run(env, timeout)
+  if (!login) return run(env, answerWithin)
 
-  const end = performance.now() + (timeout ?? Infinity)
-  return withGitAuth(login, (authorized) => run(authorized, timeout)).catch((error) => {
-    const rest = timeout && Math.ceil(end - performance.now())
+  const end = performance.now() + (answerWithin ?? Infinity)
+  return withGitAuth(login, (authorized) => run(authorized, answerWithin)).catch((error) => {
+    const rest = answerWithin && Math.ceil(end - performance.now())
     // A server that has not answered the stored account will not answer the user either.
     if (rest !== undefined && rest <= 0) throw error
     return run(env, rest).catch(() => Promise.reject(error))

@@ -1,4 +1,4 @@
-import { git } from '@main/core/git/git'
+import { ANSWER_LIMIT_MS, git } from '@main/core/git/git'
 import { findTip } from '@main/core/git/refs'
 import { type GitLogin, withGitAuth } from '@main/integrations'
 import { errorMessageOf } from '@shared/error-message'
@@ -24,7 +24,7 @@ export async function findStartingPoint(
   const base = await resolveWorkBase(directory)
   let commit = await findTip(directory, fullRefOf(base))
   if (!commit && base.isRemote) {
-    await fetchRemote(directory, 'origin', { loginFor, timeout: 30_000 }).catch((cause) => {
+    await fetchRemote(directory, 'origin', { loginFor, answerWithin: ANSWER_LIMIT_MS }).catch((cause) => {
       throw new Error(`${base.ref} has never been fetched, and cannot be now: ${errorMessageOf(cause)}`, { cause })
     })
     commit = await findTip(directory, fullRefOf(base))
@@ -37,6 +37,6 @@ export async function findStartingPoint(
 export async function assertBasePublished(directory: string, base: WorkBase, login?: GitLogin): Promise<void> {
   if (await findTip(directory, fullRefOf(base))) return
   // The origin may have been added since the last fetch.
-  await withGitAuth(login, (env) => git(directory, ['fetch', 'origin'], { env, timeout: 30_000 }))
+  await withGitAuth(login, (env) => git(directory, ['fetch', 'origin'], { env, answerWithin: ANSWER_LIMIT_MS }))
   if (!(await findTip(directory, fullRefOf(base)))) throw new Error(explainMissingBase(base))
 }

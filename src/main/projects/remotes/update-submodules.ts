@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { git } from '@main/core/git/git'
+import { ANSWER_LIMIT_MS, git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
 import { listMovedSubmodules, type MovedSubmodule, submoduleHoldsWork } from '../git/submodules'
@@ -29,7 +29,7 @@ export async function updateSubmodules(
     try {
       if (await submoduleHoldsWork(directory)) continue
       const known = await git(directory, ['cat-file', '-e', `${recorded}^{commit}`], { allow: [0, 1, 128] })
-      if (known.code !== 0) await fetchRemote(directory, 'origin', { loginFor, timeout: 30_000 })
+      if (known.code !== 0) await fetchRemote(directory, 'origin', { loginFor, answerWithin: ANSWER_LIMIT_MS })
       await git(directory, ['-c', 'core.hooksPath=/dev/null', 'checkout', '--quiet', '--detach', recorded, '--'])
       await updateSubmodules(directory, loginFor)
     } catch (error) {

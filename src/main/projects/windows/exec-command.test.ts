@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { startServer } from '../../../../test/builders/http-server'
+import { createRepository } from '../../../../test/builders/repository'
 import { execStartupCommand } from './exec-command'
 
 const repository = mkdtempSync(join(tmpdir(), 'ivra-exec-'))
@@ -32,15 +33,25 @@ it.each([
   expect(existsSync(join(repository, 'owned'))).toBe(false)
 })
 
-it('gives up on a server that never answers, with and without the stored account, after one time limit', async () => {
+it('gives up on a server that never answers, with and without the stored account, after one limit', async () => {
   const asked = vi.fn()
   const url = await startServer(asked)
   execFileSync('git', ['remote', 'add', 'origin', url], { cwd: repository })
   const login = { origin: new URL(url).origin, token: 'secret' }
-  const result = await execStartupCommand(repository, 'git', ['fetch', 'origin'], () => login, 1000)
-  const stderr = 'git fetch did not finish within 1 seconds'
+  const result = await execStartupCommand(repository, 'git', ['fetch', 'origin'], () => login, { answerWithin: 1000 })
+  const stderr = 'The server has not answered within 1 seconds'
   expect(result).toMatchObject({ exitCode: 1, hasTimedOut: true, stderr })
   expect(asked).toHaveBeenCalledOnce()
+})
+
+it('fetches without showing the progress', async () => {
+  const origin = await createRepository()
+  execFileSync('git', ['remote', 'add', 'upstream', `file://${origin.path}`], { cwd: repository })
+  const { stderr, exitCode } = await execStartupCommand(repository, 'git', ['fetch', 'upstream'], () => undefined)
+  expect([exitCode, stderr.split('\n')]).toEqual([
+    0,
+    [`From file://${origin.path}`, ' * [new branch]      main       -> upstream/main', ''],
+  ])
 })
 
 it('answers with the output and the exit code of git', async () => {

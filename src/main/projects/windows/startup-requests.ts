@@ -35,6 +35,8 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
   const { shell, endpoint, registry, windowManager, log, progress } = needs
   const projects = callsOf(registry, RepositoryWindowService)
   let snapshot: BootSnapshot | null = null
+  /** By directory. */
+  const transfers = new Map<string, AbortController>()
 
   /** The start-up window must then not lead to the last project by itself. */
   const wantsAnotherProject = () => progress.showProjectPicker || windowManager.openCount('/repository/') > 0
@@ -114,9 +116,19 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
     }
   }
 
-  endpoint.handle('startup.exec', (_window, cwd, program, args) =>
-    execStartupCommand(cwd, program, args, needs.loginFor),
-  )
+  endpoint.handle('startup.exec', async (_window, cwd, program, args) => {
+    if (args[0] !== 'fetch' && args[0] !== 'push') return execStartupCommand(cwd, program, args, needs.loginFor)
+    // A reloaded page begins again.
+    transfers.get(cwd)?.abort()
+    const transfer = new AbortController()
+    transfers.set(cwd, transfer)
+    try {
+      return await execStartupCommand(cwd, program, args, needs.loginFor, transfer)
+    } finally {
+      if (transfers.get(cwd) === transfer) transfers.delete(cwd)
+    }
+  })
+  endpoint.on('startup.cancelTransfer', (_window, cwd) => transfers.get(cwd)?.abort())
   endpoint.handle('startup.getConfig', async () => {
     if (wantsAnotherProject()) {
       progress.showProjectPicker = false

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type Debounced, debounce } from '@main/core/debounce'
-import { git } from '@main/core/git/git'
+import { ANSWER_LIMIT_MS, git } from '@main/core/git/git'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
@@ -20,7 +20,6 @@ const POLL_INTERVAL_MS = 2000
 /** Resolving the base starts git several times, too much for every poll. */
 const BASE_CACHE_MS = 30_000
 const QUIET_MS = 500
-const FETCH_TIMEOUT_MS = 30_000
 
 export interface WatcherOptions {
   repoPath: string
@@ -67,7 +66,7 @@ export class WorktreeStatusWatcher {
   #pollTimer: NodeJS.Timeout | undefined
   #isPollAsleep = false
   #fetchTimer: NodeJS.Timeout | undefined
-  #disposed = false
+  readonly #disposal = new AbortController()
 
   constructor(options: WatcherOptions) {
     this.#options = options
@@ -125,7 +124,7 @@ export class WorktreeStatusWatcher {
   }
 
   dispose(): void {
-    this.#disposed = true
+    this.#disposal.abort()
     this.#stopWatching()
     this.#discoverSoon.cancel()
     clearTimeout(this.#pollTimer)
@@ -249,6 +248,10 @@ export class WorktreeStatusWatcher {
     }
   }
 
+  get #disposed(): boolean {
+    return this.#disposal.signal.aborted
+  }
+
   #schedulePoll(): void {
     clearTimeout(this.#pollTimer)
     if (this.#disposed) return
@@ -301,9 +304,14 @@ export class WorktreeStatusWatcher {
   async #fetch(remote: string, subcategory: string, failure: string): Promise<void> {
     const { repoPath, loginFor } = this.#options
     try {
-      await fetchRemote(repoPath, remote, { loginFor, env: unattended(), timeout: FETCH_TIMEOUT_MS })
+      await fetchRemote(repoPath, remote, {
+        loginFor,
+        env: unattended(),
+        answerWithin: ANSWER_LIMIT_MS,
+        signal: this.#disposal.signal,
+      })
     } catch (error) {
-      logger.warn('git', subcategory, `${failure}: ${errorMessageOf(error)}`)
+      if (!this.#disposed) logger.warn('git', subcategory, `${failure}: ${errorMessageOf(error)}`)
     }
   }
 }

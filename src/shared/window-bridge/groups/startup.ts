@@ -31,4 +31,6 @@ export const startupMembers = {
   'startup.complete': command<[choice: CompleteStartupRequest]>(),
   'startup.onNavigate': subscription<[route: string]>(),
   'startup.exec': request<[cwd: string, command: string, args: string[]], StartupExecResult>(),
+  /** Ends the fetch or push that `startup.exec` runs in the directory. */
+  'startup.cancelTransfer': command<[cwd: string]>(),
 }

@@ -88,6 +88,7 @@ it("keeps the new dispatch when the stopped session's completion arrives late", 
 it.each([
   { during: 'git.checkWorktree', answer: { isDirty: false }, resets: 0, spawns: 0 },
   { during: 'tracker.findPrForIssue', answer: null, resets: 1, spawns: 0 },
+  { during: 'startup.exec', answer: { stdout: '', stderr: '', exitCode: 1 }, resets: 1, spawns: 0 },
   { during: 'sdk.spawn', answer: undefined, resets: 1, spawns: 1 },
 ] as const)('leaves no agent running when the user stops the tab during $during', async (step) => {
   const stored = await openSession([ada])
@@ -98,6 +99,7 @@ it.each([
   const commands = sentTo('startup.exec').length
   // Until its steps have ended, the worktree is not free for another issue.
   expect(isLaunching('ada')).toBe(true)
+  expect(sentTo('startup.cancelTransfer')).toEqual(step.during === 'startup.exec' ? [['/trees/ada']] : [])
   await release(step.answer)
   await launch
 

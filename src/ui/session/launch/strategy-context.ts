@@ -53,9 +53,13 @@ export async function createStrategyContext(run: StrategyRun): Promise<StartupSt
 
     async exec(program, args) {
       signal.throwIfAborted()
+      const cancel = () => WindowBridge.startup.cancelTransfer(cwd)
+      signal.addEventListener('abort', cancel)
       const result = await WindowBridge.startup.exec(cwd, program, args)
-      const command = `${program} ${args.join(' ')}`
-      if (result.exitCode !== 0) log('warn', 'session/launch', `"${command}" failed in ${cwd}: ${result.stderr}`)
+      signal.removeEventListener('abort', cancel)
+      if (result.exitCode !== 0 && !signal.aborted) {
+        log('warn', 'session/launch', `"${program} ${args.join(' ')}" failed in ${cwd}: ${result.stderr}`)
+      }
       return result
     },
     keepBranchTip: async (branch) => tellKeptWork(tabId, await WindowBridge.git.keepBranchTip(cwd, branch)),

@@ -9,7 +9,8 @@ import { findSandboxWorktree, type SandboxTab } from './sandbox-worktree'
 import { gitInSandbox, remoteNameOf, type SandboxGit, toSandboxPath } from './sbx'
 
 const SANDBOX_TIMEOUT_MS = 15_000
-const FETCH_TIMEOUT_MS = 30_000
+/** The first fetch of a large repository copies all of it. */
+const FETCH_TIMEOUT_MS = 10 * 60_000
 /** The files come from the sandbox, and a project may keep its hooks among them. */
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 

@@ -1,4 +1,5 @@
 import { assertBranchName } from '@main/core/git/branch-name'
+import { ANSWER_LIMIT_MS } from '@main/core/git/git'
 import {
   describeMerge,
   fetchRemote,
@@ -23,7 +24,7 @@ export async function syncUpstreamInSandbox(
   { base, epicBranch, taskBranch, loginFor }: UpstreamSync,
 ): Promise<UpstreamSyncResult> {
   for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
-  if (base.isRemote) await fetchRemote(tab.repoRoot, 'origin', { loginFor, timeout: 30_000 })
+  if (base.isRemote) await fetchRemote(tab.repoRoot, 'origin', { loginFor, answerWithin: ANSWER_LIMIT_MS })
   const epic = taskBranch && epicBranch
   if (epic && (await mergeBaseIntoEpic({ cwd: tab.repoRoot, base, loginFor }, epic)).kind === 'conflict') {
     return { status: 'conflict', message: `Merge conflict while merging ${base.branch} into epic branch on host.` }

@@ -7,7 +7,8 @@ import { succeeds } from '../run-isolation-program'
 import { gitInSandbox, type SandboxGit, SOURCE_MOUNT, toSandboxPath } from './sbx'
 
 const WORKTREES = '/tmp/ivra-worktrees'
-const FETCH_TIMEOUT_MS = 30_000
+/** The first fetch of a large repository copies all of it. */
+const FETCH_TIMEOUT_MS = 10 * 60_000
 
 /** A tab of a project that runs in a sandbox. */
 export interface SandboxTab {

@@ -75,12 +75,14 @@ export async function startAzureDevOps() {
       if (completion && hosted.canMerge(pr)) hosted.merge(pr, completion)
       return prJson(pr)
     },
-    [`PATCH ${PR}`]({ params, json: { status, isDraft, lastMergeSourceCommit, completionOptions } }) {
+    [`PATCH ${PR}`]({ params, json: { status, isDraft, targetRefName, ...completion } }) {
       const pr = hosted.find(params.id)
       pr.draft = isDraft ?? pr.draft
+      pr.base = targetRefName ? branchOf(targetRefName) : pr.base
       if (status === 'completed') {
-        if (lastMergeSourceCommit?.commitId !== hosted.commitOf(pr)) return refusal(409, 'TF401192: The source moved')
-        const { mergeStrategy, deleteSourceBranch } = completionOptions
+        if (completion.lastMergeSourceCommit?.commitId !== hosted.commitOf(pr))
+          return refusal(409, 'TF401192: The source moved')
+        const { mergeStrategy, deleteSourceBranch } = completion.completionOptions
         completions.set(pr, { isSquash: mergeStrategy === 2, deletesBranch: deleteSourceBranch })
       }
       return prJson(pr)

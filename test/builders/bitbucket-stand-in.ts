@@ -69,8 +69,11 @@ export async function startBitbucket() {
       return new Reply(201, prJson(hosted.open({ title, body, head, base, draft })))
     },
     [`GET ${PR}`]: ({ params }) => prJson(hosted.find(params.id)),
-    [`PUT ${PR}`]: ({ params, json: { title, description: body = '', draft } }) =>
-      title ? prJson(Object.assign(hosted.find(params.id), { title, body, draft })) : refusal(400, 'title is required'),
+    [`PUT ${PR}`]({ params, json: { title, description: body = '', draft, destination } }) {
+      if (!title) return refusal(400, 'title is required')
+      const pr = hosted.find(params.id)
+      return prJson(Object.assign(pr, { title, body, draft, base: destination?.branch.name ?? pr.base }))
+    },
     [`GET ${PR}/comments`]: (request) => pageOf(hosted.commentsOf(request.params.id).map(commentJson), request),
     // The diff and the diffstat.
     [`GET ${PR}/:view`]: ({ params }) =>

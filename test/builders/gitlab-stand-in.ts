@@ -71,7 +71,8 @@ export async function startGitLab() {
     [`GET ${MR}`]: ({ params }) => mrJson(hosted.find(params.iid)),
     [`PUT ${MR}`]({ params, json }) {
       const mr = hosted.find(params.iid)
-      return mrJson(Object.assign(mr, { title: json.title ?? mr.title, body: json.description ?? mr.body }))
+      const { title = mr.title, description: body = mr.body, target_branch: base = mr.base } = json
+      return mrJson(Object.assign(mr, { title, body, base }))
     },
     [`GET ${MR}/approval_state`]: ({ params }) => ({
       rules: [{ approvals_required: 1, approved_by: hosted.find(params.iid).isApproved ? [ADA] : [] }],
@@ -105,7 +106,7 @@ export async function startGitLab() {
     },
 
     [`GET ${PROJECT}/repository/branches/:name`]: ({ params: { name = '' } }) =>
-      hosted.headOf(name) ? { name } : refusal(404, '404 Branch Not Found'),
+      hosted.headOf(name) ? { name, commit: { id: hosted.headOf(name) } } : refusal(404, '404 Branch Not Found'),
     [`DELETE ${PROJECT}/repository/branches/:name`]({ params: { name = '' } }) {
       if (!hosted.headOf(name)) return refusal(404, '404 Branch Not Found')
       hosted.deleteBranch(name)

@@ -1,6 +1,7 @@
 import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrDetails, PrListItem, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { deleteMergedBranch } from '../contracts/merged-branch'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -8,7 +9,7 @@ import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
 import { entriesOfPages, PAGE_SIZE, readAll } from '../http/numbered-pages'
 import { AzureDevOpsApiClient } from './azure-devops-api-client'
-import { branchOf, commitFiles, deleteBranch, refOf } from './branches'
+import { branchOf, commitFiles, deleteBranch, findHead, refOf } from './branches'
 
 const VOTES: Record<string, number> = { APPROVE: 10, REQUEST_CHANGES: -10 }
 const MERGE_STRATEGIES: Record<string, number> = { merge: 1, squash: 2, rebase: 3, rebaseMerge: 4 }
@@ -138,11 +139,12 @@ export class AzureDevOpsSCM implements SourceControlProvider {
   }
 
   async mergePr(id: number, method?: MergeMethod, deletesBranch = false, reviewedCommit?: string) {
-    const { lastMergeSourceCommit } = await this.#read(id)
+    const pr = await this.#read(id)
+    const { lastMergeSourceCommit } = pr
     if (reviewedCommit && lastMergeSourceCommit?.commitId !== reviewedCommit) return refuseNewCommits(id)
     const completionOptions = {
       mergeStrategy: method && MERGE_STRATEGIES[method],
-      ...(deletesBranch && { deleteSourceBranch: true }),
+      ...(deletesBranch && { deleteSourceBranch: false }),
     }
     const completion = { status: 'completed', lastMergeSourceCommit, completionOptions }
     const accepted = await this.#update(id, completion).catch((error) => {
@@ -156,15 +158,24 @@ export class AzureDevOpsSCM implements SourceControlProvider {
       status = (await this.#read(id)).status
     }
     const merged = status === 'completed'
-    return { merged, message: merged ? 'Pull request completed successfully' : `Pull request status: ${status}` }
+    const message = merged ? 'Pull request completed successfully' : `Pull request status: ${status}`
+    if (!merged || !deletesBranch) return { merged, message }
+    return deleteMergedBranch({ merged, message }, toListItem(pr), lastMergeSourceCommit?.commitId, {
+      pullRequests: this,
+      headOf: (branch) => findHead(this.#api, branch),
+      deleteBranch: (branch, head) => deleteBranch(this.#api, branch, head),
+      changeBase: (number, base) => this.#update(number, { targetRefName: refOf(base) }),
+    })
   }
 
   commitFiles(branch: string, baseBranch: string, files: FileToCommit[], message: string) {
     return commitFiles(this.#api, { branch, baseBranch, files, message })
   }
 
-  deleteBranch(branch: string) {
-    return deleteBranch(this.#api, branch)
+  /** Does nothing when there is no such branch. */
+  async deleteBranch(branch: string) {
+    const head = await findHead(this.#api, branch)
+    if (head) await deleteBranch(this.#api, branch, head)
   }
 
   #list({ state, base }: PrFilter): AsyncGenerator<PrListItem> {

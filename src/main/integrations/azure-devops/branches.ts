@@ -33,10 +33,8 @@ export async function commitFiles(api: AzureDevOpsApiClient, { branch, baseBranc
   return { sha: commits?.[0]?.commitId ?? parent, branchCreated: !head }
 }
 
-/** Does nothing when there is no such branch. */
-export async function deleteBranch(api: AzureDevOpsApiClient, branch: string): Promise<void> {
-  const oldObjectId = await findHead(api, branch)
-  if (!oldObjectId) return
+/** Refuses when the branch no longer ends with the commit `oldObjectId`. */
+export async function deleteBranch(api: AzureDevOpsApiClient, branch: string, oldObjectId: string): Promise<void> {
   const { value } = await api.restRequest<{ value: { success?: boolean; updateStatus?: string }[] }>('/refs', {
     method: 'POST',
     json: [{ name: refOf(branch), oldObjectId, newObjectId: NULL_OBJECT_ID }],
@@ -46,7 +44,7 @@ export async function deleteBranch(api: AzureDevOpsApiClient, branch: string): P
   if (!result?.success) throw new Error(`Azure DevOps did not delete the branch ${branch}: ${result?.updateStatus}`)
 }
 
-async function findHead(api: AzureDevOpsApiClient, branch: string): Promise<string | undefined> {
+export async function findHead(api: AzureDevOpsApiClient, branch: string): Promise<string | undefined> {
   const query = { filter: `heads/${branch}` }
   const { value } = await api.restRequest<{ value: { name: string; objectId: string }[] }>('/refs', { query })
   // The filter means "begins with".

@@ -1,6 +1,8 @@
 import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, MergeResult, PrDetails, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { afterwards } from '../composites/partly-done-error'
+import { deleteMergedBranch } from '../contracts/merged-branch'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -79,10 +81,7 @@ export class BitbucketCloudSCM implements SourceControlProvider {
   }
 
   async markPrReady(id: number) {
-    const path = `${this.#pullRequests}/${id}`
-    // A PUT needs the title, and may reset what it leaves out.
-    const { title, description, reviewers, close_source_branch } = await this.#json<PullRequest>(path)
-    await this.#json(path, 'PUT', { title, description, reviewers, close_source_branch, draft: false })
+    await this.#change(id, { draft: false })
   }
 
   /** An approval has no text. */
@@ -119,15 +118,27 @@ export class BitbucketCloudSCM implements SourceControlProvider {
     throw new Error('listReviewers is not implemented for Bitbucket Cloud')
   }
 
-  /** The service merges whatever the branch holds, so the reviewed commit is compared right before. */
   async mergePr(id: number, method?: MergeMethod, deletesBranch = false, reviewedCommit?: string) {
+    const result = await this.#merge(id, method, deletesBranch, reviewedCommit)
+    if (!result.merged || !deletesBranch) return result
+    const pr = await afterwards(result.message, () => this.#json<PullRequest>(`${this.#pullRequests}/${id}`))
+    return deleteMergedBranch(result, toListItem(pr), pr.source.commit?.hash, {
+      pullRequests: this,
+      headOf: (branch) => this.#headOf(branch),
+      deleteBranch: (branch) => this.deleteBranch(branch),
+      changeBase: (number, name) => this.#change(number, { destination: { branch: { name } } }),
+    })
+  }
+
+  /** The service merges whatever the branch holds, so the reviewed commit is compared right before. */
+  async #merge(id: number, method?: MergeMethod, keepsBranch = false, reviewedCommit?: string): Promise<MergeResult> {
     if (reviewedCommit) {
       const { source } = await this.#json<PullRequest>(`${this.#pullRequests}/${id}`)
       if (source.commit?.hash !== reviewedCommit) return refuseNewCommits(id)
     }
     const json = {
       merge_strategy: method && (MERGE_STRATEGIES[method] ?? method),
-      ...(deletesBranch && { close_source_branch: true }),
+      ...(keepsBranch && { close_source_branch: false }),
     }
     const answer = this.#api.check(await this.#api.send(`${this.#pullRequests}/${id}/merge`, { method: 'POST', json }))
     if (answer.status !== 202) return outcomeOf(id, this.#api.parse(answer))
@@ -161,6 +172,13 @@ export class BitbucketCloudSCM implements SourceControlProvider {
 
   #json<T = void>(path: string, method = 'GET', json?: object): Promise<T> {
     return this.#api.json(path, { method, json, headers: { Accept: 'application/json' } })
+  }
+
+  /** A PUT needs the title, and may reset what it leaves out. */
+  async #change(id: number, changes: object): Promise<void> {
+    const path = `${this.#pullRequests}/${id}`
+    const { title, description, reviewers, close_source_branch, draft } = await this.#json<PullRequest>(path)
+    await this.#json(path, 'PUT', { title, description, reviewers, close_source_branch, draft, ...changes })
   }
 
   async #readPages<T>(path: string): Promise<{ values: T[]; size?: number }> {

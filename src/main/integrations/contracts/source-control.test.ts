@@ -193,6 +193,29 @@ describe.each(HOSTS)('the host %s', { timeout: 60_000 }, (kind) => {
     expect(git('show-ref')).toBe(before)
   })
 
+  it('keeps a branch that gets another commit while it is merged', async () => {
+    const { hosted, open, intercept } = await remoteHosts[kind]()
+    const pr = addPullRequest(hosted, { head: 'feature' })
+    let late: string | undefined
+    intercept(() => {
+      const { mergedCommit } = pr
+      if (mergedCommit) late ??= hosted.commit('feature', mergedCommit, [{ path: 'late.txt', content: '' }], 'Late')
+      return undefined
+    })
+    const message = expect.stringContaining('feature was kept: it has newer commits')
+    expect(await open({}, WITHOUT_PAUSES).mergePr(1, 'squash', true)).toEqual({ merged: true, message })
+    expect(hosted.headOf('feature')).toBe(late)
+  })
+
+  // GitHub does so by itself.
+  it.skipIf(kind === 'github')('lets other pull requests no longer go into a branch that is deleted', async () => {
+    const { hosted, open } = await remoteHosts[kind]()
+    addPullRequest(hosted, { head: 'epic' })
+    const next = addPullRequest(hosted, { head: 'next', base: 'epic', body: 'Text' })
+    expect(await open({}, WITHOUT_PAUSES).mergePr(1, 'merge', true)).toMatchObject({ merged: true })
+    expect([hosted.headOf('epic'), next]).toMatchObject([undefined, { base: 'main', title: 'New text', body: 'Text' }])
+  })
+
   it('reads every page of pull requests and comments, and marks those of forks', async () => {
     const { hosted, open } = await remoteHosts[kind]()
     addPullRequest(hosted, { head: 'shop-12-fix' })

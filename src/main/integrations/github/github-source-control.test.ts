@@ -26,20 +26,6 @@ it.each([
   expect(result.message).toMatch(outcome)
 })
 
-it('keeps a branch that got another commit after the merge', async () => {
-  const { hosted, open, intercept } = await remoteHosts.github()
-  addPullRequest(hosted, { head: 'feature' })
-  const pr = hosted.find(1)
-  let late: string | undefined
-  intercept(() => {
-    if (pr.mergedCommit) late ??= hosted.commit('feature', pr.mergedCommit, [{ path: 'late.txt', content: '' }], 'Late')
-    return undefined
-  })
-  const message = expect.stringContaining('feature was kept')
-  expect(await open().mergePr(1, 'merge', true)).toEqual({ merged: true, message })
-  expect(hosted.headOf('feature')).toBe(late)
-})
-
 it('merges by a method that the repository allows', async () => {
   const { hosted, open, intercept } = await remoteHosts.github()
   addPullRequest(hosted, { head: 'feature' })

@@ -3,6 +3,7 @@ import { errorMessageOf } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import { deleteMergedBranch } from '../contracts/merged-branch'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -158,15 +159,23 @@ export class GitLabSCM implements SourceControlProvider {
     for (let waited = 0; ; waited++) {
       try {
         mr = await this.#read(iid)
+        const sha = reviewedCommit ?? mr.sha ?? undefined
         await this.#api.restRequest(`${this.#mergeRequests}/${iid}/merge`, {
           method: 'PUT',
           json: {
-            sha: reviewedCommit ?? mr.sha ?? undefined,
+            sha,
             ...(method === 'squash' && { squash: true }),
-            ...(deletesBranch && { should_remove_source_branch: true }),
+            ...(deletesBranch && { should_remove_source_branch: false }),
           },
         })
-        return { merged: true, message: 'Merge request successfully merged' }
+        const result = { merged: true, message: 'Merge request successfully merged' }
+        if (!deletesBranch) return result
+        return await deleteMergedBranch(result, toListItem(mr), sha, {
+          pullRequests: this,
+          headOf: async (branch) => (await this.#readBranch(branch)).commit.id,
+          deleteBranch: (branch) => this.deleteBranch(branch),
+          changeBase: (number, target_branch) => this.#update(number, { target_branch }),
+        })
       } catch (error) {
         // The merge itself answers 401 to a valid token whose user may not merge.
         if (!mr && hasStatus(error, 401)) throw error
@@ -180,7 +189,7 @@ export class GitLabSCM implements SourceControlProvider {
   }
 
   async commitFiles(branch: string, baseBranch: string, files: FileToCommit[], message: string) {
-    const branchCreated = await this.#api.restRequest(this.#branchPath(branch)).then(
+    const branchCreated = await this.#readBranch(branch).then(
       () => false,
       () => true,
     )
@@ -253,6 +262,10 @@ export class GitLabSCM implements SourceControlProvider {
       }
     }
     return existing
+  }
+
+  #readBranch(branch: string) {
+    return this.#api.restRequest<{ commit: { id: string } }>(this.#branchPath(branch))
   }
 
   #branchPath(branch: string): string {

@@ -13,6 +13,12 @@ export type ChatAttachment =
     }
   | { type: 'pasted_text'; text: string; preview: string }
 
+/** A message that the user has not sent yet. */
+export interface MessageDraft {
+  text: string
+  attachments: ChatAttachment[]
+}
+
 const LARGE_TEXT_THRESHOLD = 500
 const PREVIEW_LENGTH = 100
 
@@ -20,6 +26,12 @@ const PREVIEW_LENGTH = 100
 export function pastedTextToAttachment(text: string): ChatAttachment | undefined {
   if (text.length < LARGE_TEXT_THRESHOLD) return undefined
   return { type: 'pasted_text', text, preview: `${text.slice(0, PREVIEW_LENGTH)}...` }
+}
+
+/** The address of a picture that was pasted into an earlier page is gone. */
+export function withDisplayableAddress(attachment: ChatAttachment): ChatAttachment {
+  if (attachment.type !== 'image') return attachment
+  return { ...attachment, previewUrl: `data:${attachment.mimeType};base64,${attachment.base64Data}` }
 }
 
 /** The text comes first, unless it is blank. */

@@ -11,6 +11,7 @@ import {
   type ProjectSandboxes,
   registerCapabilityReset,
   registerCapabilityService,
+  registerDrafts,
   registerGitHandlers,
   registerIvraDirectoryService,
   registerPendingMerges,
@@ -60,6 +61,7 @@ export function wireProjects(
   const openTemplateHost = createTemplateHostOpener(providers)
   registerWorkflowRequests(endpoint, { resourcesPath, connection, resolveWorkBase, openTemplateHost })
   registerPendingMerges(endpoint, connection)
+  registerDrafts(endpoint, connection)
   registerRecommendedRules(endpoint)
   registerRunConfigService(registry, connection)
   registerTemplateService(registry, { resourcesPath, fetch: outsideFetch })

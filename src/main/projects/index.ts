@@ -37,6 +37,7 @@ export {
 export { createWorkBaseResolver, type ResolveWorkBase } from './remotes/work-base'
 export { registerRepositoryWindowService } from './repository-window-service'
 export { registerRunConfigService } from './run-configs/run-config-service'
+export { registerDrafts } from './tabs/drafts'
 export { forwardWorkerTabToReviewer, type HandOver, withCommandPath } from './tabs/hand-over'
 export type { TabProcesses } from './tabs/tab-processes'
 export type { TabUsage } from './tabs/tab-usage'

@@ -2,6 +2,7 @@ import { agentSessionMembers } from './groups/agent-sessions'
 import { applicationMembers } from './groups/application'
 import { consoleMembers } from './groups/console'
 import { dispatchMembers } from './groups/dispatch'
+import { draftMembers } from './groups/drafts'
 import { fileMembers } from './groups/files'
 import { gitMembers } from './groups/git'
 import { isolationMembers } from './groups/isolation'
@@ -37,6 +38,7 @@ export const bridgeMembers = {
   ...programMembers,
   ...permissionMembers,
   ...dispatchMembers,
+  ...draftMembers,
 }
 
 export type BridgeTable = typeof bridgeMembers

@@ -37,6 +37,7 @@ export function ChatView(props: ChatViewProps) {
   const { messages, hasSession, isLoading, isActive, tabRole, pendingApproval, pendingQuestion } = props
   const isDispatchRole = tabRole === 'worker' || tabRole === 'reviewer'
   const composer = {
+    tabId: props.tabId,
     onSend: props.onSend,
     onStop: props.onStop,
     isLoading,

@@ -10,6 +10,10 @@ export function deleteAppState(connection: DatabaseConnection, key: string): voi
   connection.run('DELETE FROM app_state WHERE key = ?', key)
 }
 
+export function findAppState(connection: DatabaseConnection, key: string): string | undefined {
+  return connection.queryOne<{ value: string }>('SELECT value FROM app_state WHERE key = ?', key)?.value
+}
+
 /** The entries whose keys begin with `prefix`. */
 export function listAppState(connection: DatabaseConnection, prefix: string): { key: string; value: string }[] {
   return connection.queryAll('SELECT key, value FROM app_state WHERE substr(key, 1, length(?)) = ?', prefix, prefix)

@@ -15,8 +15,9 @@ import {
   UpdateRepositoryResponseSchema,
   UpdateWindowStateResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { setAppState } from '../records/app-state'
+import { findAppState, setAppState } from '../records/app-state'
 import { findProject, type RepositoryRow, repositoryRowToMessage } from '../records/repository-record'
+import { deleteOrphanedDrafts } from '../tabs/drafts'
 import { createRepository } from './create-repository'
 import { initializeRepository } from './initialize-repository'
 import { type ReconcileSandbox, updateRepository } from './update-repository'
@@ -50,6 +51,7 @@ export function registerRepositoryCalls(registry: ServiceRegistry, { connection,
 
     async deleteRepository({ id }) {
       connection.run('DELETE FROM repositories WHERE id = ?', id)
+      deleteOrphanedDrafts(connection)
       return create(DeleteRepositoryResponseSchema)
     },
 
@@ -73,8 +75,7 @@ export function registerRepositoryCalls(registry: ServiceRegistry, { connection,
     },
 
     async getFocusedWindowRoute() {
-      const sql = "SELECT value FROM app_state WHERE key = 'focused_window_route'"
-      return create(GetFocusedWindowRouteResponseSchema, { route: connection.queryOne<{ value: string }>(sql)?.value })
+      return create(GetFocusedWindowRouteResponseSchema, { route: findAppState(connection, 'focused_window_route') })
     },
 
     async setFocusedWindowRoute({ route }) {

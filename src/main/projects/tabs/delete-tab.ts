@@ -3,6 +3,7 @@ import { findProject } from '../records/repository-record'
 import type { TabRow } from '../records/tab-record'
 import type { BranchNeeds } from '../worktrees/finished-branches'
 import { recordRemoval, removeRecordedWorktree } from '../worktrees/remove-worktree'
+import { deleteOrphanedDrafts } from './drafts'
 import { closeGaps } from './order'
 
 type DeletedTab = Pick<TabRow, 'id' | 'repository_window_id' | 'repository_window_tab_role_id' | 'worktree_path'>
@@ -22,4 +23,5 @@ export async function deleteTabAndWorktree(needs: BranchNeeds, tab: DeletedTab):
 export function deleteTabRow(connection: DatabaseConnection, tab: DeletedTab): void {
   recordRemoval(connection, tab)
   connection.run('DELETE FROM repository_window_tab WHERE id = ?', tab.id)
+  deleteOrphanedDrafts(connection)
 }

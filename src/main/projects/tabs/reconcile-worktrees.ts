@@ -4,6 +4,7 @@ import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { realPlace } from '../git/worktrees'
 import { findProject } from '../records/repository-record'
+import { deleteOrphanedDrafts } from './drafts'
 
 interface TabWorktree {
   id: string
@@ -32,6 +33,7 @@ export async function reconcileWorktrees(connection: DatabaseConnection, project
     const branch = branches.get(await realPlace(worktree_path))
     if (branch === undefined) {
       connection.run('DELETE FROM repository_window_tab WHERE id = ?', id)
+      deleteOrphanedDrafts(connection)
       if (existsSync(worktree_path)) {
         logger.warn(
           'git',

@@ -2,6 +2,7 @@ import { type ChatAttachment, pastedTextToAttachment } from '@shared/chat-attach
 import { errorMessageOf } from '@shared/error-message'
 import { reportRendererError } from '@ui/shell'
 import { type ClipboardEvent, type DragEvent, useEffect, useEffectEvent, useState } from 'react'
+import { changeDraft, useDraft } from '../composer/drafts'
 import { fileToAttachment, isSupportedImage } from './file-to-attachment'
 
 const REFUSALS = {
@@ -10,17 +11,18 @@ const REFUSALS = {
 }
 
 /**
- * The attachments of a message that is being written, and the handlers that add to them. `submit` calls `send`, but only
- * once a picture that was just pasted has been read: the message would leave without it.
+ * The attachments of a draft, and the handlers that add to them. `submit` calls `send`, but only once a picture that was
+ * just pasted has been read: the message would leave without it.
  */
-export function useAttachments(send: () => void, initial: ChatAttachment[] = []) {
-  const [attachments, setAttachments] = useState(initial)
+export function useAttachments(draftId: string, send: () => void) {
+  const { attachments } = useDraft(draftId)
   const [error, setError] = useState('')
   const [isDragOver, setIsDragOver] = useState(false)
   const [readingCount, setReadingCount] = useState(0)
   const [isWaiting, setIsWaiting] = useState(false)
   const isReading = readingCount > 0
-  const add = (attachment: ChatAttachment) => setAttachments((list) => [...list, attachment])
+  const add = (attachment: ChatAttachment) =>
+    changeDraft(draftId, (draft) => ({ attachments: [...draft.attachments, attachment] }))
 
   const sendWaiting = useEffectEvent(() => {
     setIsWaiting(false)
@@ -61,7 +63,7 @@ export function useAttachments(send: () => void, initial: ChatAttachment[] = [])
   function remove(index: number) {
     const removed = attachments[index]
     if (removed?.type === 'image') URL.revokeObjectURL(removed.previewUrl)
-    setAttachments((list) => list.filter((attachment) => attachment !== removed))
+    changeDraft(draftId, (draft) => ({ attachments: draft.attachments.filter((one) => one !== removed) }))
   }
 
   const dropHandlers = {
@@ -83,5 +85,5 @@ export function useAttachments(send: () => void, initial: ChatAttachment[] = [])
   }
 
   const submit = () => (isReading ? setIsWaiting(true) : send())
-  return { attachments, setAttachments, isReading, submit, error, setError, isDragOver, onPaste, remove, dropHandlers }
+  return { attachments, isReading, submit, error, setError, isDragOver, onPaste, remove, dropHandlers }
 }

@@ -5,6 +5,8 @@ import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { ChatComposer } from './chat-composer'
 
+let composers = 0
+
 function openComposer() {
   mainProcess.answer('fs.listFiles', () => ['docs', 'docs/plan.md', 'src', 'src/a.ts'])
   const actions = { onSend: vi.fn(), onStop: vi.fn(), onTogglePlanMode: vi.fn() }
@@ -13,7 +15,15 @@ function openComposer() {
     description: '',
     argumentHint: '',
   }))
-  renderPage(<ChatComposer {...actions} isLoading={false} slashCommands={slashCommands} worktreePath="/wt" />)
+  renderPage(
+    <ChatComposer
+      {...actions}
+      tabId={`tab-${++composers}`}
+      isLoading={false}
+      slashCommands={slashCommands}
+      worktreePath="/wt"
+    />,
+  )
   const box = screen.getByRole<HTMLTextAreaElement>('textbox')
   return {
     ...actions,
@@ -89,7 +99,7 @@ it('stops the agent by the same keys while a prompt waits, except from elsewhere
       <input aria-label="Search" />
       <main>
         <button type="button">Allow</button>
-        <ChatComposer onSend={() => {}} onStop={onStop} isLoading disabled={disabled} />
+        <ChatComposer tabId="asking" onSend={() => {}} onStop={onStop} isLoading disabled={disabled} />
       </main>
     </>
   )

@@ -9,6 +9,7 @@ import { flushSync } from 'react-dom'
 import { AttachmentList } from '../attachments/attachment-list'
 import { useAttachments } from '../attachments/use-attachments'
 import styles from './chat-composer.module.css'
+import { changeDraft, useDraft } from './drafts'
 import { MessageBox, SendButton, StopButton } from './message-box'
 import { SessionIndicators, type SessionToggles } from './session-indicators'
 import { type Suggestion, SuggestionMenu } from './suggestion-menu'
@@ -16,6 +17,8 @@ import { filterSlashCommands } from './suggestions'
 import { useMentionFiles } from './use-mention-files'
 
 export interface ChatComposerProps extends SessionToggles {
+  /** Whose message is being written. */
+  tabId: string
   onSend(text: string, attachments?: ChatAttachment[]): void
   onStop(): void
   /** A turn is running. */
@@ -33,14 +36,14 @@ export interface ChatComposerProps extends SessionToggles {
 
 /** The input at the foot of a chat. Give it stable callbacks, and a streaming answer does not redraw it. */
 export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps) {
-  const { onSend, onStop, isLoading, disabled = false, wantsFocus, slashCommands = [], worktreePath } = props
+  const { tabId, onSend, onStop, isLoading, disabled = false, wantsFocus, slashCommands = [], worktreePath } = props
   const composer = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
   const menuId = useId()
-  const [text, setText] = useState('')
+  const { text } = useDraft(tabId)
   const [mention, setMention] = useState<OpenMention>()
   const [selectedIndex, setSelectedIndex] = useState(0)
-  const attached = useAttachments(send)
+  const attached = useAttachments(tabId, send)
   const { attachments } = attached
   const files = useMentionFiles(worktreePath, mention?.filter)
 
@@ -49,7 +52,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   }, [wantsFocus, disabled])
 
   function change(newText: string, newMention?: OpenMention) {
-    setText(newText)
+    changeDraft(tabId, () => ({ text: newText }))
     setMention(newMention)
     setSelectedIndex(0)
   }
@@ -57,7 +60,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   function deliver(message: string, withAttachments?: ChatAttachment[]) {
     onSend(message, withAttachments)
     change('')
-    attached.setAttachments([])
+    changeDraft(tabId, () => ({ attachments: [] }))
     attached.setError('')
     input.current?.focus()
   }

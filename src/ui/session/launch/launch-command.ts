@@ -1,4 +1,4 @@
-import { attachmentsToContentBlocks, type ChatAttachment } from '@shared/chat-attachments'
+import { attachmentsToContentBlocks, type ChatAttachment, withDisplayableAddress } from '@shared/chat-attachments'
 import { commandNameOfPath } from '@shared/command-name'
 import type { LaunchParams } from '@shared/launch-params'
 import { resolveRuntime, resolveShellType } from '@shared/models'
@@ -187,12 +187,6 @@ export async function relaunchCommand(tab: AgentTab): Promise<void> {
   patchTab(tab.id, { sessionId: undefined, isCompleted: false })
   void storeLaunchParams(tab.id, launchParamsFor(launch, runId))
   await runLaunch(tab.id, (signal) => startAgent(tab, launch, signal), runId)
-}
-
-/** The address of a picture that was pasted into an earlier page is gone. */
-function withDisplayableAddress(attachment: ChatAttachment): ChatAttachment {
-  if (attachment.type !== 'image') return attachment
-  return { ...attachment, previewUrl: `data:${attachment.mimeType};base64,${attachment.base64Data}` }
 }
 
 async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSignal): Promise<void> {

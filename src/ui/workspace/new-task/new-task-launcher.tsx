@@ -1,14 +1,13 @@
 import { SegmentedControl } from '@mantine/core'
 import { useWindowEvent } from '@mantine/hooks'
-import type { ChatAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
 import type { ModelOption } from '@shared/models'
-import { AttachmentList, MessageBox, SendButton, useAttachments } from '@ui/chat'
+import { AttachmentList, changeDraft, MessageBox, SendButton, useAttachments, useDraft } from '@ui/chat'
 import { useBoardStore, useSettingsStore } from '@ui/project'
 import { launchEphemeralCommand } from '@ui/session/launch'
-import { noteNewTaskUse, useViewStore } from '@ui/session/tabs'
+import { noteNewTaskUse, useTabs, useViewStore } from '@ui/session/tabs'
 import { useModelOptions } from '@ui/settings'
-import { Banner, createStore, KeyCap } from '@ui/shell'
+import { Banner, KeyCap, tellFailure } from '@ui/shell'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { ConfigureTiles } from './configure-tiles'
 import { EffortControl, effectiveEffort } from './effort-control'
@@ -44,22 +43,15 @@ const MODE_TABS = [
   { value: 'more', label: 'Configure' },
 ]
 
-/** The draft outlives the launcher, which is built afresh each time its view opens. */
-const useComposerDraftStore = createStore<{ text: string; attachments: ChatAttachment[] }>(() => ({
-  text: '',
-  attachments: [],
-}))
-
 /** Starts a task for an agent, or one of the commands that configure the project. */
 export function NewTaskLauncher() {
   const settings = useSettingsStore(({ global }) => global)
   const trackerProvider = useBoardStore(({ trackerParams }) => trackerParams?.provider)
   const { modelOptions, favoriteModels } = useModelOptions(settings)
-  const text = useComposerDraftStore((draft) => draft.text)
-  const attached = useAttachments(submit, useComposerDraftStore.getState().attachments)
-  const { attachments } = attached
+  const projectId = useTabs((tabs) => tabs.projectId)
+  const { text, attachments } = useDraft(projectId)
+  const attached = useAttachments(projectId, submit)
   useEffect(() => {
-    useComposerDraftStore.setState({ attachments })
     if (attachments.length > 0) noteNewTaskUse()
   }, [attachments])
   const root = useRef<HTMLDivElement>(null)
@@ -114,8 +106,7 @@ export function NewTaskLauncher() {
     const message = text.trim() || undefined
     // A second Enter would start another agent, with the emptied text.
     if (!task || (submitting.current > 0 && !message && attachments.length === 0)) return
-    useComposerDraftStore.setState({ text: '' })
-    attached.setAttachments([])
+    changeDraft(projectId, () => ({ text: '', attachments: [] }))
     attached.setError('')
     setPicked(undefined)
 
@@ -130,9 +121,13 @@ export function NewTaskLauncher() {
     submitting.current--
     if (!('reason' in outcome)) return
 
-    attached.setError(outcome.reason)
-    useComposerDraftStore.setState((draft) => ({ text: text + draft.text }))
-    attached.setAttachments((added) => [...attachments, ...added])
+    // The user may have gone to another view meanwhile.
+    if (root.current) attached.setError(outcome.reason)
+    else tellFailure('The task was not started')(outcome.reason)
+    changeDraft(projectId, (next) => ({
+      text: [text, next.text].filter(Boolean).join('\n\n'),
+      attachments: [...attachments, ...next.attachments],
+    }))
     setPicked(picked)
   }
 
@@ -165,7 +160,7 @@ export function NewTaskLauncher() {
               placeholder={task.placeholder(trackerProvider)}
               value={text}
               onChange={({ target }) => {
-                useComposerDraftStore.setState({ text: target.value })
+                changeDraft(projectId, () => ({ text: target.value }))
                 noteNewTaskUse()
               }}
               onKeyDown={submitOnEnter}

@@ -7,6 +7,7 @@ import { ClosingModals } from '@ui/shell/closing/closing-modals'
 import { ErrorBoundary } from '@ui/shell/errors/error-boundary'
 import { watchUncaughtErrors } from '@ui/shell/errors/error-reporting'
 import { GlobalErrorModal } from '@ui/shell/errors/global-error-modal'
+import { ignoreStrayClicks } from '@ui/shell/frame/stray-clicks'
 import { isColorScheme } from '@ui/shell/theme/color-scheme'
 import { cssVariables, theme } from '@ui/shell/theme/theme'
 import { type ComponentType, useEffect, useLayoutEffect, useState } from 'react'
@@ -15,6 +16,7 @@ import { HashRouter } from 'react-router'
 import { AppRoutes } from './app-routes'
 
 watchUncaughtErrors()
+ignoreStrayClicks()
 markFocus()
 
 const { colorScheme } = WindowBridge

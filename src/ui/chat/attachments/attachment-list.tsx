@@ -22,7 +22,8 @@ export function AttachmentList({ attachments, onRemove, onImageClick }: Props) {
               type="button"
               className={styles.remove}
               aria-label="Remove attachment"
-              onClick={() => onRemove(index)}
+              // The second click of a double click would remove the next one, which has taken this place.
+              onClick={({ detail }) => detail < 2 && onRemove(index)}
             >
               <X size={11} strokeWidth={2.5} />
             </button>

@@ -1,7 +1,7 @@
 import { SegmentedControl } from '@mantine/core'
 import { useWindowEvent } from '@mantine/hooks'
 import { errorMessageOf } from '@shared/error-message'
-import type { ModelOption } from '@shared/models'
+import { type ModelOption, resolveRuntime } from '@shared/models'
 import { AttachmentList, changeDraft, MessageBox, SendButton, useAttachments, useDraft } from '@ui/chat'
 import { useBoardStore, useSettingsStore } from '@ui/project'
 import { launchEphemeralCommand } from '@ui/session/launch'
@@ -99,7 +99,9 @@ export function NewTaskLauncher() {
 
   const defaultChoice = (task && settings?.[task.modelSetting]) || settings?.preferredModel
   const model = picked ?? modelOptions.find(({ value }) => value === defaultChoice)
-  const effort = !model || model.supportsEffort ? effectiveEffort(settings?.effort) : undefined
+  // The models of OpenCode are listed late, and take no effort.
+  const takesEffort = model ? model.supportsEffort : resolveRuntime(defaultChoice) === 'claude'
+  const effort = takesEffort ? effectiveEffort(settings?.effort) : undefined
 
   const submitting = useRef(0)
   async function submit() {

@@ -108,10 +108,11 @@ it('asks before a push into the default branch, and only the agents that have to
   const session = await startAgentSessions(function* ({ prompt }) {
     if (prompt === 'Delegate')
       return yield { tool: 'task', input: { description: 'Push', prompt: toMain[0], subagent_type: 'general' } }
+    const results: string[] = []
     for (const command of prompt === 'Push' ? [...elsewhere, ...toMain] : [prompt]) {
-      yield { tool: 'bash', input: { command, description: 'Push' } }
+      results.push(yield { tool: 'bash', input: { command, description: 'Push' } })
     }
-    return 'Done'
+    return `Done: ${results}`
   }, installOpenCode)
   const { project, tabId, command, pushOf, told } = session
   const origin = temporaryFolder()
@@ -135,6 +136,8 @@ it('asks before a push into the default branch, and only the agents that have to
   expect(refused).toMatchObject({ tabId, toolName: 'bash', input: { command: toMain[0] }, rules: [] })
   command('sdk.approve', refused.toolUseID, { behavior: 'deny' })
   await idle(tabId, 1)
+  // The agent goes on without it.
+  expect(JSON.stringify(told('sdk.onOpenCodeEvent'))).toContain('Done: The user rejected permission')
   command('sdk.send', 'Delegate')
   await idle(tabId, 2)
   expect(branches()).toEqual([])

@@ -72,7 +72,7 @@ export interface ToolApproval extends RunReference {
   toolName: string
   toolUseID: string
   input: unknown
-  /** The rules that "Always allow" adds to Claude Code's permissions. Empty when a call can only be allowed once. */
+  /** The rules that "Always allow" adds to the agent's permissions. Empty when a call can only be allowed once. */
   rules?: string[]
 }
 

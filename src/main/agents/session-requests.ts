@@ -69,7 +69,8 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     const approval = prompts.approve(tabId, toolUseId, decision)
     if (!approval) return
     const isAllowed = decision.behavior === 'allow'
-    if (isAllowed && decision.alwaysAllow) void storeRules(tabId, approval.rules)
+    const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
+    if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })

@@ -5,6 +5,7 @@ import { logger } from '@main/core/logging/logger'
 import { type AgentMark, createAgentMark, endCommandsOf, SupervisedProcess } from '../processes/supervisor'
 import { commandOf, findOnPath } from '../programs/find-program'
 import { createHttpClient, type OpenCodeClient } from './opencode-client'
+import { serverEnvironment } from './server-environment'
 import { createSharedStart } from './shared-start'
 
 type OpenCodeServerEvent =
@@ -150,8 +151,7 @@ function spawnServer(path: string, password: string, variables: NodeJS.ProcessEn
     HOME: HOME ?? USERPROFILE ?? homedir(),
     PATH,
     PWD: homedir(),
-    OPENCODE_SERVER_USERNAME: 'opencode',
-    OPENCODE_SERVER_PASSWORD: password,
+    ...serverEnvironment(password, process.env.OPENCODE_CONFIG_CONTENT),
   }
   const [command, args] = commandOf(path, ['serve', '--port', '0', '--hostname', '127.0.0.1'])
   const child = new SupervisedProcess(command, args, { cwd: homedir(), env, mark })

@@ -59,8 +59,11 @@ it('asks the user once about requests made while the event stream was down, and 
   await expect.poll(() => prompts.shownQuestionOf('t'), { timeout: 15_000 }).toBeDefined()
   expect(prompts.openApprovalsOf('t').map(({ toolName }) => toolName)).toEqual(['doom_loop', 'edit'])
 
-  prompts.approve('t', 'p1', { behavior: 'allow', alwaysAllow: true })
+  // The server would take the refusal for all open requests of the session.
   prompts.approve('t', 'p3', { behavior: 'deny' })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(posted).toEqual([])
+  prompts.approve('t', 'p1', { behavior: 'allow', alwaysAllow: true })
   prompts.answer('t', `${prompts.shownQuestionOf('t')?.id}`, {
     'Which?': 'd, b, c, a, none, or all',
     'Why?': 'Short, clear',

@@ -2,7 +2,7 @@ import { logger } from '@main/core/logging/logger'
 import type { AgentQuestion, ToolDecision } from '@shared/agent-sessions'
 import type { Prompts } from '../prompts/prompts'
 import type { DirectoryClient, PermissionRequest, QuestionRequest } from './opencode-client'
-import { includesPushes } from './session-rules'
+import { rulesOfAlways } from './session-rules'
 
 const DOOM_LOOP_INPUT = { message: 'Agent is repeating the same tool call. Allow it to continue?' }
 const SETTLED = 'Settled by the server'
@@ -13,6 +13,7 @@ export type PermissionBridge = ReturnType<typeof createPermissionBridge>
 export function createPermissionBridge(tabId: string, sessionId: string, prompts: Prompts) {
   /** By request id. Settled requests stay, since a list that was fetched earlier may still name them. */
   const known = new Map<string, AbortController>()
+  const undecided = new Set<{ session: string; asked: Promise<ToolDecision> }>()
   /** The server notes a rejection in the conversation as the user's, unless the turn has been aborted before. */
   let turnAborted: Promise<unknown> = Promise.resolve()
 
@@ -31,6 +32,17 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
     }
   }
 
+  /** A refusal on the server also refuses the session's other open requests, so it waits for the user's decisions. */
+  async function untilDecided(session: string, asked: Promise<ToolDecision>): Promise<ToolDecision> {
+    const entry = { session, asked }
+    undecided.add(entry)
+    const decision = await asked
+    undecided.delete(entry)
+    const others = () => [...undecided].filter((other) => other.session === session).map((other) => other.asked)
+    while (decision.behavior !== 'allow' && others().length > 0) await Promise.all(others())
+    return decision
+  }
+
   /** A reply that did not arrive leaves the request open on the server, and the next connection asks again. */
   const replyFailed = (id: string, message: string) => (error: unknown) => {
     known.delete(id)
@@ -44,9 +56,9 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
       const { id, permission, type = permission, title = permission ?? 'Tool', metadata = {}, always } = request
       const shown =
         type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input: metadata }
-      // The server would no longer ask about pushes into the default branch.
-      const rules = includesPushes(always) ? [] : undefined
-      const decision = await prompts.askApproval({ tabId, toolUseID: id, rules, ...shown }, signal)
+      const rules = type === 'doom_loop' ? undefined : rulesOfAlways(always)
+      const asked = prompts.askApproval({ tabId, toolUseID: id, rules, ...shown }, signal)
+      const decision = await untilDecided(request.sessionID, asked)
       if (signal.reason === SETTLED) return
       await turnAborted
       await api.replyToPermission(request, responseTo(decision)).catch(replyFailed(id, 'permission.reply() error'))

@@ -26,9 +26,12 @@ export function missingRules(present: PermissionRule[], { hiddenTools, protected
   return [...actionsOf(rules)].every(([key, action]) => actions.get(key) === action) ? [] : rules
 }
 
-/** Whether an approval of these commands for good would include pushes to any branch, for all sessions of a directory. */
-export const includesPushes = (patterns: string[] = []) =>
-  patterns.some((pattern) => /^git (push |-\S+ )?\*$/.test(pattern))
+/** The rules that "Always allow" adds, for the window. Undefined when they are the whole permission. */
+export function rulesOfAlways(patterns: string[] = []): string[] | undefined {
+  // It would hold for pushes to any branch, and for all sessions of the directory.
+  if (patterns.some((pattern) => /^git (push |-\S+ )?\*$/.test(pattern))) return []
+  return patterns.length === 0 || patterns.includes('*') ? undefined : patterns
+}
 
 /** OpenCode compares commands as they are written, where "?" stands for a quote or a plus sign. " *" may be missing. */
 function pushPatterns(branch: string): string[] {

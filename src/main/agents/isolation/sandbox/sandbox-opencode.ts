@@ -5,6 +5,7 @@ import { logger } from '@main/core/logging/logger'
 import { createHttpClient, type OpenCodeClient } from '../../opencode/opencode-client'
 import type { OpenCodePlace } from '../../opencode/opencode-place'
 import { waitForHealthy } from '../../opencode/opencode-server'
+import { serverEnvironment } from '../../opencode/server-environment'
 import { createSharedStart } from '../../opencode/shared-start'
 import { SupervisedProcess } from '../../processes/supervisor'
 import { ProgramError, withoutSecret } from '../run-isolation-program'
@@ -59,10 +60,9 @@ async function startOpenCodeServer(sandbox: ServingSandbox, abandoned: AbortSign
   abandoned.throwIfAborted()
   // The published port is open to every user and web page on the host.
   const password = randomBytes(24).toString('hex')
-  const login = { OPENCODE_SERVER_USERNAME: 'opencode', OPENCODE_SERVER_PASSWORD: password }
   const command = endWithInput(['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`])
   const directory = toSandboxPath(sandbox.repoPath)
-  const { args, env } = sandboxExecWith(login, name, command, { mode: '-i', directory })
+  const { args, env } = sandboxExecWith(serverEnvironment(password), name, command, { mode: '-i', directory })
   const server = new SupervisedProcess('sbx', args, { env: { ...process.env, ...env } })
   let errorOutput = ''
   server.stdout.resume()

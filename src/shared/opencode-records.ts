@@ -7,6 +7,8 @@ export interface OpenCodeMessage {
   /** Why the model ended this answer: "stop" at the end of a turn, "tool-calls" within one. */
   finish?: string
   error?: unknown
+  /** True for a summary that replaces the conversation before it for the model. Of no meaning in a user's message. */
+  summary?: unknown
 }
 
 /** A piece of a message. Only the types "text", "reasoning", "tool" and "file" are drawn. */

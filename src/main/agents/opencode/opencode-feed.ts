@@ -17,10 +17,10 @@ export function createOpenCodeFeed(tabId: string, { broadcastSdkEvent }: Pick<Se
   const recordings = new Set<OpenCodeEvent[]>()
   let waiting: { delta: PartDelta; timer: NodeJS.Timeout } | undefined
 
-  const messageEvent = ({ id, sessionID, role }: OpenCodeMessage): OpenCodeEvent => ({
+  const messageEvent = ({ id, sessionID, role, summary }: OpenCodeMessage): OpenCodeEvent => ({
     type: 'message-updated',
     tabId,
-    message: { id, sessionID, role },
+    message: { id, sessionID, role, ...(summary === true && { summary }) },
   })
   const partEvent = (part: OpenCodePart): OpenCodeEvent => ({ type: 'part-updated', tabId, part })
   const eventsOf = (history: History) =>

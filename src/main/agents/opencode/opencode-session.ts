@@ -48,6 +48,9 @@ export class OpenCodeSession implements AgentSession {
   /** Aborted by a stop, which also drops the prompts that have not reached the server yet. */
   #turn = new AbortController()
   #consecutiveResumes = 0
+  /** The conversation has become too long for the model. */
+  #overflow: unknown
+  #status: OpenCodeSessionStatus = { type: 'idle' }
   #isKilled = false
 
   constructor(needs: OpenCodeSessionNeeds) {
@@ -129,8 +132,11 @@ export class OpenCodeSession implements AgentSession {
     // OpenCode takes its permissions from its own configuration.
   }
 
-  loadReplay(): Promise<() => OpenCodeEvent[]> {
-    return this.#feed.loadReplay(() => this.#readHistory())
+  async loadReplay(): Promise<() => OpenCodeEvent[]> {
+    const readReplay = await this.#feed.loadReplay(() => this.#readHistory())
+    // An idle status is that of the former turn when the server has not taken the prompt yet.
+    const isKnown = () => this.isTurnRunning && this.#status.type !== 'idle'
+    return () => [...readReplay(), ...(isKnown() ? [this.#statusEvent()] : [])]
   }
 
   async #prompt(content: string | ContentBlock[], signal: AbortSignal): Promise<void> {
@@ -174,7 +180,9 @@ export class OpenCodeSession implements AgentSession {
         if (isOwn(properties)) this.#setStatus(properties.status)
         break
       case 'session.error':
-        if (isOwn(properties) && !isAbort(properties.error)) this.reportError(properties.error)
+        if (!isOwn(properties) || isAbort(properties.error)) break
+        if (properties.error?.name === 'ContextOverflowError') this.#overflow = properties.error
+        else this.reportError(properties.error)
         break
       case 'permission.asked':
       case 'permission.updated':
@@ -227,9 +235,17 @@ export class OpenCodeSession implements AgentSession {
   }
 
   #setStatus(status: OpenCodeSessionStatus): void {
+    // Unless the user has switched that off, the server goes on with a summary of the conversation.
+    if (status.type === 'idle' && this.#overflow) this.reportError(this.#overflow)
+    this.#overflow = undefined
+    this.#status = status
     this.isTurnRunning = status.type !== 'idle'
     if (!this.isTurnRunning && this.failures.length === 0) this.#consecutiveResumes = 0
-    this.#feed.push({ type: 'session-status', tabId: this.#needs.tabId, status })
+    this.#feed.push(this.#statusEvent())
+  }
+
+  #statusEvent(): OpenCodeEvent {
+    return { type: 'session-status', tabId: this.#needs.tabId, status: this.#status }
   }
 
   reportError(failure: unknown): void {

@@ -14,10 +14,10 @@ import { flushOpenCodeStream } from './opencode-stream'
 const tabId = 'Ada'
 const sessionID = 's'
 
-const message = (id: string, role = 'assistant'): OpenCodeEvent => ({
+const message = (id: string, role = 'assistant', summary?: true): OpenCodeEvent => ({
   type: 'message-updated',
   tabId,
-  message: { id, sessionID, role },
+  message: { id, sessionID, role, summary },
 })
 const part = (messageID: string, fields: Partial<OpenCodePart>): OpenCodeEvent => ({
   type: 'part-updated',
@@ -99,13 +99,28 @@ it('updates artifacts and the changes view from tool calls, and marks a call tha
   })
 })
 
+it('hides how OpenCode shortens a conversation that has become too long', () => {
+  push(status({ type: 'busy' }), ...user('a', 'Go on'), message('b'), message('compaction', 'user'))
+  frame(message('c', 'assistant', true), part('c', { text: '## Goal' }))
+  expect(getConversation(tabId).sessionState.compacting).toBe(true)
+
+  const repeated = user('d', 'Go on')
+  expect(frame(...repeated, message('e'), part('e', { text: 'Done' }))).toEqual([
+    'user: Go on',
+    'assistant: Done (streaming)',
+  ])
+  expect(frame(...user('f', 'Go on')).at(-1)).toBe('user: Go on')
+  expect(getConversation(tabId).sessionState.compacting).toBe(false)
+})
+
 it('shows a retry while it lasts, and keeps an error after the turn', () => {
-  push(status({ type: 'retry', attempt: 2, message: 'overloaded' }))
+  push(...user('a', 'Hello'), status({ type: 'retry', attempt: 2, message: 'overloaded' }))
+  flushOpenCodeStream(tabId)
   expect(getConversation(tabId).sessionState.apiRetry).toEqual({ attempt: 2, message: 'overloaded' })
 
   push({ type: 'session-error', tabId, error: 'No credit', source: 'Provider' }, status({ type: 'idle' }))
   expect(getConversation(tabId)).toMatchObject({
-    messages: [{ content: 'No credit', source: 'provider', ivraSeverity: 'error' }],
+    messages: [{ content: 'Hello' }, { content: 'No credit', source: 'provider', ivraSeverity: 'error' }],
     sessionState: { apiRetry: null },
     isTurnRunning: false,
   })

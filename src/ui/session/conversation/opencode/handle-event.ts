@@ -10,6 +10,7 @@ export function handleOpenCodeEvent({ tabId, event }: { tabId: string; event: Op
   switch (event.type) {
     case 'message-updated':
       foldOpenCodeEvent(tabId, event.message.sessionID, event)
+      if (event.message.role !== 'user') noteCompacting(tabId, event.message.summary === true)
       break
     case 'part-updated':
       foldOpenCodeEvent(tabId, event.part.sessionID, event)
@@ -45,7 +46,15 @@ function applyStatus(tabId: string, status: OpenCodeSessionStatus): void {
   clearFailureMark(tabId)
   patchConversation(tabId, { isTurnRunning: true })
   const apiRetry = status.type === 'retry' ? { attempt: status.attempt, message: status.message } : null
+  // Content that is published later would take the notice away.
+  if (apiRetry) flushOpenCodeStream(tabId)
   if (apiRetry || getConversation(tabId).sessionState.apiRetry) patchSessionState(tabId, { apiRetry })
+}
+
+function noteCompacting(tabId: string, isSummary: boolean): void {
+  const { isTurnRunning, sessionState } = getConversation(tabId)
+  const compacting = isTurnRunning && isSummary
+  if (compacting !== Boolean(sessionState.compacting)) patchSessionState(tabId, { compacting })
 }
 
 function showError(tabId: string, text: string, source: 'opencode' | 'provider'): void {

@@ -105,10 +105,22 @@ function publish(tabId: string, stream: Stream): void {
 }
 
 function convert({ state, typed, latestId }: Stream, id: string, isTurnRunning: boolean): ChatMessage | undefined {
-  const role = state.messages.get(id)?.role
+  const { role, summary } = state.messages.get(id) ?? {}
+  // Like Claude Code's, the summary is for the model.
+  if (!role || summary) return undefined
   const parts = [...(state.parts.get(id)?.values() ?? [])]
-  if (role === 'user') return typed.get(id) ?? convertUserParts(id, parts, id === state.messages.keys().next().value)
-  return role ? convertAssistantParts(id, parts, isTurnRunning && id === latestId) : undefined
+  if (role !== 'user') return convertAssistantParts(id, parts, isTurnRunning && id === latestId)
+  const ids = [...state.messages.keys()]
+  if (repeatsPrompt(state, ids, id)) return undefined
+  return typed.get(id) ?? convertUserParts(id, parts, id === ids[0])
+}
+
+/** When a conversation has become too long, OpenCode repeats the user's last message after the summary. */
+function repeatsPrompt({ messages, parts }: OpenCodeSessionState, ids: string[], id: string): boolean {
+  const textOf = (each: string) => [...(parts.get(each)?.values() ?? [])].map(({ text }) => text ?? '').join('\n')
+  const before = ids.slice(0, ids.indexOf(id))
+  if (!messages.get(before.at(-1) ?? '')?.summary) return false
+  return textOf(id) === textOf(before.findLast((each) => messages.get(each)?.role === 'user' && textOf(each)) ?? '')
 }
 
 /** The input of a call arrives whole, after the call itself. */

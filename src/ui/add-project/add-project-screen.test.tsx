@@ -138,6 +138,11 @@ it.each([
   screen.getByText(new RegExp(outcome.error ?? outcome.pushProblem))
   screen.getByText(outcome.command)
   expect(done).toContainEqual(['open', 'new'])
+
+  if (!outcome.pushProblem) return expect(screen.queryByText('Push Again')).toBeNull()
+  mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => ({ success: true, pushed: true }))
+  await click('Push Again')
+  await waitFor(() => expect(screen.queryByText(title)).toBeNull())
 })
 
 it('names a bare repository as what it is', async () => {

@@ -49,7 +49,7 @@ export async function addProject({ directory, name, tracker, mergePermissions }:
       directoryPath: directory,
       mergeRecommendedPermissions: mergePermissions,
     })
-    tellSetupCommit(await ivraDirectory.commitSetupChanges({ directoryPath: directory }))
+    tellSetupCommit(await ivraDirectory.commitSetupChanges({ directoryPath: directory }), directory)
   } catch {
     // The project's own window goes on from here: it offers whatever is missing.
   }

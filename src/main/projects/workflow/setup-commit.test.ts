@@ -34,6 +34,21 @@ it('commits the setup and pushes it, without what else the user has staged', asy
   await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('The setup files have no changes to commit')
 })
 
+it('pushes the commit later, once there is a login', async () => {
+  const project = await createRepository()
+  const { path, git } = project
+  const { url } = await startGitServer(addOrigin(project), 'right')
+  git('remote', 'set-url', 'origin', `${url}/`)
+  writeFiles(path, SETUP)
+  const problem = expect.stringContaining('Neither Ivra nor git has a login')
+  expect(await commitSetupChanges(path, noLogin)).toMatchObject({ pushed: false, pushProblem: problem })
+
+  const login = { origin: url, token: 'right' }
+  expect(await commitSetupChanges(path, () => login)).toEqual({ hasOrigin: true, pushed: true })
+  expect(git('rev-parse', 'origin/main')).toBe(git('rev-parse', 'main'))
+  await expect(commitSetupChanges(path, () => login)).rejects.toThrow('no changes to commit')
+})
+
 it('publishes nothing that the user has kept back', async () => {
   const repository = await createRepository({ '.mcp.json': '{ "mcpServers": { "shop": {} } }' })
   const { path, git, commit } = repository

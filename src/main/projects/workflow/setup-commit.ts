@@ -26,7 +26,10 @@ export class SetupCommitError extends Error {
   }
 }
 
-/** Commits the set-up files, and nothing else that is staged. Pushes too, unless that would publish other commits. */
+/**
+ * Commits the set-up files, and nothing else that is staged. Pushes too, unless that would publish other commits. When the
+ * push has failed, calling it again repeats that.
+ */
 export async function commitSetupChanges(directory: string, loginFor: LoginFor): Promise<PushOutcome> {
   const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
   if (existing.length === 0) throw new Error('No setup files found to commit')
@@ -55,6 +58,8 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
     } finally {
       await rm(marker, { force: true })
     }
+  }).catch(async (error: Error) => {
+    if (error.message !== UNCHANGED || !(await hasUnpushedSetup(directory))) throw error
   })
   return pushOwnCommit(directory, loginFor)
 }
@@ -98,6 +103,11 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
     const paths = changed.join(' ')
     throw new SetupCommitError(error, `git add ${paths} && git commit ${option}-m "${MESSAGE}" -- ${paths}`)
   })
+}
+
+async function hasUnpushedSetup(directory: string): Promise<boolean> {
+  const { stdout } = await git(directory, ['log', '--format=%s', 'HEAD', '--not', '--remotes=origin'])
+  return stdout.split('\n').includes(MESSAGE)
 }
 
 async function hasCommitHook(directory: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { useReadinessStore } from '@ui/project'
+import { useBoardStore, useReadinessStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
 import { endSession, handleAdminCommand } from '../launch'
 import { endSubtabSession, findTab, setActiveView, useTabs } from '../tabs'
@@ -34,11 +34,15 @@ export function handleCredentialCancel(): void {
 
 export function handleOpenTrackerSettings(): void {
   if (useReadinessStore.getState().hasPerRepoToken) useSessionDialogs.setState({ projectSettingsOpen: true })
-  else handleOpenScmSettings()
+  else openAccounts(useBoardStore.getState().workflow?.tracker?.provider)
 }
 
 export function handleOpenScmSettings(): void {
-  const opening = WindowBridge.openSettings('issue-tracker', useTabs.getState().projectId)
+  openAccounts(useReadinessStore.getState().scmProvider)
+}
+
+function openAccounts(provider: string | null | undefined): void {
+  const opening = WindowBridge.openSettings('issue-tracker', useTabs.getState().projectId, provider ?? undefined)
   opening.catch(tellFailure('The settings could not be opened'))
 }
 

@@ -186,7 +186,7 @@ it('asks for the missing user name first, then for the missing credential', asyn
   const dialog = await screen.findByRole('dialog', { name: 'Issue tracker credential required' })
   fireEvent.keyDown(dialog, { key: 'Escape' })
   fireEvent.click(screen.getByRole('button', { name: 'Open Settings' }))
-  expect(mainProcess.sent).toContainEqual(['openSettings', 'issue-tracker', 'shop'])
+  expect(mainProcess.sent).toContainEqual(['openSettings', 'issue-tracker', 'shop', 'github'])
 })
 
 it('lets a local-tracker project with a GitHub remote go on without an account', async () => {

@@ -35,7 +35,7 @@ export async function handleCommitSetup(directoryPath: string): Promise<CommitRe
     const { success, hasOrigin, pushed, error, command } = outcome
     if (!success) return { success, error: error || 'Commit failed', command }
     // The board may replace the checklist, and what it says, at once.
-    tellSetupCommit(outcome)
+    tellSetupCommit(outcome, directoryPath)
     await useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
     return { success, hasOrigin, pushed }
   } catch (error) {

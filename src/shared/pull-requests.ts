@@ -87,6 +87,8 @@ export type MergeMethod = 'merge' | 'squash' | 'rebase'
 export interface MergeResult {
   merged: boolean
   message: string
+  /** Somebody pushed to the branch during the merge, so it was kept. */
+  missesNewCommits?: boolean
 }
 
 export interface ChangedFile {

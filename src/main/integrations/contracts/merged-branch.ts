@@ -30,7 +30,7 @@ export async function deleteMergedBranch(
     const dependent = await host.pullRequests.listPrs({ state: 'open', base: head })
     const tip = await host.headOf(head)
     if (!tip) return result
-    if (!commit || !tip.startsWith(commit)) return keptFor('it has newer commits')
+    if (!commit || !tip.startsWith(commit)) return { ...keptFor('it has newer commits'), missesNewCommits: true }
     for (const { number } of dependent) await host.changeBase(number, base)
     await host.deleteBranch(head, tip)
     return result

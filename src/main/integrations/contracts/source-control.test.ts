@@ -203,7 +203,9 @@ describe.each(HOSTS)('the host %s', { timeout: 60_000 }, (kind) => {
       return undefined
     })
     const message = expect.stringContaining('feature was kept: it has newer commits')
-    expect(await open({}, WITHOUT_PAUSES).mergePr(1, 'squash', true)).toEqual({ merged: true, message })
+    expect(await open({}, WITHOUT_PAUSES).mergePr(1, 'squash', true)).toEqual({
+      ...{ merged: true, message, missesNewCommits: true },
+    })
     expect(hosted.headOf('feature')).toBe(late)
   })
 

@@ -45,6 +45,14 @@ it('gives the token to its own server, and to nobody else', async () => {
   expect(existsSync(script)).toBe(false)
 })
 
+it('says which token was refused', async () => {
+  const { url } = await startGitServer((await createRepository()).path, TOKEN)
+  const clone = withGitAuth({ origin: url, token: 'revoked' }, (env) =>
+    git(temporaryFolder(), ['clone', `${url}/.git`], { env }),
+  )
+  await expect(clone).rejects.toThrow(`${new URL(url).host} refuses the token that Ivra has. Sign in again`)
+})
+
 it.skipIf(process.platform === 'win32').each([
   { question: "Password for 'https://oauth2@git.example.com': ", answer: TOKEN },
   { question: "Password for 'https://bob@Git.Example.com': ", answer: TOKEN },

@@ -166,7 +166,7 @@ export class GitHubSCM implements SourceControlProvider {
     })
     if (!merged || !deletesBranch) return { merged, message }
     const kept = await afterwards(`Pull request #${prNumber} was merged`, () => this.#deleteHead(prNumber))
-    return { merged, message: kept ? `${message}. ${kept}` : message }
+    return kept ? { merged, message: `${message}. ${kept}`, missesNewCommits: true } : { merged, message }
   }
 
   commitFiles(branch: string, baseBranch: string, files: FileToCommit[], message: string) {

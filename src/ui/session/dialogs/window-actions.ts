@@ -27,9 +27,11 @@ export function handleCloseWindowConfirm(): void {
   WindowBridge.confirmCloseWindow()
 }
 
-/** Without its credential the project cannot be used. */
+/** Without its credential the project cannot be used. Agents may be running when the account is removed. */
 export function handleCredentialCancel(): void {
-  WindowBridge.confirmCloseWindow()
+  const running = useTabs.getState().tabs.filter(({ session }) => session)
+  if (running.length > 0) useSessionDialogs.setState({ closeWindowSessionNames: running.map(({ name }) => name) })
+  else WindowBridge.confirmCloseWindow()
 }
 
 export function handleOpenTrackerSettings(): void {

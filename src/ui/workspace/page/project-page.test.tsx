@@ -9,8 +9,9 @@ import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { act, fireEvent, screen, within } from '@testing-library/react'
-import { useReadinessStore } from '@ui/project'
+import { type AgentTab, useReadinessStore } from '@ui/project'
 import { useBoardStore } from '@ui/project/board/board-store'
+import { useTabs } from '@ui/session/tabs'
 import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
@@ -187,6 +188,13 @@ it('asks for the missing user name first, then for the missing credential', asyn
   fireEvent.keyDown(dialog, { key: 'Escape' })
   fireEvent.click(screen.getByRole('button', { name: 'Open Settings' }))
   expect(mainProcess.sent).toContainEqual(['openSettings', 'issue-tracker', 'shop', 'github'])
+
+  // The account can be removed while agents work.
+  const working = { id: 'ada', name: 'ada', role: 'worker', subtabs: [], session: { sdk: true } } as unknown as AgentTab
+  act(() => useTabs.setState({ tabs: [working] }))
+  fireEvent.click(screen.getByRole('button', { name: 'Cancel' }))
+  await screen.findByRole('dialog', { name: 'Active sessions running' })
+  expect(mainProcess.sent).not.toContainEqual(['confirmCloseWindow'])
 })
 
 it('lets a local-tracker project with a GitHub remote go on without an account', async () => {

@@ -91,12 +91,12 @@ export async function mergePullRequest(tab: AgentTab, merge: Merge): Promise<Mer
   }
 
   if (issueNumber) await WindowBridge.pr.addPendingMerge(useTabs.getState().projectId, { issueNumber, prNumber })
-  const { merged, message } = await WindowBridge.tracker
+  const { merged, message, missesNewCommits } = await WindowBridge.tracker
     .mergePr({ ...request, merge_method: 'squash', delete_branch: true, reviewed_commit: headRefOid })
     .catch(async (error) => {
       // The host can have merged all the same, when its answer was lost or it only refused to delete the branch.
       const details = await read().catch(() => undefined)
-      if (details && isMerged(details)) return { merged: true, message: '' }
+      if (details && isMerged(details)) return { merged: true, message: '', missesNewCommits: false }
       throw error
     })
     // Also after a refusal, which may be a conflict that the bar does not know of yet.
@@ -106,6 +106,11 @@ export async function mergePullRequest(tab: AgentTab, merge: Merge): Promise<Mer
     if (details.headRefOid === headRefOid) throw new Error(message)
     updatePrDetails(tab.id, details)
     return 'changed'
+  }
+  if (missesNewCommits) {
+    tellFailure(`PR #${prNumber} was merged without its newest commits`)(
+      `They arrived during the merge. The branch ${shown.headRefName} was kept.`,
+    )
   }
   if (issueNumber) {
     await finishMerge({ issueNumber, prNumber }).catch(

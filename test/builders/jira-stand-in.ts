@@ -120,7 +120,11 @@ export async function startJira({ statuses = ['To Do', 'In Progress', 'In Review
   const isInBacklog = (issue: JiraIssue) => issue.isInBacklog
 
   function applyFields(issue: JiraIssue, request: StandInRequest): void {
-    const { summary, description, labels, parent, issuetype, assignee } = request.json.fields
+    const { fields = {}, update = {} } = request.json
+    const { summary, description, labels, parent, issuetype, assignee } = fields
+    for (const { add = [], remove } of update.labels ?? []) {
+      issue.labels = [...new Set(issue.labels.concat(add))].filter((label) => label !== remove)
+    }
     if (summary !== undefined) issue.title = summary
     if (description !== undefined) issue.description = checked(request, description)
     if (labels) issue.labels = labels

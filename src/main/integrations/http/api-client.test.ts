@@ -40,6 +40,9 @@ it.each([
     { message: 'Validation Failed', errors: [{ code: 'missing_field', field: 'title' }] },
     '{"message":"Validation Failed",',
   ],
+  [{ errorMessages: [], errors: { summary: 'You must specify a summary' } }, 'summary: You must specify a summary'],
+  [{ message: ['Another open merge request already exists'] }, 'Another open merge request already exists'],
+  [{ type: 'error', error: { message: 'Branch not found' } }, 'Branch not found'],
   [{ error: 'Closed' }, '{"error":"Closed"}'],
 ])('says what a service answers in place of its JSON: %j', async (answer, words) => {
   const service = await startStandIn({ contracts: [] })

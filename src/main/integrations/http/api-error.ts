@@ -38,20 +38,27 @@ export function describeBody(answer: ApiAnswer): string {
   return title ? `a web page titled "${title}"` : 'a web page'
 }
 
-/** Reads the explanation from the JSON of a failed request, as GitHub and others send it. */
+/** Reads the explanation from the JSON of a failed request, in which every service has another place for it. */
 function explanationIn(body: string): string | undefined {
   try {
-    const { message, errors = [] } = JSON.parse(body)
-    const details = errors.map((error: { message?: unknown } | string) =>
-      typeof error === 'string' ? error : error.message,
-    )
-    // An entry without words, such as GitHub's "missing_field", is explained by its other fields only.
-    return [message, ...details].every((text) => text && typeof text === 'string')
-      ? [message, ...details].join('. ')
-      : undefined
+    const { message, error, errorMessages, errors } = JSON.parse(body)
+    return [message, error?.message, errorMessages, errors].flatMap(textsIn).join('. ') || undefined
   } catch {
     return undefined
   }
+}
+
+function textsIn(part: unknown): string[] {
+  if (part === undefined || part === null) return []
+  if (typeof part === 'string') return [part]
+  if (!Array.isArray(part))
+    return Object.entries(part).flatMap(([field, text]) => `${field}: ${textsIn(text).join(', ')}`)
+  return part.flatMap((entry) => {
+    const text = entry.message ?? entry
+    // GitHub's "missing_field", for example, is explained by its other fields only.
+    if (typeof text !== 'string') throw new Error('An entry without words')
+    return text
+  })
 }
 
 function adviceFor({ status, headers }: ApiAnswer): string | undefined {

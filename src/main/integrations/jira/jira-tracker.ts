@@ -121,14 +121,18 @@ export class JiraTracker implements IssueTrackerProvider {
     await this.#api.rest(`${this.#pathOf(number)}/assignee`, { method: 'PUT', json })
   }
 
-  async addLabel(number: number, added: string[]) {
-    const labels = (await this.#readField(number, 'labels')) ?? []
-    await this.#update(this.#keyOf(number), { labels: [...new Set([...labels, ...added])] })
+  async addLabel(number: number, labels: string[]) {
+    await this.#changeLabels(
+      number,
+      labels.map((add) => ({ add })),
+    )
   }
 
-  async removeLabel(number: number, removed: string[]) {
-    const labels = (await this.#readField(number, 'labels')) ?? []
-    await this.#update(this.#keyOf(number), { labels: labels.filter((label) => !removed.includes(label)) })
+  async removeLabel(number: number, labels: string[]) {
+    await this.#changeLabels(
+      number,
+      labels.map((remove) => ({ remove })),
+    )
   }
 
   async closeIssue(number: number) {
@@ -310,6 +314,11 @@ export class JiraTracker implements IssueTrackerProvider {
 
   async #readField<Name extends keyof NonNullable<JiraIssue['fields']>>(number: number, name: Name) {
     return (await this.#api.rest<JiraIssue>(this.#pathOf(number), { query: { fields: name } })).fields?.[name]
+  }
+
+  /** Sent as a whole, the list would lose a label that somebody adds at the same time. */
+  #changeLabels(number: number, labels: object[]): Promise<void> {
+    return this.#api.rest(this.#pathOf(number), { method: 'PUT', json: { update: { labels } } })
   }
 
   #update(keyOrId: string, fields: object): Promise<void> {

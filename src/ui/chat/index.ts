@@ -1,6 +1,5 @@
 export { AttachmentList } from './attachments/attachment-list'
 export { useAttachments } from './attachments/use-attachments'
-export { changeDraft, useDraft } from './composer/drafts'
 export { MessageBox, SendButton } from './composer/message-box'
 export { renderDiagram } from './markdown/diagram'
 export { CodeText, markDirections } from './markdown/direction-marks'

@@ -1,8 +1,8 @@
 import { type ChatAttachment, pastedTextToAttachment } from '@shared/chat-attachments'
 import { errorMessageOf } from '@shared/error-message'
+import { changeDraft, useDraft } from '@ui/session/conversation'
 import { reportRendererError } from '@ui/shell'
 import { type ClipboardEvent, type DragEvent, useEffect, useEffectEvent, useState } from 'react'
-import { changeDraft, useDraft } from '../composer/drafts'
 import { fileToAttachment, isSupportedImage } from './file-to-attachment'
 
 const REFUSALS = {

@@ -2,6 +2,7 @@ import { useWindowEvent } from '@mantine/hooks'
 import type { SlashCommand } from '@shared/agent-sessions'
 import type { ChatAttachment } from '@shared/chat-attachments'
 import { findOpenMention, insertMention, type OpenMention } from '@shared/file-mentions'
+import { changeDraft, useDraft, useDraftStore } from '@ui/session/conversation'
 import { Banner } from '@ui/shell'
 import { File, Folder } from 'lucide-react'
 import { type KeyboardEvent, memo, useEffect, useId, useRef, useState } from 'react'
@@ -9,7 +10,6 @@ import { flushSync } from 'react-dom'
 import { AttachmentList } from '../attachments/attachment-list'
 import { useAttachments } from '../attachments/use-attachments'
 import styles from './chat-composer.module.css'
-import { changeDraft, useDraft } from './drafts'
 import { MessageBox, SendButton, StopButton } from './message-box'
 import { SessionIndicators, type SessionToggles } from './session-indicators'
 import { type Suggestion, SuggestionMenu } from './suggestion-menu'
@@ -41,6 +41,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   const input = useRef<HTMLTextAreaElement>(null)
   const menuId = useId()
   const { text } = useDraft(tabId)
+  const isCarriedOver = useDraftStore(({ carriedOverTo }) => carriedOverTo === tabId)
   const [mention, setMention] = useState<OpenMention>()
   const [selectedIndex, setSelectedIndex] = useState(0)
   const attached = useAttachments(tabId, send)
@@ -48,8 +49,8 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   const files = useMentionFiles(worktreePath, mention?.filter)
 
   useEffect(() => {
-    if (wantsFocus && !disabled) input.current?.focus()
-  }, [wantsFocus, disabled])
+    if (wantsFocus && !disabled && !isCarriedOver) input.current?.focus()
+  }, [wantsFocus, disabled, isCarriedOver])
 
   function change(newText: string, newMention?: OpenMention) {
     changeDraft(tabId, () => ({ text: newText }))
@@ -159,6 +160,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
             onChange={({ target: { value, selectionStart } }) =>
               change(value, worktreePath ? findOpenMention(value, selectionStart) : undefined)
             }
+            onFocus={() => useDraftStore.setState({ carriedOverTo: undefined })}
             onKeyDown={onKeyDown}
             onPaste={attached.onPaste}
           />

@@ -42,6 +42,7 @@ export { createHelpChatId } from './help-chat-id'
 export { askLocalQuestion, clearMark } from './prompts'
 export { completeSession, resetSessionState } from './session-end'
 export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
+export { carryDraftOver, changeDraft, putBeforeDraft, useDraft, useDraftStore } from './stores/draft-store'
 export {
   type PermissionPrompt,
   summarizeToolRequest,

@@ -7,7 +7,7 @@ import { expect, it } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { holdAnswer, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
-import { useWarmingUpStore } from '../conversation'
+import { changeDraft, useDraftStore, useWarmingUpStore } from '../conversation'
 import { beginTurn, endTurn } from '../conversation/turns'
 import { endSession, launchSession } from '../launch'
 import { findTab, handleTabClick, patchTab, setActiveView, useTabs } from '../tabs'
@@ -142,6 +142,18 @@ it.each([
   await settle()
   const { tabs, activeTabId } = useTabs.getState()
   expect([tabs.map(({ id }) => id), activeTabId]).toEqual([row.tabs, row.active])
+})
+
+it('takes a half-written message along to the next agent of the issue, and does not go on typing there', async () => {
+  const rex = { id: 'rex', role: 'reviewer' }
+  await openSession([worker, rex], { ...running('ada'), activeTabId: 'ada' })
+  changeDraft('ada', () => ({ text: 'Do not' }))
+  complete('ada')
+  await launchSession('rex', 5)
+  await settle()
+  expect(useTabs.getState().activeTabId).toBe('rex')
+  const { drafts, carriedOverTo } = useDraftStore.getState()
+  expect([drafts.ada?.text, drafts.rex?.text, carriedOverTo]).toEqual(['', 'Do not', 'rex'])
 })
 
 it.each(['stays with', 'leaves'])(

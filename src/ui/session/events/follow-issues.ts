@@ -1,4 +1,5 @@
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
+import { carryDraftOver } from '../conversation'
 import { dismissCompletedTab, dismissUnlessDirty, launchEphemeralCommand } from '../launch'
 import { activateTab, updateTab, useTabs } from '../tabs'
 import { decideFollowing, type FollowingStep } from './issue-following-rules'
@@ -33,11 +34,12 @@ export function followIssues(): () => void {
 
 function take(step: FollowingStep): void {
   const { tab } = step
+  if ('next' in step && step.next) carryDraftOver(tab.id, step.next.id)
   if (step.kind === 'dismiss') dismissCompletedTab(tab.id)
   else letGo(tab, 'next' in step && step.next !== undefined)
   if (step.kind === 'human-review') {
     const tabName = findIssue(useBoardStore.getState(), String(step.issueNumber))?.item.title
-    void launchEphemeralCommand('human-review', step.issueNumber, { tabName })
+    void launchEphemeralCommand('human-review', step.issueNumber, { tabName, draftOf: tab.id })
   }
   if (step.kind === 'move-on') {
     void updateTab(step.next.id, { followingIssueNumber: tab.followingIssueNumber })

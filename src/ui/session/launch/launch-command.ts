@@ -6,7 +6,13 @@ import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
 import { CAPABILITY_LABELS, useIvraCapabilitiesStore } from '@ui/shell'
-import { appendMessage, createLearningPlaceholder, createUserMessage, setMessages } from '../conversation'
+import {
+  appendMessage,
+  carryDraftOver,
+  createLearningPlaceholder,
+  createUserMessage,
+  setMessages,
+} from '../conversation'
 import { getStartupStrategy } from '../strategies'
 import {
   activateTab,
@@ -43,6 +49,8 @@ interface LaunchOptions {
   /** A model preference as JSON text. */
   modelOverride?: string
   effortOverride?: string
+  /** The tab whose half-written message belongs in the new one. */
+  draftOf?: string
 }
 
 /** `commandPath` is missing for a plain chat. */
@@ -87,6 +95,7 @@ export async function launchEphemeralCommand(
         !tab.isCompleted,
     )
   if (open) {
+    if (options.draftOf) carryDraftOver(options.draftOf, open.id)
     if (!options.background) activateTab(open.id)
     return { tabId: open.id }
   }
@@ -94,7 +103,10 @@ export async function launchEphemeralCommand(
   const earlier = underWay.get(key)
   if (earlier) {
     // Ivra opens some reviews by itself, and the user may press "Review" meanwhile.
-    if (!options.background) Object.assign(earlier.launch, { background: false, askedFrom: useViewStore.getState() })
+    const { draftOf } = options
+    if (!options.background) {
+      Object.assign(earlier.launch, { draftOf, background: false, askedFrom: useViewStore.getState() })
+    }
     return earlier.outcome
   }
   const launch = planLaunch(command, issueNumber, options)
@@ -147,6 +159,7 @@ async function openTab(launch: CommandLaunch): Promise<LaunchOutcome> {
     })
   }
   log('debug', 'session/launch', `launchEphemeralCommand cmd=${command} effectiveModel=${model} shellType=${shellType}`)
+  if (launch.draftOf) carryDraftOver(launch.draftOf, tab.id)
   const started = runLaunch(tab.id, (signal) => startAgent(tab, launch, signal), runId)
   if (!launch.background && !hasUserMovedOn(launch.askedFrom)) activateTab(tab.id)
   await started

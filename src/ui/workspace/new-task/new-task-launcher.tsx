@@ -2,8 +2,9 @@ import { SegmentedControl } from '@mantine/core'
 import { useWindowEvent } from '@mantine/hooks'
 import { errorMessageOf } from '@shared/error-message'
 import { type ModelOption, resolveRuntime } from '@shared/models'
-import { AttachmentList, changeDraft, MessageBox, SendButton, useAttachments, useDraft } from '@ui/chat'
+import { AttachmentList, MessageBox, SendButton, useAttachments } from '@ui/chat'
 import { useBoardStore, useSettingsStore } from '@ui/project'
+import { changeDraft, putBeforeDraft, useDraft } from '@ui/session/conversation'
 import { launchEphemeralCommand } from '@ui/session/launch'
 import { noteNewTaskUse, useTabs, useViewStore } from '@ui/session/tabs'
 import { useModelOptions } from '@ui/settings'
@@ -126,10 +127,7 @@ export function NewTaskLauncher() {
     // The user may have gone to another view meanwhile.
     if (root.current) attached.setError(outcome.reason)
     else tellFailure('The task was not started')(outcome.reason)
-    changeDraft(projectId, (next) => ({
-      text: [text, next.text].filter(Boolean).join('\n\n'),
-      attachments: [...attachments, ...next.attachments],
-    }))
+    putBeforeDraft(projectId, { text, attachments })
     setPicked(picked)
   }
 

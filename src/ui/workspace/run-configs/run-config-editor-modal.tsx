@@ -18,7 +18,14 @@ interface Props {
 
 export function RunConfigEditorModal({ opened, onClose, client }: Props) {
   return (
-    <Modal opened={opened} onClose={onClose} title="Edit Run Configurations" size={820} closeOnClickOutside={false}>
+    <Modal
+      opened={opened}
+      onClose={onClose}
+      title="Edit Run Configurations"
+      size={820}
+      closeOnClickOutside={false}
+      closeOnEscape={false}
+    >
       <Body client={client} />
     </Modal>
   )

@@ -1,0 +1,78 @@
+import { type MessageDraft, withDisplayableAddress } from '@shared/chat-attachments'
+import { createStore } from '@ui/shell'
+import { useEffect } from 'react'
+
+const STORE_DELAY_MS = 500
+
+interface Drafts {
+  /** By the id of the tab, or of the project for its next task. */
+  drafts: Record<string, MessageDraft>
+  /**
+   * The tab that has got another tab's draft while the user was writing it. Its text box must not take the focus: the
+   * rest of the sentence would land there, and without its beginning the agent would misunderstand it.
+   */
+  carriedOverTo?: string
+}
+
+const EMPTY: MessageDraft = { text: '', attachments: [] }
+export const useDraftStore = createStore<Drafts>(() => ({ drafts: {} }))
+const requested = new Set<string>()
+
+/** The changes that the main process has yet to store. */
+const unstored = new Map<string, Partial<MessageDraft>>()
+let storeTimer: number | undefined
+
+/** What the user has typed and not sent yet. It is kept when the page is reloaded and when Ivra ends. */
+export function useDraft(id: string): MessageDraft {
+  useEffect(() => void restoreDraft(id), [id])
+  return useDraftStore(({ drafts }) => drafts[id]) ?? EMPTY
+}
+
+export function changeDraft(id: string, change: (draft: MessageDraft) => Partial<MessageDraft>): void {
+  // Before the change is stored, or it would be read back and added to itself.
+  void restoreDraft(id)
+  const changed = change(draftOf(id) ?? EMPTY)
+  putDraft(id, { ...EMPTY, ...draftOf(id), ...changed })
+
+  unstored.set(id, { ...unstored.get(id), ...changed })
+  storeTimer ??= window.setTimeout(storeDrafts, STORE_DELAY_MS)
+  window.addEventListener('beforeunload', storeDrafts)
+}
+
+/** For something that was written before what the draft holds now. */
+export function putBeforeDraft(id: string, { text, attachments }: MessageDraft): void {
+  changeDraft(id, (draft) => ({
+    text: [text, draft.text].filter(Boolean).join('\n\n'),
+    attachments: [...attachments, ...draft.attachments],
+  }))
+}
+
+/** For when another tab's agent goes on with the issue that the user is writing about. */
+export function carryDraftOver(fromId: string, toId: string): void {
+  const draft = draftOf(fromId)
+  if (!draft?.text && !draft?.attachments.length) return
+  changeDraft(fromId, () => EMPTY)
+  putBeforeDraft(toId, draft)
+  useDraftStore.setState({ carriedOverTo: toId })
+}
+
+function storeDrafts(): void {
+  clearTimeout(storeTimer)
+  storeTimer = undefined
+  for (const [id, change] of unstored) WindowBridge.drafts.store(id, change)
+  unstored.clear()
+}
+
+async function restoreDraft(id: string): Promise<void> {
+  if (requested.has(id)) return
+  requested.add(id)
+  const { text, attachments } = await WindowBridge.drafts.read(id).catch(() => EMPTY)
+  const stored = { text, attachments: attachments.map(withDisplayableAddress) }
+  // The user may have begun to type meanwhile.
+  if (draftOf(id)) putBeforeDraft(id, stored)
+  else putDraft(id, stored)
+}
+
+const draftOf = (id: string) => useDraftStore.getState().drafts[id]
+const putDraft = (id: string, draft: MessageDraft) =>
+  useDraftStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: draft } }))

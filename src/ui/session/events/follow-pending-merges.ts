@@ -1,6 +1,6 @@
-import { errorMessageOf } from '@shared/error-message'
+import { errorMessageOf, isIssueNotFoundError } from '@shared/error-message'
 import { isMerged, type PendingMerge } from '@shared/pull-requests'
-import { useBoardStore } from '@ui/project'
+import { statusNameOf, useBoardStore } from '@ui/project'
 import { finishMerge } from '../launch'
 import { log, useTabs } from '../tabs'
 import { awaitsHumanReview } from './follow-issues'
@@ -24,10 +24,10 @@ export function followPendingMerges(): () => void {
 
   async function check(merge: PendingMerge): Promise<void> {
     const { issueNumber, prNumber } = merge
-    if (awaitsHumanReview(issueNumber)) {
+    if (awaitsHumanReview(issueNumber) || (await isDone(issueNumber))) {
       const request = { worktree_path: directoryPath, repository_window_id: projectId, pr_number: prNumber }
       const details = await WindowBridge.tracker.getPrDetails(request)
-      if (!isStopped && isMerged(details) && pending.delete(merge)) await finishMerge(merge)
+      if (!isStopped && isMerged(details) && pending.delete(merge)) await finishMerge(merge, { mayBeDone: true })
     } else if (pending.delete(merge)) await WindowBridge.pr.removePendingMerge(projectId, prNumber)
   }
 
@@ -46,6 +46,19 @@ export function followPendingMerges(): () => void {
   return () => {
     isStopped = true
     for (const stop of stops) stop()
+  }
+}
+
+/** The board may not have loaded the issues that are done. */
+async function isDone(issueNumber: number): Promise<boolean> {
+  const { trackerParams } = useBoardStore.getState()
+  if (!trackerParams) return false
+  try {
+    const { status } = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber })
+    return status === (statusNameOf('done') ?? 'Done')
+  } catch (error) {
+    if (isIssueNotFoundError(error)) return false
+    throw error
   }
 }
 

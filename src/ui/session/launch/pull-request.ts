@@ -80,8 +80,11 @@ export function updatePrDetails(tabId: string, details: PrDetails): void {
   if (pullRequest?.number === details.number) patchTab(tabId, { pullRequest: { ...pullRequest, details } })
 }
 
-/** Moves the issue of a merged pull request to the last status, and says so in a comment. */
-export async function finishMerge(merge: PendingMerge): Promise<void> {
+/**
+ * Moves the issue of a merged pull request to the last status, and says so in a comment. `mayBeDone` when an earlier page
+ * has begun with it.
+ */
+export async function finishMerge(merge: PendingMerge, { mayBeDone = false } = {}): Promise<void> {
   const { trackerParams } = useBoardStore.getState()
   if (!trackerParams) return
   const { issueNumber, prNumber } = merge
@@ -92,9 +95,19 @@ export async function finishMerge(merge: PendingMerge): Promise<void> {
     const issue = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber }).catch((reason) => reason)
     if (issue.status !== status) return explainFailedMove(merge, status, error, issue)
   }
-  await WindowBridge.pr.removePendingMerge(useTabs.getState().projectId, prNumber)
+  const removePending = () => WindowBridge.pr.removePendingMerge(useTabs.getState().projectId, prNumber)
   const body = `PR #${prNumber} merged successfully. Issue moved to ${status}.`
-  await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number: issueNumber, body })
+  try {
+    const comments = mayBeDone ? await WindowBridge.tracker.listIssueComments({ ...trackerParams, issueNumber }) : []
+    if (!comments.some((comment) => comment.body.includes(body))) {
+      await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number: issueNumber, body })
+    }
+  } catch (error) {
+    // Otherwise the next page tries once more, since this one may fail because it is closing.
+    if (mayBeDone) await removePending()
+    throw error
+  }
+  await removePending()
 }
 
 /** `issue` is what the tracker answers about the issue, or why it does not. */

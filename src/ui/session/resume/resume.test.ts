@@ -202,17 +202,27 @@ function answerPullRequest(state: string, status: string, merged?: true): void {
   mainProcess.answer('tracker.getPrDiff', () => '')
 }
 
+const MERGED_COMMENT = 'PR #8 merged successfully. Issue moved to Done.'
+
 it.each([
-  { state: 'merged', status: 'In Review', moves: 1, isSettled: true },
-  { state: 'closed', merged: true as const, status: 'In Review', moves: 1, isSettled: true },
-  { state: 'closed', status: 'In Review', moves: 0, isSettled: false },
-  { state: 'open', status: 'In Review', moves: 0, isSettled: false },
-  { state: 'merged', status: 'To Do', moves: 0, isSettled: true },
-])('finishes an interrupted merge: $state, $status', async ({ state, merged, status, moves, isSettled }) => {
-  await openSession([], { prepare: () => answerPendingMerge(state, status, merged) })
-  useBoardStore.setState({ items: [createBoardItem(5, status)], hasFetched: true })
+  { state: 'merged', status: 'In Review', told: 1, isSettled: true },
+  { state: 'closed', merged: true as const, status: 'In Review', told: 1, isSettled: true },
+  { state: 'closed', status: 'In Review', told: 0, isSettled: false },
+  { state: 'open', status: 'In Review', told: 0, isSettled: false },
+  { state: 'merged', status: 'To Do', told: 0, isSettled: true },
+  { state: 'merged', status: 'Done', told: 1, isSettled: true },
+  { state: 'merged', status: 'Done', comments: [{ body: MERGED_COMMENT }], told: 0, isSettled: true },
+])('finishes an interrupted merge: $state, $status, $comments', async (row) => {
+  const { state, merged, status, comments = [], told, isSettled } = row
+  await openSession([], {
+    prepare() {
+      answerPendingMerge(state, status, merged)
+      mainProcess.answer('tracker.listIssueComments', () => comments)
+    },
+  })
+  useBoardStore.setState({ items: status === 'Done' ? [] : [createBoardItem(5, status)], hasFetched: true })
   await settle()
-  expect(sentTo('tracker.postIssueComment')).toHaveLength(moves)
+  expect(sentTo('tracker.postIssueComment')).toHaveLength(told)
   expect(sentTo('pr.removePendingMerge')).toEqual(isSettled ? [['shop', 8]] : [])
 })
 
@@ -258,6 +268,7 @@ function answerPendingMerge(state: string, status: string, merged?: true): void 
   answerPullRequest(state, status, merged)
   mainProcess.answer('pr.listPendingMerges', () => [{ issueNumber: 5, prNumber: 8 }])
   mainProcess.answer('tracker.setIssueStatus', () => ({ 5: { success: true } }))
+  mainProcess.answer('tracker.listIssueComments', () => [])
   mainProcess.answer('tracker.postIssueComment', () => {})
 }
 

@@ -9,6 +9,17 @@ it.each([
   [new OpenCodeRequestError(404, '{"name":"NotFoundError","data":{"message":"Gone"}}'), 'Gone', 'OpenCode'],
   [{ name: 'ProviderAuthError', data: { message: '401 {"detail":"Wrong key"}' } }, 'Wrong key', 'Provider'],
   [{ name: 'APIError', message: 'Overloaded {' }, 'Overloaded {', 'Provider'],
+  [
+    {
+      name: 'ConfigInvalidError',
+      data: {
+        path: '/a/opencode.json',
+        issues: Array(2).fill({ path: ['permission', 'bash'], message: 'Got "maybe"' }),
+      },
+    },
+    'The configuration of OpenCode in /a/opencode.json is invalid: permission.bash: Got "maybe"',
+    'OpenCode',
+  ],
   [{ name: 'MessageOutputLengthError' }, '{"name":"MessageOutputLengthError"}', 'OpenCode'],
 ])('reads the error %j', (error, message, source) => {
   expect(normalizeOpenCodeError(error)).toEqual({ message, source })

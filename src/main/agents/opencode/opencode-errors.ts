@@ -9,10 +9,11 @@ interface ErrorRecord {
   name?: unknown
   message?: unknown
   detail?: unknown
-  data?: { message?: unknown }
+  data?: { message?: unknown; path?: unknown; issues?: { path: unknown[]; message: string }[] }
 }
 
 const PROVIDER_ERRORS: unknown[] = ['ProviderAuthError', 'APIError']
+const CONFIGURATION_ERRORS: unknown[] = ['ConfigJsonError', 'ConfigInvalidError']
 
 /** The server reports a stopped turn as an error. */
 export const isAbort = (error: unknown) => (error as ErrorRecord | undefined)?.name === 'MessageAbortedError'
@@ -31,11 +32,18 @@ export function normalizeOpenCodeError(error: unknown): NormalizedError {
   if (typeof error !== 'object') return own(String(error))
 
   const { name, data, message, detail } = error as ErrorRecord
+  if (CONFIGURATION_ERRORS.includes(name)) return own(describeConfigurationError(data))
   const [text] = [data?.message, message].filter((candidate) => typeof candidate === 'string')
   return {
     message: text ? detailOf(text) : typeof detail === 'string' ? detail : JSON.stringify(error),
     source: PROVIDER_ERRORS.includes(name) ? 'Provider' : 'OpenCode',
   }
+}
+
+function describeConfigurationError({ path, message, issues = [] }: ErrorRecord['data'] = {}): string {
+  const mistakes = issues.map((issue) => `${issue.path.join('.')}: ${issue.message}`)
+  const reasons = [message, ...new Set(mistakes)].filter(Boolean)
+  return [`The configuration of OpenCode in ${path} is invalid`, reasons.join('; ')].filter(Boolean).join(': ')
 }
 
 /** Providers answer with a status code and JSON, of which only the detail is meant for people. */

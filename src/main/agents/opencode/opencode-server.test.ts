@@ -76,7 +76,10 @@ describe.skipIf(process.platform === 'win32')('the OpenCode server', () => {
 
   it.each([
     { script: undefined, message: 'OpenCode binary not found on PATH. Install OpenCode' },
-    { script: 'process.exit(3)', message: 'Server exited with code 3 before reporting port' },
+    {
+      script: "console.error('\\x1b[91mError: \\x1b[0mConfiguration is invalid'); process.exitCode = 3",
+      message: 'Server exited with code 3 before reporting port: Configuration is invalid',
+    },
     { script: "console.log('http://127.0.0.1:9/'); process.exitCode = 4", message: 'Server exited with code 4' },
   ])('fails with "$message"', async ({ script, message }) => {
     await expect(createServer(script).server.start()).rejects.toThrow(message)

@@ -13,7 +13,12 @@ export class LoginRenewal {
   }
 
   async ensureFresh(credentialKey: string, credential: ProviderCredential): Promise<ProviderCredential> {
-    return isExpiring(credential) ? this.renew(credentialKey) : credential
+    if (!expiresWithin(MARGIN_MS, credential)) return credential
+    return this.renew(credentialKey).catch((error) => {
+      // The sign-in service can be down while the rest of the provider works.
+      if (expiresWithin(0, credential)) throw error
+      return credential
+    })
   }
 
   renew(credentialKey: string): Promise<ProviderCredential> {
@@ -25,6 +30,6 @@ export class LoginRenewal {
 }
 
 /** A missing or invalid expiry time never counts as expiring. */
-function isExpiring({ authMethod, refreshToken, tokenExpiry }: ProviderCredential): boolean {
-  return authMethod === AuthMethod.OAUTH && refreshToken !== '' && Date.parse(tokenExpiry) <= Date.now() + MARGIN_MS
+function expiresWithin(ms: number, { authMethod, refreshToken, tokenExpiry }: ProviderCredential): boolean {
+  return authMethod === AuthMethod.OAUTH && refreshToken !== '' && Date.parse(tokenExpiry) <= Date.now() + ms
 }

@@ -138,6 +138,22 @@ describe('the account for a request', () => {
   })
 })
 
+describe('an account whose token cannot be refreshed', () => {
+  it.each([
+    { minutes: 4, outcome: 'old' },
+    { minutes: -1, outcome: 'The sign-in service is down' },
+  ])('with $minutes minutes left gives $outcome', async ({ minutes, outcome }) => {
+    registerService(project.registry, CredentialService, {
+      refreshOAuthToken: async () =>
+        create(RefreshOAuthTokenResponseSchema, { success: false, message: 'The sign-in service is down' }),
+    })
+    await project.credentials.setCredential({ provider: 'github', credential: signIn('old', minutes) })
+    const sourceControl = project.openSourceControl({ provider: 'github' })
+    const token = await sourceControl.then((opened) => opened.getCredentialUsername()).catch(({ message }) => message)
+    expect(token).toBe(outcome)
+  })
+})
+
 const signIn = (token: string, minutes: number) => ({
   token,
   authMethod: AuthMethod.OAUTH,

@@ -1,5 +1,6 @@
 import type { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { afterRunningFetch } from './fetch-turn'
 import { type LoginFor, withRemoteLogin } from './remote-login'
 
 interface FetchOptions extends Pick<NonNullable<Parameters<typeof git>[2]>, 'env' | 'answerWithin' | 'signal'> {
@@ -12,8 +13,10 @@ export async function fetchRemote(
   remote: string,
   { signal, ...options }: FetchOptions,
 ): Promise<void> {
-  await withRemoteLogin({ directory, remote, ...options }, (env, answerWithin) =>
-    gitWithRetry(directory, ['fetch', remote], { env, answerWithin, signal }),
+  await afterRunningFetch(directory, signal, () =>
+    withRemoteLogin({ directory, remote, ...options }, (env, answerWithin) =>
+      gitWithRetry(directory, ['fetch', remote], { env, answerWithin, signal }),
+    ),
   )
 }
 

@@ -3,6 +3,7 @@ import { assertAllowedCommand, IpcValidationError } from '@main/core/validation/
 import { errorMessageOf } from '@shared/error-message'
 import type { StartupExecResult } from '@shared/startup'
 import { overOwnFiles } from '../git/own-files'
+import { afterRunningFetch } from '../remotes/fetch-turn'
 import { type LoginFor, withRemoteLogin } from '../remotes/remote-login'
 import { bringingSubmodules } from '../remotes/update-submodules'
 
@@ -35,8 +36,10 @@ export async function execStartupCommand(
   const execute = () => {
     switch (subcommand) {
       case 'fetch':
-        return withRemoteLogin({ directory: cwd, loginFor, answerWithin }, (env, answerWithin) =>
-          run(env, { answerWithin }),
+        return afterRunningFetch(cwd, signal, () =>
+          withRemoteLogin({ directory: cwd, loginFor, answerWithin }, (env, answerWithin) =>
+            run(env, { answerWithin }),
+          ),
         )
       case 'push':
         return withRemoteLogin({ directory: cwd, loginFor }, (env) => run(env, { timeout }))

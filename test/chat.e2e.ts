@@ -125,6 +125,11 @@ it('leads a person from New Task through a question, approvals, attachments and 
   await button('Scroll to bottom').click()
   await expect.poll(position).toMatchObject({ isAtEnd: true })
 
+  // What the agent is just writing is not in its transcript yet.
+  await page.reload()
+  await chat.getByText('Paragraph 80').waitFor()
+  expect(await chat.getByText('Paragraph 1', { exact: true }).count()).toBe(1)
+
   await composer.press('Escape')
   await chat.getByText('Stopped.').waitFor()
   await button('Send').waitFor()

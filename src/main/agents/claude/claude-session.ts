@@ -5,6 +5,7 @@ import type {
   Query,
   query,
   SDKMessage,
+  SDKPartialAssistantMessage,
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk/core'
 import { logger } from '@main/core/logging/logger'
@@ -19,6 +20,7 @@ import type { SessionEvents } from '../sessions/session-events'
 import type { TranscriptRecord } from '../transcripts/claude-transcript'
 import { hasBackgroundTasks } from './background-tasks'
 import { MessageChannel } from './message-channel'
+import { foldPartialMessage } from './partial-message'
 import { spawnClaude } from './spawn-claude'
 import { createCanUseTool } from './tool-permissions'
 
@@ -100,6 +102,7 @@ export class ClaudeSession implements AgentSession {
   /** The messages that Claude Code has not finished with. The next process gets those that its transcript lacks. */
   #unfinished: SDKUserMessage[]
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
+  #partialMessage: SDKPartialAssistantMessage[] = []
 
   constructor(needs: ClaudeSessionNeeds) {
     this.#needs = needs
@@ -170,7 +173,7 @@ export class ClaudeSession implements AgentSession {
     return () => {
       const ids = new Set(written.map(({ uuid }) => uuid))
       const lastWritten = this.#latestMessages.findLastIndex(({ uuid }) => ids.has(uuid))
-      return [...written, ...this.#latestMessages.slice(lastWritten + 1)]
+      return [...written, ...this.#latestMessages.slice(lastWritten + 1), ...this.#partialMessage]
     }
   }
 
@@ -247,6 +250,7 @@ export class ClaudeSession implements AgentSession {
   #note(message: SDKMessage): void {
     const isInit = message.type === 'system' && message.subtype === 'init'
     const isFromSubagent = 'parent_tool_use_id' in message && Boolean(message.parent_tool_use_id)
+    this.#partialMessage = foldPartialMessage(this.#partialMessage, message)
     if (isInit) {
       this.sessionId = message.session_id
       this.#needs.storeSessionId(message.session_id)
@@ -293,6 +297,7 @@ export class ClaudeSession implements AgentSession {
     if (this.#isKilled || this.#run !== run) return
 
     this.#run = undefined
+    this.#partialMessage = []
     // Whoever deletes the worktree of a working agent does not want it to go on.
     const nextPrompt = this.#needs.isWorktreeDeleted() ? undefined : this.#promptAfterFailure()
     this.backgroundTasks = undefined

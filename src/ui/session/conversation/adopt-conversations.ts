@@ -41,7 +41,7 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
 
 /** Brings one tab's chat up to date with its running session. */
 export function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, backgroundTasks }: LiveSession): void {
-  // The streaming message has missed deltas. The replay or a later push brings it whole.
+  // The streaming message has missed deltas. The replay brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
   if (runtime === 'opencode') {
@@ -50,7 +50,11 @@ export function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, 
       replay.messages.map(({ message }) => message as OpenCodeEvent),
       isTurnRunning,
     )
-  } else handleReplay(replay)
+  } else {
+    handleReplay(replay)
+    // The message that the agent is writing comes as the stream events so far.
+    for (const { message } of replay.messages) if (message.type === 'stream_event') handleSdkMessage(tabId, message)
+  }
   if (isTurnRunning) patchConversation(tabId, { isTurnRunning })
   else endTurn(tabId, 'completed')
   // A page that has only reconnected may show the failure already.

@@ -256,6 +256,17 @@ describe('attaching', () => {
     expect(getConversation(tabId).isTurnRunning).toBe(true)
   })
 
+  it('goes on with the message that the agent is writing, and replaces it once it is complete', async () => {
+    const partial = [start({ type: 'text' }), delta({ text: 'Half a ' })]
+    attach(true, [said('Earlier'), ...partial])
+    attach(true, [said('Earlier'), ...partial])
+    push(delta({ text: 'sent' }))
+    await nextFrame()
+    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Half a sent (streaming)'])
+    push(said('Half a sentence'))
+    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Half a sentence'])
+  })
+
   it('puts the replayed history before the messages that a reloaded page has received, without internal prompts', () => {
     push(called('Bash'))
     const notes = [

@@ -13,10 +13,12 @@ export type ChatAttachment =
     }
   | { type: 'pasted_text'; text: string; preview: string }
 
-/** A message that the user has not sent yet. */
+/** What the user has typed for an agent and not sent yet. */
 export interface MessageDraft {
   text: string
   attachments: ChatAttachment[]
+  /** Answers in the user's own words, by the agent's question. */
+  answers: Record<string, string>
 }
 
 const LARGE_TEXT_THRESHOLD = 500

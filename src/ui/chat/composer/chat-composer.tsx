@@ -2,7 +2,7 @@ import { useWindowEvent } from '@mantine/hooks'
 import type { SlashCommand } from '@shared/agent-sessions'
 import type { ChatAttachment } from '@shared/chat-attachments'
 import { findOpenMention, insertMention, type OpenMention } from '@shared/file-mentions'
-import { changeDraft, useDraft, useDraftStore } from '@ui/session/conversation'
+import { changeDraft, keepUnsentAnswers, useDraft, useDraftStore } from '@ui/session/conversation'
 import { Banner } from '@ui/shell'
 import { File, Folder } from 'lucide-react'
 import { type KeyboardEvent, memo, useEffect, useId, useRef, useState } from 'react'
@@ -40,7 +40,7 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   const composer = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
   const menuId = useId()
-  const { text } = useDraft(tabId)
+  const { text, answers } = useDraft(tabId)
   const isCarriedOver = useDraftStore(({ carriedOverTo }) => carriedOverTo === tabId)
   const [mention, setMention] = useState<OpenMention>()
   const [selectedIndex, setSelectedIndex] = useState(0)
@@ -51,6 +51,12 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
   useEffect(() => {
     if (wantsFocus && !disabled && !isCarriedOver) input.current?.focus()
   }, [wantsFocus, disabled, isCarriedOver])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies(answers): they may be read after the composer is drawn.
+  useEffect(() => {
+    // The agent may have been stopped while the user was typing an answer.
+    if (!disabled) keepUnsentAnswers(tabId)
+  }, [tabId, disabled, answers])
 
   function change(newText: string, newMention?: OpenMention) {
     changeDraft(tabId, () => ({ text: newText }))

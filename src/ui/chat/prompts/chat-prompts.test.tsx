@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { fireEvent, screen } from '@testing-library/react'
-import type { AgentQuestion } from '@ui/session/conversation'
+import { type AgentQuestion, changeDraft } from '@ui/session/conversation'
 import { expect, it, vi } from 'vitest'
 import { renderPage } from '../../../../test/builders/render-page'
 import { WhileShown } from '../tab/while-shown'
@@ -69,4 +69,20 @@ it('submits once every question has a valid answer', () => {
 
   rerender(prompts())
   expect(submit().disabled).toBe(true)
+})
+
+it('keeps a typed answer when the chat is drawn anew, and takes no focus from a half-written message', () => {
+  const questions = [{ question: 'Why?', options: [] }]
+  const prompts = () => <ChatPrompts pendingQuestion={{ tabId: 'kept', questions }} onAnswer={() => {}} />
+  const answer = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Why?' })
+  changeDraft('kept', () => ({ text: 'Please do' }))
+  const { unmount } = renderPage(prompts())
+  expect(document.activeElement).not.toBe(answer())
+  fireEvent.change(answer(), { target: { value: 'Because' } })
+  unmount()
+
+  renderPage(prompts())
+  expect(answer().value).toBe('Because')
+  fireEvent.click(submit())
+  expect(answer().value).toBe('')
 })

@@ -1,5 +1,11 @@
 import { Button, Checkbox, Radio } from '@mantine/core'
-import type { AgentQuestion, QuestionAnswers, QuestionRequest } from '@ui/session/conversation'
+import {
+  type AgentQuestion,
+  changeDraft,
+  type QuestionAnswers,
+  type QuestionRequest,
+  useDraft,
+} from '@ui/session/conversation'
 import { type KeyboardEvent, useEffect, useId, useState } from 'react'
 import { CodeSpans } from '../markdown/code-spans'
 import styles from './prompts.module.css'
@@ -17,26 +23,29 @@ interface Choice {
   /** The chosen labels, in the order they were ticked. */
   labels: string[]
   isOther: boolean
-  otherText: string
 }
 
 export function ChatQuestionWidget({ request, onAnswer, hideSubmit, formId, onSubmittableChange }: Props) {
   // By the question's record, so that a later question with the same text starts unanswered.
   const [choices, setChoices] = useState<ReadonlyMap<AgentQuestion, Choice>>(new Map())
+  const { answers, text: message } = useDraft(request.tabId)
   const fields = request.questions.map((question) => {
-    const isOther = Boolean(request.preSelectOther) || question.options.length === 0
-    const choice = choices.get(question) ?? { labels: [], isOther, otherText: '' }
-    const typed = choice.isOther && choice.otherText.trim() ? [choice.otherText] : []
+    const otherText = answers[question.question] ?? ''
+    const isOther = Boolean(request.preSelectOther || otherText) || question.options.length === 0
+    const choice = choices.get(question) ?? { labels: [], isOther }
+    const typed = choice.isOther && otherText.trim() ? [otherText] : []
     const answer = [...choice.labels, ...typed].join(', ')
     const error = typed[0] && question.otherValidate?.(typed[0].trim())
-    return { question, choice, answer, error }
+    return { question, choice, otherText, answer, error }
   })
   const isSubmittable = fields.every(({ answer, error }) => answer.trim() && !error)
   useEffect(() => onSubmittableChange?.(isSubmittable), [isSubmittable, onSubmittableChange])
 
   function submit(event: { preventDefault(): void }) {
     event.preventDefault()
-    if (isSubmittable) onAnswer(Object.fromEntries(fields.map(({ question, answer }) => [question.question, answer])))
+    if (!isSubmittable) return
+    changeDraft(request.tabId, () => ({ answers: {} }))
+    onAnswer(Object.fromEntries(fields.map(({ question, answer }) => [question.question, answer])))
   }
   function submitOnEnter(event: KeyboardEvent) {
     if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) submit(event)
@@ -44,13 +53,19 @@ export function ChatQuestionWidget({ request, onAnswer, hideSubmit, formId, onSu
 
   return (
     <form id={formId} className={styles.questions} onSubmit={submit} onKeyDown={submitOnEnter}>
-      {fields.map(({ question, choice, error }) => (
+      {fields.map(({ question, choice, otherText, error }) => (
         <QuestionField
           key={question.question}
           question={question}
           choice={choice}
+          otherText={otherText}
           error={error}
+          // The end of a message that the user is writing, and its Enter, must not become the answer.
+          takesFocus={choices.has(question) || !(message || otherText)}
           onChange={(change) => setChoices(new Map(choices).set(question, { ...choice, ...change }))}
+          onType={(text) =>
+            changeDraft(request.tabId, (draft) => ({ answers: { ...draft.answers, [question.question]: text } }))
+          }
         />
       ))}
       {!hideSubmit && (
@@ -67,11 +82,16 @@ export function ChatQuestionWidget({ request, onAnswer, hideSubmit, formId, onSu
 interface FieldProps {
   question: AgentQuestion
   choice: Choice
+  otherText: string
   error?: string | null
+  /** The text field does when it appears. */
+  takesFocus: boolean
   onChange(change: Partial<Choice>): void
+  onType(otherText: string): void
 }
 
-function QuestionField({ question, choice: { labels, isOther, otherText }, error, onChange }: FieldProps) {
+function QuestionField({ question, choice, otherText, error, takesFocus, onChange, onType }: FieldProps) {
+  const { labels, isOther } = choice
   const { header, options, multiSelect, otherLabel } = question
   const name = useId()
   const Mark = multiSelect ? Checkbox : Radio
@@ -122,9 +142,9 @@ function QuestionField({ question, choice: { labels, isOther, otherText }, error
           aria-label={question.question}
           aria-invalid={Boolean(error)}
           // biome-ignore lint/a11y/noAutofocus: the field appears in order to be typed into.
-          autoFocus
+          autoFocus={takesFocus}
           value={otherText}
-          onChange={({ target }) => onChange({ otherText: target.value })}
+          onChange={({ target }) => onType(target.value)}
         />
       )}
       {error && (

@@ -42,7 +42,14 @@ export { createHelpChatId } from './help-chat-id'
 export { askLocalQuestion, clearMark } from './prompts'
 export { completeSession, resetSessionState } from './session-end'
 export { type ComposedArtifact, putArtifact, useArtifactStore, useTabArtifacts } from './stores/artifact-store'
-export { carryDraftOver, changeDraft, putBeforeDraft, useDraft, useDraftStore } from './stores/draft-store'
+export {
+  carryDraftOver,
+  changeDraft,
+  keepUnsentAnswers,
+  putBeforeDraft,
+  useDraft,
+  useDraftStore,
+} from './stores/draft-store'
 export {
   type PermissionPrompt,
   summarizeToolRequest,

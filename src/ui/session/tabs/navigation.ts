@@ -1,5 +1,6 @@
 import type { RepositoryWindowSubtab } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AgentTab } from '@ui/project'
+import { useDraftStore } from '../conversation/stores/draft-store'
 import { markOfOpenPrompt } from '../conversation/stores/prompt-mark'
 import { activateTab } from './activate-tab'
 import { handleSubtabClick } from './subtabs'
@@ -32,6 +33,7 @@ export function handleTabClick({ id }: { id: string }): void {
   const notificationState = tab.notificationState === 'turn_ended' ? 'turn_ended' : markOfOpenPrompt(id)
   patchTab(id, { notificationState, ...(isStatusRead && { lastStatusUpdate: '' }) })
   clearActiveSubtab()
+  useDraftStore.setState({ carriedOverTo: undefined })
   activateTab(id)
 }
 

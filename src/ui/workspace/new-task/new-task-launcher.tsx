@@ -127,7 +127,7 @@ export function NewTaskLauncher() {
     // The user may have gone to another view meanwhile.
     if (root.current) attached.setError(outcome.reason)
     else tellFailure('The task was not started')(outcome.reason)
-    putBeforeDraft(projectId, { text, attachments })
+    putBeforeDraft(projectId, { text, attachments, answers: {} })
     setPicked(picked)
   }
 

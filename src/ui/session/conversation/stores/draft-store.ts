@@ -14,7 +14,7 @@ interface Drafts {
   carriedOverTo?: string
 }
 
-const EMPTY: MessageDraft = { text: '', attachments: [] }
+const EMPTY: MessageDraft = { text: '', attachments: [], answers: {} }
 export const useDraftStore = createStore<Drafts>(() => ({ drafts: {} }))
 const requested = new Set<string>()
 
@@ -40,11 +40,22 @@ export function changeDraft(id: string, change: (draft: MessageDraft) => Partial
 }
 
 /** For something that was written before what the draft holds now. */
-export function putBeforeDraft(id: string, { text, attachments }: MessageDraft): void {
+export function putBeforeDraft(id: string, { text, attachments, answers }: MessageDraft): void {
   changeDraft(id, (draft) => ({
     text: [text, draft.text].filter(Boolean).join('\n\n'),
     attachments: [...attachments, ...draft.attachments],
+    answers: { ...answers, ...draft.answers },
   }))
+}
+
+/** For when nobody waits for the answers any more: their text goes into the message. */
+export function keepUnsentAnswers(id: string): void {
+  const text = Object.values(draftOf(id)?.answers ?? {})
+    .filter(Boolean)
+    .join('\n\n')
+  if (!text) return
+  changeDraft(id, () => ({ answers: {} }))
+  putBeforeDraft(id, { ...EMPTY, text })
 }
 
 /** For when another tab's agent goes on with the issue that the user is writing about. */
@@ -66,8 +77,8 @@ function storeDrafts(): void {
 async function restoreDraft(id: string): Promise<void> {
   if (requested.has(id)) return
   requested.add(id)
-  const { text, attachments } = await WindowBridge.drafts.read(id).catch(() => EMPTY)
-  const stored = { text, attachments: attachments.map(withDisplayableAddress) }
+  const read = await WindowBridge.drafts.read(id).catch(() => EMPTY)
+  const stored = { ...read, attachments: read.attachments.map(withDisplayableAddress) }
   // The user may have begun to type meanwhile.
   if (draftOf(id)) putBeforeDraft(id, stored)
   else putDraft(id, stored)

@@ -23,7 +23,7 @@ export interface PermissionRule {
 }
 
 /** `permission` holds the session's own rules. */
-interface SessionRecord {
+export interface SessionRecord {
   id: string
   parentID?: string
   permission?: PermissionRule[]
@@ -37,6 +37,8 @@ export interface PermissionRequest {
   type?: string
   title?: string
   metadata?: Record<string, unknown>
+  /** What is asked about, such as commands. */
+  patterns?: string[]
   /** The patterns that the answer "always" allows. */
   always?: string[]
 }
@@ -114,9 +116,10 @@ export function createHttpClient(port: number, password?: string) {
     const at = (...path: string[]) =>
       `/${path.map(encodeURIComponent).join('/')}?directory=${encodeURIComponent(directory)}`
     return {
-      createSession: (title: string) => request<SessionRecord>(at('session'), { title }),
+      createSession: (title: string, permission: PermissionRule[]) =>
+        request<SessionRecord>(at('session'), { title, permission }),
       getSession: (id: string) => request<SessionRecord>(at('session', id)),
-      /** Appends the rules to those of the session. */
+      /** Appends the rules to those of the session. Versions 1.0 and 1.1 ignore them. */
       addRules: (id: string, permission: PermissionRule[]) =>
         request<SessionRecord>(at('session', id), { permission }, { method: 'PATCH' }),
       listMessages: (id: string) =>

@@ -5,7 +5,7 @@ import { isArtifactTool } from '@shared/tool-names'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
-import type { DirectoryClient, Prompt, ServerEvent } from './opencode-client'
+import type { DirectoryClient, Prompt, ServerEvent, SessionRecord } from './opencode-client'
 import { connectToOpenCode, type OpenCodeConnection } from './opencode-connection'
 import { isAbort, normalizeOpenCodeError } from './opencode-errors'
 import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-feed'
@@ -148,13 +148,15 @@ export class OpenCodeSession implements AgentSession {
     await accepted
   }
 
-  /** Returns what only the prompt can forbid. Current servers would replace the session's rules by it. */
+  /** Returns the tools that only the prompt can forbid. Current servers would replace the session's rules by it. */
   async #restrict(api: DirectoryClient): Promise<Prompt['tools']> {
     const hiddenTools = await this.#connection.toolsOfOtherTabs(api)
-    const { permission = [] } = await api.getSession(this.sessionId)
-    const rules = missingRules(permission, { hiddenTools, protectedBranch: this.#needs.protectedBranch })
-    const keepsRules = rules.length === 0 || (await api.addRules(this.sessionId, rules)).permission
-    return keepsRules ? undefined : Object.fromEntries(hiddenTools.map((pattern) => [pattern, false]))
+    const { protectedBranch } = this.#needs
+    const missingIn = ({ permission = [] }: SessionRecord) => missingRules(permission, { hiddenTools, protectedBranch })
+    const missing = missingIn(await api.getSession(this.sessionId))
+    if (missing.length === 0 || missingIn(await api.addRules(this.sessionId, missing)).length === 0) return undefined
+    logger.warn('opencode', 'session', `This version of OpenCode cannot take new rules (tabId=${this.#needs.tabId})`)
+    return hiddenTools.length > 0 ? Object.fromEntries(hiddenTools.map((pattern) => [pattern, false])) : undefined
   }
 
   async #abort(): Promise<void> {

@@ -54,8 +54,10 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
       const signal = await claim(api, request)
       if (!signal) return
       const { id, permission, type = permission, title = permission ?? 'Tool', metadata = {}, always } = request
-      const shown =
-        type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input: metadata }
+      // Version 1.1 leaves the command out of the metadata.
+      const input =
+        type === 'bash' && request.patterns ? { command: request.patterns.join('\n'), ...metadata } : metadata
+      const shown = type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input }
       const rules = type === 'doom_loop' ? undefined : rulesOfAlways(always)
       const asked = prompts.askApproval({ tabId, toolUseID: id, rules, ...shown }, signal)
       const decision = await untilDecided(request.sessionID, asked)

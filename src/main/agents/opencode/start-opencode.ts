@@ -11,6 +11,7 @@ import { isAbort, normalizeOpenCodeError } from './opencode-errors'
 import { resolveOpenCodePlace } from './opencode-place'
 import type { OpenCodeServerManager } from './opencode-server'
 import { OpenCodeSession } from './opencode-session'
+import { missingRules } from './session-rules'
 
 /** On the host. */
 interface OpenCodeServers {
@@ -44,7 +45,7 @@ export async function spawnOpenCodeSession(
     resumeSessionId !== undefined && (await unlessAborted(start.stopping, hasSession(api, resumeSessionId)))
   // The user of a chat can begin anew in the same worktree. A worker or reviewer gives its issue up instead.
   if (resumeSessionId && !isResumed && firstOfRole) throw new TranscriptNotFoundError(resumeSessionId)
-  const sessionId = isResumed ? resumeSessionId : await unlessAborted(start.stopping, createSession(api, tabId))
+  const sessionId = isResumed ? resumeSessionId : await unlessAborted(start.stopping, createSession(api, start))
 
   const settings = { model: toOpenCodeModel(start.model), system: system || undefined }
   const { protectedBranch } = start
@@ -89,9 +90,10 @@ async function hasSession(api: DirectoryClient, sessionId: string): Promise<bool
   }
 }
 
-async function createSession(api: DirectoryClient, tabId: string): Promise<string> {
+async function createSession(api: DirectoryClient, { request, protectedBranch }: SessionStart): Promise<string> {
   try {
-    return (await api.createSession(`Ivra session ${tabId}`)).id
+    const rules = missingRules([], { hiddenTools: [], protectedBranch })
+    return (await api.createSession(`Ivra session ${request.tabId}`, rules)).id
   } catch (error) {
     throw toStartError(error)
   }

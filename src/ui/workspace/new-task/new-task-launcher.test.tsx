@@ -106,3 +106,12 @@ it('switches modes by keyboard, but leaves keys alone that are pressed elsewhere
   act(() => useViewStore.setState({ activeView: 'tasks' }))
   expect([shiftTab(document.body), mode()]).toEqual([true, 'pair'])
 })
+
+it('starts one agent for a double click on a tile', async () => {
+  await openLauncher(CapabilityLevel.TEAM)
+  fireEvent.keyDown(box(), { key: 'ArrowDown', ctrlKey: true })
+  const tile = screen.getByRole('button', { name: /^Permissions/ })
+  for (const detail of [1, 2]) fireEvent.click(tile, { detail })
+  await waitFor(() => expect(sentTo('sdk.spawn')).toHaveLength(1))
+  expect(useTabs.getState().tabs).toHaveLength(1)
+})

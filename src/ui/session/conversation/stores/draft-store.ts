@@ -1,8 +1,11 @@
-import { type MessageDraft, withDisplayableAddress } from '@shared/chat-attachments'
+import { type ChatAttachment, type MessageDraft, withDisplayableAddress } from '@shared/chat-attachments'
 import { createStore } from '@ui/shell'
 import { useEffect } from 'react'
 
 const STORE_DELAY_MS = 500
+
+/** More would keep the main process busy, and much more than that would not fit into one message to it. */
+const MAX_STORED_LENGTH = 16_000_000
 
 interface Drafts {
   /** By the id of the tab, or of the project for its next task. */
@@ -70,7 +73,10 @@ export function carryDraftOver(fromId: string, toId: string): void {
 function storeDrafts(): void {
   clearTimeout(storeTimer)
   storeTimer = undefined
-  for (const [id, change] of unstored) WindowBridge.drafts.store(id, change)
+  for (const [id, { attachments, ...change }] of unstored) {
+    const isStorable = attachments && lengthOf(attachments) <= MAX_STORED_LENGTH
+    WindowBridge.drafts.store(id, isStorable ? { ...change, attachments } : change)
+  }
   unstored.clear()
 }
 
@@ -84,6 +90,8 @@ async function restoreDraft(id: string): Promise<void> {
   else putDraft(id, stored)
 }
 
+const lengthOf = (attachments: readonly ChatAttachment[]) =>
+  attachments.reduce((sum, one) => sum + (one.type === 'image' ? one.base64Data : one.text).length, 0)
 const draftOf = (id: string) => useDraftStore.getState().drafts[id]
 const putDraft = (id: string, draft: MessageDraft) =>
   useDraftStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: draft } }))

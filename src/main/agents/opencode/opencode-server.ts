@@ -6,7 +6,7 @@ import { logger } from '@main/core/logging/logger'
 import { type AgentMark, createAgentMark, endCommandsOf, SupervisedProcess } from '../processes/supervisor'
 import { commandOf, findOnPath } from '../programs/find-program'
 import { createHttpClient, type OpenCodeClient } from './opencode-client'
-import { serverEnvironment } from './server-environment'
+import { composeConfiguration } from './server-configuration'
 import { createSharedStart } from './shared-start'
 
 type OpenCodeServerEvent =
@@ -153,7 +153,9 @@ function spawnServer(path: string, password: string, variables: NodeJS.ProcessEn
     HOME: HOME ?? USERPROFILE ?? homedir(),
     PATH,
     PWD: homedir(),
-    ...serverEnvironment(password, process.env.OPENCODE_CONFIG_CONTENT),
+    OPENCODE_SERVER_USERNAME: 'opencode',
+    OPENCODE_SERVER_PASSWORD: password,
+    OPENCODE_CONFIG_CONTENT: composeConfiguration(process.env.OPENCODE_CONFIG_CONTENT),
   }
   const [command, args] = commandOf(path, ['serve', '--port', '0', '--hostname', '127.0.0.1'])
   const child = new SupervisedProcess(command, args, { cwd: homedir(), env, mark })

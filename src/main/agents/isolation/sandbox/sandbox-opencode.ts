@@ -5,7 +5,7 @@ import { logger } from '@main/core/logging/logger'
 import { createHttpClient, type OpenCodeClient } from '../../opencode/opencode-client'
 import type { OpenCodePlace } from '../../opencode/opencode-place'
 import { waitForHealthy } from '../../opencode/opencode-server'
-import { serverEnvironment } from '../../opencode/server-environment'
+import { composeConfiguration } from '../../opencode/server-configuration'
 import { createSharedStart } from '../../opencode/shared-start'
 import { SupervisedProcess } from '../../processes/supervisor'
 import { ProgramError, withoutSecret } from '../run-isolation-program'
@@ -18,6 +18,9 @@ export interface SandboxOpenCodeServer {
   /** `sbx exec -d` hangs on a command that does not end, so the server's `sbx exec` stays a child. */
   process: SupervisedProcess
 }
+
+/** Runs a command with this configuration of OpenCode, unless the sandbox has one of its own. */
+const CONFIGURE = '[ -n "$OPENCODE_CONFIG_CONTENT" ] || export OPENCODE_CONFIG_CONTENT="$0"; exec "$@"'
 
 interface ServingSandbox {
   sandboxName: string
@@ -60,9 +63,11 @@ async function startOpenCodeServer(sandbox: ServingSandbox, abandoned: AbortSign
   abandoned.throwIfAborted()
   // The published port is open to every user and web page on the host.
   const password = randomBytes(24).toString('hex')
-  const command = endWithInput(['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`])
+  const login = { OPENCODE_SERVER_USERNAME: 'opencode', OPENCODE_SERVER_PASSWORD: password }
+  const serve = ['opencode', 'serve', '--hostname', '0.0.0.0', '--port', `${port}`]
+  const command = endWithInput(['sh', '-c', CONFIGURE, composeConfiguration(), ...serve])
   const directory = toSandboxPath(sandbox.repoPath)
-  const { args, env } = sandboxExecWith(serverEnvironment(password), name, command, { mode: '-i', directory })
+  const { args, env } = sandboxExecWith(login, name, command, { mode: '-i', directory })
   const server = new SupervisedProcess('sbx', args, { env: { ...process.env, ...env } })
   let errorOutput = ''
   server.stdout.resume()

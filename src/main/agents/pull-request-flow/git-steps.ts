@@ -64,5 +64,15 @@ export async function commitStaged(flow: Flow, message: string): Promise<boolean
 /** Only the push gets the token: a commit runs the repository's hooks, which have no use for it. */
 export async function push(flow: Flow, login: GitLogin | undefined, args: string[]): Promise<void> {
   logger.debug('pr-flow', 'push', login ? `Pushing with the token for ${login.origin}` : 'Pushing without a token')
-  await withGitAuth(login, (env) => runGit(flow, ['push', ...args], { env }))
+  await withGitAuth(login, async (env) => {
+    try {
+      await runGit(flow, ['push', ...args], { env })
+    } catch (cause) {
+      if (!(cause instanceof GitError && cause.result.stderr.includes('[rejected]'))) throw cause
+      // The agent may have no login to fetch them with.
+      await runGit(flow, ['fetch', 'origin'], { env })
+      const advice = 'They are fetched now: ask the agent to merge them from origin, then retry.'
+      throw new Error(`Somebody else has pushed commits to this branch. ${advice}`, { cause })
+    }
+  })
 }

@@ -90,7 +90,7 @@ async function connectGitHub({ repository, credentials }: Awaited<ReturnType<typ
 
 it('resumes after a failed push, with the fix that was made meanwhile', async () => {
   const project = await setUp()
-  const { create, update, write, column, takeProgress } = project
+  const { create, update, write, git, column, takeProgress } = project
   const { hosted, hook, refusePushes } = await connectGitHub(project)
   refusePushes('echo Closed >&2\nexit 1')
   await expect(create()).rejects.toThrow('Closed')
@@ -106,6 +106,13 @@ it('resumes after a failed push, with the fix that was made meanwhile', async ()
   write('more.txt')
   expect(await update()).toEqual({ pushed: true })
   expect(hosted.hasFile(BRANCH, 'more.txt')).toBe(true)
+
+  hosted.commit(BRANCH, hosted.headOf(BRANCH), [{ path: 'colleague.txt', content: '' }], 'Theirs')
+  write('last.txt')
+  await expect(update()).rejects.toThrow('Somebody else has pushed commits to this branch')
+  git('merge', '--no-edit', `origin/${BRANCH}`)
+  await update()
+  expect(['colleague.txt', 'last.txt'].map((file) => hosted.hasFile(BRANCH, file))).toEqual([true, true])
 })
 
 it("does not publish the project's commits with a branch while origin is empty", async () => {

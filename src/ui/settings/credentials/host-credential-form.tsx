@@ -1,6 +1,6 @@
 import { Anchor, Button, Loader, PasswordInput, TextInput } from '@mantine/core'
 import { Banner } from '@ui/shell'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useState } from 'react'
 import { ConnectedAccount } from './connected-account'
 import styles from './credentials.module.css'
 import { BackLink, DeviceFlowSteps } from './device-flow-steps'
@@ -92,13 +92,17 @@ function HostCredentialForm(props: Props & { service: Service }) {
     cancel()
     setUsesToken(true)
   }
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    props.onTestConnection()
+  }
   function leaveToken() {
     props.onTokenChange('')
     setUsesToken(false)
   }
 
   return (
-    <form className={styles.form} onSubmit={(event) => event.preventDefault()}>
+    <form className={styles.form} onSubmit={submit}>
       <TextInput
         label="Host"
         placeholder={PUBLIC_HOSTS[service.provider]}
@@ -161,11 +165,11 @@ function TokenView(props: Props & { service: Service }) {
         rightSectionWidth={56}
         rightSection={
           <Button
+            type="submit"
             size="compact-sm"
             variant="light"
             disabled={token.trim() === ''}
             loading={props.isTesting}
-            onClick={props.onTestConnection}
           >
             Test
           </Button>

@@ -59,9 +59,12 @@ it('goes on after the process that starts programs was killed', async () => {
   expect(await shell('echo again')).toMatchObject({ stdout: 'again\n' })
 })
 
-it('keeps time limits when the application has ended before them', async () => {
+it.each([
+  { limits: { options: { timeout: 1000 } }, end: 'at its time limit' },
+  { limits: { options: {}, answerWithin: 60_000 }, end: 'at once, as a transfer' },
+])('ends a program $end when the application has ended before', async ({ limits }) => {
   const pidFile = join(temporaryFolder(), 'pid')
-  const start = { program: 'sh', args: ['-c', `echo $$ > ${pidFile}; exec sleep 30`], options: { timeout: 1000 } }
+  const start = { program: 'sh', args: ['-c', `echo $$ > ${pidFile}; exec sleep 30`], ...limits }
   const application = `import { runnerImport } from 'vite'
     const { module } = await runnerImport('${import.meta.dirname}/run-program.ts')
     module.runProgram(${JSON.stringify(start)})`

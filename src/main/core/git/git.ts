@@ -59,7 +59,6 @@ const PROGRESS = /^(remote: )?(Enumerating|Counting|Compressing|Receiving|Unpack
 /** Runs git in a directory; it never waits for somebody to type. */
 export async function git(directory: string, args: string[], options: GitOptions = {}): Promise<GitResult> {
   const { env = process.env, allow = [0], input, timeout = 0, answerWithin, signal } = options
-  const ssh = REMOTE_COMMANDS.includes(args[0] ?? '') ? await sshCommand(directory, env) : undefined
   const { stdout, error, ...output } = await runProgram({
     program: 'git',
     args: answerWithin ? [...args, '--progress'] : args,
@@ -67,7 +66,7 @@ export async function git(directory: string, args: string[], options: GitOptions
     signal,
     options: {
       cwd: directory,
-      env: { ...PATIENCE, ...ssh, ...env, GIT_TERMINAL_PROMPT: '0' },
+      env: { ...(await environmentFor(directory, args, env)), GIT_TERMINAL_PROMPT: '0' },
       maxBuffer: Infinity,
       timeout,
       windowsHide: true,
@@ -94,9 +93,11 @@ export async function git(directory: string, args: string[], options: GitOptions
   return result
 }
 
-/** Nothing when the user has chosen how git starts ssh. */
-async function sshCommand(directory: string, env: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv | undefined> {
-  if (env.GIT_SSH_COMMAND || env.GIT_SSH) return undefined
-  const configured = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })
-  return configured.code === 0 ? undefined : { GIT_SSH_COMMAND: SSH_WITH_PATIENCE }
+/** Lets a git command give up a server that has stopped answering. */
+export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
+  const patient = { ...PATIENCE, ...env }
+  if (!REMOTE_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
+  // The user may have chosen how git starts ssh.
+  const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })
+  return code === 0 ? patient : { ...patient, GIT_SSH_COMMAND: SSH_WITH_PATIENCE }
 }

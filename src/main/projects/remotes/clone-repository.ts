@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { environmentFor } from '@main/core/git/git'
 import { withGitAuth } from '@main/integrations'
 import { errorMessageOf } from '@shared/error-message'
 import type { LoginFor } from './remote-login'
@@ -23,7 +24,8 @@ interface CloneNeeds {
 export async function cloneRepository(url: string, destination: string, needs: CloneNeeds): Promise<CloneResult> {
   try {
     const login = await needs.loginFor(url)
-    const clone = (env: NodeJS.ProcessEnv) => runClone(url, destination, env, needs)
+    const clone = async (env: NodeJS.ProcessEnv) =>
+      runClone(url, destination, await environmentFor(process.cwd(), ['clone'], env), needs)
     return await (login ? withGitAuth(login, clone) : clone(process.env))
   } catch (error) {
     return { success: false, error: errorMessageOf(error) }

@@ -26,6 +26,11 @@ interface GitOptions {
 /** What a fetch at an agent's start, or in the background, gives a server that cannot be reached. */
 export const ANSWER_LIMIT_MS = 60_000
 
+/** Of a shell, or of git itself. */
+const MISSING_LFS = /git-lfs\b.*not found|'lfs' is not a git command/
+const NEEDS_LFS =
+  'This repository keeps files in Git LFS, which is not installed. Install it from https://git-lfs.com, then open the project again.'
+
 export class GitError extends Error {
   override readonly name = 'GitError'
   readonly result: GitResult
@@ -34,7 +39,8 @@ export class GitError extends Error {
     // git prints some failures to standard output.
     const explanation = result.stderr.trim() || result.stdout.trim()
     // Addresses may hold a login.
-    super(explanation.replace(/(:\/\/)[^/@\s]+@/g, '$1') || `git failed with exit code ${result.code}`)
+    const message = MISSING_LFS.test(explanation) ? NEEDS_LFS : explanation.replace(/(:\/\/)[^/@\s]+@/g, '$1')
+    super(message || `git failed with exit code ${result.code}`)
     this.result = result
   }
 }

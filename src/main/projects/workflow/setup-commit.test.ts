@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { startGitServer } from '../../../../test/builders/git-server'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { commitSetupChanges } from './setup-commit'
+import { commitSetupChanges, unstageInterruptedSetup } from './setup-commit'
 
 const noLogin = () => undefined
 
@@ -180,6 +180,25 @@ it.each([
     prepare: ({ git }: TestRepository) => git('checkout', '--quiet', '--detach'),
     message: 'No branch is checked out',
   },
+  {
+    obstacle: 'an unfinished merge',
+    prepare: ({ git }: TestRepository) => {
+      git('branch', 'other')
+      git('commit', '--quiet', '--allow-empty', '--message', 'Ours')
+      const theirs = git('commit-tree', 'other^{tree}', '-p', 'other', '-m', 'Theirs')
+      git('merge', '--quiet', '--no-commit', theirs)
+    },
+    message: 'Finish the merge first',
+  },
+  {
+    obstacle: 'a missing Git LFS',
+    prepare: ({ path, git }: TestRepository) => {
+      git('config', 'filter.lfs.clean', 'git-lfs-that-is-missing clean')
+      git('config', 'filter.lfs.required', 'true')
+      writeFiles(path, { '.git/info/attributes': '*.json filter=lfs' })
+    },
+    message: 'Install it from https://git-lfs.com',
+  },
 ])('changes nothing when $obstacle prevents the commit', async ({ prepare, message }) => {
   const repository = await createRepository()
   const { path, git } = repository
@@ -191,6 +210,21 @@ it.each([
   await expect(commitSetupChanges(path, noLogin)).rejects.toThrow(message)
   expect(git('diff', '--cached', '--name-only')).toBe('half-done.ts')
   expect(git('rev-parse', 'HEAD')).toBe(before)
+})
+
+it('does not hold the project up while a hook runs', async () => {
+  const { path, git } = await createRepository()
+  const [begun, goOn] = [join(path, '.git', 'begun'), join(path, '.git', 'go-on')]
+  const hook = `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\n`
+  writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), hook, { mode: 0o755 })
+  writeFiles(path, SETUP)
+
+  const commit = commitSetupChanges(path, noLogin)
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  await unstageInterruptedSetup(path)
+  writeFileSync(goOn, '')
+  await commit
+  expect(git('log', '-1', '--format=%s')).toBe('chore: configure ivra agent directory')
 })
 
 it('leaves what is staged alone when all setup files hold changes of the user', async () => {

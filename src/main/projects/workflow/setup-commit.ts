@@ -14,14 +14,18 @@ const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.m
 const SHARED_FILES = ['.claude/settings.json', '.mcp.json']
 const MESSAGE = 'chore: configure ivra agent directory'
 const UNCHANGED = 'The setup files have no changes to commit'
+/** A hook may run all tests of the repository, or wait for somebody to type. */
+const COMMIT_LIMIT_MS = 5 * 60_000
+/** With core.safecrlf git would refuse files whose line endings it converts. */
+const CONFIG = ['-c', 'core.safecrlf=false']
 
-/** The repository refuses the commit, for example by a hook. */
+/** The repository refuses the commit, for example by a hook or because a merge is under way. */
 export class SetupCommitError extends Error {
   /** With it, the user can commit the files. */
   readonly command: string
 
-  constructor(cause: Error, command: string) {
-    super(cause.message, { cause })
+  constructor(message: string, command: string, cause?: Error) {
+    super(message, { cause })
     this.command = command
   }
 }
@@ -33,10 +37,6 @@ export class SetupCommitError extends Error {
 export async function commitSetupChanges(directory: string, loginFor: LoginFor): Promise<PushOutcome> {
   const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
   if (existing.length === 0) throw new Error('No setup files found to commit')
-
-  // In the middle of a rebase, for example. The files would vanish from the disk with the next checkout of a branch.
-  const head = await git(directory, ['symbolic-ref', '--quiet', 'HEAD'], { allow: [0, 1] })
-  if (head.code === 1) throw new Error('No branch is checked out that the setup files could be committed to')
 
   // git adds nothing at all when it is given an ignored path.
   const ignored = await git(directory, ['check-ignore', '--', ...existing], { allow: [0, 1] })
@@ -50,12 +50,14 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
   await inTurn(directory, async () => {
     const marker = await markerOf(directory)
     await writeFile(marker, files.join('\n'))
+    committing.add(directory)
     try {
       await commitFiles(directory, files)
     } catch (error) {
       await unstage(directory, files)
       throw error
     } finally {
+      committing.delete(directory)
       await rm(marker, { force: true })
     }
   }).catch(async (error: Error) => {
@@ -65,8 +67,10 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
 }
 
 /** Unstages the set-up files of a run that was killed between staging and committing them. They stay on disk. */
-export function unstageInterruptedSetup(directory: string): Promise<void> {
-  return inTurn(directory, async () => {
+export async function unstageInterruptedSetup(directory: string): Promise<void> {
+  // The project's window would wait for a slow hook.
+  if (committing.has(directory)) return
+  await inTurn(directory, async () => {
     const marker = await markerOf(directory)
     if (!existsSync(marker)) return
     const listed = (await readFile(marker, 'utf8')).split('\n')
@@ -77,6 +81,8 @@ export function unstageInterruptedSetup(directory: string): Promise<void> {
 }
 
 const inTurn = createTurns()
+/** Directories whose set-up files are staged by this run. */
+const committing = new Set<string>()
 
 /** A file in git's folder that lists the set-up files while they are staged. */
 const markerOf = (directory: string) => gitPathOf(directory, 'ivra-setup-staged')
@@ -91,18 +97,33 @@ function existsWithoutLinks(directory: string, file: string): boolean {
 }
 
 async function commitFiles(directory: string, files: string[]): Promise<void> {
-  // With core.safecrlf git would refuse files whose line endings it converts.
-  const run = (...args: string[]) => git(directory, ['-c', 'core.safecrlf=false', ...args])
+  const run = (...args: string[]) => git(directory, [...CONFIG, ...args])
   await run('add', '--', ...files)
   const list = ['diff', '--cached', '--name-only', '--relative', '-z', '--', ...files]
   const staged = (await run(...list)).stdout.split('\0')
   const changed = files.filter((file) => staged.some((path) => `${path}/`.startsWith(`${file}/`)))
   if (changed.length === 0) throw new Error(UNCHANGED)
-  await run('commit', '-m', MESSAGE, '--', ...changed).catch(async (error: Error) => {
-    const option = (await hasCommitHook(directory)) ? '--no-verify ' : ''
-    const paths = changed.join(' ')
-    throw new SetupCommitError(error, `git add ${paths} && git commit ${option}-m "${MESSAGE}" -- ${paths}`)
+  const obstacle = await findObstacle(directory)
+  if (obstacle) throw new SetupCommitError(obstacle, await commitCommand(directory, changed))
+  const options = { timeout: COMMIT_LIMIT_MS }
+  await git(directory, [...CONFIG, 'commit', '-m', MESSAGE, '--', ...changed], options).catch(async (error: Error) => {
+    throw new SetupCommitError(error.message, await commitCommand(directory, changed), error)
   })
+}
+
+/** Why nothing can be committed now, in words that end with what to do. */
+async function findObstacle(directory: string): Promise<string | undefined> {
+  // In the middle of a rebase, for example. The files would vanish from the disk with the next checkout of a branch.
+  const head = await git(directory, ['symbolic-ref', '--quiet', 'HEAD'], { allow: [0, 1] })
+  if (head.code === 1) return 'No branch is checked out. Agents can work all the same. Check out a branch first.'
+  const merge = await git(directory, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], { allow: [0, 1] })
+  return merge.code === 0 ? 'A merge is under way. Agents can work all the same. Finish the merge first.' : undefined
+}
+
+async function commitCommand(directory: string, files: string[]): Promise<string> {
+  const option = (await hasCommitHook(directory)) ? '--no-verify ' : ''
+  const paths = files.join(' ')
+  return `git add ${paths} && git commit ${option}-m "${MESSAGE}" -- ${paths}`
 }
 
 async function hasUnpushedSetup(directory: string): Promise<boolean> {

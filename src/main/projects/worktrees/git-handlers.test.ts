@@ -53,7 +53,7 @@ function openPage(login?: GitLogin) {
         waiting.set(id, resolve)
         fromPage(window, encode({ kind: 'request', id, member: `git.${member}`, args }))
       })
-    return { ask, command: (member: string, ...args: unknown[]) => command(window, member, ...args) }
+    return { window, ask, command: (member: string, ...args: unknown[]) => command(window, member, ...args) }
   }
   return { gitHandle, ...openWindow(), openWindow, told }
 }
@@ -288,20 +288,23 @@ it('says why a clone has failed', async () => {
   expect(await clone('https://git.example.test/.git')).toEqual({ success: false, error: 'spawn git ENOENT' })
 })
 
-it('cancels the clone of one window, and leaves nothing of it behind', async () => {
+it('cancels the clone of one window, also when that closes, and leaves nothing of it behind', async () => {
   const asked = vi.fn()
   redirectGit('https://git.example.test', await startServer(asked))
   const page = openPage()
-  const pages = [page, page.openWindow()]
+  const closing = page.openWindow()
+  const pages = [page, page.openWindow(), closing]
   const folder = temporaryFolder()
   const answers: Promise<unknown>[] = []
   for (const [index, { ask }] of pages.entries()) {
     answers.push(ask('clone', 'https://git.example.test/a/b.git', join(folder, `${index}`)))
     await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(index + 1))
   }
-  for (const [index, { command }] of pages.entries()) {
+  for (const [index, { command }] of pages.slice(0, 2).entries()) {
     command('git.cancelClone')
     expect(await answers[index]).toEqual({ success: false, error: 'The clone was cancelled' })
     expect(existsSync(join(folder, `${index}`))).toBe(false)
   }
+  closing.window.destroy()
+  await expect.poll(() => existsSync(join(folder, '2'))).toBe(false)
 })

@@ -90,11 +90,13 @@ export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHand
     }
     const clone = new AbortController()
     runningClones.set(window.id, clone)
+    const stopListening = window.on('closed', () => clone.abort())
     const result = await cloneRepository(url, destination, {
       loginFor,
       signal: clone.signal,
       onLine: (line) => endpoint.push(window, 'git.onCloneProgress', { line, done: false }),
     })
+    stopListening()
     if (runningClones.get(window.id) === clone) runningClones.delete(window.id)
     endpoint.push(window, 'git.onCloneProgress', { line: '', done: true, ...result })
     return result

@@ -17,6 +17,8 @@ export class DatabaseConnection {
     try {
       database.pragma('journal_mode = WAL')
       database.pragma('foreign_keys = ON')
+      // Every single write would wait for another program's unfinished transaction, and block all windows meanwhile.
+      database.exec('BEGIN IMMEDIATE; ROLLBACK')
     } catch (error) {
       database.close()
       throw error

@@ -6,7 +6,7 @@ import {
   InitializeRequestSchema,
   RunMigrationsRequestSchema,
 } from '@shared/schema/havrindel/v1/database_pb'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { callsOf, ServiceRegistry } from '../calls/service-registry'
 import { registerDatabaseService } from './database-service'
@@ -143,6 +143,15 @@ describe('a file that this version cannot use', () => {
         const connection = await createDatabase(folder)
         connection.close()
         writeFileSync(file(folder), readFileSync(file(folder)).subarray(0, 20_000))
+      },
+    },
+    {
+      fault: 'in use by another program',
+      reason: /Another program is writing .* Close that program/,
+      async prepare(folder: string) {
+        const other = await createDatabase(folder)
+        other.exec('BEGIN IMMEDIATE')
+        onTestFinished(() => other.close())
       },
     },
     {

@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+import { create } from '@bufbuild/protobuf'
 import type { PrDetails } from '@shared/pull-requests'
+import { RepositoryWindowSubtabSchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { parseStatusUpdate } from '@shared/tab-status'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import { useBoardStore, useGitStatusStore } from '@ui/project'
@@ -154,6 +156,20 @@ it('takes a half-written message along to the next agent of the issue, and does 
   expect(useTabs.getState().activeTabId).toBe('rex')
   const { drafts, carriedOverTo } = useDraftStore.getState()
   expect([drafts.ada?.text, drafts.rex?.text, carriedOverTo]).toEqual(['', 'Do not', 'rex'])
+})
+
+it("leaves the user in a finished tab's terminal, and the terminal running", async () => {
+  const plan = { id: 'plan', role: 'admin', followingIssueNumber: 5 }
+  await openSession([plan, { id: 'ada', role: 'worker' }], { ...running('plan'), activeTabId: 'plan' })
+  mainProcess.answer('git.checkWorktree', () => ({ isDirty: false }))
+  const shell = create(RepositoryWindowSubtabSchema, { id: 'shell', repositoryWindowTabId: 'plan' })
+  patchTab('plan', { subtabs: [shell] })
+  useTabs.setState({ activeSubtabId: 'shell', subtabSessions: new Map([['shell', { pty: true }]]) })
+  complete('plan')
+  await launchSession('ada', 5)
+  await settle()
+  const { tabs, activeTabId, activeSubtabId } = useTabs.getState()
+  expect([tabs.map(({ id }) => id), activeTabId, activeSubtabId]).toEqual([['plan', 'ada'], 'plan', 'shell'])
 })
 
 it.each(['stays with', 'leaves'])(

@@ -1,6 +1,6 @@
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import { carryDraftOver } from '../conversation'
-import { dismissCompletedTab, dismissUnlessDirty, launchEphemeralCommand } from '../launch'
+import { dismissCompletedTab, dismissUnlessInUse, launchEphemeralCommand } from '../launch'
 import { activateTab, updateTab, useTabs } from '../tabs'
 import { decideFollowing, type FollowingStep } from './issue-following-rules'
 
@@ -13,8 +13,8 @@ export function followIssues(): () => void {
   function react() {
     isScheduled = false
     if (isStopped) return
-    const { tabs, activeTabId } = useTabs.getState()
-    const steps = decideFollowing({ tabs, activeTabId, previousActiveTabId, awaitsHumanReview })
+    const { tabs, activeTabId, activeSubtabId } = useTabs.getState()
+    const steps = decideFollowing({ tabs, activeTabId, activeSubtabId, previousActiveTabId, awaitsHumanReview })
     previousActiveTabId = activeTabId
     for (const step of steps) take(step)
   }
@@ -53,7 +53,7 @@ function take(step: FollowingStep): void {
  */
 function letGo({ id, role }: AgentTab, isTakenOver: boolean): void {
   void updateTab(id, { followingIssueNumber: 0, ...(isTakenOver && { dispatchedIssueNumber: '' }) })
-  if (role === 'admin') void dismissUnlessDirty(id)
+  if (role === 'admin') void dismissUnlessInUse(id)
 }
 
 export function awaitsHumanReview(issueNumber: number): boolean {

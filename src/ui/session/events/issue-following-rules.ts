@@ -13,13 +13,15 @@ export type FollowingStep =
 interface Situation {
   tabs: AgentTab[]
   activeTabId: string
+  /** The active tab's terminal that is shown in place of its chat. */
+  activeSubtabId: string | null
   previousActiveTabId: string
   awaitsHumanReview(issueNumber: number): boolean
 }
 
 /** Decides what happens to completed tabs, so that the user's view follows an issue from agent to agent. */
 export function decideFollowing(situation: Situation): FollowingStep[] {
-  const { tabs, activeTabId, previousActiveTabId, awaitsHumanReview } = situation
+  const { tabs, activeTabId, activeSubtabId, previousActiveTabId, awaitsHumanReview } = situation
   return tabs.flatMap((tab): FollowingStep | [] => {
     if (!tab.isCompleted) return []
     if (tab.role === 'admin' && tab.command === 'setup') return { kind: 'dismiss', tab }
@@ -32,6 +34,8 @@ export function decideFollowing(situation: Situation): FollowingStep[] {
     if (tab.id === activeTabId) {
       // The user has come back to it.
       if (!followingIssueNumber) return []
+      // The rest of a shell command must not be typed into the next agent's chat.
+      if (activeSubtabId) return { kind: 'let-go', tab, next }
       if (next) return { kind: 'move-on', tab, next }
       return tab.role === 'reviewer' && awaitsHumanReview(issueNumber) ? { kind: 'human-review', tab, issueNumber } : []
     }

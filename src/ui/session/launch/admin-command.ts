@@ -1,7 +1,7 @@
 import { createLearningPlaceholder, setMessages } from '../conversation'
 import { activateTab, useTabs, workingDirectoryOf } from '../tabs'
 import { checkAgentBridge, createCommandTab, type LaunchOutcome } from './command-tab'
-import { dismissUnlessDirty } from './end-session'
+import { dismissUnlessInUse } from './end-session'
 import { runLaunch } from './run-launch'
 import { startSdkAgent } from './start-sdk-agent'
 
@@ -10,7 +10,7 @@ export async function handleAdminCommand(name: string): Promise<LaunchOutcome> {
   const refusal = await checkAgentBridge('work commands')
   if (refusal) return refusal
   const earlier = useTabs.getState().tabs.find((tab) => tab.role === 'admin' && tab.name === name)
-  if (earlier) await dismissUnlessDirty(earlier.id)
+  if (earlier) await dismissUnlessInUse(earlier.id)
 
   const commandPath = `commands/${name === 'Set up Dev Container' ? 'setup-devcontainer' : name.toLowerCase()}.md`
   const runId = crypto.randomUUID()

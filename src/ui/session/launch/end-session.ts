@@ -33,12 +33,14 @@ export function dismissCompletedTab(tabId: string): void {
   if (tab) closeTab(tab).catch(() => {})
 }
 
-/** For dismissals that the user did not ask for. A tab whose worktree may hold uncommitted work stays open. */
-export async function dismissUnlessDirty(tabId: string): Promise<void> {
+/** For dismissals that the user did not ask for. A tab with a running terminal or maybe uncommitted work stays open. */
+export async function dismissUnlessInUse(tabId: string): Promise<void> {
   const { worktreePath } = findTab(tabId) ?? {}
   const check = worktreePath ? WindowBridge.git.checkWorktree(worktreePath) : undefined
   const worktree = await check?.catch(() => ({ isDirty: true }))
-  if (!worktree?.isDirty) dismissCompletedTab(tabId)
+  const { subtabSessions } = useTabs.getState()
+  const hasTerminal = findTab(tabId)?.subtabs.some(({ id }) => subtabSessions.has(id))
+  if (!worktree?.isDirty && !hasTerminal) dismissCompletedTab(tabId)
 }
 
 /** Rejects when the main process does not delete the tab. */

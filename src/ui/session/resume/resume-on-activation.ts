@@ -1,6 +1,6 @@
 import { isPrNotFoundError } from '@shared/error-message'
 import type { AgentTab } from '@ui/project'
-import { dismissUnlessDirty, hydratePrAssociation } from '../launch'
+import { dismissUnlessInUse, hydratePrAssociation } from '../launch'
 import { findTab, isLaunching, isPersistentTab, log, patchTab, setResumeTried, tabCalls, useTabs } from '../tabs'
 import { chatRouteOf, hasSessionToResume, resumeSession } from './resume-session'
 
@@ -18,7 +18,7 @@ async function resume(tab: AgentTab): Promise<void> {
   if (tab.isCompleted) {
     if (role !== 'admin') return
     setResumeTried(id, true)
-    return dismissUnlessDirty(id)
+    return dismissUnlessInUse(id)
   }
 
   const route = chatRouteOf(tab)

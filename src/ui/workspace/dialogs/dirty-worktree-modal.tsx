@@ -32,7 +32,8 @@ function Question({ question: { tabName, cwd } }: { question: DirtyWorktreeQuest
 
   if (isStashing) return <StashForm onBack={() => setIsStashing(false)} />
   return (
-    <Stack gap="sm">
+    // The dialog opens by itself, and a key that was meant for a message must not answer it.
+    <Stack gap="sm" data-autofocus tabIndex={-1} style={{ outline: 'none' }}>
       <Text>{tabName ? `${tabName} has uncommitted changes in:` : 'This worktree has uncommitted changes.'}</Text>
       {tabName && (
         <Code block style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>
@@ -48,9 +49,7 @@ function Question({ question: { tabName, cwd } }: { question: DirtyWorktreeQuest
         <Button variant="default" onClick={() => resolveDirtyWorktree(null)}>
           Cancel
         </Button>
-        <Button onClick={() => setIsStashing(true)} data-autofocus>
-          Stash
-        </Button>
+        <Button onClick={() => setIsStashing(true)}>Stash</Button>
         <Button color="red" onClick={() => resolveDirtyWorktree({ type: 'discard' })}>
           Discard
         </Button>

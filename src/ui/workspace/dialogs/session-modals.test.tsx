@@ -70,6 +70,8 @@ it('stashes under a default name, and asks about the next tab from the beginning
   for (const [index, { id }] of tabs.entries()) void launchSession(id, index + 1)
   await settle()
   renderPage(<DirtyWorktreeModal />)
+  // Not a button: the user may be typing a message when the question comes.
+  await expect.poll(() => document.activeElement?.textContent).toMatch(/^ada has uncommitted changes in/)
   await click('Stash')
   await click('Stash and Reset')
   expect(sentTo('git.stashAndReset')).toEqual([['/trees/ada', 'pre-spawn stash']])

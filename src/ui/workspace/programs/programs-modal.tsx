@@ -20,7 +20,8 @@ export function ProgramsModal({ isHeldBack }: { isHeldBack: boolean }) {
       closeOnClickOutside={false}
       onClose={() => askAbout([])}
     >
-      <Stack gap="md">
+      {/* The dialog opens by itself, and a key that was meant for a message must not answer it. */}
+      <Stack gap="md" data-autofocus tabIndex={-1} style={{ outline: 'none' }}>
         <Text>
           Files in this project tell agents to run or use the following on your computer, without asking you. Allow it
           only if you trust everyone who can change the project.
@@ -36,7 +37,7 @@ export function ProgramsModal({ isHeldBack }: { isHeldBack: boolean }) {
         </Text>
       </Stack>
       <Group justify="flex-end" gap="sm" mt="lg">
-        <Button variant="default" data-autofocus onClick={() => answer(false)}>
+        <Button variant="default" onClick={() => answer(false)}>
           Don't Allow
         </Button>
         <Button onClick={() => answer(true)}>Allow</Button>

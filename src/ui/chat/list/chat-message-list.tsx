@@ -40,7 +40,11 @@ export function ChatMessageList(props: ChatMessageListProps) {
     () => buildChatSegments(messages).filter(({ kind }) => showReasoning || kind !== 'thinking'),
     [messages, showReasoning],
   )
-  const { visibleItems, hasEarlier, loadEarlier, isFilling } = useSegmentWindow(segments, following.scroller)
+  const { visibleItems, hasEarlier, loadEarlier, isFilling } = useSegmentWindow(
+    segments,
+    following.scroller,
+    following.isAway,
+  )
 
   const last = segments.at(-1)
   const justSent = last?.kind === 'user' && last.key

@@ -22,6 +22,14 @@ export function useFollowEnd(isShown: boolean) {
     last.current = { top: box.scrollTop, height: box.scrollHeight }
   }, [])
 
+  // A list that gets shorter moves the position up, but leaves it at the end. Unless that is noted now, it looks as if the
+  // user had scrolled when the list grows again before the scroll event.
+  useLayoutEffect(() => {
+    const box = scroller.current
+    if (!isShown || !follows.current || !box || box.scrollTop >= last.current.top) return
+    if (box.scrollHeight - box.scrollTop - box.clientHeight <= 1) scrollToEnd()
+  })
+
   useLayoutEffect(() => {
     const box = scroller.current
     if (!isShown || !box || !content.current) return

@@ -10,9 +10,14 @@ const MOST_ADDED_AT_ONCE = 40
 
 /**
  * The newest segments. When many arrive at once (a long chat is opened), the last screenful is drawn first and the rest
- * of the window follows frame by frame. What is in view never moves when segments are added above it.
+ * of the window follows frame by frame. What is in view never moves when segments are added above it, and while the user
+ * is away from the end, the window grows in place of dropping what they may be reading.
  */
-export function useSegmentWindow<Segment>(segments: readonly Segment[], scroller: RefObject<HTMLElement | null>) {
+export function useSegmentWindow<Segment>(
+  segments: readonly Segment[],
+  scroller: RefObject<HTMLElement | null>,
+  isAway: boolean,
+) {
   const total = segments.length
   const [limit, setLimit] = useState(INITIAL_VISIBLE_SEGMENTS)
   const [count, setCount] = useState(SEGMENTS_PER_FRAME)
@@ -20,7 +25,10 @@ export function useSegmentWindow<Segment>(segments: readonly Segment[], scroller
   if (total !== knownTotal) {
     const added = total - knownTotal
     setKnownTotal(total)
-    if (added > MOST_ADDED_AT_ONCE) setCount(SEGMENTS_PER_FRAME)
+    if (isAway && added > 0) {
+      setLimit(Math.max(limit, count + added))
+      setCount(count + added)
+    } else if (added > MOST_ADDED_AT_ONCE) setCount(SEGMENTS_PER_FRAME)
     else if (added > 0) setCount(Math.min(limit, count + added))
   }
 

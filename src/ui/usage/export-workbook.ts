@@ -21,13 +21,19 @@ const USAGE_EXPORT_COLUMNS: [header: string, width: number, value: (row: UsageEx
   ['Session ID', 38, ({ session }) => session.parentSessionId],
 ]
 
+/** Excel calls a workbook with a longer text damaged. */
+const LONGEST_TEXT = 32_767
+
 /** Saves a workbook with one row per session in the downloads folder, and returns its path. */
 export async function exportUsageWorkbook(rows: UsageExportRow[], { dateMin, dateMax }: DateRange): Promise<string> {
   const { default: writeExcelFile } = await import('write-excel-file/browser')
   const columns = USAGE_EXPORT_COLUMNS.map(([header, width, value]) => ({
     header: { value: header, fontWeight: 'bold' as const },
     width,
-    cell: (row: UsageExportRow) => ({ value: value(row) }),
+    cell(row: UsageExportRow) {
+      const content = value(row)
+      return { value: typeof content === 'string' ? content.slice(0, LONGEST_TEXT) : content }
+    },
   }))
   const workbook = await writeExcelFile(rows, { sheet: 'Usage', columns }).toBlob()
   const content = new Uint8Array(await workbook.arrayBuffer())

@@ -120,3 +120,20 @@ it('asks before a denial ends the tour', () => {
   expect(sentTo('sdk.approve')).toMatchObject([['worker', 'call', { behavior: 'deny' }]])
   expect(step()).toBe(null)
 })
+
+it('keeps the Tab key from the window that it covers', () => {
+  arrange(3, [busy('worker')])
+  renderPage(
+    <>
+      <button type="button">Start</button>
+      <ProductTourOverlay />
+    </>,
+  )
+  const names = Array.from({ length: 4 }, () => {
+    // Unless it is prevented, the browser moves the focus itself.
+    expect(fireEvent.keyDown(document.activeElement ?? document.body, { key: 'Tab' })).toBe(false)
+    return document.activeElement?.textContent
+  })
+  expect(names).toContain('Skip tour')
+  expect(names).not.toContain('Start')
+})

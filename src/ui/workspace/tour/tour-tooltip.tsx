@@ -27,6 +27,7 @@ export function TourTooltip({ step }: { step: Highlight }) {
       <TourCard
         ref={measure}
         className={`${styles.tooltip} ${step.tooltipClassName ?? ''}`}
+        uncovered={step.blockInteraction ? [] : [step.targetSelector, ...(step.extraSelectors ?? [])]}
         data-side={side}
         style={{ top, left, width: step.tooltipWidth, '--arrow-offset': `${arrowOffset}px` } as CSSProperties}
       >

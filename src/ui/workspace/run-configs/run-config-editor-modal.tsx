@@ -17,35 +17,41 @@ interface Props {
 }
 
 export function RunConfigEditorModal({ opened, onClose, client }: Props) {
+  const [isEdited, setIsEdited] = useState(false)
+  function close() {
+    setIsEdited(false)
+    onClose()
+  }
   return (
     <Modal
       opened={opened}
-      onClose={onClose}
+      onClose={close}
       title="Edit Run Configurations"
       size={820}
       closeOnClickOutside={false}
-      closeOnEscape={false}
+      closeOnEscape={!isEdited}
     >
-      <Body client={client} />
+      <Body client={client} setIsEdited={setIsEdited} />
     </Modal>
   )
 }
 
 /** Mounted anew each time that the dialog opens. */
-function Body({ client }: { client: RunConfigClient }) {
+function Body({ client, setIsEdited }: Pick<EditorProps, 'client' | 'setIsEdited'>) {
   const { configurations, error, reload } = useRunConfigs(client)
   if (error) return <Banner tone="danger">{error}</Banner>
   if (!configurations) return <EmptyState title="Loading configurations..." />
-  return <Editor client={client} configurations={configurations} reload={reload} />
+  return <Editor client={client} setIsEdited={setIsEdited} configurations={configurations} reload={reload} />
 }
 
 interface EditorProps {
   client: RunConfigClient
+  setIsEdited(isEdited: boolean): void
   configurations: RunConfiguration[]
   reload(): Promise<RunConfiguration[]>
 }
 
-function Editor({ client, configurations, reload }: EditorProps) {
+function Editor({ client, setIsEdited, configurations, reload }: EditorProps) {
   const [draft, setDraft] = useState(() => draftOf(configurations[0]))
   const [isSaving, setSaving] = useState(false)
   const [failure, setFailure] = useState('')
@@ -53,6 +59,7 @@ function Editor({ client, configurations, reload }: EditorProps) {
 
   function show(next: RunConfigDraft) {
     setDraft(next)
+    setIsEdited(false)
     setFailure('')
   }
 
@@ -63,6 +70,7 @@ function Editor({ client, configurations, reload }: EditorProps) {
     try {
       if (draft.configId) await client.update({ id: draft.configId, ...fields })
       else setDraft(draftOf(await client.create(fields)))
+      setIsEdited(false)
       await reload()
     } catch (error) {
       setFailure(errorMessageOf(error))
@@ -111,7 +119,13 @@ function Editor({ client, configurations, reload }: EditorProps) {
           void save()
         }}
       >
-        <RunConfigFormFields draft={draft} onChange={setDraft} />
+        <RunConfigFormFields
+          draft={draft}
+          onChange={(next) => {
+            setDraft(next)
+            setIsEdited(true)
+          }}
+        />
         <footer>
           {failure && <p role="alert">{failure}</p>}
           <Button

@@ -83,6 +83,15 @@ describe('streaming', () => {
     expect(chatLines(tabId)).toEqual(['assistant: Hello', 'user: Wait'])
   })
 
+  it('begins the message anew when the request is retried, which ends the waiting for it', async () => {
+    push(start({ type: 'text' }), delta({ text: 'Hel' }), { type: 'system', subtype: 'api_retry' })
+    expect(getConversation(tabId).sessionState.apiRetry).toBeTruthy()
+    push(stream({ type: 'message_start' }), start({ type: 'text' }), delta({ text: 'Good day' }))
+    await nextFrame()
+    expect(chatLines(tabId)).toEqual(['assistant: Good day (streaming)'])
+    expect(getConversation(tabId).sessionState.apiRetry).toBeNull()
+  })
+
   it('fills an artifact while its input streams', async () => {
     const name = 'mcp__havrindel__compose_artifact'
     const artifact = () => useArtifactStore.getState().tabs.get(tabId)?.artifacts.get(name)

@@ -28,6 +28,7 @@ export function applyStreamEvent(tabId: string, event: StreamEvent, uuid: string
   // A request that is retried starts over.
   if (open && event.type === 'message_start') {
     finalizeStream(tabId)
+    noteFirstContent(tabId)
     streams.set(tabId, createStreamState(open.uuid))
     return
   }

@@ -17,6 +17,16 @@ it.each([
     segments: ['Grep+Glob', 'mcp__fs__write', 'Bash'],
   },
   {
+    what: "keeps a sub-agent's calls apart from the one that started it",
+    messages: [
+      says([call('Read')]),
+      says([call('Agent')]),
+      ...['Grep', 'Glob'].map((name) => says([call(name)], { parentToolUseId: 'a' })),
+      says([call('Bash')]),
+    ],
+    segments: ['Read+Agent', 'Grep+Glob', 'Bash'],
+  },
+  {
     what: 'ends a group at blank thinking, but not at blank text',
     messages: [says([call('Read'), ' ', call('Grep'), { type: 'thinking', thinking: '' }, call('Glob')])],
     segments: ['Read+Grep', 'thinking', 'Glob'],

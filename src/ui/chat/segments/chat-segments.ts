@@ -58,7 +58,9 @@ export function showsSender(segment: ChatSegment, previous: ChatSegment | undefi
 /** Changes the list, never a segment: those are cached. */
 function appendSegment(segments: ChatSegment[], segment: ChatSegment) {
   const last = segments.at(-1)
-  if (last && canShareGroup(last) && canShareGroup(segment)) {
+  // The call that started a sub-agent would be hidden behind those of the sub-agent.
+  const isBySame = last?.bySubAgent === segment.bySubAgent
+  if (last && isBySame && canShareGroup(last) && canShareGroup(segment)) {
     segments[segments.length - 1] = { ...last, toolCalls: last.toolCalls.concat(segment.toolCalls) }
   } else {
     segments.push(segment)

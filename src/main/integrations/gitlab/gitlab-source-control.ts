@@ -160,7 +160,7 @@ export class GitLabSCM implements SourceControlProvider {
       try {
         mr = await this.#read(iid)
         const sha = reviewedCommit ?? mr.sha ?? undefined
-        await this.#api.restRequest(`${this.#mergeRequests}/${iid}/merge`, {
+        const { state } = await this.#api.restRequest<MergeRequest>(`${this.#mergeRequests}/${iid}/merge`, {
           method: 'PUT',
           json: {
             sha,
@@ -169,7 +169,8 @@ export class GitLabSCM implements SourceControlProvider {
           },
         })
         const result = { merged: true, message: 'Merge request successfully merged' }
-        if (!deletesBranch) return result
+        // In a merge train, for example, the merge is still to come.
+        if (!deletesBranch || state !== 'merged') return result
         return await deleteMergedBranch(result, toListItem(mr), sha, {
           pullRequests: this,
           headOf: async (branch) => (await this.#readBranch(branch)).commit.id,

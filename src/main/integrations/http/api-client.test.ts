@@ -50,6 +50,16 @@ it.each([
   await expect(connect(service.url).json('/merge')).rejects.toThrow(`Shop API returned 405: ${words}`)
 })
 
+it.each([
+  { headers: { 'retry-after': '50' }, wait: 'a minute' },
+  { headers: { 'x-ratelimit-remaining': '0', 'x-ratelimit-reset': `${Date.now() / 1000 + 1790}` }, wait: '30 minutes' },
+  { headers: { 'x-ratelimit-remaining': '0' }, wait: 'a few minutes' },
+])('says how long a rate limit with $headers lasts', async ({ headers, wait }) => {
+  const service = await startStandIn({ contracts: [] })
+  service.intercept(() => new Reply(403, '', headers))
+  await expect(connect(service.url).json('/')).rejects.toThrow(`Wait ${wait} and try again`)
+})
+
 it('refuses an absolute address on another host', async () => {
   const other = await startStandIn({ contracts: [] })
   await expect(connect('http://127.0.0.1:1').json(`${other.url}/page/2`)).rejects.toThrow(

@@ -64,9 +64,19 @@ function textsIn(part: unknown): string[] {
 function adviceFor({ status, headers }: ApiAnswer): string | undefined {
   // GitHub reports its rate limits with 403 too.
   const isRateLimit = headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')
-  if (status === 429 || (status === 403 && isRateLimit)) return 'Too many requests. Wait a few minutes and try again.'
+  if (status === 429 || (status === 403 && isRateLimit)) {
+    return `Too many requests. Wait ${waitNamedIn(headers)} and try again.`
+  }
   if (status === 401) return 'The token has expired or was revoked. Sign in again under Settings, Accounts.'
   if (status === 403) return "The account is not allowed to do this. Check its permissions and the token's scopes."
   if (status === 404) return "It does not exist, or the account cannot see it. Check the project's settings."
   if (status >= 500) return 'The service has a problem of its own. Try again later.'
+}
+
+function waitNamedIn(headers: Headers): string {
+  const resetAt = headers.get('x-ratelimit-reset') ?? headers.get('ratelimit-reset')
+  const seconds = Number(headers.get('retry-after')) || Number(resetAt) - Date.now() / 1000
+  const minutes = Math.ceil(seconds / 60)
+  if (!(minutes > 0)) return 'a few minutes'
+  return minutes === 1 ? 'a minute' : `${minutes} minutes`
 }

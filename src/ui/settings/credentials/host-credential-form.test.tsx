@@ -6,6 +6,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { GitHubCredentialForm } from './host-credential-form'
+import { baseUrlOf } from './hosts'
 import { pollDeviceFlow } from './poll-device-flow'
 import { storeTestedCredential } from './store-tested-credential'
 
@@ -87,6 +88,14 @@ it('drops whatever a cancelled sign-in still answers', async () => {
   expect(button('Sign in with GitHub').disabled).toBe(true)
   fireEvent.change(screen.getByLabelText('Host'), { target: { value: ' GitHub.com ' } })
   expect([button('Sign in with GitHub').disabled, screen.queryByLabelText('Application ID')]).toEqual([false, null])
+})
+
+it.each([
+  ['', undefined],
+  [' https://GitLab.com/acme/shop ', undefined],
+  ['Git.Example.com/GitLab/', 'https://git.example.com/GitLab'],
+])('reads the typed host "%s" as the server %s', (host, server) => {
+  expect(baseUrlOf('gitlab', host)).toBe(server)
 })
 
 it('shows why a token is refused', () => {

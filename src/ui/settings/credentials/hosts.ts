@@ -4,10 +4,12 @@ export const GITHUB_HOST = 'github.com'
 export const PUBLIC_HOSTS = { github: GITHUB_HOST, gitlab: 'gitlab.com' }
 export type HostProvider = keyof typeof PUBLIC_HOSTS
 
-/** For a credential, by the host as typed; the public host needs none. */
+/** For a credential, by the host as typed, or the address of any page there; the public host needs none. */
 export function baseUrlOf(provider: HostProvider, host: string): string | undefined {
-  const name = withoutScheme(host.trim().toLowerCase())
-  return name === '' || name === PUBLIC_HOSTS[provider] ? undefined : `https://${name}`
+  const [name = '', ...path] = withoutScheme(host.trim()).split('/')
+  if (name === '' || name.toLowerCase() === PUBLIC_HOSTS[provider]) return undefined
+  // GitLab may be installed under a path.
+  return `https://${[name.toLowerCase(), ...path].join('/')}`
 }
 
 /** Empty for a provider that has neither a base URL nor a public host. */

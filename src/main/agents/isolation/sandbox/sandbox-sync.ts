@@ -9,8 +9,8 @@ import { findSandboxWorktree, type SandboxTab } from './sandbox-worktree'
 import { gitInSandbox, remoteNameOf, type SandboxGit, toSandboxPath } from './sbx'
 
 const SANDBOX_TIMEOUT_MS = 15_000
-/** The first fetch of a large repository copies all of it. */
-const FETCH_TIMEOUT_MS = 10 * 60_000
+/** For commands that read or write all files, or run the project's hooks. */
+const LONG_TIMEOUT_MS = 10 * 60_000
 /** The files come from the sandbox, and a project may keep its hooks among them. */
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 
@@ -34,11 +34,12 @@ export async function syncFromSandbox(tab: SandboxTab, sync: SandboxSync): Promi
   const { worktreePath, branchName, commitMessage, otherBranch } = sync
   const directory = await step(notRunning, () => findTabDirectory(tab, worktreePath))
   if (!directory) return 'skipped'
-  const inside: SandboxGit = (args) => gitInSandbox(tab.sandboxName, directory)(args, SANDBOX_TIMEOUT_MS)
+  const inside: SandboxGit = (args, timeout = SANDBOX_TIMEOUT_MS) =>
+    gitInSandbox(tab.sandboxName, directory)(args, timeout)
 
   if (branchName) await step(failedTo('create branch in sandbox'), () => switchToBranch(inside, branchName))
   if (commitMessage) {
-    await step(failedTo('stage files in sandbox'), () => inside(['add', '-A']))
+    await step(failedTo('stage files in sandbox'), () => inside(['add', '-A'], LONG_TIMEOUT_MS))
     await step(failedTo('commit in sandbox'), () => commit(inside, commitMessage))
   }
   const branch = branchName ?? (await step(notRunning, () => currentBranch(inside)))
@@ -61,12 +62,12 @@ async function switchToBranch(inside: SandboxGit, branch: string): Promise<void>
   const wouldLoseCommits =
     (await hasBranch(inside, branch)) && (await inside(['rev-list', '-n', '1', `HEAD..refs/heads/${branch}`, '--']))
   if (wouldLoseCommits) throw new Error(`"${branch}" exists and has other commits`)
-  await inside(['checkout', '-B', branch])
+  await inside(['checkout', '-B', branch], LONG_TIMEOUT_MS)
 }
 
 async function commit(inside: SandboxGit, message: string): Promise<void> {
   try {
-    await inside(['commit', '-m', message])
+    await inside(['commit', '-m', message], LONG_TIMEOUT_MS)
   } catch (error) {
     const output = error instanceof ProgramError ? error.output.stdout + error.output.stderr : ''
     if (!output.includes('nothing to commit')) throw error
@@ -88,7 +89,7 @@ function fetchBranch({ sandboxName }: SandboxTab, worktree: string, branch: stri
     // The name comes from the sandbox, and "+main:refs/heads/release" would overwrite a branch of the host.
     await assertBranchName(branch)
     const fetch = ['fetch', '--no-tags', remoteNameOf(sandboxName), `refs/heads/${branch}`]
-    await gitWithRetry(worktree, fetch, { timeout: FETCH_TIMEOUT_MS })
+    await gitWithRetry(worktree, fetch, { timeout: LONG_TIMEOUT_MS })
     return (await git(worktree, ['rev-parse', '--verify', 'FETCH_HEAD^{commit}'])).stdout.trim()
   })
 }

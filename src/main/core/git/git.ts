@@ -47,7 +47,12 @@ export class GitError extends Error {
 
 /** git was ended before it had finished: at a time limit, or because it was cancelled. */
 export class GitStoppedError extends Error {
-  override readonly name = 'GitStoppedError'
+  override readonly name: string = 'GitStoppedError'
+}
+
+/** The server has not begun to answer in time. */
+export class NoAnswerError extends GitStoppedError {
+  override readonly name = 'NoAnswerError'
 }
 
 /**
@@ -86,11 +91,11 @@ export async function git(directory: string, args: string[], options: GitOptions
   }
   const stderr = answerWithin ? output.stderr.replace(PROGRESS, '') : output.stderr
   if (error?.killed) {
-    const reason = signal?.aborted
-      ? `git ${args[0]} was cancelled`
-      : answerWithin && !output.stderr
-        ? `The server has not answered within ${Math.ceil(answerWithin / 1000)} seconds`
-        : `git ${args[0]} did not finish within ${Math.ceil(timeout / 1000)} seconds`
+    if (answerWithin && !signal?.aborted && !output.stderr) {
+      throw new NoAnswerError(`The server has not answered within ${Math.ceil(answerWithin / 1000)} seconds`)
+    }
+    const limit = `did not finish within ${Math.ceil(timeout / 1000)} seconds`
+    const reason = `git ${args[0]} ${signal?.aborted ? 'was cancelled' : limit}`
     throw new GitStoppedError([stderr.trim(), reason].filter(Boolean).join('\n'))
   }
 

@@ -13,7 +13,7 @@ export async function fetchRemote(
   remote: string,
   { signal, ...options }: FetchOptions,
 ): Promise<void> {
-  await afterRunningFetch(directory, signal, () =>
+  await afterRunningFetch({ directory, remote, signal }, () =>
     withRemoteLogin({ directory, remote, ...options }, (env, answerWithin) =>
       gitWithRetry(directory, ['fetch', remote], { env, answerWithin, signal }),
     ),

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { NoAnswerError } from '@main/core/git/git'
 import { expect, it, vi } from 'vitest'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
@@ -11,7 +12,7 @@ it('fetches in one worktree after the other, unless the wait is cancelled, and i
   const started: string[] = []
   const release = new AbortController()
   const fetch = (directory: string, name: string, signal?: AbortSignal) =>
-    afterRunningFetch(directory, signal, async () => {
+    afterRunningFetch({ directory, remote: 'origin', signal }, async () => {
       started.push(name)
       if (name === 'first') await new Promise((resolve) => release.signal.addEventListener('abort', resolve))
       if (name === 'first') throw new Error('No route to host')
@@ -27,4 +28,18 @@ it('fetches in one worktree after the other, unless the wait is cancelled, and i
   release.abort()
   await Promise.all([failed, second])
   expect(started.at(-1)).toBe('second')
+})
+
+it('does not wait twice for a server that does not answer', async () => {
+  const origin = { directory: (await createRepository()).path, remote: 'origin' }
+  let giveUp = () => {}
+  const first = new Promise<never>((_, fail) => (giveUp = () => fail(new NoAnswerError('No answer'))))
+  const second = vi.fn()
+  const failed = [
+    expect(afterRunningFetch(origin, () => first)).rejects.toThrow('No answer'),
+    expect(afterRunningFetch(origin, second)).rejects.toThrow('No answer'),
+  ]
+  setTimeout(giveUp, 300)
+  await Promise.all(failed)
+  expect(second).not.toHaveBeenCalled()
 })

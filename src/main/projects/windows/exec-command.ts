@@ -36,7 +36,7 @@ export async function execStartupCommand(
   const execute = () => {
     switch (subcommand) {
       case 'fetch':
-        return afterRunningFetch(cwd, signal, () =>
+        return afterRunningFetch({ directory: cwd, remote: args.slice(1).join(' '), signal }, () =>
           withRemoteLogin({ directory: cwd, loginFor, answerWithin }, (env, answerWithin) =>
             run(env, { answerWithin }),
           ),

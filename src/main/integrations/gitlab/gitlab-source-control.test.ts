@@ -72,6 +72,18 @@ it('waits for the check of a new merge request, and otherwise says why it cannot
   expect(await open().mergePr(2)).toEqual({ merged: false, message: expect.stringContaining('"draft status"') })
 })
 
+it('notices a merge whose answer was lost, and deletes the branch', async () => {
+  const { hosted, open, intercept } = await remoteHosts.gitlab()
+  const mr = addPullRequest(hosted, { head: 'feature' })
+  intercept(({ method, path }) => {
+    if (method !== 'PUT' || !path.endsWith('/merge')) return undefined
+    hosted.merge(mr, {})
+    return new Reply(502, 'Bad gateway')
+  })
+  expect(await open().mergePr(1, 'merge', true)).toMatchObject({ merged: true })
+  expect(hosted.headOf('feature')).toBeUndefined()
+})
+
 it('tells an expired token from a missing right to merge, and logs neither with the token', async () => {
   const entries: unknown[] = []
   initLogger({ append: (entry) => entries.push(entry) })

@@ -8,7 +8,7 @@ import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
-import { hasStatus } from '../http/api-error'
+import { ApiError, hasStatus } from '../http/api-error'
 import { entriesOfPages, PAGE_SIZE, readAll } from '../http/numbered-pages'
 import { pathSegment } from '../http/path-segment'
 import { GitLabApiClient } from './gitlab-api-client'
@@ -160,14 +160,14 @@ export class GitLabSCM implements SourceControlProvider {
       try {
         mr = await this.#read(iid)
         const sha = reviewedCommit ?? mr.sha ?? undefined
-        const { state } = await this.#api.restRequest<MergeRequest>(`${this.#mergeRequests}/${iid}/merge`, {
-          method: 'PUT',
-          json: {
-            sha,
-            ...(method === 'squash' && { squash: true }),
-            ...(deletesBranch && { should_remove_source_branch: false }),
-          },
-        })
+        const json = {
+          sha,
+          ...(method === 'squash' && { squash: true }),
+          ...(deletesBranch && { should_remove_source_branch: false }),
+        }
+        const { state } = await this.#api
+          .restRequest<MergeRequest>(`${this.#mergeRequests}/${iid}/merge`, { method: 'PUT', json })
+          .catch((error) => this.#readIfMerged(iid, error))
         const result = { merged: true, message: 'Merge request successfully merged' }
         // In a merge train, for example, the merge is still to come.
         if (!deletesBranch || state !== 'merged') return result
@@ -231,6 +231,14 @@ export class GitLabSCM implements SourceControlProvider {
 
   #read(iid: number) {
     return this.#api.restRequest<MergeRequest>(`${this.#mergeRequests}/${iid}`)
+  }
+
+  /** For a merge whose answer was lost on the way, or in GitLab's proxy. */
+  async #readIfMerged(iid: number, error: unknown): Promise<MergeRequest> {
+    if (error instanceof ApiError && error.status < 500) throw error
+    const mr = await this.#read(iid).catch(() => undefined)
+    if (mr?.state !== 'merged') throw error
+    return mr
   }
 
   async #update(iid: number, json: object): Promise<void> {

@@ -40,7 +40,7 @@ export async function leaveMergedCommits(flow: Flow, base: WorkBase): Promise<vo
 async function findMergedCommit(flow: Flow): Promise<string | undefined> {
   const number = findTab(flow.connection, flow.tabId)?.pr_number
   if (!number) return undefined
-  const place = { tab_id: flow.tabId, cwd: flow.worktreePath }
+  const place = { tab_id: flow.tabId, cwd: flow.worktreePath, pr_number: number }
   const details = await flow.providers
     .withSourceControl(place, (sourceControl) => sourceControl.getPrDetails(number))
     // The project's pull requests may have moved to another host since.

@@ -24,7 +24,7 @@ async function deliver(flow: Flow): Promise<boolean> {
   // A review works on a branch of this name while another worktree has the pull request's own branch.
   const reviewed = /^review-pr-(\d+)$/.exec(branch)?.[1]
   if (reviewed) {
-    const { headRefName: head } = await providers.withWorktreeScm(flow, (sourceControl) =>
+    const { headRefName: head } = await providers.withWorktreeScm({ ...flow, pr_number: reviewed }, (sourceControl) =>
       sourceControl.getPrDetails(Number(reviewed)),
     )
     await assertBranchName(head)

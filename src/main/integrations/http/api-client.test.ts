@@ -50,7 +50,7 @@ it.each([
   await expect(connect(service.url).json('/merge')).rejects.toThrow(`Shop API returned 405: ${words}`)
 })
 
-it.each([
+it.each<{ headers: Record<string, string>; wait: string }>([
   { headers: { 'retry-after': '50' }, wait: 'a minute' },
   { headers: { 'x-ratelimit-remaining': '0', 'x-ratelimit-reset': `${Date.now() / 1000 + 1790}` }, wait: '30 minutes' },
   { headers: { 'x-ratelimit-remaining': '0' }, wait: 'a few minutes' },

@@ -32,6 +32,11 @@ interface Worktree {
   repoWindowId?: string
 }
 
+/** Names the pull request that a request is about, if it is about one. */
+interface AboutPr {
+  pr_number?: unknown
+}
+
 interface WorktreeRemotes {
   repoWindowId: string
   remoteUrls: string[]
@@ -68,14 +73,14 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     return { provider: await open(account.credential, { ...params, repository_window_id: projectId }), account }
   }
 
-  async function openSourceControl(params: TrackerParams): Promise<Opened<SourceControlProvider>> {
+  async function openSourceControl(params: TrackerParams & AboutPr): Promise<Opened<SourceControlProvider>> {
     const place = placeOf(params)
     const kind = params.scm_provider || params.provider
     if (kind === 'local') {
       return { provider: new LocalSourceControl(connection, place.projectId, place.directory) }
     }
     // Jira and Linear have no pull requests, so the remote decides.
-    if (!kind || kind === 'jira' || kind === 'linear') return openForWorktree(place, !kind)
+    if (!kind || kind === 'jira' || kind === 'linear') return openForWorktree(place, !kind, params.pr_number)
 
     const account = await accounts.find(kind, { projectId: place.projectId, host: params.scm_host || params.host })
     const open = new Map(Object.entries(remote.sourceControl)).get(kind)
@@ -85,17 +90,23 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
 
   /**
    * The host of the worktree's remotes, or local pull requests when there is none. If the host has no account, agents
-   * fall back to local pull requests; windows do so once the project has any.
+   * fall back to local pull requests; windows do so once the project has any. A tab keeps its local pull request when the
+   * host gets an account: there, the same number is somebody else's.
    */
-  async function openForWorktree(place: Place, isForAgent: boolean): Promise<Opened<SourceControlProvider>> {
-    const { projectId, directory } = place
+  async function openForWorktree(
+    place: Place,
+    isForAgent: boolean,
+    prNumber?: unknown,
+  ): Promise<Opened<SourceControlProvider>> {
+    const { projectId, directory, pagelessPr } = place
     const params = { repository_window_id: projectId, cwd: directory }
     const { remoteUrls, resolved } = await matchRemotes(place)
     const { credentialKey, host, projectPath } = resolved ?? {}
     const details = { ...place, remoteUrls, credentialKey, host, projectPath }
     logger.debug('pr-flow', 'resolveWorktreeScm', 'resolution', details)
 
-    const selected = selectRemote(resolved, remoteUrls)
+    const isLocalPr = pagelessPr === Number(prNumber) && hasOwnPullRequests(connection, projectId, pagelessPr)
+    const selected = isLocalPr ? undefined : selectRemote(resolved, remoteUrls)
     if (selected) {
       try {
         return await openSourceControl({ ...params, ...remoteToScmParams(selected) })
@@ -183,12 +194,12 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     withTracker: <T>(params: TrackerParams, work: (tracker: IssueTrackerProvider) => Promise<T>) =>
       use(() => openTracker(params), work),
     /** Without a provider in `params`, the remotes of the worktree decide. */
-    withSourceControl: <T>(params: TrackerParams, work: SourceControlWork<T>) =>
+    withSourceControl: <T>(params: TrackerParams & AboutPr, work: SourceControlWork<T>) =>
       workWithHost(placeOf(params), () => openSourceControl(params), work),
 
-    withWorktreeScm<T>(worktree: Worktree, work: SourceControlWork<T>) {
+    withWorktreeScm<T>({ pr_number, ...worktree }: Worktree & AboutPr, work: SourceControlWork<T>) {
       const place = placeOfWorktree(worktree)
-      return workWithHost(place, () => openForWorktree(place, false), work)
+      return workWithHost(place, () => openForWorktree(place, false, pr_number), work)
     },
 
     findPullRequestHost: (worktree: Worktree) => findPullRequestHost(placeOfWorktree(worktree)),
@@ -220,7 +231,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
   }
 }
 
-function hasOwnPullRequests(connection: DatabaseConnection, projectId: string): boolean {
-  const sql = 'SELECT 1 FROM local_pull_requests WHERE repository_window_id = ? LIMIT 1'
-  return connection.queryOne(sql, projectId) !== undefined
+function hasOwnPullRequests(connection: DatabaseConnection, projectId: string, number?: number): boolean {
+  const sql = 'SELECT 1 FROM local_pull_requests WHERE repository_window_id = ? AND number = ifnull(?, number) LIMIT 1'
+  return connection.queryOne(sql, projectId, number ?? null) !== undefined
 }

@@ -195,6 +195,27 @@ describe('the source control of a worktree', () => {
     })
   })
 
+  it("stays local for a tab's own pull request when the host gets an account", async () => {
+    const { id, providers, repository, connection } = project
+    repository.git('remote', 'add', 'origin', 'git@github.com:acme/shop.git')
+    const local = await project.openSourceControl({ repository_window_id: id })
+    await local.createPr('Login', 'login', 'main', '')
+    const tab = await project.createTab('Pair', 'admin')
+    const store = (url: string | null) =>
+      connection.run('UPDATE repository_window_tab SET pr_number = 1, pr_url = ? WHERE id = ?', url, tab.id)
+    store(null)
+    await addAccounts({ github: { token: 'secret' } })
+
+    const place = { worktreePath: tab.worktreePath, tabId: tab.id }
+    const hostOf = (pr_number?: number) =>
+      providers.withWorktreeScm({ ...place, pr_number }, async ({ providerName }) => providerName)
+    const forAgent = { tab_id: tab.id, pr_number: 1 }
+    expect(await providers.withSourceControl(forAgent, async ({ providerName }) => providerName)).toBe('local')
+    expect([await hostOf(1), await hostOf(2), await hostOf()]).toEqual(['local', 'github', 'github'])
+    store('https://github.com/acme/shop/pull/1')
+    expect(await hostOf(1)).toBe('github')
+  })
+
   it('is that of origin, where branches are pushed, whatever other remotes there are', async () => {
     project.repository.git('remote', 'add', 'mirror', 'https://github.com/acme/mirror')
     await addAccounts({ github: { token: 't' }, gitlab: { token: 't' } })

@@ -27,9 +27,10 @@ export function answerPullRequestRequests(
       answer: (sourceControl: SourceControlProvider, params: P, pullRequests: IssuePullRequests) => Promise<R>,
     ) =>
     async (params: P) => {
-      const { worktree_path: worktreePath, tab_id: tabId, repository_window_id: repoWindowId } = params
-      return providers.withWorktreeScm({ worktreePath, tabId, repoWindowId }, (sourceControl, pullRequests) =>
-        answer(sourceControl, params, pullRequests),
+      const { worktree_path: worktreePath, tab_id: tabId, repository_window_id: repoWindowId, pr_number } = params
+      return providers.withWorktreeScm(
+        { worktreePath, tabId, repoWindowId, pr_number },
+        (sourceControl, pullRequests) => answer(sourceControl, params, pullRequests),
       )
     }
 

@@ -57,10 +57,12 @@ const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => voi
   },
 
   'ivra.v1.pullRequestAssociated'(tabId, { number, url }) {
-    if (!isIssueOrPrNumber(number) || !findTab(tabId)) return
+    const tab = findTab(tabId)
+    if (!isIssueOrPrNumber(number) || !tab) return
     patchTab(tabId, { prNumber: number })
+    // The address first: a number without one means a pull request that Ivra keeps itself.
+    if (text(url) || tab.prNumber !== number) void updateTab(tabId, { prUrl: text(url) })
     tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
-    if (text(url)) void updateTab(tabId, { prUrl: text(url) })
     hydratePrAssociation(tabId, number, text(url)).catch(() => {})
   },
 

@@ -20,9 +20,9 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
   if (!tab) return
   const { setPrWriting, setUserView } = useTabViewStore.getState()
   setPrWriting(tabId, false)
-  const knownUrl = url || tab.pullRequest?.url || ''
   // The panel keeps showing a pull request that is announced again.
   const known = tab.pullRequest?.number === number ? tab.pullRequest : undefined
+  const knownUrl = url || known?.url || ''
   patchTab(tabId, { pullRequest: { ...known, number, url: knownUrl, failure: undefined } })
 
   const request = prRequestOf(tab, number)
@@ -51,8 +51,9 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
 /** Takes over the pull request that a start-up strategy found. Its stored number brings it back after a reload. */
 export function adoptPullRequest(tabId: string, { number, url }: { number: number; url: string }): void {
   patchTab(tabId, { prNumber: number })
-  tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
+  // The address first: a number without one means a pull request that Ivra keeps itself.
   void updateTab(tabId, { prUrl: url })
+  tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
   hydratePrAssociation(tabId, number, url).catch(() => {})
 }
 

@@ -90,29 +90,30 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
 
   /**
    * The host of the worktree's remotes, or local pull requests when there is none. If the host has no account, agents
-   * fall back to local pull requests; windows do so once the project has any. A tab keeps its local pull request when the
-   * host gets an account: there, the same number is somebody else's.
+   * fall back to local pull requests; windows do so once the project has any. A tab's own pull request stays
+   * where it is when an account is connected or removed: elsewhere, the same number is another one.
    */
   async function openForWorktree(
     place: Place,
     isForAgent: boolean,
     prNumber?: unknown,
   ): Promise<Opened<SourceControlProvider>> {
-    const { projectId, directory, pagelessPr } = place
+    const { projectId, directory } = place
+    const ownPr = place.ownPr?.number === Number(prNumber) ? place.ownPr : undefined
     const params = { repository_window_id: projectId, cwd: directory }
     const { remoteUrls, resolved } = await matchRemotes(place)
     const { credentialKey, host, projectPath } = resolved ?? {}
     const details = { ...place, remoteUrls, credentialKey, host, projectPath }
     logger.debug('pr-flow', 'resolveWorktreeScm', 'resolution', details)
 
-    const isLocalPr = pagelessPr === Number(prNumber) && hasOwnPullRequests(connection, projectId, pagelessPr)
+    const isLocalPr = ownPr && !ownPr.hasPage && hasOwnPullRequests(connection, projectId, ownPr.number)
     const selected = isLocalPr ? undefined : selectRemote(resolved, remoteUrls)
     if (selected) {
       try {
         return await openSourceControl({ ...params, ...remoteToScmParams(selected) })
       } catch (error) {
-        const isOwn = isForAgent || hasOwnPullRequests(connection, projectId)
-        if (!(error instanceof MissingAccountError && isOwn)) throw error
+        const isLocal = !ownPr?.hasPage && (isForAgent || hasOwnPullRequests(connection, projectId))
+        if (!(error instanceof MissingAccountError && isLocal)) throw error
       }
     }
     if (projectId) return openSourceControl({ ...params, provider: 'local' })

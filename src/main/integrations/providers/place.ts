@@ -6,8 +6,8 @@ export interface Place {
   projectDirectory: string
   /** The request's working directory: the one it names, its tab's worktree, or the project's. */
   directory: string
-  /** The tab's own pull request, when it has no page at a host. */
-  pagelessPr?: number
+  /** The tab's own pull request. One without a page is kept by Ivra itself. */
+  ownPr?: { number: number; hasPage: boolean }
 }
 
 export interface ProjectLookups {
@@ -36,6 +36,6 @@ export function findPlace({ findTab, findProject }: ProjectLookups, params: Trac
     projectId: id,
     projectDirectory: directory_path,
     directory: params.cwd || ownTab?.worktree_path || directory_path,
-    ...(ownTab?.pr_number && !ownTab.pr_url && { pagelessPr: ownTab.pr_number }),
+    ...(ownTab?.pr_number && { ownPr: { number: ownTab.pr_number, hasPage: Boolean(ownTab.pr_url) } }),
   }
 }

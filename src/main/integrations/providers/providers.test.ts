@@ -195,7 +195,7 @@ describe('the source control of a worktree', () => {
     })
   })
 
-  it("stays local for a tab's own pull request when the host gets an account", async () => {
+  it("stays the same for a tab's own pull request when an account is connected or removed", async () => {
     const { id, providers, repository, connection } = project
     repository.git('remote', 'add', 'origin', 'git@github.com:acme/shop.git')
     const local = await project.openSourceControl({ repository_window_id: id })
@@ -214,6 +214,9 @@ describe('the source control of a worktree', () => {
     expect([await hostOf(1), await hostOf(2), await hostOf()]).toEqual(['local', 'github', 'github'])
     store('https://github.com/acme/shop/pull/1')
     expect(await hostOf(1)).toBe('github')
+    await addAccounts({ github: { token: '' } })
+    expect(await hostOf(2)).toBe('local')
+    await expect(hostOf(1)).rejects.toThrow('No credentials configured for provider: github')
   })
 
   it('is that of origin, where branches are pushed, whatever other remotes there are', async () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 
 // A process in the sandbox does not end with the `sbx` that started it, but its input does. The variable finds what the
-// program has started, also in process groups of its own.
+// program has started, also in process groups of its own. A process that is just being started has none for a moment.
 const SCRIPT = `
 exec 3<&0
 IVRA_SERVER=$0 "$@" 3<&- &
@@ -12,9 +12,12 @@ watcher=$!
 wait "$server"
 wait "$server"
 code=$?
-for file in $(grep -ls "IVRA_SERVER=$0" /proc/[0-9]*/environ); do
-  process=\${file#/proc/}
-  kill -9 "\${process%/environ}"
+for pass in 1 2 3; do
+  for file in $(grep -ls "IVRA_SERVER=$0" /proc/[0-9]*/environ); do
+    process=\${file#/proc/}
+    kill -9 "\${process%/environ}"
+  done
+  sleep 0.1
 done
 kill "$watcher" 2> /dev/null
 exit "$code"`

@@ -12,7 +12,7 @@ import { logger } from '@main/core/logging/logger'
 import type { AgentMessage, ContentBlock, SessionFailure, SlashCommand, TurnFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { BACKGROUND_ENDED_PROMPT } from '@shared/unattended-prompts'
-import type { Isolation } from '../isolation/isolation'
+import { type Isolation, IsolationError } from '../isolation/isolation'
 import type { SupervisedProcess } from '../processes/supervisor'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
@@ -326,6 +326,10 @@ export class ClaudeSession implements AgentSession {
     } else if (isMissing) {
       report({ error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: resumedId } })
       release()
+    } else if (failure.error instanceof IsolationError) {
+      // Another attempt would fail too. The next message makes one.
+      const { code, message } = failure.error
+      report({ error: { code, message } })
     } else {
       const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)

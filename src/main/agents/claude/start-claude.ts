@@ -5,6 +5,7 @@ import { findTranscript, transcriptPathOf } from '@main/core/environment/claude-
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
 import { BACKGROUND_ENDED_PROMPT, RESUME_PROMPT } from '@shared/unattended-prompts'
+import { IsolationError } from '../isolation/isolation'
 import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
 import type { AgentSession } from '../sessions/agent-session'
 import { toReplayBatch } from '../sessions/session-events'
@@ -114,7 +115,11 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
       Object.assign(options, current)
       if (wasDeleted && !isWorktreeDeleted()) events.queueMessage(tabId, { type: 'worktree_restored' })
       // `sbx exec` would start a sandbox that the user has stopped, or that the project no longer names.
-      if (isolation.kind === 'sandbox') await isolation.whenRunning()
+      if (isolation.kind === 'sandbox') {
+        await isolation.whenRunning().catch((cause) => {
+          throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', errorMessageOf(cause), { cause })
+        })
+      }
       // A call that the crash left open would make the next resume cut off everything said after it.
       if (sessionId) await scrub(sessionId)
     },

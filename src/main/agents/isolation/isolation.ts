@@ -23,7 +23,7 @@ export interface SandboxContext extends IsolatedPlace {
   directory: string
   /** The host directory in which the sandbox keeps its agents' transcripts. */
   dataDirectory: string
-  /** Waits for a restart of the sandbox that is under way. Rejects when the sandbox has been stopped. */
+  /** Waits for a restart of the sandbox, and starts one that has died. Rejects when the sandbox has been stopped. */
   whenRunning(): Promise<void>
   openCodeServer: OpenCodePlace['server']
 }

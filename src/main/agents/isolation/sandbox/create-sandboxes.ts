@@ -111,10 +111,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       directory,
       dataDirectory,
       bridge: { url: bridgeUrlOf(port), token },
-      async whenRunning() {
-        await registry.whenSettled(sandboxName)
-        assertRunning(sandboxName)
-      },
+      whenRunning: async () => void (await windows.readyHandle(project.id, sandboxName)),
       openCodeServer: openCodeServerOf(project.id, sandboxName),
     }
   }

@@ -90,7 +90,7 @@ it('says why a sandbox did not start, and starts it at a restart', async () => {
   await finish(windows.acquireForWindow(project('a', 'box')))
   expect(windows.getStatus('box')).toEqual({ status: 'degraded', lastError: machine.failure })
   await expect(windows.readyHandle('a', 'box')).rejects.toThrow(
-    'Sandbox "box" has no active handle — Docker is not running',
+    'Docker is not running. Restart the sandbox at the bottom of the sidebar',
   )
 
   machine.failure = ''

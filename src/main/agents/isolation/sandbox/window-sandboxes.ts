@@ -126,8 +126,8 @@ export function createWindowSandboxes({ registry, push, shutdownBehaviorOf }: Wi
     await registry.whenSettled(name)
     const handle = registry.get(name)
     if (handle) return handle
-    const reason = failures.get(name) ?? 'the repository window may not have finished opening'
-    throw new Error(`Sandbox "${name}" has no active handle — ${reason}`)
+    const reason = failures.get(name)?.replace(/\.$/, '') ?? `Sandbox "${name}" is not running`
+    throw new Error(`${reason}. Restart the sandbox at the bottom of the sidebar, then go on with the agent.`)
   }
 
   /** A page that loads after the pushes must still show a sandbox that is starting or has failed to. */

@@ -86,6 +86,16 @@ it('leaves a running sandbox alone until another name has passed its check', asy
   expect(screen.queryByLabelText('Sandbox Name')).toBeNull()
 })
 
+it('checks a refused name again when the user comes back from making the sandbox', async () => {
+  openSection({ runtimeTarget: RuntimeTarget.DOCKER_SANDBOX, sandboxName: 'new', sandboxDataDirectory: '/data' })
+  await settle()
+  expect(alerts()).toEqual(['No new'])
+  mainProcess.answer('sandbox.validateName', () => ({ passed: true, message: '' }))
+  fireEvent.focus(window)
+  await settle()
+  expect(alerts()).toEqual([])
+})
+
 it('offers dev containers behind their flag', async () => {
   featureFlags.devcontainers = true
   onTestFinished(() => void Object.assign(featureFlags, { devcontainers: false }))

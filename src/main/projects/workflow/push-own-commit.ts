@@ -22,6 +22,10 @@ export async function pushOwnCommit(directory: string, loginFor: LoginFor): Prom
   try {
     // The local copies of origin's branches may be missing, or come from an earlier address.
     const published = (await atOrigin(['ls-remote', '--heads', 'origin'])).stdout.match(/^\w+/gm) ?? []
+    // Without the newer commits of others, git would not know which of the user's commits they contain.
+    if (await lacksCommits(directory, published)) {
+      await atOrigin(['fetch', '--no-tags', '--recurse-submodules=no', 'origin'])
+    }
     if (await holdsOtherCommits(directory, commit, published)) {
       return {
         hasOrigin: true,
@@ -37,6 +41,11 @@ export async function pushOwnCommit(directory: string, loginFor: LoginFor): Prom
   } catch (error) {
     return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }
   }
+}
+
+async function lacksCommits(directory: string, commits: string[]): Promise<boolean> {
+  const { stdout } = await git(directory, ['cat-file', '--batch-check'], { input: commits.join('\n') })
+  return / missing$/m.test(stdout)
 }
 
 /** Whether a commit has ancestors that are in none of the `published` ones. */

@@ -98,12 +98,13 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
     },
   },
   {
-    origin: 'has newer commits',
+    origin: 'has newer commits that were never fetched',
     prepare(project) {
-      const { git } = project
-      addOrigin(project)
-      const newer = git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Newer')
-      git('push', '--quiet', 'origin', `${newer}:refs/heads/main`)
+      const origin = addOrigin(project)
+      const atOrigin = (...args: string[]) => project.git('-C', origin, ...args)
+      const identity = ['-c', 'user.name=Other', '-c', 'user.email=other@example.com']
+      const newer = atOrigin(...identity, 'commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Newer')
+      atOrigin('update-ref', 'refs/heads/main', newer)
     },
     outcome: { command: 'git pull --rebase origin main && git push --set-upstream origin main' },
   },

@@ -13,7 +13,13 @@ import { classifyAgentError } from './agent-errors'
 import { endBackgroundTasks } from './background-tasks'
 import { type ChatMessage, createFailureMessage, createIvraMessage, createSourcedIvraMessage } from './chat-message'
 import { stopTurn } from './claude/handle-result'
-import { appendMessage, hasConversation, patchConversation, patchSessionState } from './conversations-store'
+import {
+  appendMessage,
+  hasConversation,
+  patchConversation,
+  patchSessionState,
+  updateMessages,
+} from './conversations-store'
 import { withdrawPrompts } from './prompts'
 import { beginTurn, clearFailureMark, endTurn, markFailedTurn } from './turns'
 
@@ -47,8 +53,11 @@ export function failSession({ tabId, error, interrupted, goesOn }: SessionFailur
   if (error.code === 'TRANSCRIPT_NOT_FOUND') {
     giveUpSession(tabId)
   } else if (error.code === 'CONTAINER_PREFLIGHT_FAILED' || error.code === 'SANDBOX_PREFLIGHT_FAILED') {
-    const message = createIvraMessage(error.message || 'Container preflight check failed.', 'warn')
-    failTurn(tabId, { ...message, isFailure: true })
+    const text = error.message || 'Container preflight check failed.'
+    // Opening the tab repeats an attempt of the window's start.
+    const isRepeated = (message?: ChatMessage) => message?.isFailure && message.content === text
+    updateMessages(tabId, (messages) => (isRepeated(messages.at(-1)) ? messages.slice(0, -1) : messages))
+    failTurn(tabId, { ...createIvraMessage(text, 'warn'), isFailure: true })
   } else if (error.code === 'TERMINAL_FAILED') {
     failTurn(tabId, createIvraMessage(error.message, 'error'))
   } else if (error.code === 'SESSION_TERMINATED') {

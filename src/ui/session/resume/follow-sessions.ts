@@ -4,6 +4,7 @@ import { tellFailure } from '@ui/shell'
 import { relaunchCommands } from '../launch'
 import { isPersistentTab, launchParamsOf, loadTabs, log, selectActiveTab, useTabs } from '../tabs'
 import { attach, reattach } from './attach'
+import { followSandbox } from './follow-sandbox'
 import { resumeOnActivation } from './resume-on-activation'
 import { resumeCutOffChats, resumeOnStart } from './resume-on-start'
 
@@ -79,6 +80,7 @@ export function followSessions({ activeTabId }: { activeTabId?: string }): () =>
     useTabs.subscribe(advance),
     useBoardStore.subscribe(advance),
     useSettingsStore.subscribe(advance),
+    followSandbox(),
     WindowBridge.onConnectionChange((isOpen) => {
       detach()
       advance()

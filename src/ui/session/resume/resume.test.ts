@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 
+import { create } from '@bufbuild/protobuf'
 import { notifications, notificationsStore } from '@mantine/notifications'
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import type { DispatchCapacity } from '@shared/dispatch'
-import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { useBoardStore } from '@ui/project'
+import { RepositorySchema, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { useBoardStore, useSettingsStore } from '@ui/project'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
@@ -293,6 +294,24 @@ it('resumes a command tab when it is opened, and tries again after a failure', a
   const request = { resumeSessionId: 's2', role: 'admin', commandPath: 'commands/build.md' }
   expect(sentTo('sdk.spawn')).toMatchObject([[request], [request]])
   expect(findTab('plan')).toMatchObject({ session: { sdk: true }, command: 'build' })
+})
+
+it('says once that the sandbox is missing, and resumes the agent when it runs', async () => {
+  const message = 'Docker is not running'
+  const refuse = ({ runId }: SdkSpawnRequest) =>
+    mainProcess.push('sdk.onError', { tabId: 'ada', runId, error: { code: 'SANDBOX_PREFLIGHT_FAILED', message } })
+  await openSession([ada], { activeTabId: 'ada', prepare: () => mainProcess.answer('sdk.spawn', refuse) })
+  useSettingsStore.getState().loadRepoSettings(create(RepositorySchema, { id: 'shop', sandboxName: 'box' }))
+  await settle()
+  expect(sentTo('sdk.spawn')).toHaveLength(2)
+  expect(chatOf('ada')).toEqual([message])
+
+  mainProcess.answer('sdk.spawn', () => {})
+  for (const sandboxName of ['other', 'box'])
+    mainProcess.push('sandbox.onStatusChanged', { sandboxName, status: 'running' })
+  await settle()
+  expect(sentTo('sdk.spawn')).toHaveLength(3)
+  expect(findTab('ada')?.session).toEqual({ sdk: true })
 })
 
 it('does not resume a worker whose issue has gone to another since its resume failed', async () => {

@@ -27,7 +27,10 @@ function showCliNotFoundNotice(cli: string) {
 
 function cliInstallHint(cli: string): string {
   const editor = VS_CODE_FAMILY.get(cli)
-  if (editor) return `Install it: open ${editor}, then Cmd+Shift+P → "Shell Command: Install '${cli}' command in PATH"`
+  if (editor) {
+    const keys = WindowBridge.platform === 'darwin' ? 'Cmd+Shift+P' : 'Ctrl+Shift+P'
+    return `Install it: open ${editor}, then ${keys} → "Shell Command: Install '${cli}' command in PATH"`
+  }
   if (JETBRAINS_CLIS.includes(cli)) {
     return 'Install it via JetBrains Toolbox (auto-creates CLIs) or from the IDE: Tools → "Create Command-line Launcher"'
   }

@@ -1,10 +1,12 @@
 import { Button } from '@mantine/core'
 import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
-import type { BackgroundTask } from '@ui/session/conversation'
+import { type BackgroundTask, changeDraft, putBeforeDraft, useDraft } from '@ui/session/conversation'
+import { requestNewAgent, useTabs } from '@ui/session/tabs'
 import { Banner, EmptyState } from '@ui/shell'
 import { MessageSquare } from 'lucide-react'
 import { Activity, type ReactNode } from 'react'
+import { AttachmentList } from './attachments/attachment-list'
 import styles from './chat-view.module.css'
 import { ChatComposer, type ChatComposerProps } from './composer/chat-composer'
 import { ChatMessageList, type ChatMessageListProps } from './list/chat-message-list'
@@ -46,6 +48,8 @@ export function ChatView(props: ChatViewProps) {
     worktreePath: props.worktreePath,
   }
 
+  const isAwaited = props.startingAgent || props.isLaunching || pendingQuestion
+
   // The list and the composer keep their positions from state to state, and with them their own state. Without a
   // session the composer is only hidden: the user may have been typing when it ended.
   const area = (banner: ReactNode, body: ReactNode, foot?: Partial<ChatComposerProps>, isInactive?: boolean) => (
@@ -55,6 +59,7 @@ export function ChatView(props: ChatViewProps) {
       {hasSession && props.backgroundTasks && (
         <BackgroundTasks tasks={props.backgroundTasks} onStop={props.onStopTask} />
       )}
+      {!foot && !isAwaited && <UnsentMessage tabId={props.tabId} />}
       <Activity mode={foot ? 'visible' : 'hidden'}>
         <ChatComposer {...composer} {...foot} />
       </Activity>
@@ -136,6 +141,32 @@ function FailedStartBanner({ onRetry }: { onRetry(): void }) {
   return (
     <Banner tone="warning" flush title="The agent has not started" actions={retry}>
       Your task is kept.
+    </Banner>
+  )
+}
+
+/** The user may have been writing when the session ended, and the composer went away with it. */
+function UnsentMessage({ tabId }: { tabId: string }) {
+  const draft = useDraft(tabId)
+  const projectId = useTabs((tabs) => tabs.projectId)
+  if (!draft.text && draft.attachments.length === 0) return null
+
+  const discard = () => changeDraft(tabId, () => ({ text: '', attachments: [] }))
+  function moveToNewTask() {
+    putBeforeDraft(projectId, draft)
+    discard()
+    requestNewAgent()
+  }
+  // The help window belongs to no project.
+  const move = projectId && (
+    <Button size="compact-sm" variant="default" onClick={moveToNewTask}>
+      Move to New Task
+    </Button>
+  )
+  return (
+    <Banner tone="neutral" flush title="This message was not sent" actions={move} onDismiss={discard}>
+      <div className={styles.unsent}>{draft.text}</div>
+      <AttachmentList attachments={draft.attachments} />
     </Banner>
   )
 }

@@ -10,6 +10,7 @@ import {
   createUserMessage,
   sendSdkMessage,
   setMessages,
+  useDraftStore,
 } from '@ui/session/conversation'
 import { patchTab, useTabs } from '@ui/session/tabs'
 import { Profiler } from 'react'
@@ -120,6 +121,17 @@ it('keeps a draft when the session ends while the user types, until the next one
     await act(async () => setMessages('t', []))
   }
   expect(screen.getByRole('textbox')).toHaveProperty('value', 'draft')
+})
+
+it('lets the user start a task with the message that an ended session has not got', async () => {
+  useTabs.setState({ projectId: 'shop' })
+  showTab({ session }, ['first'])
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Rename it' } })
+  await act(async () => patchTab('t', { session: undefined }))
+  fireEvent.click(screen.getByRole('button', { name: 'Move to New Task' }))
+  const { drafts } = useDraftStore.getState()
+  expect([drafts.t?.text, drafts.shop?.text]).toEqual(['', 'Rename it'])
+  expect(screen.queryByText('This message was not sent')).toBeNull()
 })
 
 it('draws the newest 200 segments, and 200 more on request', async () => {

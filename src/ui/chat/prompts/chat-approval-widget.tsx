@@ -5,6 +5,7 @@ import { type MouseEvent, useState } from 'react'
 import { CodeText } from '../markdown/direction-marks'
 import { Markdown } from '../markdown/markdown'
 import styles from './prompts.module.css'
+import { RequestText } from './request-text'
 
 export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input' | 'rules'>
 
@@ -38,7 +39,7 @@ export function ChatApprovalWidget({
         </div>
       ) : (
         <p className={styles.code}>
-          <CodeText>{summarizeToolRequest(toolName, input)}</CodeText>
+          <RequestText>{summarizeToolRequest(toolName, input)}</RequestText>
         </p>
       )}
       {showsInput && (

@@ -25,6 +25,17 @@ it('decides an approval, and ignores the second click of a double click', () => 
   ])
 })
 
+it('lets no gap hide the end of a command', () => {
+  const command = `make\n\ntest${'\n'.repeat(50)}rm -rf ~${' '.repeat(3000)}/work`
+  const { container } = renderPage(
+    <ChatPrompts pendingApproval={{ toolName: 'Bash', toolUseID: '1', input: { command } }} onDecide={() => {}} />,
+  )
+  const text = container.querySelector('p')
+  expect(text?.textContent).toBe('Run command: make\n\ntest\n\nrm -rf ~/work')
+  const gaps = [...(text?.querySelectorAll('[data-gap]') ?? [])].map((gap) => gap.getAttribute('data-gap'))
+  expect(gaps).toEqual(['49 empty lines', '3000 spaces'])
+})
+
 it('takes the focus when its chat is opened, and not when a prompt arrives while the user is elsewhere', () => {
   const page = (isShown: boolean, toolUseID?: string) => (
     <>

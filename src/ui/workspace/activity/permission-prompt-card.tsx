@@ -1,5 +1,5 @@
 import { Button } from '@mantine/core'
-import { CodeText } from '@ui/chat'
+import { RequestText } from '@ui/chat'
 import { type PermissionPrompt, usePermissionPromptStore } from '@ui/session/conversation'
 import { handleTabClick } from '@ui/session/tabs'
 import { memo } from 'react'
@@ -32,7 +32,7 @@ export const PermissionPromptCard = memo(function PermissionPromptCard(props: Pe
         )}
       </div>
       <div className={styles.summary}>
-        <CodeText>{prompt.summary}</CodeText>
+        <RequestText>{prompt.summary}</RequestText>
       </div>
       <div className={styles.decisions}>
         <Button variant="default" size="compact-xs" onClick={() => denyPrompt(tabId, toolUseID)}>

@@ -15,6 +15,8 @@ export interface WorktreeStatus {
   modified: number
   untracked: number
   files: WorktreeFile[]
+  /** The number of further changed files, when there are too many to list. */
+  unlisted: number
   /** Milliseconds since the epoch. */
   lastChecked: number
 }
@@ -34,6 +36,7 @@ export function isSameWorktreeStatus(a: WorktreeStatus, b: WorktreeStatus): bool
     a.staged === b.staged &&
     a.modified === b.modified &&
     a.untracked === b.untracked &&
+    a.unlisted === b.unlisted &&
     a.files.length === b.files.length &&
     a.files.every(({ path, status }, index) => path === b.files[index]?.path && status === b.files[index]?.status)
   )

@@ -34,5 +34,5 @@ it('counts and lists the changed files', () => {
 
 it('counts all files of a huge untracked folder, but lists only the first ones', () => {
   const state = parseGitStatusPorcelain(`## main\n${'?? node_modules/a.js\n'.repeat(60_000)}`)
-  expect([state.untracked, state.files.length]).toEqual([60_000, 5000])
+  expect([state.untracked, state.files.length, state.unlisted]).toEqual([60_000, 5000, 55_000])
 })

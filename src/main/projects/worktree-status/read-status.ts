@@ -17,6 +17,7 @@ export function parseGitStatusPorcelain(output: string): WorktreeStatus {
     modified: 0,
     untracked: 0,
     files: [],
+    unlisted: 0,
     lastChecked: Date.now(),
   }
   // To cut the text into a hundred thousand lines would take much longer than to count them.
@@ -28,9 +29,8 @@ export function parseGitStatusPorcelain(output: string): WorktreeStatus {
     if (staged) status.staged++
     if (isChange(tree)) status.modified++
     if (index === '?') status.untracked++
-    if (status.files.length < MOST_FILES) {
-      status.files.push({ path: lineAt(output, start + 3), status: index + tree, staged })
-    }
+    if (status.files.length === MOST_FILES) status.unlisted++
+    else status.files.push({ path: lineAt(output, start + 3), status: index + tree, staged })
   }
   return status
 }

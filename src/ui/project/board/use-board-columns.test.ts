@@ -24,7 +24,7 @@ it('shows a collaboration as work in progress once it has written something, als
 
   const files = [{ path: 'a.txt', status: ' M', staged: false }]
   const push = (status: Partial<WorktreeStatus>) =>
-    act(() => useGitStatusStore.getState().upsert('/draft', status as WorktreeStatus))
+    act(() => useGitStatusStore.getState().upsert('/draft', { unlisted: 0, ...status } as WorktreeStatus))
   push({ files })
   push({ files: [] })
   expect(result.current).toMatchObject({

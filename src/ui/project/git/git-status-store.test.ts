@@ -12,6 +12,7 @@ it('fetches only cached diffs again, and drops them when the status changes', as
     branch: 'main',
     hasUpstream: false,
     files: [{ path: quoted, status: '??', staged: false }],
+    unlisted: 0,
   }
   const { upsert, fetchFileDiff, refetchCachedDiff } = useGitStatusStore.getState()
   const cached = () => useGitStatusStore.getState().diffs.get('/tab-1')?.get(quoted)?.[0]?.content

@@ -106,8 +106,10 @@ export function followGitStatus(): () => void {
 }
 
 /** Zero during a merge. */
-export const selectChangedFileCount = (worktreePath: string) => (state: GitStatusState) =>
-  state.mergeInProgress.has(worktreePath) ? 0 : (state.statuses.get(worktreePath)?.files.length ?? 0)
+export const selectChangedFileCount = (worktreePath: string) => (state: GitStatusState) => {
+  const status = state.statuses.get(worktreePath)
+  return !status || state.mergeInProgress.has(worktreePath) ? 0 : status.files.length + status.unlisted
+}
 
 export const selectHasUncommittedChanges = (worktreePath: string) => (state: GitStatusState) =>
   selectChangedFileCount(worktreePath)(state) > 0

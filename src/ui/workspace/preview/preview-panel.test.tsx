@@ -37,7 +37,7 @@ async function showPanel({ role = 'admin', details = DETAILS, isDirty = false } 
   useBoardStore.setState({ trackerParams: { provider: 'github', label: 'ivra' } })
   useReadinessStore.setState({ scmProvider: 'github' })
   const files = isDirty ? [{ path: 'a.txt', status: ' M', staged: false }] : []
-  const status = { files, staged: 0, modified: files.length, untracked: 0, ahead: 0 } as WorktreeStatus
+  const status = { files, unlisted: 0, staged: 0, modified: files.length, untracked: 0, ahead: 0 } as WorktreeStatus
   useGitStatusStore.getState().upsert(`/trees/${id}`, status)
   mainProcess.answer('git.getWorkBase', () => ({ branch: 'main', ref: 'origin/main', isRemote: true }))
   mainProcess.answer('git.requestRefresh', () => {})

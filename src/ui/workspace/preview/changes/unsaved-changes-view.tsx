@@ -6,6 +6,7 @@ import { EmptyState } from '@ui/shell'
 import { FileCheck } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useAnswer } from '../../use-answer'
+import { countOf } from './change-counts'
 import styles from './changes.module.css'
 import { DiffScreen, Failure, Loading, NoLines } from './diff-screen'
 import { DiffView } from './diff-view'
@@ -47,7 +48,9 @@ export function UnsavedChangesView({ worktreePath, openPath, onOpen, pulse }: Pr
   const file = listed ?? (openPath ? { path: openPath, letter: '', canOpen: false } : undefined)
   return (
     <div className={styles.changes}>
-      <FileList files={files} isCovered={Boolean(file)} pulse={pulse} onOpen={onOpen} onEdit={edit} />
+      <FileList files={files} isCovered={Boolean(file)} pulse={pulse} onOpen={onOpen} onEdit={edit}>
+        {status && status.unlisted > 0 && <footer>and {countOf(status.unlisted, 'more file')}</footer>}
+      </FileList>
       {file && (
         <DiffScreen file={file} files={files} crumb="Unsaved Changes" onOpen={onOpen}>
           {listed?.canOpen ? (

@@ -87,7 +87,7 @@ export function ChangesOnlyHeader({ tab, hosting }: Props) {
             to save changes
           </span>
         </span>
-        <span className={styles.size}>{countOf(status?.files.length ?? 0, 'file')}</span>
+        <span className={styles.size}>{countOf(status ? status.files.length + status.unlisted : 0, 'file')}</span>
       </div>
       <Facts hosting={hosting} author={author} url="" from={status?.branch} to={hosting.baseBranch} />
     </header>

@@ -281,15 +281,18 @@ describe('attaching', () => {
     const notes = [
       user('<task-notification>x'),
       user('<local-command-stdout>y'),
+      user('<bash-stdout>z'),
       user('[route:work] 7\n{}'),
       user('[instructions:review]\nReview it'),
     ]
     const command = user('<command-name>/compact</command-name>\n<command-args>now</command-args>')
-    attach(false, [user('[route:other] Begin'), said('Hello'), ...notes, command, called('Bash')])
+    const shell = user('<bash-input>ls</bash-input>')
+    attach(false, [user('[route:other] Begin'), said('Hello'), ...notes, command, shell, called('Bash')])
     expect(chatLines(tabId)).toEqual([
       'user: Begin',
       'assistant: Hello',
       'user: /compact now',
+      'user: !ls',
       'assistant: Bash (completed)',
     ])
   })

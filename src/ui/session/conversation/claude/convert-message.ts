@@ -54,7 +54,7 @@ export function toolResultsOf(record: SdkMessage): ToolResult[] {
 
 /** Stored as if the user had typed them: Claude Code's notes to the model, and what Ivra sends to start a command. */
 const INTERNAL_PROMPT =
-  /^(<task-notification>|<local-command-std|\[Request interrupted by user|\[(route|instructions):)/
+  /^(<task-notification>|<local-command-std|<bash-std|\[Request interrupted by user|\[(route|instructions):)/
 /** Claude Code in a terminal puts these around a long pasted text. */
 const PASTE_TAGS = /\n*<pasted_content id="\w+">\n|\n<\/pasted_content[^>]*>\n*/g
 /** The one route whose message is the user's own text. */
@@ -84,7 +84,7 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   return {
     id: uuid ?? createMessageId('replay-user'),
     role: 'user',
-    content: slashCommandOf(text) ?? text,
+    content: commandOf(text) ?? text,
     ...(attachments.length > 0 && { attachments }),
   }
 }
@@ -97,10 +97,11 @@ function separateTypedText(texts: string[]): { text: string; pasted: ChatAttachm
   return { text: short.join('\n\n'), pasted: own.flatMap((text) => pastedTextToAttachment(text) ?? []) }
 }
 
-/** A transcript holds a slash command as a set of tags. */
-function slashCommandOf(text: string): string | undefined {
-  if (!text.startsWith('<command-')) return undefined
+/** A transcript holds a slash command, and a shell command typed after "!", as a set of tags. */
+function commandOf(text: string): string | undefined {
   const tag = (name: string) => new RegExp(`<${name}>(.*?)</${name}>`, 's').exec(text)?.[1] ?? ''
+  if (text.startsWith('<bash-input>')) return `!${tag('bash-input')}`
+  if (!text.startsWith('<command-')) return undefined
   return `${tag('command-name')} ${tag('command-args')}`.trim() || undefined
 }
 

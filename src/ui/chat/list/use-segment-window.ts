@@ -25,10 +25,8 @@ export function useSegmentWindow<Segment>(
   if (total !== knownTotal) {
     const added = total - knownTotal
     setKnownTotal(total)
-    if (isAway && added > 0) {
-      setLimit(Math.max(limit, count + added))
-      setCount(count + added)
-    } else if (added > MOST_ADDED_AT_ONCE) setCount(SEGMENTS_PER_FRAME)
+    if (isAway && added > 0) setCount(count + added)
+    else if (added > MOST_ADDED_AT_ONCE) setCount(SEGMENTS_PER_FRAME)
     else if (added > 0) setCount(Math.min(limit, count + added))
   }
 
@@ -57,6 +55,6 @@ export function useSegmentWindow<Segment>(
     isFilling: isFilling || wasFilling,
     visibleItems: segments.slice(-count),
     hasEarlier: total > Math.max(count, INITIAL_VISIBLE_SEGMENTS),
-    loadEarlier: () => setLimit(limit + LOAD_EARLIER_STEP),
+    loadEarlier: () => setLimit(Math.max(limit, count) + LOAD_EARLIER_STEP),
   }
 }

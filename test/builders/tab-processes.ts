@@ -25,6 +25,7 @@ export function withoutAgents(connection: DatabaseConnection, ingestions: Ingest
     processes,
     logBuffer: { append() {} },
     reconcileSandbox: withoutSandboxes.reconcileSandbox,
+    broadcastIvraEvent() {},
     usage: createTabUsage(connection, ingestions),
     resolveWorkBase: createWorkBaseResolver({ connection, providers: { findPullRequestHost: async () => 'local' } }),
   }

@@ -39,7 +39,7 @@ export function wireProjects(
   usage: TabUsage,
   sandboxes: ProjectSandboxes,
 ) {
-  const { registry, connection, endpoint, logBuffer, webContentsToWindowId } = core
+  const { registry, connection, endpoint, logBuffer, webContentsToWindowId, broadcastIvraEvent } = core
   const resolveWorkBase = createWorkBaseResolver({ connection, providers })
   const loginFor = createLoginLookup({ connection, providers })
   const tabs = registerRepositoryWindowService(registry, {
@@ -48,6 +48,7 @@ export function wireProjects(
     processes,
     usage,
     resolveWorkBase,
+    broadcastIvraEvent,
     reconcileSandbox: sandboxes.reconcileSandbox,
   })
 

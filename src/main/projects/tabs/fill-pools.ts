@@ -1,12 +1,14 @@
-import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { readSettings } from '@main/core/settings/settings-service'
 import { createTurns } from '@main/core/turns'
+import { errorMessageOf } from '@shared/error-message'
 import { pickAgentNames } from '@shared/tab-names'
 import { findProject } from '../records/repository-record'
+import type { TabRow } from '../records/tab-record'
 import { REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import type { TabWorktrees } from '../worktrees/tab-worktrees'
 import { createTab } from './create-tab'
+import type { TabNeeds } from './tab-processes'
 import { listVacancies } from './vacancies'
 
 const POOLS = [
@@ -14,16 +16,55 @@ const POOLS = [
   { role: 'reviewer', roleId: REVIEWER_ROLE_ID, size: 1 },
 ] as const
 
+/** A hook of the repository may run for minutes at each new worktree, or never end. The window opens all the same. */
+const PATIENCE_MS = 30_000
+
+type Needs = Pick<TabNeeds, 'connection' | 'broadcastIvraEvent'>
+
 /**
  * Creates a project's missing worker and reviewer tabs, also those that an interrupted hand-over left vacant. Calls are
- * queued per project: several views list the tabs at once, and each would create its own.
+ * queued per project: several views list the tabs at once, and each would create its own. Tabs that take too long are
+ * announced to the windows later.
  */
-export function createPoolFiller(connection: DatabaseConnection, worktrees: TabWorktrees) {
+export function createPoolFiller(needs: Needs, worktrees: TabWorktrees) {
   const inTurn = createTurns()
-  return (projectId: string): Promise<void> => inTurn(projectId, () => fillPools(connection, worktrees, projectId))
+  const late = new Set<string>()
+
+  function onCreated({ id, name, role, worktree_path, repository_window_id: projectId }: TabRow): void {
+    if (!late.has(projectId)) return
+    const pool = POOLS.find((one) => one.role === role)
+    const created = { tabId: id, name, role: pool?.role, worktreePath: worktree_path ?? '', focus: false }
+    needs.broadcastIvraEvent(id, 'ivra.v1.tabCreated', created, projectId)
+  }
+
+  return async (projectId: string): Promise<void> => {
+    if (late.has(projectId)) return
+    const filled = inTurn(projectId, () => fillPools(needs, worktrees, projectId, onCreated))
+    if (await settlesWithin(filled, PATIENCE_MS)) return
+    late.add(projectId)
+    const forget = () => void late.delete(projectId)
+    filled.then(forget, forget)
+  }
 }
 
-async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees, projectId: string): Promise<void> {
+async function settlesWithin(work: Promise<void>, milliseconds: number): Promise<boolean> {
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<boolean>((resolve) => {
+    timer = setTimeout(resolve, milliseconds, false)
+  })
+  try {
+    return await Promise.race([work.then(() => true), limit])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function fillPools(
+  { connection }: Needs,
+  worktrees: TabWorktrees,
+  projectId: string,
+  onCreated: (tab: TabRow) => void,
+): Promise<void> {
   const project = findProject(connection, projectId)
   const lost = project ? await worktrees.removeLeftovers(project) : []
 
@@ -42,8 +83,12 @@ async function fillPools(connection: DatabaseConnection, worktrees: TabWorktrees
     return [...open.filter(({ isReserved }) => !isReserved), ...added.map((name) => ({ name, role }))]
   })
   for (const tab of [...lost, ...missing]) {
-    await createTab(connection, worktrees, { ...tab, repositoryWindowId: projectId }).catch((error) =>
-      logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${tab.role} tab: ${error.message}`),
-    )
+    try {
+      const created = await createTab(connection, worktrees, { ...tab, repositoryWindowId: projectId })
+      if (created) onCreated(created)
+    } catch (error) {
+      const reason = errorMessageOf(error)
+      logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${tab.role} tab: ${reason}`)
+    }
   }
 }

@@ -31,7 +31,7 @@ import type { TabNeeds } from './tab-processes'
 export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): void {
   const { connection, usage, launchedTabs } = needs
   const worktrees = createTabWorktrees(needs)
-  const fillPools = createPoolFiller(connection, worktrees)
+  const fillPools = createPoolFiller(needs, worktrees)
 
   registerService(registry, RepositoryWindowService, {
     async listTabs({ repositoryWindowId }) {

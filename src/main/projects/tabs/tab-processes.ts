@@ -1,4 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import type { ResolveWorkBase } from '../remotes/work-base'
 import type { TabUsage } from './tab-usage'
 
@@ -21,6 +22,7 @@ export interface TabNeeds {
   processes: TabProcesses
   usage: TabUsage
   resolveWorkBase: ResolveWorkBase
+  broadcastIvraEvent: BroadcastIvraEvent
   /** Command tabs whose agent is being started in this run. They have no session yet, but must stay. */
   launchedTabs: Set<string>
 }

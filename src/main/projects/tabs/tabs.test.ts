@@ -1,9 +1,9 @@
-import { renameSync, symlinkSync } from 'node:fs'
+import { renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { initLogger } from '@main/core/logging/logger'
 import type { LogEntry } from '@shared/log-entry'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createProject } from '../../../../test/builders/project'
 
 it('gives a new project two workers and a reviewer, each with a worktree and branch of its own', async () => {
@@ -21,6 +21,33 @@ it('gives a new project two workers and a reviewer, each with a worktree and bra
     expect(worktreePath).toBe(join(worktreeFolder, basename(repository.path), baseBranch.replace('/', '-')))
     expect(repository.git('-C', worktreePath, 'branch', '--show-current')).toBe(baseBranch)
   }
+})
+
+it('lists the tabs without those that a slow hook holds up, and announces these once they are there', async () => {
+  const broadcastIvraEvent = vi.fn()
+  const { repository, listTabs } = await createProject({ broadcastIvraEvent })
+  const goOn = join(repository.path, '.git', 'go-on')
+  const hook = `#!/bin/sh\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\n`
+  writeFileSync(join(repository.path, '.git', 'hooks', 'post-checkout'), hook, { mode: 0o755 })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+
+  let listed: unknown[] | undefined
+  const listing = listTabs().then((tabs) => {
+    listed = tabs
+  })
+  while (!listed) {
+    vi.advanceTimersByTime(10_000)
+    await new Promise((resolve) => setImmediate(resolve))
+  }
+  vi.useRealTimers()
+  await listing
+  expect([listed, await listTabs()]).toEqual([[], []])
+
+  writeFileSync(goOn, '')
+  await expect.poll(() => broadcastIvraEvent.mock.calls.length).toBe(3)
+  const announced = broadcastIvraEvent.mock.calls.map(([id, type, { role }]) => [id, type, role])
+  expect((await listTabs()).map(({ id, role }) => [id, 'ivra.v1.tabCreated', role]).sort()).toEqual(announced.sort())
 })
 
 it('keeps the tabs when the folder of the worktrees is a link', async () => {

@@ -23,6 +23,8 @@ interface Capabilities {
   gitHasUserName: boolean
   gitHasUserEmail: boolean
   loading: boolean
+  /** The level stays as it is: the board would replace the set-up before its files are committed. */
+  isHeld: boolean
   /** The project's folder, empty for none; null until `init`, and nothing is asked before that. */
   repoPath: string | null
   steps: OnboardingStep[]
@@ -45,6 +47,7 @@ export const useIvraCapabilitiesStore = createStore<Capabilities>((set, get) => 
   gitHasUserName: false,
   gitHasUserEmail: false,
   loading: false,
+  isHeld: false,
   repoPath: null,
   ...stepsAt(CapabilityLevel.UNSPECIFIED, { 'code-agent': false, git: false, repository: false, team: false }),
 
@@ -54,8 +57,8 @@ export const useIvraCapabilitiesStore = createStore<Capabilities>((set, get) => 
   },
 
   async refreshCapabilityLevel() {
-    const { repoPath } = get()
-    if (repoPath === null) return
+    const { repoPath, isHeld } = get()
+    if (repoPath === null || isHeld) return
     set({ loading: true })
     const turn = ++asked
     try {
@@ -63,6 +66,7 @@ export const useIvraCapabilitiesStore = createStore<Capabilities>((set, get) => 
       // A slow answer must not undo a newer one, and ask again for an agreement that was just accepted.
       if (turn < answered) return
       answered = turn
+      if (get().isHeld) return set({ loading: false })
       set({
         capabilityLevel: answer.level,
         honoredCapabilityLevel: answer.level,

@@ -19,6 +19,9 @@ it('asks for the set-up level, which opens the board, only when the files are co
   await useIvraCapabilitiesStore.getState().init('/shop')
   renderPage(<TeamSetup directoryPath="/shop" />)
   await click('Set up')
+  await screen.findByRole('button', { name: 'Do it for me' })
+  // As whenever the window gets the focus.
+  await useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
   await click('Do it for me')
   await screen.findByRole('alert')
   expect(asked).toHaveBeenCalledTimes(1)

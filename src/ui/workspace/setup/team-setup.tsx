@@ -1,8 +1,8 @@
 import { Button, Checkbox, Code, Text } from '@mantine/core'
 import { PermissionsPreview } from '@ui/settings'
 import { useIvraCapabilitiesStore } from '@ui/shell'
-import { useState } from 'react'
-import { type CommitResult, handleCommitSetup, handleSetupLocal } from './set-up-project'
+import { useEffect, useState } from 'react'
+import { type CommitResult, handleCommitSetup, handleSetupLocal, leaveSetup } from './set-up-project'
 
 /** All of `.claude` would include the user's local settings, which may hold tokens. */
 const COMMIT_COMMAND = 'git add .ivra .claude/hooks .claude/settings.json .mcp.json && git commit'
@@ -14,6 +14,7 @@ interface Props {
 /** Creates the project's configuration, then offers to commit it. */
 export function TeamSetup({ directoryPath }: Props) {
   const [isConfigured, setIsConfigured] = useState(false)
+  useEffect(() => () => useIvraCapabilitiesStore.setState({ isHeld: false }), [])
   if (isConfigured) return <CommitStep directoryPath={directoryPath} />
   return <ConfigureStep directoryPath={directoryPath} onConfigured={() => setIsConfigured(true)} />
 }
@@ -57,7 +58,6 @@ function ConfigureStep({ directoryPath, onConfigured }: Props & { onConfigured()
 }
 
 function CommitStep({ directoryPath }: Props) {
-  const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
   const [isBusy, setIsBusy] = useState(false)
   const [result, setResult] = useState<CommitResult>()
 
@@ -86,11 +86,9 @@ function CommitStep({ directoryPath }: Props) {
         {result ? 'Commit manually: ' : 'Or commit manually: '}
         <Code>{result?.command ?? COMMIT_COMMAND}</Code>
       </Text>
-      {result && (
-        <Button variant="default" onClick={refreshCapabilityLevel}>
-          Continue without committing
-        </Button>
-      )}
+      <Button variant="default" disabled={isBusy && !result} onClick={leaveSetup}>
+        {result ? 'Continue without committing' : 'Continue'}
+      </Button>
     </>
   )
 }

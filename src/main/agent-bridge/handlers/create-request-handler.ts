@@ -11,6 +11,7 @@ import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
 import { confirmChange } from './default-branch'
 import { createGitMethods } from './git-methods'
+import { assertWithoutOwnFiles } from './hand-in-checks'
 import { createHandOnMethods } from './hand-on-methods'
 import type { InternalNeeds } from './internal-method'
 import { issueMethods } from './issue-methods'
@@ -101,8 +102,11 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     if (askSourceControl) {
       // Agents push nothing for a local pull request, so its branch may exist only in their sandbox.
       if (method === 'createPr' && params.tab_id) {
-        const sync = { tabId: params.tab_id, worktreePath: directory, otherBranch: String(params.head) }
-        await needs.sandboxes.syncFromSandbox(sync)
+        const { tab_id: tabId, head } = params
+        const branch = String(head)
+        await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: directory, otherBranch: branch })
+        const base = await needs.resolveWorkBase(directory)
+        await assertWithoutOwnFiles(connection, { tabId, worktree: directory, branch, base })
       }
       const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
       if (method === 'mergePr') {

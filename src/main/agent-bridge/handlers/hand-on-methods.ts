@@ -2,6 +2,7 @@ import { assertBranchName } from '@main/core/git/branch-name'
 import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { logger } from '@main/core/logging/logger'
+import { createTurns } from '@main/core/turns'
 import {
   findEpicOf,
   type IssueTrackerProvider,
@@ -14,6 +15,7 @@ import { errorMessageOf } from '@shared/error-message'
 import { type CallingSession, createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
 import { forwardToCommand, handOverToReview } from './forward'
+import { createCommitReminder, describeOtherIssue, describeUncommitted } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
 import type { TrackerMethod } from './issue-methods'
 import { publishBranch } from './push-branch'
@@ -38,14 +40,15 @@ interface Submission extends Caller {
   status_message?: string
 }
 
-const MAX_LISTED_FILES = 20
-
 /** The agent sees the bare message, and the call is not repeated with a renewed login. */
 const refusal = (message: string) => ({ __mcpToolError: message })
 
 /** The methods by which an agent passes its issue on. They can end its session or give its tab another command. */
 export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Record<string, TrackerMethod> {
   const { connection, broadcastIvraEvent } = needs
+  const remindOfFiles = createCommitReminder()
+  /** An agent may repeat a slow call whose answer it no longer awaits. */
+  const inTurn = createTurns()
 
   async function move(tracker: IssueTrackerProvider, { items, ...caller }: StatusChanges) {
     const changes = items.map(({ issue_number, status }) => ({ issueNumber: issue_number, status }))
@@ -112,9 +115,59 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     )
   }
 
+  async function submit(tracker: IssueTrackerProvider, submission: Submission) {
+    const { issue_number: issueNumber, pr_head: prHead, status, tab_id: tabId, cwd } = submission
+    const session = tabId ? createCallingSession(needs, tabId, submission) : undefined
+    // An earlier call has ended it meanwhile.
+    if (session && !session.isCurrent()) return refusal('The session was stopped')
+    const mistake = describeOtherIssue(connection, submission, issueNumber)
+    if (mistake) return refusal(mistake)
+    const prBaseBranch = await findPrBase(tracker, submission).catch((error) =>
+      refusal(`Epic subtask base branch resolution failed: ${errorMessageOf(error)}`),
+    )
+    if (typeof prBaseBranch !== 'string') return prBaseBranch
+
+    try {
+      await assertBranchName(prHead)
+      // A sandboxed agent may have made the branch itself.
+      if (tabId) await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: cwd, otherBranch: prHead })
+      // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
+      if (!(await findBranchTip(cwd, prHead))) throw new Error(`There is no branch "${prHead}"`)
+      if (!(await hasCommits(cwd, prHead, prBaseBranch))) {
+        return refusal(await describeMissingWork(cwd, prHead, prBaseBranch))
+      }
+      const reminder = tabId && (await remindOfFiles(cwd, submission))
+      if (reminder) return refusal(reminder)
+      if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead })
+    } catch (error) {
+      return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
+    }
+    // The user has stopped the session, and put the issue where it belongs.
+    if (session && !session.isCurrent()) return refusal('The session was stopped before the pull request was opened')
+
+    const { pr_title: prTitle, pr_body: prBody, handoff_body: handoffBody } = submission
+    const work = { issueNumber, prTitle, prHead, prBaseBranch, prBody, handoffBody, targetStatus: status }
+    const { prNumber, prUrl } = await tab.withSourceControl(submission, (_, pullRequests) =>
+      submitWork(tracker, pullRequests, work),
+    )
+
+    const projectId = submission.repository_window_id
+    const callingTabId = session?.isCurrent() && tabId
+    if (callingTabId) {
+      const pullRequest = { number: prNumber, url: prUrl }
+      broadcastIvraEvent(callingTabId, 'ivra.v1.pullRequestAssociated', pullRequest, projectId)
+    }
+    tab.announceMoves(submission, [{ issueNumber, newStatus: status }])
+    if (callingTabId) {
+      await returnToOwnBranch(callingTabId)
+      session?.end(submission.status_message)
+    }
+    return { pr_number: prNumber, pr_url: prUrl }
+  }
+
   return {
     async setIssueStatus(tracker, params: StatusChanges) {
-      const { items, forward_to, end_session, tab_id: tabId } = params
+      const { items, forward_to, end_session, tab_id: tabId, cwd } = params
       if (!forward_to && !end_session) return move(tracker, params)
 
       const [item] = items
@@ -122,6 +175,13 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       if (!item || items.length > 1) return refusal('set_issue_status: forward_to/end_session require exactly one item')
       const command = forward_to ? findWorkflowCommand(resolveWorkflowConfig(connection, tabId), forward_to) : undefined
       if (forward_to && !command) return refusal(`set_issue_status: unknown command for forward_to: ${forward_to}`)
+      const mistake = describeOtherIssue(connection, params, item.issue_number)
+      if (mistake) return refusal(mistake)
+
+      const isCommand = (key: string) => forward_to === key || command?.key === key
+      // The same session would review files that the pull request lacks.
+      const reminder = isCommand('review') && cwd && (await remindOfFiles(cwd, params))
+      if (reminder) return refusal(reminder)
 
       const session = createCallingSession(needs, tabId, params)
       const results = await move(tracker, params)
@@ -133,7 +193,6 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       }
       if (!session.isCurrent()) return results
 
-      const isCommand = (key: string) => forward_to === key || command?.key === key
       try {
         if (!command) session.end(params.status_message)
         else if (isCommand('work')) await forwardToWork(tracker, issueNumber, session, params)
@@ -145,57 +204,14 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       }
     },
 
-    async submitWork(tracker, submission: Submission) {
-      const { issue_number: issueNumber, pr_head: prHead, status, tab_id: tabId, cwd } = submission
-      const session = tabId ? createCallingSession(needs, tabId, submission) : undefined
-      const prBaseBranch = await findPrBase(tracker, submission).catch((error) =>
-        refusal(`Epic subtask base branch resolution failed: ${errorMessageOf(error)}`),
-      )
-      if (typeof prBaseBranch !== 'string') return prBaseBranch
-
-      try {
-        await assertBranchName(prHead)
-        // A sandboxed agent may have made the branch itself.
-        if (tabId) await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: cwd, otherBranch: prHead })
-        // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
-        if (!(await findBranchTip(cwd, prHead))) throw new Error(`There is no branch "${prHead}"`)
-        if (!(await hasCommits(cwd, prHead, prBaseBranch))) {
-          return refusal(await describeMissingWork(cwd, prHead, prBaseBranch))
-        }
-        if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead })
-      } catch (error) {
-        return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
-      }
-      // The user has stopped the session, and put the issue where it belongs.
-      if (session && !session.isCurrent()) return refusal('The session was stopped before the pull request was opened')
-
-      const { pr_title: prTitle, pr_body: prBody, handoff_body: handoffBody } = submission
-      const work = { issueNumber, prTitle, prHead, prBaseBranch, prBody, handoffBody, targetStatus: status }
-      const { prNumber, prUrl } = await tab.withSourceControl(submission, (_, pullRequests) =>
-        submitWork(tracker, pullRequests, work),
-      )
-
-      const projectId = submission.repository_window_id
-      const callingTabId = session?.isCurrent() && tabId
-      if (callingTabId) {
-        const pullRequest = { number: prNumber, url: prUrl }
-        broadcastIvraEvent(callingTabId, 'ivra.v1.pullRequestAssociated', pullRequest, projectId)
-      }
-      tab.announceMoves(submission, [{ issueNumber, newStatus: status }])
-      if (callingTabId) {
-        await returnToOwnBranch(callingTabId)
-        session?.end(submission.status_message)
-      }
-      return { pr_number: prNumber, pr_url: prUrl }
-    },
+    submitWork: (tracker, submission: Submission) =>
+      inTurn(`${submission.cwd} ${submission.issue_number}`, () => submit(tracker, submission)),
   }
 }
 
 async function describeMissingWork(worktree: string, branch: string, base: string): Promise<string> {
   const files = await listUncommittedWork(worktree)
-  const others = files.length > MAX_LISTED_FILES ? ` and ${files.length - MAX_LISTED_FILES} more` : ''
-  const uncommitted = `These files are not committed: ${files.slice(0, MAX_LISTED_FILES).join(', ')}${others}. `
   return `The branch "${branch}" has no commits that "${base}" lacks, so there is nothing to hand in. ${
-    files.length > 0 ? uncommitted : ''
+    files.length > 0 ? `${describeUncommitted(files)} ` : ''
   }Commit your work on that branch, then submit again.`
 }

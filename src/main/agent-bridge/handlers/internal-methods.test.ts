@@ -15,6 +15,14 @@ it('renames command tabs only', async () => {
   expect(events).toEqual([[planner.id, 'ivra.v1.tabRenamed', { name: 'x'.repeat(25) }]])
 })
 
+it("lets no agent close another one's tab", async () => {
+  const { openTab, events } = await createProjectWithTools()
+  const [ada, bob] = [await openTab('Ada', 'worker'), await openTab('Bob', 'worker')]
+  const event = { type: 'ivra.v1.tabDeleted', body: { tabId: bob.id } }
+  expect(await ada.call('tell_ivra', event)).toEqual({ error: expect.stringContaining('must be your own tab') })
+  expect(events).toEqual([])
+})
+
 it('ends a finished session with its last status', async () => {
   const { openTab, events, agentCalls } = await createProjectWithTools()
   const { id, call } = await openTab('Build', 'admin')
@@ -115,6 +123,7 @@ it('pushes to origin, and refuses names that would delete its branches', async (
   const origin = addOrigin(repository)
   await repository.commit('task', { 'a.txt': 'Work' })
   const needs = {
+    connection: { queryOne() {} },
     resolveWorkBase: async () => ({ branch: 'main', ref: 'origin/main', isRemote: true }),
     providers: { matchWorktreeRemotes: async () => ({ repoWindowId: '', remoteUrls: [origin] }) },
   } as unknown as InternalNeeds

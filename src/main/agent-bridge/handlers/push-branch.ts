@@ -5,6 +5,7 @@ import { fastForwardBranch, withGitAuth } from '@main/integrations'
 import { assertBasePublished } from '@main/projects'
 import type { WorkBase } from '@shared/work-base'
 import { confirmChange } from './default-branch'
+import { assertWithoutOwnFiles } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
 import { countPrivateCommits } from './private-commits'
 
@@ -37,9 +38,11 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   const { tabId, worktree, target, setUpstream } = push
   const base = await needs.resolveWorkBase(worktree)
   const { isRemote } = base
+  const branch = push.branch || (await git(worktree, ['branch', '--show-current'])).stdout.trim()
+  // A local pull request shows the branch without a push.
+  if (branch) await assertWithoutOwnFiles(needs.connection, { tabId, worktree, branch, base })
   if (!isRemote && !target) return { status: 'skipped', message: 'No remotes configured (HAS_REMOTES=false)' }
 
-  const branch = push.branch || (await git(worktree, ['branch', '--show-current'])).stdout.trim()
   if (!branch) throw new Error('Could not determine current branch')
   await assertBranchName(branch)
   if (target) await assertBranchName(target)

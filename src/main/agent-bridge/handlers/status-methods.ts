@@ -8,6 +8,7 @@ import {
 } from '@main/integrations'
 import { createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
+import { describeOtherIssue } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
 import type { TrackerMethod } from './issue-methods'
 
@@ -32,7 +33,7 @@ interface Review extends Caller {
 /** The methods that move or label an issue. They notify the windows and keep the issue's epic up to date. */
 export function createStatusMethods(
   tab: CallingTab,
-  needs: Pick<InternalNeeds, 'presentRuns' | 'agents'>,
+  needs: Pick<InternalNeeds, 'connection' | 'presentRuns' | 'agents'>,
 ): Record<string, TrackerMethod> {
   /** Hands an epic to the user when its last sub-issue was closed. The issue itself is closed whatever happens here. */
   async function completeEpicOf(tracker: IssueTrackerProvider, issueNumber: number, caller: Caller): Promise<void> {
@@ -87,6 +88,8 @@ export function createStatusMethods(
     },
 
     async completeSubtaskReview(tracker, { issue_number, body, status, end_session, ...caller }: Review) {
+      const mistake = end_session && describeOtherIssue(needs.connection, caller, issue_number)
+      if (mistake) return { __mcpToolError: mistake }
       const session = end_session && caller.tab_id ? createCallingSession(needs, caller.tab_id, caller) : undefined
       try {
         await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })

@@ -52,6 +52,8 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
     async tellIvra({ type, body, ...caller }: Caller & { type: string; body: Record<string, unknown> }) {
       const text = (value: unknown) => (typeof value === 'string' ? value : '')
       if (type === 'ivra.v1.renameTab' && text(body.name)) return renameIvraTab({ ...caller, name: text(body.name) })
+      // With these events, a window would close another agent's tab or give it new instructions.
+      if (body.tabId !== undefined && body.tabId !== caller.tab_id) throw new Error('body.tabId must be your own tab')
       if (type === 'ivra.v1.statusUpdate') {
         const status = { message: text(body.message), branch: text(body.branch), cwd: text(body.cwd) }
         const { tabId } = placeOfTab(connection, caller)

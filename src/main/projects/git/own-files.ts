@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { errorMessageOf } from '@shared/error-message'
+import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { withoutIvraSettings } from '../workflow/agent-files'
 import { listForgottenSubmodules } from './submodules'
 
@@ -46,6 +47,36 @@ export async function overOwnFiles<T>(worktree: string, run: () => Promise<T>): 
   }
 }
 
+/**
+ * Lists Ivra's set-up files that a branch would bring into the base, apart from those of the user's own commits. An agent's
+ * `git add -A` stages them where the user has not shared them yet.
+ */
+export async function listAddedOwnFiles(worktree: string, branch: string, base: WorkBase): Promise<string[]> {
+  const [from, to] = [fullRefOf(base), `refs/heads/${branch}`]
+  const paths = ['.ivra/workflows.json', ...OWN_FILES, ...OWN_FOLDERS, ...SHARED_FILES]
+  async function listAdded(...args: string[]): Promise<string[]> {
+    const options = ['-z', '--name-only', '--no-renames', '--diff-filter=A', '--', ...paths]
+    // 128: one of the refs does not exist.
+    const { stdout } = await git(worktree, [...args, ...options], { allow: [0, 128] })
+    return stdout.split('\0').map((path) => path.trim())
+  }
+  async function isOfIvra(path: string): Promise<boolean> {
+    if (!SHARED_FILES.includes(path)) return true
+    const { stdout } = await git(worktree, ['show', `${to}:${path}`])
+    try {
+      return !differsForUser('', stdout)
+    } catch {
+      return false
+    }
+  }
+
+  const added = (await listAdded('diff', `${from}...${to}`)).filter(Boolean)
+  if (added.length === 0) return []
+  const byAgent = await listAdded('log', '--format=', to, '--not', from, 'main-worktree/HEAD')
+  const ofIvra = await Promise.all(added.map(isOfIvra))
+  return added.filter((path, index) => ofIvra[index] && byAgent.includes(path))
+}
+
 const IN_THE_WAY = /untracked working tree files would be overwritten by \w+:\n((?:\t.+\n)+)/
 
 function isOwn({ path, isCommitted }: ChangedFile): boolean {
@@ -55,10 +86,15 @@ function isOwn({ path, isCommitted }: ChangedFile): boolean {
 
 async function hasUserChanges(worktree: string, { path, isCommitted }: ChangedFile): Promise<boolean> {
   const committed = isCommitted ? (await git(worktree, ['show', `HEAD:${path}`], { allow: [0, 128] })).stdout : ''
-  const userPartOf = (text = '') => withoutIvraSettings(JSON.parse(text || '{}'))
   try {
-    return !isDeepStrictEqual(userPartOf(committed), userPartOf(readProjectFile(worktree, path)))
+    return differsForUser(committed, readProjectFile(worktree, path))
   } catch {
     return isCommitted // Ivra never edits a file that it cannot parse.
   }
+}
+
+/** Compares the entries of a shared file that are not Ivra's. Throws for a text that is no JSON. */
+function differsForUser(one: string, other: string | undefined): boolean {
+  const userPartOf = (text = '') => withoutIvraSettings(JSON.parse(text || '{}'))
+  return !isDeepStrictEqual(userPartOf(one), userPartOf(other))
 }

@@ -1,0 +1,56 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { findTab, listAddedOwnFiles, listUncommittedWork } from '@main/projects'
+import type { WorkBase } from '@shared/work-base'
+import type { Caller } from './calling-tab'
+
+const MAX_LISTED_FILES = 20
+
+/** Says why a worker or reviewer must not end its session with this issue: nobody would work on its own one any more. */
+export function describeOtherIssue(
+  connection: DatabaseConnection,
+  { tab_id = '' }: Caller,
+  issueNumber: number,
+): string | undefined {
+  const tab = findTab(connection, tab_id)
+  const own = tab?.dispatched_issue_number
+  if (!own || own === `${issueNumber}` || (tab.role !== 'worker' && tab.role !== 'reviewer')) return undefined
+  return `This session works on issue ${own}, not on ${issueNumber}. Nothing was changed. Call again with issue ${own}.`
+}
+
+/**
+ * Names the uncommitted files that the pull request would lack. Each list is named only once, because some of the files may
+ * not belong to the work.
+ */
+export function createCommitReminder(): (worktree: string, caller: Caller) => Promise<string | undefined> {
+  const reminded = new Map<string, string>()
+  return async (worktree, { run_id = '' }) => {
+    const files = await listUncommittedWork(worktree)
+    const reminder = `${run_id} ${files.join('\0')}`
+    if (files.length === 0 || reminded.get(worktree) === reminder) return undefined
+    reminded.set(worktree, reminder)
+    return `${describeUncommitted(files)} Commit what belongs to the work, then call again. Files that are still uncommitted then are left out.`
+  }
+}
+
+export function describeUncommitted(files: string[]): string {
+  const others = files.length > MAX_LISTED_FILES ? ` and ${files.length - MAX_LISTED_FILES} more` : ''
+  return `These files are not committed: ${files.slice(0, MAX_LISTED_FILES).join(', ')}${others}.`
+}
+
+/**
+ * Keeps Ivra's set-up files out of the pull requests of workers while the user has not shared them. In other tabs the user
+ * may have asked for them.
+ */
+export async function assertWithoutOwnFiles(
+  connection: DatabaseConnection,
+  { tabId, worktree, branch, base }: { tabId: string; worktree: string; branch: string; base: WorkBase },
+): Promise<void> {
+  const role = findTab(connection, tabId)?.role
+  if (role !== 'worker' && role !== 'reviewer') return
+  const files = await listAddedOwnFiles(worktree, branch, base)
+  if (files.length === 0) return
+  const paths = files.join(' ')
+  throw new Error(
+    `The branch "${branch}" adds files that Ivra has put into the worktree, and that only the user shares. Take them out, and leave them on disk: git rm --cached ${paths} && git commit -m "chore: leave out Ivra's files"`,
+  )
+}

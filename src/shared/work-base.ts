@@ -12,6 +12,9 @@ export function fullRefOf({ branch, isRemote }: WorkBase): string {
   return isRemote ? `refs/remotes/origin/${branch}` : `refs/heads/${branch}`
 }
 
+/** Where file names ignore case, as on macOS and Windows, "MAIN" names the branch "main" too. */
+export const isBaseBranch = (base: WorkBase, branch: string) => branch.toLowerCase() === base.branch.toLowerCase()
+
 /** For the user and for agents, which would otherwise publish private files. An origin can still be empty. */
 export function explainMissingBase({ branch, ref, isRemote }: WorkBase): string {
   const advice = `. Agents do not push it, since that publishes all commits of the project. The user can: git push --set-upstream origin ${branch}`

@@ -4,6 +4,7 @@ import { PartlyDoneError, type Place, type Providers } from '@main/integrations'
 import { listProjects } from '@main/projects'
 import type { TrackerParams } from '@shared/issues'
 import type { PrDetails } from '@shared/pull-requests'
+import { isBaseBranch } from '@shared/work-base'
 import type { BridgeRequestHandler } from '../http-bridge'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
 import { checkArguments, withoutBlanks } from './check-arguments'
@@ -74,7 +75,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     const number = Number(params.pr_number)
     const pr = await providers.withSourceControl({ tab_id: tabId, ...params }, (scm) => scm.getPrDetails(number))
     const { title, baseRefName: into, headRefOid } = pr
-    if (into === (await needs.resolveWorkBase(directory)).branch) {
+    if (isBaseBranch(await needs.resolveWorkBase(directory), into)) {
       await confirmChange(needs, { tabId, branch: into, action: 'Merge', details: { number, title, into } })
     }
     return headRefOid

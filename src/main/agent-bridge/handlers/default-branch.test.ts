@@ -46,7 +46,8 @@ it('keeps every other way into the default branch closed, until the user always 
   const { call, git } = await openTab('Ada', 'worker')
   git('checkout', '-b', 'backdoor', 'work-for-main')
   answerApproval({ behavior: 'deny' })
-  for (const refused of [await call('push_branch', { remote_ref: 'main' }), await call('merge_pr', { pr_number: 1 })]) {
+  const pushes = [await call('push_branch', { remote_ref: 'main' }), await call('push_branch', { remote_ref: 'MAIN' })]
+  for (const refused of [...pushes, await call('merge_pr', { pr_number: 1 })]) {
     expect(refused).toEqual({ error: expect.stringContaining('refused') })
   }
   expect(files()).not.toContain('work-for-main.txt')

@@ -24,6 +24,10 @@ const REVIEW_COMMAND = { key: 'review', path: 'commands/review.md' }
 export async function handOverToReview(needs: InternalNeeds, tabId: string, issueNumber: number): Promise<void> {
   const { connection, broadcastIvraEvent } = needs
   const worker = findTab(connection, tabId)
+  // An agent that repeats the call would take the next reviewer's place, and get its instructions twice.
+  if (worker?.role === 'reviewer') {
+    throw new Error('This session reviews the issue already. If you wait for the instructions, end your turn.')
+  }
   const handOver = forwardWorkerTabToReviewer(connection, tabId, issueNumber, REVIEW_COMMAND.path)
   const vacancy = worker && vacate(needs, worker)
   const projectId = handOver.repositoryWindowId

@@ -8,6 +8,7 @@ import {
   scanPermissions,
   syncUpstreamNative,
 } from '@main/projects'
+import { isBaseBranch } from '@shared/work-base'
 import { hostDirectoryOf, placeOfTab } from './calling-place'
 import type { Caller } from './calling-tab'
 import type { InternalMethod, InternalNeeds } from './internal-method'
@@ -47,7 +48,7 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       const cwd = directoryOf(caller.tab_id ? { tab_id: caller.tab_id } : caller)
       const base = await resolveWorkBase(cwd)
       // The epic's branch is pushed, which only the user decides for the base.
-      const epicBranch = epic_branch === base.branch ? undefined : epic_branch
+      const epicBranch = epic_branch && isBaseBranch(base, epic_branch) ? undefined : epic_branch
       if (epicBranch) {
         await assertBranchName(epicBranch)
         await confirmPush(needs, base, { tabId: caller.tab_id, worktree: cwd, branch: epicBranch, into: epicBranch })

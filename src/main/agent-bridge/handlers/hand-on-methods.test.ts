@@ -196,6 +196,16 @@ it.each([true, false])('hands over to the only idle reviewer (its worktree holds
   expect(tabs().sort()).toEqual(['Ada: worker', 'Bob: worker', 'Rex: reviewer'])
 })
 
+it('hands over once when the agent repeats the call', async () => {
+  const { openTab, worker, tabs, eventTypes } = await setUp()
+  for (const name of ['Rex', 'Roy']) await openTab(name, 'reviewer')
+  const handOver = () => worker.call('set_issue_status', { ...move('AI Review'), forward_to: 'review' })
+  const answers = await Promise.all([handOver(), handOver()])
+  expect(answers).toContainEqual({ error: expect.stringContaining('reviews the issue already') })
+  expect(tabs().sort()).toEqual(['Ada: worker', 'Rex: reviewer', 'Roy: reviewer'])
+  expect(eventTypes().filter((type) => type === 'tabCommandChanged')).toHaveLength(1)
+})
+
 it('replaces a worker at the next listing of the tabs when its hand-over could not', async () => {
   const { connection, openTab, worker, listTabs, tabs } = await setUp()
   for (const name of ['Bob', 'Cyd']) await openTab(name, 'worker')

@@ -3,7 +3,7 @@ import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { fastForwardBranch, withGitAuth } from '@main/integrations'
 import { assertBasePublished } from '@main/projects'
-import type { WorkBase } from '@shared/work-base'
+import { isBaseBranch, type WorkBase } from '@shared/work-base'
 import { confirmChange } from './default-branch'
 import { assertWithoutOwnFiles } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
@@ -50,7 +50,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   const login = isRemote
     ? (await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })).login
     : undefined
-  if (isRemote && into !== base.branch) await assertBasePublished(worktree, base, login)
+  if (isRemote && !isBaseBranch(base, into)) await assertBasePublished(worktree, base, login)
   await confirmPush(needs, base, { tabId, worktree, branch, into })
 
   if (!isRemote) {
@@ -73,7 +73,7 @@ export async function confirmPush(
   { tabId, worktree, branch, into }: { tabId: string | undefined; worktree: string; branch: string; into: string },
 ): Promise<void> {
   const privateCommits = base.isRemote ? await countPrivateCommits(worktree, branch) : 0
-  if (into !== base.branch && privateCommits === 0) return
+  if (!isBaseBranch(base, into) && privateCommits === 0) return
   const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
   await confirmChange(needs, { tabId, branch: into, action: 'Push', details, isPrivate: privateCommits > 0 })
 }

@@ -96,6 +96,8 @@ it('links the sub-issues of an epic, and starts it when a dispatch label is give
     subIssues: subIssues.map(referTo),
     blockerLinks: [{ outward_node_id: first.node_id, inward_node_id: second.node_id }],
   }
+  const blockerLinks = [{ outward_node_id: plan.epic.node_id, inward_node_id: plan.subIssues[0]?.node_id ?? '' }]
+  await expect(finalizeEpic(tracker, { ...plan, blockerLinks })).rejects.toThrow('cannot block its sub-issue')
   expect(await finalizeEpic(tracker, plan)).toEqual({ linked: 1, started: false })
   expect(await tracker.getBlockerNumbers(3)).toEqual([2])
   expect(await tracker.getIssue(1)).toMatchObject({ labels: [], status: 'To Do' })

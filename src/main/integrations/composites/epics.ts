@@ -29,6 +29,10 @@ export async function finalizeEpic(
   { epic, subIssues, blockerLinks = [], dispatchLabel, startedStatus = 'In Progress' }: EpicPlan,
   sprints?: SprintBoard,
 ): Promise<{ linked: number; started: boolean; sprint?: PlannedSprint }> {
+  const waitsForEpic = ({ node_id }: IssueReference) =>
+    blockerLinks.some((link) => link.outward_node_id === epic.node_id && link.inward_node_id === node_id)
+  const waiting = subIssues.find(waitsForEpic)
+  if (waiting) throw new Error(`${epic.key} cannot block its sub-issue ${waiting.key}, because it is closed after that`)
   for (const link of blockerLinks) await tracker.linkIssues(link.outward_node_id, link.inward_node_id)
   if (dispatchLabel) {
     const numbers = subIssues.map(({ number }) => number)

@@ -103,6 +103,8 @@ export class ClaudeSession implements AgentSession {
   #unfinished: SDKUserMessage[]
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
   #partialMessage: SDKPartialAssistantMessage[] = []
+  /** The id of the latest message when the partial one began. Those that the user has sent since come after it. */
+  #partialFollows: string | undefined
 
   constructor(needs: ClaudeSessionNeeds) {
     this.#needs = needs
@@ -173,7 +175,9 @@ export class ClaudeSession implements AgentSession {
     return () => {
       const ids = new Set(written.map(({ uuid }) => uuid))
       const lastWritten = this.#latestMessages.findLastIndex(({ uuid }) => ids.has(uuid))
-      return [...written, ...this.#latestMessages.slice(lastWritten + 1), ...this.#partialMessage]
+      const messages = [...written, ...this.#latestMessages.slice(lastWritten + 1)]
+      const previous = messages.findLastIndex(({ uuid }) => uuid === this.#partialFollows)
+      return messages.toSpliced(previous < 0 ? messages.length : previous + 1, 0, ...this.#partialMessage)
     }
   }
 
@@ -250,6 +254,7 @@ export class ClaudeSession implements AgentSession {
   #note(message: SDKMessage): void {
     const isInit = message.type === 'system' && message.subtype === 'init'
     const isFromSubagent = 'parent_tool_use_id' in message && Boolean(message.parent_tool_use_id)
+    if (this.#partialMessage.length === 0) this.#partialFollows = this.#latestMessages.at(-1)?.uuid
     this.#partialMessage = foldPartialMessage(this.#partialMessage, message)
     if (isInit) {
       this.sessionId = message.session_id

@@ -1,9 +1,15 @@
-import type { AttachedProject, LiveSession, OpenCodeEvent, TurnFailure } from '@shared/agent-sessions'
+import type {
+  AttachedProject,
+  LiveSession,
+  OpenCodeEvent,
+  SessionMessageBatch,
+  TurnFailure,
+} from '@shared/agent-sessions'
 import { patchTab, statusText } from '../tabs'
 import { setBackgroundTasks } from './background-tasks'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
 import type { SdkMessage } from './claude/sdk-message'
-import { finalizeStream } from './claude/stream-accumulator'
+import { finalizeStream, publishStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, updateMessages } from './conversations-store'
 import { adoptOpenCodeSession, handleOpenCodeEvent } from './opencode/handle-event'
 import { receiveApproval, receiveQuestion, withdrawQuestion } from './prompts'
@@ -50,11 +56,7 @@ export function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, 
       replay.messages.map(({ message }) => message as OpenCodeEvent),
       isTurnRunning,
     )
-  } else {
-    handleReplay(replay)
-    // The message that the agent is writing comes as the stream events so far.
-    for (const { message } of replay.messages) if (message.type === 'stream_event') handleSdkMessage(tabId, message)
-  }
+  } else adoptClaudeMessages(replay)
   if (isTurnRunning) patchConversation(tabId, { isTurnRunning })
   else endTurn(tabId, 'completed')
   // A page that has only reconnected may show the failure already.
@@ -62,6 +64,17 @@ export function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, 
   else if (!getConversation(tabId).sessionState.canRetry) for (const failure of failures) showFailure(tabId, failure)
   setBackgroundTasks(tabId, (backgroundTasks as SdkMessage | undefined)?.tasks)
   void loadSlashCommands(tabId, [])
+}
+
+/** The message that Claude Code is writing comes as the stream events so far, before the prompts that wait for their turn. */
+function adoptClaudeMessages({ tabId, messages }: SessionMessageBatch): void {
+  const isPartial = ({ message }: SessionMessageBatch['messages'][number]) => message.type === 'stream_event'
+  const end = messages.findLastIndex(isPartial) + 1 || messages.length
+  handleReplay({ tabId, messages: messages.slice(0, end) })
+  for (const { message } of messages.filter(isPartial)) handleSdkMessage(tabId, message)
+  if (end === messages.length) return
+  publishStream(tabId)
+  handleReplay({ tabId, messages: messages.slice(end) })
 }
 
 function showFailure(tabId: string, failure: TurnFailure): void {

@@ -267,13 +267,12 @@ describe('attaching', () => {
 
   it('goes on with the message that the agent is writing, and replaces it once it is complete', async () => {
     const partial = [start({ type: 'text' }), delta({ text: 'Half a ' })]
-    attach(true, [said('Earlier'), ...partial])
-    attach(true, [said('Earlier'), ...partial])
+    attach(true, [said('Earlier'), ...partial, user('Next')])
     push(delta({ text: 'sent' }))
     await nextFrame()
-    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Half a sent (streaming)'])
+    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Half a sent (streaming)', 'user: Next'])
     push(said('Half a sentence'))
-    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Half a sentence'])
+    expect(chatLines(tabId)).toEqual(['assistant: Earlier', 'assistant: Half a sentence', 'user: Next'])
   })
 
   it('puts the replayed history before the messages that a reloaded page has received, without internal prompts', () => {

@@ -89,12 +89,16 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   }
 }
 
-/** Undoes `buildMessageContent`. When every text is long, the typed one cannot be told from the pasted ones. */
+/** Nobody types more. */
+const LONGEST_TYPED = 5000
+
+/** Undoes `buildMessageContent`. When every text is long, a typed one cannot be told from those that were pasted. */
 function separateTypedText(texts: string[]): { text: string; pasted: ChatAttachment[] } {
   const own = texts.filter((text) => !isMentionedFile(text, texts))
   const short = own.filter((text) => !pastedTextToAttachment(text))
-  if (short.length === 0) return { text: own.join('\n\n'), pasted: [] }
-  return { text: short.join('\n\n'), pasted: own.flatMap((text) => pastedTextToAttachment(text) ?? []) }
+  const typed = short.length > 0 ? short : own.filter(({ length }) => length <= LONGEST_TYPED)
+  const pasted = own.filter((text) => !typed.includes(text))
+  return { text: typed.join('\n\n'), pasted: pasted.flatMap((text) => pastedTextToAttachment(text) ?? []) }
 }
 
 /** A transcript holds a slash command, and a shell command typed after "!", as a set of tags. */

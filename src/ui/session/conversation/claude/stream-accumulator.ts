@@ -63,10 +63,13 @@ export function finalizeStream(tabId: string): string | undefined {
   return state?.uuid
 }
 
+/** Adds what has arrived to the chat now, not on the next frame. */
+export const publishStream = (tabId: string) => drafts.flush(tabId)
+
 /** Ends a stream that no finished message will replace. What has arrived stays in the chat. */
 export function breakOffStream(tabId: string): void {
   artifactTitles.delete(tabId)
-  drafts.flush(tabId)
+  publishStream(tabId)
   finalizeStream(tabId)
 }
 

@@ -327,10 +327,12 @@ describe('attaching', () => {
 
   it('shows a replayed prompt as it was typed, without its mentioned files and with its pasted text as a tile', () => {
     const log = 'x'.repeat(500)
+    const longLog = 'y'.repeat(50_000)
     const texts = ['```a.ts\nconst a = 1\n```', '[Error reading @b.ts: gone]', 'See @a.ts and @b.ts.', log]
-    attach(false, [user(texts.map((text) => ({ type: 'text', text })))])
+    attach(false, [user(texts.map((text) => ({ type: 'text', text }))), user(longLog)])
     expect(getConversation(tabId).messages).toMatchObject([
       { content: 'See @a.ts and @b.ts.', attachments: [{ type: 'pasted_text', text: log }] },
+      { content: '', attachments: [{ type: 'pasted_text', text: longLog }] },
     ])
   })
 

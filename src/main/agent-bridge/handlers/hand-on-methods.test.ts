@@ -115,6 +115,25 @@ it.each([
   expect(await statusOfIssue()).toBe('AI Review')
 })
 
+it('lets the next worker push to the pull request although the first one has left an edit there', async () => {
+  const { openTab, worker } = await setUp()
+  const reviser = await openTab('Bob', 'worker')
+  const commitLogin = (tab: typeof worker, text: string) => {
+    writeFiles(tab.worktreePath, { 'login.ts': text })
+    tab.git('add', 'login.ts')
+    tab.git('commit', '--message', 'Login')
+  }
+  commitLogin(worker, 'login()')
+  writeFiles(worker.worktreePath, { 'login.ts': 'debug()' })
+  await worker.call('submit_work', submission)
+  expect(await worker.call('submit_work', submission)).toMatchObject({ pr_number: 1 })
+
+  reviser.git('checkout', '-b', 'revision', 'task')
+  commitLogin(reviser, 'login(user)')
+  expect(await reviser.call('push_branch', { remote_ref: 'task' })).toMatchObject({ status: 'pushed' })
+  expect(readFileSync(`${worker.worktreePath}/login.ts`, 'utf8')).toBe('debug()')
+})
+
 it("keeps Ivra's files out of a pull request while the user has not shared them", async () => {
   const { worker } = await setUp()
   await syncIvraDirectory({ directoryPath: worker.worktreePath, resourcesPath: 'resources' })

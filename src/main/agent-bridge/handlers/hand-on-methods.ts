@@ -110,9 +110,11 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
   async function returnToOwnBranch(tabId: string): Promise<void> {
     const { worktree_path, base_branch } = findTab(connection, tabId) ?? {}
     if (!worktree_path || !base_branch) return
-    await gitWithRetry(worktree_path, ['checkout', base_branch, '--']).catch((error) =>
-      logger.error('composites', 'submitWork', 'git checkout failed — best effort', error),
-    )
+    const checkOut = (...args: string[]) => gitWithRetry(worktree_path, ['checkout', ...args, '--'])
+    await checkOut(base_branch)
+      // Uncommitted files are in the way. Left checked out, they would also stop a push of the revision to that branch.
+      .catch(() => checkOut('--detach'))
+      .catch((error) => logger.error('composites', 'submitWork', 'git checkout failed — best effort', error))
   }
 
   async function submit(tracker: IssueTrackerProvider, submission: Submission) {

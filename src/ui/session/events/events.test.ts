@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
 import { create } from '@bufbuild/protobuf'
 import type { PrDetails } from '@shared/pull-requests'
-import { RepositoryWindowSubtabSchema } from '@shared/schema/havrindel/v1/repository_window_pb'
+import {
+  RepositoryWindowSubtabSchema,
+  RepositoryWindowTabSchema,
+} from '@shared/schema/havrindel/v1/repository_window_pb'
 import { parseStatusUpdate } from '@shared/tab-status'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import { useBoardStore, useGitStatusStore } from '@ui/project'
@@ -43,6 +46,16 @@ it('hands a worker over to review: its replacement is idle, and its agent gets p
   ])
   expect(useWarmingUpStore.getState().tabs.has('new')).toBe(false)
   expect(sentTo('sdk.send')).toEqual([['ada', REVIEW_TASK]])
+})
+
+it('starts the task of a tab that was made only after the window had opened', async () => {
+  const run = { state: 'asked', command: 'claude_chat', text: 'Why?' }
+  const stored = await openSession([worker])
+  const late = { id: 'late', role: 'admin', worktreePath: '/trees/late', launchParams: JSON.stringify({ run }) }
+  stored.set('late', create(RepositoryWindowTabSchema, late))
+  raise('late', 'tabCreated', { tabId: 'late', name: 'Why?', worktreePath: '/trees/late' })
+  await settle()
+  expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'late', initialMessage: 'Why?' }]])
 })
 
 it('sends the prompt of a command that has no start-up strategy', async () => {

@@ -10,7 +10,7 @@ import {
   setMessages,
   useWarmingUpStore,
 } from '../conversation'
-import { hydratePrAssociation } from '../launch'
+import { hydratePrAssociation, relaunchCommands } from '../launch'
 import {
   appendTab,
   dropTab,
@@ -141,6 +141,7 @@ function addCreatedTab(body: Body): void {
     }
   }
   if (body.focus === true) setActiveView(id)
-  // The event lacks the tab's branch and its place in the list.
-  refreshTabs().catch(() => {})
+  // The event lacks the tab's branch and its place in the list, and the task of one that an earlier run was to make.
+  const startTask = () => relaunchCommands(useTabs.getState().tabs.filter((tab) => tab.id === id))
+  refreshTabs().then(startTask, () => {})
 }

@@ -3,7 +3,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
-import { git } from '@main/core/git/git'
+import { GitStoppedError, git } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 import { createTurns } from '@main/core/turns'
 import type { LoginFor } from '../remotes/remote-login'
@@ -107,7 +107,11 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
   if (obstacle) throw new SetupCommitError(obstacle, await commitCommand(directory, changed))
   const options = { timeout: COMMIT_LIMIT_MS }
   await git(directory, [...CONFIG, 'commit', '-m', MESSAGE, '--', ...changed], options).catch(async (error: Error) => {
-    throw new SetupCommitError(error.message, await commitCommand(directory, changed), error)
+    const reason =
+      error instanceof GitStoppedError
+        ? 'The commit was given up after 5 minutes. A git hook of the repository takes too long, or waits for an answer.'
+        : error.message
+    throw new SetupCommitError(reason, await commitCommand(directory, changed), error)
   })
 }
 

@@ -24,7 +24,7 @@ it.each([
 ])('reports no write as done that fails when $when', async ({ fill, error }) => {
   const { connection, repository, createTab, handleRequest } = await createTrackedProject()
   const { id: tab_id } = await createTab('Agent', 'worker')
-  repository.git('branch', 'task')
+  for (const branch of ['task', 'other']) repository.git('branch', branch)
   const pr = { title: 'Change', head: 'task', base: 'main' }
   await handleRequest('createIssue', { tab_id, title: 'First', body: '' })
   await handleRequest('createPr', { tab_id, ...pr, body: '' })
@@ -38,7 +38,7 @@ it.each([
     quickCreateIssue: { title: 'Second' },
     editIssue: { issue_number: 1 },
     postIssueComment: { issue_number: 1 },
-    createPr: pr,
+    createPr: { ...pr, head: 'other' },
     editPr: { pr_number: 1 },
     submitPrReview: { pr_number: 1, event: 'COMMENT' },
     postPrReviewComment: { pr_number: 1, commit_sha: 'abc', path: 'a.txt', line: 1 },

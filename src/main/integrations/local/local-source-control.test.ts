@@ -210,9 +210,10 @@ it('finds pull requests by state and branches', async () => {
 })
 
 it('keeps reviews and comments on lines apart', async () => {
-  const { scm } = await createTab({ 'a.txt': 'feature' })
+  const { project, scm } = await createTab({ 'a.txt': 'feature' })
+  project.git('branch', 'other', 'feature')
   await scm.createPr('First', 'feature', 'main', '')
-  await scm.createPr('Second', 'feature', 'main', '')
+  await scm.createPr('Second', 'other', 'main', '')
   await scm.submitPrReview(1, 'APPROVE', 'Good')
   const comment = { prNumber: 2, commitSha: 'abc', path: 'a.txt', line: 3, body: 'Why?' }
   expect(await scm.postPrReviewComment(comment)).toEqual({ id: 2, url: '' })
@@ -236,6 +237,26 @@ it('opens no pull request into a branch that does not exist, or is an option of 
   const attempt = scm.createPr('New text', 'feature', '--output=stolen', '')
   await expect(attempt).rejects.toThrow('Not a branch name: "--output=stolen"')
   expect([await scm.listPrs(), existsSync(join(worktree, 'stolen'))]).toEqual([[], false])
+})
+
+it('opens no second pull request for the same branches while the first is open', async () => {
+  const { scm } = await createTab({ 'a.txt': 'feature' })
+  const create = () => scm.createPr('New text', 'feature', 'main', '')
+  const attempts = await Promise.allSettled([create(), create()])
+  expect(attempts.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  await expect(create()).rejects.toThrow('Pull request #1 from "feature" into "main" is open already')
+  await scm.mergePr(1)
+  expect(await create()).toMatchObject({ number: 2 })
+})
+
+it('keeps a merged branch that other open pull requests go into', async () => {
+  const { project, scm } = await createTab({ 'a.txt': 'feature' })
+  project.git('branch', 'epic', 'main')
+  await scm.createPr('Epic', 'epic', 'main', '')
+  await scm.createPr('Part', 'feature', 'epic', '')
+  expect(await scm.mergePr(1, 'merge', true)).toMatchObject({ merged: true })
+  expect(await scm.mergePr(2, 'merge', true)).toMatchObject({ merged: true })
+  expect(project.git('log', '--format=%s', '-1', 'epic')).toContain("Merge branch 'feature'")
 })
 
 it('refuses to merge while the user rebases the base branch', async () => {

@@ -42,6 +42,12 @@ export class LocalSourceControl implements SourceControlProvider {
     if (!(await findBranchTip(this.#directory, base)))
       throw new Error(`There is no branch "${base}" that it could go into`)
     const headCommit = await findBranchTip(this.#directory, head)
+    const known = this.#connection.queryOne<{ number: number }>(
+      `SELECT number FROM local_pull_requests
+       WHERE repository_window_id = ? AND status = 'open' AND head_branch = ? AND base_branch = ?`,
+      ...[this.#projectId, head, base],
+    )
+    if (known) throw new Error(`Pull request #${known.number} from "${head}" into "${base}" is open already`)
     const id = uuidv7()
     const { number } = this.#connection.queryOne(
       `INSERT INTO local_pull_requests
@@ -135,7 +141,9 @@ export class LocalSourceControl implements SourceControlProvider {
 
     this.#change(prNumber, "status = 'merged', merged_at = datetime('now'), head_oid = ?", headCommit)
     // git keeps a branch that is checked out or that it does not count as merged.
-    if (deleteBranch) await git(this.#directory, ['branch', '-d', '--', head]).catch(() => {})
+    if (deleteBranch && !(await this.#isNeeded(head))) {
+      await git(this.#directory, ['branch', '-d', '--', head]).catch(() => {})
+    }
     return result
   }
 
@@ -184,6 +192,11 @@ export class LocalSourceControl implements SourceControlProvider {
 
   async deleteBranch(): Promise<never> {
     throw new Error('deleteBranch is not used for local SCM')
+  }
+
+  /** For example, the sub-issues of an epic that was merged early still go into its branch. */
+  async #isNeeded(branch: string): Promise<boolean> {
+    return (await this.listPrs({ state: 'open' })).some(({ head, base }) => head === branch || base === branch)
   }
 
   #find(prNumber: number): PullRequestRow {

@@ -18,6 +18,7 @@ import { RepositoryWindowService, RuntimeTarget } from '@shared/schema/havrindel
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { plainCallsOf } from '../../../../test/builders/calls'
 import { openTestDatabase } from '../../../../test/builders/database'
+import { writeFiles } from '../../../../test/builders/files'
 import { createProject } from '../../../../test/builders/project'
 import { createRepository } from '../../../../test/builders/repository'
 import { withoutAgents } from '../../../../test/builders/tab-processes'
@@ -193,10 +194,11 @@ it('tells what a directory is before it is added', async () => {
 it('makes no repository around other ones, whose files it would not hold', async () => {
   const { calls } = await startService()
   const folder = temporaryFolder()
-  renameSync((await createRepository()).path, join(folder, 'backend'))
+  writeFiles(folder, { 'shop/notes.txt': '', '.gitignore': 'old\n' })
+  for (const path of ['backend', 'shop/app', 'old']) renameSync((await createRepository()).path, join(folder, path))
   const answer = await calls.initializeGitRepository({ directoryPath: folder })
-  expect(answer).toMatchObject({ success: false, error: expect.stringContaining('their files: backend.') })
-  expect(readdirSync(folder)).toEqual(['backend'])
+  expect(answer).toMatchObject({ success: false, error: expect.stringContaining('their files: backend, shop/app.') })
+  expect(readdirSync(folder)).toEqual(['.gitignore', 'backend', 'old', 'shop'])
 })
 
 it('makes a folder a repository, unless it is one with commits or nobody has told git who they are', async () => {

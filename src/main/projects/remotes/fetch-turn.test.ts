@@ -20,7 +20,7 @@ it('fetches in one worktree after the other, unless the wait is cancelled, and i
 
   const first = fetch(path, 'first')
   const failed = expect(first).rejects.toThrow('No route to host')
-  await vi.waitFor(() => expect(started).toEqual(['first']))
+  await vi.waitFor(() => expect(started).toEqual(['first']), 10_000)
   const second = fetch(worktree, 'second')
   await fetch((await createRepository()).path, 'other repository')
   await fetch(worktree, 'cancelled', AbortSignal.timeout(50))
@@ -33,13 +33,14 @@ it('fetches in one worktree after the other, unless the wait is cancelled, and i
 it('does not wait twice for a server that does not answer', async () => {
   const origin = { directory: (await createRepository()).path, remote: 'origin' }
   let giveUp = () => {}
-  const first = new Promise<never>((_, fail) => (giveUp = () => fail(new NoAnswerError('No answer'))))
+  const first = vi.fn(() => new Promise<never>((_, fail) => (giveUp = () => fail(new NoAnswerError('No answer')))))
   const second = vi.fn()
-  const failed = [
-    expect(afterRunningFetch(origin, () => first)).rejects.toThrow('No answer'),
-    expect(afterRunningFetch(origin, second)).rejects.toThrow('No answer'),
-  ]
-  setTimeout(giveUp, 300)
+  const failed = [expect(afterRunningFetch(origin, first)).rejects.toThrow('No answer')]
+  await vi.waitFor(() => expect(first).toHaveBeenCalled(), 10_000)
+  failed.push(expect(afterRunningFetch(origin, second)).rejects.toThrow('No answer'))
+  // Takes longer than the second one needs to find the first.
+  await afterRunningFetch({ ...origin, directory: (await createRepository()).path }, async () => {})
+  giveUp()
   await Promise.all(failed)
   expect(second).not.toHaveBeenCalled()
 })

@@ -168,10 +168,15 @@ it('resumes a conversation after a replay, and after a crash with its worktree d
   const { command, pushOf, resultOf, worktreePath } = session
   await session.spawn()
   const { session_id } = await resultOf(1)
+  const transcript = await transcriptPathOf(worktreePath, session_id ?? '')
+  /** Killed before it has written a message to its transcript, Claude Code would get it again. */
+  const isWritten = (content: string) =>
+    expect.poll(() => readFileSync(transcript, 'utf8')).toContain(`"role":"user","content":"${content}"`)
   await session.spawn({ resumeSessionId: session_id })
   await expect.poll(() => session.records().some(({ type }) => type === 'awaiting_user')).toBe(true)
   command('sdk.send', 'Write')
   await pushOf('sdk.onToolApproval')
+  await isWritten('Write')
   expect(session.records().filter(({ type }) => type === 'result')).toHaveLength(1)
 
   await session.spawn({ resumeSessionId: session_id })
@@ -181,9 +186,7 @@ it('resumes a conversation after a replay, and after a crash with its worktree d
 
   command('sdk.send', 'Stall')
   await session.streamed('Stalling')
-  // Killed before it has written the message, Claude Code would get it again, and stall again.
-  const transcript = await transcriptPathOf(worktreePath, session_id ?? '')
-  await expect.poll(() => readFileSync(transcript, 'utf8')).toContain('"Stall"')
+  await isWritten('Stall')
   rmSync(worktreePath, { recursive: true })
   for (const { id } of session.claudeProcesses()) process.kill(id, 'SIGKILL')
   expect((await pushOf<SessionFailure>('sdk.onError')).error).toEqual({ message: expect.stringContaining('SIGKILL') })

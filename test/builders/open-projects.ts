@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { syncIvraDirectory } from '@main/projects/workflow'
 import Database from 'better-sqlite3'
+import { expect } from 'vitest'
 import { buildMcpServer, connectToMcpServer } from './agents'
 import { createPlace, installAgentAndIdentity, startProgram } from './program'
 import { createRepository } from './repository'
@@ -16,13 +17,18 @@ export async function createPlaceWithProjects(ids: string[]) {
   await start.getByRole('button', { name: 'New project' }).waitFor()
   first.program.kill('SIGINT')
   await first.exited
-  await addOpenProjects(join(place.dataDir, 'havrindel.db'), ids)
+  const databasePath = join(place.dataDir, 'havrindel.db')
+  await addOpenProjects(databasePath, ids)
 
   const mcpServer = await buildMcpServer()
   return {
     ...place,
-    /** Calls Ivra's tools as the project's agent does, while the project's window is open. */
+    /** Calls Ivra's tools as the project's agent does, once the project's window has loaded the workflow. */
     async connectAgent(project: string) {
+      const database = new Database(databasePath, { readonly: true })
+      const hasStatus = database.prepare('SELECT 1 FROM local_issue_statuses WHERE repository_window_id = ?')
+      await expect.poll(() => hasStatus.get(project), { timeout: 30_000 }).toBeDefined()
+      database.close()
       const env = { HAVRINDEL_SOCKET: join(place.dataDir, 'mcp-bridge.sock'), TAB_ID: `${project}-agent` }
       const agent = await connectToMcpServer(mcpServer, env)
       return async (name: string, args: Record<string, unknown>) => {

@@ -158,8 +158,7 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   expect(session.told('sdk.onError')).toEqual([])
 })
 
-// On a busy machine, an answer to one of the restarted processes sometimes never comes. The cause is not known yet.
-it('resumes a conversation after a replay, and after a crash with its worktree deleted', { retry: 3 }, async () => {
+it('resumes a conversation after a replay, and after a crash with its worktree deleted', async () => {
   const session = await startAgentSessions(function* ({ prompt, request }) {
     if (prompt === 'Begin') return 'The word is plum'
     if (prompt === 'Write') yield write('never.txt')

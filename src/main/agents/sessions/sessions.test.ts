@@ -30,7 +30,7 @@ function setUp() {
         isTurnRunning: true,
         send: note('send to'),
         interrupt: note('interrupt'),
-        kill: note('kill'),
+        kill: async (options) => void done.push(`${options?.atOnce ? 'kill at once' : 'kill'} ${name}`),
       }
       return session as AgentSession
     })
@@ -70,13 +70,15 @@ it('reaches only the run that a command names, and forgets the conversation of o
   expect([...presentRuns]).toEqual([['a', 'next']])
 })
 
-it('ends an agent that waits for the user at once, so that it asks again after a restart', async () => {
+it.each(['closed', 'replaced'])('ends an agent that waits for the user at once when it is %s', async (how) => {
   const { done, prompts, sessions, start } = setUp()
   await start('asking')
-  void prompts.askQuestion('a', [{ question: 'Which?', options: [] }], new AbortController().signal)
-  await sessions.end('a', 'close')
+  const asked = prompts.askQuestion('a', [{ question: 'Which?', options: [] }], new AbortController().signal)
+  void asked.then(() => done.push('refuse asking'))
+  await (how === 'closed' ? sessions.end('a', 'close') : start('next'))
+  // An agent that hears of the refusal does not ask again when it is resumed.
   expect(done.filter((step) => step.endsWith('asking') && !step.startsWith('clean'))).toEqual([
-    ...['start asking', 'kill asking', 'kill asking'],
+    ...['start asking', 'kill at once asking', 'refuse asking'],
   ])
 })
 

@@ -139,9 +139,8 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
       const record = records.get(tabId)
       if (!isMeant(record, runId)) return
       const session = record?.session
-      if (ending === 'close' && session?.isTurnRunning) {
-        const isAsking = prompts.isOpen(tabId)
-        await atMost(GRACEFUL_TIMEOUT_MS, isAsking ? session.kill({ atOnce: true }) : session.interrupt())
+      if (ending === 'close' && session?.isTurnRunning && !prompts.isOpen(tabId)) {
+        await atMost(GRACEFUL_TIMEOUT_MS, session.interrupt())
       }
       await stop(tabId, reason, ending, lastStatus)
     })
@@ -149,10 +148,10 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
 
   async function stop(tabId: string, reason: string, ending?: Ending, lastStatus?: string): Promise<void> {
     const record = records.get(tabId)
-    // Killed first: an agent that hears of a denied approval would ask the model what to do next.
-    const killed = record?.session?.kill()
-    prompts.withdrawAll(tabId, reason)
+    // An agent that hears of a refused request would ask the model what to do next, and may even finish its turn.
+    const killed = record?.session?.kill({ atOnce: prompts.isOpen(tabId) })
     if (killed) await atMost(GRACEFUL_TIMEOUT_MS, killed)
+    prompts.withdrawAll(tabId, reason)
     events.flush(tabId)
     if (killed && ending === 'kill') {
       events.broadcastSdkEvent('sdk.onComplete', { tabId, runId: record?.runId, lastStatus })

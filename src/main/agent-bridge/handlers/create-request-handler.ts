@@ -2,7 +2,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { readSettings } from '@main/core/settings/settings-service'
 import { PartlyDoneError, type Place, type Providers } from '@main/integrations'
 import { listProjects } from '@main/projects'
-import type { TrackerParams } from '@shared/issues'
+import type { Issue, TrackerParams } from '@shared/issues'
 import type { PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
 import type { BridgeRequestHandler } from '../http-bridge'
@@ -12,7 +12,7 @@ import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
 import { confirmChange } from './default-branch'
 import { createGitMethods } from './git-methods'
-import { assertWithoutOwnFiles } from './hand-in-checks'
+import { assertWithoutOwnFiles, createHandInReminder } from './hand-in-checks'
 import { createHandOnMethods } from './hand-on-methods'
 import type { InternalNeeds } from './internal-method'
 import { issueMethods } from './issue-methods'
@@ -81,7 +81,12 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     return headRefOid
   }
 
-  return async (method, args) => {
+  const remindToHandIn = createHandInReminder(connection, tab, async (issue_number, { tab_id }) => {
+    const { status } = (await answer('getIssue', { tab_id, issue_number })) as Issue
+    return status
+  })
+
+  const answer: BridgeRequestHandler = async (method, args) => {
     const runInternal = internal.get(method)
     const askSourceControl = ofSourceControl.get(method)
     const askTracker = ofTracker.get(method)
@@ -93,6 +98,10 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     const presentRun = needs.presentRuns.get(params.tab_id ?? '')
     if (params.run_id && params.run_id !== presentRun) throw new Error('Your session has been stopped')
     params.run_id = presentRun
+    if (method === 'imFinishedIvra') {
+      const reminder = await remindToHandIn(params)
+      if (reminder) return { __mcpToolError: reminder }
+    }
     if (runInternal) return runInternal(params as never)
 
     const { projectId, projectDirectory, directory } = placeOfCall(needs, params)
@@ -142,6 +151,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       return result
     }
   }
+  return answer
 }
 
 function readParams(connection: DatabaseConnection, method: string, sent: Record<string, unknown>): Params {

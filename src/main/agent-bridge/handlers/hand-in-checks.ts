@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTab, listAddedOwnFiles, listUncommittedWork } from '@main/projects'
 import type { WorkBase } from '@shared/work-base'
-import type { Caller } from './calling-tab'
+import type { Caller, CallingTab } from './calling-tab'
 
 const MAX_LISTED_FILES = 20
 
@@ -29,6 +29,28 @@ export function createCommitReminder(): (worktree: string, caller: Caller) => Pr
     if (files.length === 0 || reminded.get(worktree) === reminder) return undefined
     reminded.set(worktree, reminder)
     return `${describeUncommitted(files)} Commit what belongs to the work, then call again. Files that are still uncommitted then are left out.`
+  }
+}
+
+/**
+ * Keeps a worker from ending its session while its issue is still in progress, where no agent takes it. Each session is
+ * reminded only once, because another agent may have claimed the issue first.
+ */
+export function createHandInReminder(
+  connection: DatabaseConnection,
+  tab: Pick<CallingTab, 'statusName'>,
+  readStatus: (issueNumber: number, caller: Caller) => Promise<string>,
+): (caller: Caller) => Promise<string | undefined> {
+  const reminded = new Map<string, string>()
+  return async (caller) => {
+    const { tab_id = '', run_id = '' } = caller
+    const { role, dispatched_issue_number: issue } = findTab(connection, tab_id) ?? {}
+    const reminder = `${run_id} ${issue}`
+    if (role !== 'worker' || !issue || reminded.get(tab_id) === reminder) return undefined
+    const status = await readStatus(Number(issue), caller).catch(() => undefined)
+    if (!status || status !== tab.statusName(caller, 'in_progress')) return undefined
+    reminded.set(tab_id, reminder)
+    return `Issue ${issue} is still ${status}, and no other agent would take it from there, so your session was not ended. Hand your work in with submit_work. If you cannot, end your turn with a message that tells the user why: the session stays open for the answer. Call im_finished_ivra again only if another agent is working on the issue.`
   }
 }
 

@@ -84,6 +84,17 @@ it.each([
   expect([await statusOfIssue(), hasEnded()]).toEqual(['In Progress', false])
 })
 
+it.each(['In Progress', 'To Do'])('lets a worker that has left its issue %s end its session', async (status) => {
+  const { worker, hasEnded } = await setUp()
+  await worker.call('set_issue_status', move(status))
+  const finish = () => worker.call('im_finished_ivra', { status_message: 'No access to the database' })
+  const isReminded = status === 'In Progress'
+  if (isReminded) expect(await finish()).toEqual({ error: expect.stringContaining('Issue 1 is still In Progress') })
+  expect(hasEnded()).toBe(false)
+  await finish()
+  expect(hasEnded()).toBe(true)
+})
+
 it('refuses a branch without commits, and names the files that were not committed', async () => {
   const { worker, hasEnded, statusOfIssue } = await setUp()
   worker.git('checkout', '-b', 'empty', 'main')

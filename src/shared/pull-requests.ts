@@ -125,6 +125,15 @@ export interface CreatedPullRequest {
   prUrl: string
 }
 
+/** The branch of a review while another worktree has the pull request's own branch. A random suffix can follow. */
+export const reviewBranchOf = (prNumber: number) => `review-pr-${prNumber}`
+
+/** The number of the pull request that a review's branch belongs to. */
+export function reviewedPrOf(branch: string): number | undefined {
+  const [, number] = /^review-pr-(\d+)(?:-[\da-f]+)?$/.exec(branch) ?? []
+  return number ? Number(number) : undefined
+}
+
 /** "completed" and "abandoned" are the words of Azure DevOps, "declined" and "superseded" those of Bitbucket. */
 export const isFinished = ({ state }: Pick<PrDetails, 'state'>) =>
   /^(merged|closed|completed|abandoned|declined|superseded)$/i.test(state)

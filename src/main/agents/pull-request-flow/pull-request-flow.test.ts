@@ -215,14 +215,26 @@ it('takes another branch name when another worktree has the branch', async () =>
 })
 
 it('brings the commits of a review branch to the pull request, without pushing a local one', async () => {
-  const { repository, create, update, write, git } = await setUp()
+  const project = await setUp()
+  const { repository, connection, tab, create, update, write, git } = project
   await create()
+  connection.run('UPDATE repository_window_tab SET pr_number = 1 WHERE id = ?', tab.id)
   addOrigin(repository)
-  git('checkout', '--no-track', '-b', 'review-pr-1')
+  git('checkout', '--no-track', '-b', 'review-pr-1-4ed4')
   repository.git('checkout', BRANCH)
   write('more.txt')
   expect(await update()).toEqual({ pushed: false })
   expect(existsSync(join(repository.path, 'more.txt'))).toBe(true)
+
+  // It stays local when an account is connected.
+  repository.git('checkout', 'main')
+  repository.git('remote', 'remove', 'origin')
+  const { hosted } = await connectGitHub(project)
+  write('last.txt')
+  expect(await update()).toEqual({ pushed: false })
+  git('checkout', BRANCH)
+  expect(await update()).toEqual({ pushed: false })
+  expect([git('log', '--format=%s', '-1'), hosted.git('branch', '--format=%(refname:short)')]).toEqual(['More', 'main'])
 })
 
 it('refuses a tab without a worktree before any step', async () => {

@@ -1,5 +1,7 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { fastForwardBranch } from '@main/integrations'
+import { findTab } from '@main/projects'
+import { reviewedPrOf } from '@shared/pull-requests'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { commitStaged, push, stageAll } from './git-steps'
 import { runGit } from './run-git'
@@ -17,25 +19,31 @@ export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<
 /** False when nothing had to be pushed, because the pull request is local. */
 async function deliver(flow: Flow): Promise<boolean> {
   const { worktreePath, providers } = flow
-  const { isRemote } = await flow.resolveWorkBase(worktreePath)
   const { login } = await providers.matchWorktreeRemotes(flow)
   const branch = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
 
-  // A review works on a branch of this name while another worktree has the pull request's own branch.
-  const reviewed = /^review-pr-(\d+)$/.exec(branch)?.[1]
+  const reviewed = reviewedPrOf(branch)
   if (reviewed) {
-    const { headRefName: head } = await providers.withWorktreeScm({ ...flow, pr_number: reviewed }, (sourceControl) =>
-      sourceControl.getPrDetails(Number(reviewed)),
-    )
+    const { head, isLocal } = await providers.withWorktreeScm({ ...flow, pr_number: reviewed }, async (host) => ({
+      head: (await host.getPrDetails(reviewed)).headRefName,
+      isLocal: host.providerName === 'local',
+    }))
     await assertBranchName(head)
-    if (isRemote) await push(flow, login, ['origin', `refs/heads/${branch}:refs/heads/${head}`])
-    else await fastForwardBranch(worktreePath, head, branch)
-    return isRemote
+    if (isLocal) await fastForwardBranch(worktreePath, head, branch)
+    else await push(flow, login, ['origin', `refs/heads/${branch}:refs/heads/${head}`])
+    return !isLocal
   }
 
-  // A project with local pull requests may have an origin that has never seen this branch.
+  // The origin of a project with local pull requests may have never seen this branch.
   const upstream = await runGit(flow, ['config', `branch.${branch}.remote`], { allow: [0, 1] })
-  if (!isRemote && ['', '.'].includes(upstream.stdout.trim())) return false
+  if (['', '.'].includes(upstream.stdout.trim()) && (await isLocalPr(flow))) return false
   await push(flow, login, [])
   return true
+}
+
+/** Also true for a pull request from before the host's account was connected. */
+async function isLocalPr({ connection, providers, resolveWorkBase, tabId, worktreePath }: Flow): Promise<boolean> {
+  if (!(await resolveWorkBase(worktreePath)).isRemote) return true
+  const pr_number = findTab(connection, tabId)?.pr_number
+  return providers.withWorktreeScm({ worktreePath, tabId, pr_number }, async (host) => host.providerName === 'local')
 }

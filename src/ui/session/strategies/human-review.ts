@@ -1,3 +1,4 @@
+import { reviewBranchOf } from '@shared/pull-requests'
 import { checkOutForReview, verifyBranch } from './git-steps'
 import { greet, HUMAN_REVIEW_GREETINGS } from './greetings'
 import { fail, findPrToReview, report } from './steps'
@@ -21,7 +22,7 @@ export const humanReviewStrategy: StartupStrategy = async (context) => {
   }
 
   const { prNumber, headRefName: head, url } = pr
-  const branch = await checkOutForReview(context, { head, branch: head, fallback: `review-pr-${prNumber}` })
+  const branch = await checkOutForReview(context, { head, branch: head, fallback: reviewBranchOf(prNumber) })
   report(context, `On \`${branch}\`. Loading PR context…`)
   await verifyBranch(context, branch)
 

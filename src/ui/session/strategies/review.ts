@@ -1,5 +1,5 @@
 import { parseEpicBranch } from '@shared/epic-branch'
-import { isMerged } from '@shared/pull-requests'
+import { isMerged, reviewBranchOf } from '@shared/pull-requests'
 import { checkOutForReview, publishedRef, verifyBranch } from './git-steps'
 import { fail, fetchIssue, findPrToReview, lookUp, report, routeMessage } from './steps'
 import type { StartupStrategy } from './strategy'
@@ -51,7 +51,7 @@ export const reviewStrategy: StartupStrategy = async (context) => {
   const command = `git diff ${publishedRef(context, baseRefName)}...HEAD`
   const prDiff = diff.length > MAX_DIFF_LENGTH ? `Too long for this message. Read it with: ${command}` : diff
 
-  const branch = `review-pr-${prNumber}-${tabId.slice(0, 8)}`
+  const branch = `${reviewBranchOf(prNumber)}-${tabId.slice(0, 8)}`
   const localBranch = await checkOutForReview(context, { head: headRefName, branch, commit: headRefOid })
   await verifyBranch(context, localBranch)
   report(context, `On \`${localBranch}\`. Ready for review.`)

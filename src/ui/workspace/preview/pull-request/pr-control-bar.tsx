@@ -1,5 +1,5 @@
 import { Button, type ButtonProps, Tooltip } from '@mantine/core'
-import { isFinished, type PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails, reviewedPrOf } from '@shared/pull-requests'
 import {
   type AgentTab,
   findIssue,
@@ -42,7 +42,7 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const hasUnpushed = useGitStatusStore(({ statuses }) => {
     const status = statuses.get(worktreePath)
     // The branch of a review belongs to no upstream, but an update brings its commits to the pull request.
-    if (status?.branch === `review-pr-${details.number}`) return details.worktree === 'ahead'
+    if (reviewedPrOf(status?.branch ?? '') === details.number) return details.worktree === 'ahead'
     // A local pull request holds its branch's commits without a push.
     return isRemoteHost && Boolean(status?.hasUpstream && status.ahead > 0)
   })

@@ -7,7 +7,7 @@ import { useTabViewStore } from '@ui/session/conversation'
 import { refreshQuietly } from '@ui/session/launch'
 import { ArrowUpRight } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
-import { type Hosting, useHosting, webPageOf } from '../pull-request/hosting'
+import { type Hosting, hostingOf, useHosting, webPageOf } from '../pull-request/hosting'
 import { createPrDescriptionPrompt, updatePrDescriptionPrompt } from './description-prompts'
 import { closePrFlow, type PrFlowMode } from './flow-dialog-store'
 import { FlowForm } from './flow-form'
@@ -19,7 +19,8 @@ const PR_FLOW_COUNTDOWN_SECONDS = 5
 
 /** Takes a tab's uncommitted work to a new pull request, or to the one that it has. */
 export default function PrFlowModal({ tab, mode }: { tab: AgentTab; mode: PrFlowMode }) {
-  const hosting = useHosting()
+  const ownHosting = useHosting()
+  const hosting = mode === 'create' ? ownHosting : hostingOf(ownHosting, tab.pullRequest?.details)
   const tracker = useBoardStore((board) => board.trackerParams)
   const isSandboxed = useSettingsStore(({ repo }) => repo?.runtimeTarget === RuntimeTarget.DOCKER_SANDBOX)
   const [run, start] = usePrFlow(tab)

@@ -1,3 +1,4 @@
+import type { PrDetails } from '@shared/pull-requests'
 import { useReadinessStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
 import { useAnswer } from '../../use-answer'
@@ -9,6 +10,8 @@ export interface Hosting {
   hasRemotes: boolean
   /** The branch that new pull requests go into; empty until it is known. */
   baseBranch: string
+  /** Why local pull requests have no page. */
+  missing: string
 }
 
 /** Asks again when `revision` changes, since an account can be connected at any time. */
@@ -20,7 +23,14 @@ export function useHosting(revision?: unknown): Hosting {
     provider: base?.isRemote === false ? 'local' : remote,
     hasRemotes: remote !== 'local',
     baseBranch: base?.branch ?? (error ? 'main' : ''),
+    missing: `no ${remote === 'local' ? 'remote' : 'account'} connected`,
   }
+}
+
+/** A pull request stays local when an account is connected later. */
+export function hostingOf(hosting: Hosting, details: PrDetails | undefined): Hosting {
+  if (!details || details.url || hosting.provider === 'local') return hosting
+  return { ...hosting, provider: 'local', missing: 'opened before an account was connected' }
 }
 
 /** Azure DevOps reports the address of a pull request in its API, which opens as raw data. */

@@ -109,11 +109,7 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
 }
 
 /** The bar of a tab that has no pull request yet. */
-export function ChangesOnlyBar({ tab }: { tab: AgentTab }) {
-  const hasWork = useGitStatusStore(({ statuses }) => {
-    const { staged = 0, modified = 0, untracked = 0, ahead = 0 } = statuses.get(workingDirectoryOf(tab)) ?? {}
-    return staged + modified + untracked + ahead > 0
-  })
+export function ChangesOnlyBar({ tab, hasWork }: { tab: AgentTab; hasWork: boolean }) {
   return (
     <div className={styles.bar}>
       <Action tab={tab} icon={Users} label="Reviewers" disabled tooltip="Save changes first" />

@@ -15,7 +15,7 @@ import { Failure, Loading } from '../changes/diff-screen'
 import { PrChangesView } from '../changes/pr-changes-view'
 import { UnsavedChangesView } from '../changes/unsaved-changes-view'
 import { AgentRoleConfirmModal } from './agent-gate'
-import { type Hosting, useHosting } from './hosting'
+import { type Hosting, hostingOf, useHosting } from './hosting'
 import { ChangesOnlyBar, PrControlBar, RefreshButton } from './pr-control-bar'
 import { ChangesOnlyHeader, PrHeader } from './pr-header'
 import { PrWritingBanner } from './pr-writing-banner'
@@ -29,10 +29,14 @@ type Section = 'summary' | 'changes' | 'pending'
 
 /** A tab's pull request, or the changes that are to become one. */
 export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
-  const hosting = useHosting()
   const { prWriting } = useTabView(tab.id)
   const { pullRequest } = tab
   const details = pullRequest?.details
+  const hosting = hostingOf(useHosting(), details)
+  const hasWork = useGitStatusStore(({ statuses }) => {
+    const { staged = 0, modified = 0, untracked = 0, ahead = 0 } = statuses.get(workingDirectoryOf(tab)) ?? {}
+    return staged + modified + untracked + ahead > 0
+  })
   const isRemoteHost = hosting.provider !== 'local'
   useFreshDetails(tab.id, details)
 
@@ -55,9 +59,9 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
         </>
       ) : (
         <>
-          <ChangesOnlyHeader tab={tab} hosting={hosting} />
+          <ChangesOnlyHeader tab={tab} hosting={hosting} hasWork={hasWork} />
           {/* A pull request would check out its branch in the user's own directory. */}
-          {tab.worktreePath && <ChangesOnlyBar tab={tab} />}
+          {tab.worktreePath && <ChangesOnlyBar tab={tab} hasWork={hasWork} />}
         </>
       )}
       {prWriting && <PrWritingBanner tab={tab} hasRemotes={hosting.hasRemotes} />}

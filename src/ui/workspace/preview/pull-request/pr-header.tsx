@@ -58,7 +58,7 @@ export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails
 }
 
 /** For a tab that has changes, but no pull request yet. */
-export function ChangesOnlyHeader({ tab, hosting }: Props) {
+export function ChangesOnlyHeader({ tab, hosting, hasWork }: Props & { hasWork: boolean }) {
   const status = useGitStatusStore(({ statuses }) => statuses.get(workingDirectoryOf(tab)))
   const author = useSettingsStore((settings) => settings.repoVcsUsername)
   const label = 'Create a pull request'
@@ -79,7 +79,7 @@ export function ChangesOnlyHeader({ tab, hosting }: Props) {
             <button
               type="button"
               data-muted={isPersistentTab(tab) || undefined}
-              disabled={isPreparing(tab)}
+              disabled={isPreparing(tab) || !hasWork}
               onClick={() => requestAgentConfirm(tab, () => openPrFlow(tab.id, 'create'), label)}
             >
               {label}
@@ -110,8 +110,7 @@ interface FactsProps {
   to: string
 }
 
-function Facts({ hosting: { provider, hasRemotes }, author, url, from, to }: FactsProps) {
-  const missing = hasRemotes ? 'account' : 'remote'
+function Facts({ hosting: { provider, missing }, author, url, from, to }: FactsProps) {
   return (
     <dl className={styles.facts}>
       {from && (
@@ -140,7 +139,7 @@ function Facts({ hosting: { provider, hasRemotes }, author, url, from, to }: Fac
               {url}
             </button>
           ) : (
-            <span>{provider === 'local' ? `n/a — no ${missing} connected` : '(None)'}</span>
+            <span>{provider === 'local' ? `n/a — ${missing}` : '(None)'}</span>
           )}
         </dd>
       </div>

@@ -5,6 +5,8 @@ export interface PullRequestParams {
   tab_id?: string
   /** Names the project where there is no tab. */
   repository_window_id?: string
+  /** For a local pull request that its tab has not stored yet. */
+  is_local?: boolean
 }
 
 /** A merge that the user has asked for, and whose issue has not been moved to Done yet. */
@@ -21,6 +23,8 @@ export interface PullRequestRef {
   url: string
   /** Missing while it is open. */
   merged?: true
+  /** Ivra has kept it since before the host's account was connected. */
+  isLocal?: true
 }
 
 export interface PrDetails {

@@ -35,6 +35,8 @@ interface Worktree {
 /** Names the pull request that a request is about, if it is about one. */
 interface AboutPr {
   pr_number?: unknown
+  /** For a local pull request that its tab has not stored yet. */
+  is_local?: boolean
 }
 
 interface WorktreeRemotes {
@@ -198,9 +200,11 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     withSourceControl: <T>(params: TrackerParams & AboutPr, work: SourceControlWork<T>) =>
       workWithHost(placeOf(params), () => openSourceControl(params), work),
 
-    withWorktreeScm<T>({ pr_number, ...worktree }: Worktree & AboutPr, work: SourceControlWork<T>) {
+    withWorktreeScm<T>({ pr_number, is_local, ...worktree }: Worktree & AboutPr, work: SourceControlWork<T>) {
       const place = placeOfWorktree(worktree)
-      return workWithHost(place, () => openForWorktree(place, false, pr_number), work)
+      const params = { provider: 'local', repository_window_id: place.projectId, cwd: place.directory } as const
+      const open = () => (is_local ? openSourceControl(params) : openForWorktree(place, false, pr_number))
+      return workWithHost(place, open, work)
     },
 
     findPullRequestHost: (worktree: Worktree) => findPullRequestHost(placeOfWorktree(worktree)),

@@ -1,5 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import type { TrackerParams } from '@shared/issues'
 import type { PullRequestParams } from '@shared/pull-requests'
 import type { WindowBridge } from '@shared/window-bridge/members'
 import type { SourceControlProvider } from '../contracts/source-control'
@@ -27,9 +28,10 @@ export function answerPullRequestRequests(
       answer: (sourceControl: SourceControlProvider, params: P, pullRequests: IssuePullRequests) => Promise<R>,
     ) =>
     async (params: P) => {
-      const { worktree_path: worktreePath, tab_id: tabId, repository_window_id: repoWindowId, pr_number } = params
+      const { worktree_path: worktreePath, tab_id: tabId, repository_window_id: repoWindowId } = params
+      const { pr_number, is_local } = params
       return providers.withWorktreeScm(
-        { worktreePath, tabId, repoWindowId, pr_number },
+        { worktreePath, tabId, repoWindowId, pr_number, is_local },
         (sourceControl, pullRequests) => answer(sourceControl, params, pullRequests),
       )
     }
@@ -37,9 +39,15 @@ export function answerPullRequestRequests(
   return {
     /** Asked before an agent starts, so like the agent's own calls it needs no account at the host. */
     async findPrForIssue({ cwd, repository_window_id, issueNumber }) {
-      return providers.withSourceControl({ cwd, repository_window_id }, (_, pullRequests) =>
-        pullRequests.find(issueNumber),
-      )
+      const findAt = (params: TrackerParams) =>
+        providers.withSourceControl({ ...params, cwd, repository_window_id }, async (_, pullRequests) => {
+          const isLocal = pullRequests.host.providerName === 'local'
+          return { pr: await pullRequests.find(issueNumber), isLocal }
+        })
+      const { pr, isLocal } = await findAt({})
+      if (isLocal || (pr && !pr.merged)) return pr
+      const { pr: kept } = await findAt({ provider: 'local' })
+      return kept && !kept.merged ? { ...kept, isLocal: true } : pr
     },
     getPrDetails: ask(async (sourceControl, { pr_number, worktree_path }, pullRequests) => {
       const details = await sourceControl.getPrDetails(pr_number)

@@ -1,4 +1,5 @@
 import type { ChatAttachment } from '@shared/chat-attachments'
+import type { PullRequestRef } from '@shared/pull-requests'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { useBoardStore } from '@ui/project'
 import { useIvraCapabilitiesStore } from '@ui/shell'
@@ -26,7 +27,9 @@ export interface StrategyRun {
 export async function createStrategyContext(run: StrategyRun): Promise<StartupStrategyContext> {
   const { tabId, cwd, issueId, path, signal, forwarded, initialMessage } = run
   const canWrite = () => !run.isSilent && !signal.aborted
-  const pullRequest = (number: number) => ({ worktree_path: cwd, pr_number: number, tab_id: tabId })
+  const requestFor = ({ prNumber, isLocal }: PullRequestRef) => {
+    return { worktree_path: cwd, pr_number: prNumber, tab_id: tabId, is_local: isLocal }
+  }
   return {
     tabId,
     worktreePath: cwd,
@@ -73,8 +76,8 @@ export async function createStrategyContext(run: StrategyRun): Promise<StartupSt
       if (!trackerParams) throw new Error('Tracker params not available')
       return WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber })
     },
-    getPrDetails: (number) => WindowBridge.tracker.getPrDetails(pullRequest(number)),
-    getPrDiff: (number) => WindowBridge.tracker.getPrDiff(pullRequest(number)),
+    getPrDetails: (pr) => WindowBridge.tracker.getPrDetails(requestFor(pr)),
+    getPrDiff: (pr) => WindowBridge.tracker.getPrDiff(requestFor(pr)),
   }
 }
 

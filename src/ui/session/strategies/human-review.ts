@@ -1,7 +1,7 @@
 import { reviewBranchOf } from '@shared/pull-requests'
 import { checkOutForReview, verifyBranch } from './git-steps'
 import { greet, HUMAN_REVIEW_GREETINGS } from './greetings'
-import { fail, findPrToReview, report } from './steps'
+import { contextFor, fail, findPrToReview, report } from './steps'
 import type { StartupStrategy } from './strategy'
 
 /** Checks out the pull request's own branch, so that the user can try and change it. */
@@ -22,7 +22,8 @@ export const humanReviewStrategy: StartupStrategy = async (context) => {
   }
 
   const { prNumber, headRefName: head, url } = pr
-  const branch = await checkOutForReview(context, { head, branch: head, fallback: reviewBranchOf(prNumber) })
+  const fallback = reviewBranchOf(prNumber)
+  const branch = await checkOutForReview(contextFor(pr, context), { head, branch: head, fallback })
   report(context, `On \`${branch}\`. Loading PR context…`)
   await verifyBranch(context, branch)
 

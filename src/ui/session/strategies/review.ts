@@ -1,7 +1,7 @@
 import { parseEpicBranch } from '@shared/epic-branch'
 import { isMerged, reviewBranchOf } from '@shared/pull-requests'
 import { checkOutForReview, publishedRef, verifyBranch } from './git-steps'
-import { fail, fetchIssue, findPrToReview, lookUp, report, routeMessage } from './steps'
+import { contextFor, fail, fetchIssue, findPrToReview, lookUp, report, routeMessage } from './steps'
 import type { StartupStrategy } from './strategy'
 
 /** A longer diff, for example with a new lock file, can exceed the model's context. */
@@ -34,7 +34,7 @@ export const reviewStrategy: StartupStrategy = async (context) => {
   const { prNumber, headRefName } = pr
   const pullRequest = { number: prNumber, url: pr.url }
   report(context, 'Fetching PR details…')
-  const prDetails = await lookUp(context, context.getPrDetails(prNumber), `Failed to fetch PR details for #${prNumber}`)
+  const prDetails = await lookUp(context, context.getPrDetails(pr), `Failed to fetch PR details for #${prNumber}`)
   const { baseRefName, headRefOid } = prDetails
   const epic = parseEpicBranch(baseRefName)
 
@@ -45,14 +45,15 @@ export const reviewStrategy: StartupStrategy = async (context) => {
     return { initialMessage: routeMessage('review-merged', issueId, facts), pullRequest }
   }
 
+  const place = contextFor(pr, context)
   report(context, 'Fetching issue details and PR diff…')
-  const both = Promise.all([context.getIssue(issueId), context.getPrDiff(prNumber)])
+  const both = Promise.all([context.getIssue(issueId), context.getPrDiff(pr)])
   const [issue, diff] = await lookUp(context, both, 'Failed to fetch issue or diff')
-  const command = `git diff ${publishedRef(context, baseRefName)}...HEAD`
+  const command = `git diff ${publishedRef(place, baseRefName)}...HEAD`
   const prDiff = diff.length > MAX_DIFF_LENGTH ? `Too long for this message. Read it with: ${command}` : diff
 
   const branch = `${reviewBranchOf(prNumber)}-${tabId.slice(0, 8)}`
-  const localBranch = await checkOutForReview(context, { head: headRefName, branch, commit: headRefOid })
+  const localBranch = await checkOutForReview(place, { head: headRefName, branch, commit: headRefOid })
   await verifyBranch(context, localBranch)
   report(context, `On \`${localBranch}\`. Ready for review.`)
   report(context, `Starting review of PR #${prNumber} — this may take a few minutes.`)

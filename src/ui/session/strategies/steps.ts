@@ -63,6 +63,12 @@ export async function findPrToReview(
   return pr ?? undefined
 }
 
+/** For git steps on a pull request's branches. Those of a local one are here, whatever the project's base is by now. */
+export function contextFor(pr: PullRequestRef, context: StartupStrategyContext): StartupStrategyContext {
+  const { branch } = context.base
+  return pr.isLocal ? { ...context, base: { branch, ref: branch, isRemote: false } } : context
+}
+
 /**
  * A first message: the route marker and the issue's number, then the facts as JSON. Strangers can write an issue's text,
  * and Claude Code would put any file that it mentions with an "@" into the message.

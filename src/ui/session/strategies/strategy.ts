@@ -45,8 +45,8 @@ export interface StartupStrategyContext {
 
   findPrForIssue(issue: number): Promise<PullRequestRef | null | undefined>
   getIssue(issue: number): Promise<Issue>
-  getPrDetails(pr: number): Promise<PrDetails>
-  getPrDiff(pr: number): Promise<string>
+  getPrDetails(pr: PullRequestRef): Promise<PrDetails>
+  getPrDiff(pr: PullRequestRef): Promise<string>
 }
 
 interface StrategySuccess {

@@ -39,8 +39,9 @@ export const workStrategy: StartupStrategy = async (context) => {
 
   report(context, 'Checking for existing PR…')
   const found = await lookUp(context, context.findPrForIssue(issueId), 'Failed to check for existing PR')
-  // The issue has come back after its merge, and a merged branch takes no more work.
-  const pr = found?.merged ? undefined : found
+  // The issue has come back after its merge, and a merged branch takes no more work. A local pull request cannot be
+  // continued at the host that new work goes to.
+  const pr = found?.merged || found?.isLocal ? undefined : found
   if (pr && !isLatest) await requireFetched(context, pr.headRefName)
   const taskBranch = pr
     ? await checkOutRevision(context, pr, issue)

@@ -182,6 +182,24 @@ it('can be asked again to submit when its answer was lost', async () => {
   expect(await statusOfIssue()).toBe('AI Review')
 })
 
+it('opens no second pull request for commits that were squashed by a merge', async () => {
+  const { worker, openSourceControl } = await setUp()
+  writeFiles(worker.worktreePath, { 'login.ts': 'login()' })
+  worker.git('add', 'login.ts')
+  worker.git('commit', '-m', 'Login')
+  await worker.call('submit_work', submission)
+  const sourceControl = await openSourceControl({ tab_id: worker.id })
+  expect(await sourceControl.mergePr(1, 'squash', true)).toMatchObject({ merged: true })
+
+  expect(await worker.call('submit_work', submission)).toEqual({
+    error:
+      'Pull request #1 has merged every commit of "task" already, so there is nothing to hand in. New work needs a new branch that begins at "main".',
+  })
+  worker.git('checkout', 'task')
+  worker.git('commit', '--allow-empty', '-m', 'More')
+  expect(await worker.call('submit_work', submission)).toMatchObject({ pr_number: 2 })
+})
+
 it.each([
   { tool: 'set_issue_status', args: { ...move('In Review'), end_session: true }, labels: [] },
   { tool: 'set_issue_status', args: { ...move('To Do'), forward_to: 'work' }, labels: ['ivra'] },

@@ -134,9 +134,16 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       // A sandboxed agent may have made the branch itself.
       if (tabId) await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: cwd, otherBranch: prHead })
       // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
-      if (!(await findBranchTip(cwd, prHead))) throw new Error(`There is no branch "${prHead}"`)
+      const tip = await findBranchTip(cwd, prHead)
+      if (!tip) throw new Error(`There is no branch "${prHead}"`)
       if (!(await hasCommits(cwd, prHead, prBaseBranch))) {
         return refusal(await describeMissingWork(cwd, prHead, prBaseBranch))
+      }
+      const merged = await tab.withSourceControl(submission, (_, prs) => prs.findMergeOf(prHead, tip))
+      if (merged) {
+        return refusal(
+          `Pull request #${merged} has merged every commit of "${prHead}" already, so there is nothing to hand in. New work needs a new branch that begins at "${prBaseBranch}".`,
+        )
       }
       const reminder = tabId && (await remindOfFiles(cwd, submission))
       if (reminder) return refusal(reminder)

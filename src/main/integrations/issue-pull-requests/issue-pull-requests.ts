@@ -89,6 +89,13 @@ export class IssuePullRequests {
     return { number: open.number, url: open.url, isNew: false }
   }
 
+  /** The pull request that has merged a branch up to `commit`. After a squash, git cannot tell. */
+  async findMergeOf(head: string, commit: string): Promise<number | undefined> {
+    const record = this.#records().find((each) => each.head === head)
+    const pr = record && (await this.#read(record))
+    return pr && isMerged(pr) && pr.headRefOid && commit.startsWith(pr.headRefOid) ? pr.number : undefined
+  }
+
   /** Keeps the line that names the issue. */
   async edit(number: number, { title, body }: { title?: string; body?: string }): Promise<void> {
     const source = await this.#readSource()

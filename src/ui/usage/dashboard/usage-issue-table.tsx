@@ -129,7 +129,8 @@ function SessionRows({
   if (!rows) {
     return (
       <tr className={table.nested}>
-        <td colSpan={SORTABLE_COLUMNS.length + 2} className={table.icon}>
+        {/* Narrow windows hide the columns after these. Spanning those too would bring them back. */}
+        <td colSpan={4} className={table.icon}>
           <Loader size={14} mx="auto" aria-label="Loading sessions" />
         </td>
       </tr>

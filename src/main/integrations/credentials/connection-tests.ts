@@ -23,6 +23,10 @@ export async function testProviderConnection(
 ): Promise<ConnectionTest> {
   const question = QUESTIONS[family](credential)
   if (typeof question === 'string') return failure(question)
+  // Copied along from a page or a chat, often unseen. No header can carry it.
+  if (/[^\x20-\x7e]/.test(credential.token)) {
+    return failure('The token contains a character that does not belong there. Copy the token again.')
+  }
   const { service, url, authorization, headers, query, statusOf, read } = question
   const api = new ApiClient({
     name: `${service} API`,

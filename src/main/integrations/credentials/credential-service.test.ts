@@ -217,6 +217,7 @@ describe('the connection test', () => {
     expect(await messageFor('github', { username: 'before' })).toBe('GitHub API returned 401')
     expect((await service.get())?.providers.github?.username).toBe('before')
     expect(await messageFor('gitlab', {})).toMatch(/^Connection failed: .*ECONNREFUSED/)
+    expect(await messageFor('gitlab', { token: 'zero-width\u200bspace' })).toMatch(/^The token contains a character/)
     expect(await messageFor('linear', {})).toBe('Linear API returned no viewer data')
     expect(await messageFor('jira', {})).toBe('Jira site URL is required')
     expect(await messageFor('jira', { baseUrl: 'x' })).toBe('Email address is required')

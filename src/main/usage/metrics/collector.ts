@@ -22,6 +22,10 @@ export async function exportMetrics(collector: Collector, body: Buffer[], timeou
 
 export async function testOtlpConnection(collector: Collector): Promise<{ success: boolean; message: string }> {
   if (!collector.endpoint) return { success: false, message: 'No endpoint configured' }
+  if (/[^\t\x20-\xff]/.test(collector.authHeader)) {
+    const message = 'The authorization header contains a character that cannot be sent. Copy the header again.'
+    return { success: false, message }
+  }
   const result = await post(collector, [Buffer.from('{"resourceMetrics":[]}')], MAX_EXPORT_TIMEOUT_MS)
   if (result.kind === 'failed') {
     const message = `Connection failed: ${result.reason}`

@@ -130,6 +130,8 @@ it('tests the connection, and repeats no secret in the answer or the log', async
   const test = (endpoint: string) => testOtlpConnection({ endpoint, authHeader: 'Bearer secret' })
 
   expect(await test('')).toEqual({ success: false, message: 'No endpoint configured' })
+  const { message } = await testOtlpConnection({ endpoint: url, authHeader: 'Bearer \u200bsecret' })
+  expect(message).toMatch(/^The authorization header contains a character/)
   expect(await test(url)).toEqual({ success: true, message: '200 OK' })
   expect(exports).toEqual([{ path: '/v1/metrics', authorization: 'Bearer secret', points: [] }])
   expect(await test(echo)).toEqual({ success: false, message: 'HTTP 403 Forbidden: No [redacted]' })

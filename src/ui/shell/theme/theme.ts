@@ -90,6 +90,7 @@ export const theme = createTheme({
     Modal: {
       defaultProps: { centered: true, padding: 'lg', radius: 'xl', closeButtonProps: { 'aria-label': 'Close' } },
     },
+    Notification: { defaultProps: { closeButtonProps: { 'aria-label': 'Close' } } },
     Tooltip: { defaultProps: { openDelay: 400 } },
     Popover: { defaultProps: { radius: 'lg' } },
     Select: { defaultProps: { checkIconPosition: 'right' } },

@@ -110,10 +110,15 @@ it('takes the application’s keys from the page at once, and does in each windo
       ],
     },
   ])
+  const field = document.body.appendChild(document.createElement('input'))
+  field.focus()
+  const saved = vi.fn()
+  field.addEventListener('blur', saved)
   for (const keys of ['Ctrl 4', 'Ctrl n', 'Ctrl Tab', 'Ctrl Shift Tab', 'Ctrl Shift J', 'Ctrl w']) {
     expect(pressInProject(keys)).toEqual(taken)
     expect(pressInSettings(keys)).toEqual(taken)
   }
+  expect(saved).toHaveBeenCalledOnce()
   const leftToShell = { page: true, browser: false }
   expect(['Ctrl w', 'Ctrl n', 'Ctrl Tab'].map((keys) => pressInProject(keys, true))).toEqual([
     leftToShell,

@@ -22,6 +22,8 @@ export function takeShortcuts({ platform, shortcuts }: KeyBridge, page: Window):
     } else if (action) {
       event.preventDefault()
       event.stopImmediatePropagation()
+      // Closes the window, except in a project. Fields save their text when they lose the focus.
+      if (action.kind === 'closeTab' && !location.hash.startsWith('#/repository/')) leaveField()
       shortcuts.run(action)
     } else if (isReloadKey(input, platform)) {
       // The page still gets it: programs in a terminal use these keys.
@@ -29,4 +31,8 @@ export function takeShortcuts({ platform, shortcuts }: KeyBridge, page: Window):
     }
   }
   page.addEventListener('keydown', take, { capture: true })
+}
+
+function leaveField(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }

@@ -40,6 +40,13 @@ export interface DispatchCapacity {
 /** A page declines a directive when its reports were out of date, and one that has failed was given back to the queue. */
 export type DirectiveOutcome = 'launched' | 'declined' | 'failed'
 
+/** The outcome of a request to queue or unqueue an issue. */
+export interface QueueOutcome {
+  success: boolean
+  /** Why it failed, for the user. */
+  reason?: string
+}
+
 export interface DispatchDirective {
   type: 'launchOnTab'
   /** The issue number as text. */

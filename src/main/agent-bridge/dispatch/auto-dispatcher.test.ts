@@ -50,7 +50,8 @@ async function setUp(labelled = [1, 2, 3]) {
     ...{ dispatcher, tracker, world, directives, problems, ids, reportBoard, reportIdle },
     move: (issueNumber: number, status: string) => tracker.setIssueStatus([{ issueNumber, status }]),
     block: (blocked: number, by: number) => tracker.linkIssues(ids[by] ?? '', ids[blocked] ?? ''),
-    dispatch: (issueNumber: number) => dispatcher.handleManualDispatch({ issueNumber, title: '', role: 'worker' }),
+    dispatch: async (issueNumber: number) =>
+      (await dispatcher.handleManualDispatch({ issueNumber, title: '', role: 'worker' })).success,
   }
 }
 
@@ -208,6 +209,18 @@ it('labels what the user dispatches, and starts it unless it is blocked or worke
   expect((await tracker.getIssue(2)).labels).toEqual(['ivra'])
 })
 
+it('leaves an issue alone that a colleague has taken since the last board report', async () => {
+  const { dispatcher, tracker, directives, world, move, reportBoard, reportIdle } = await setUp([])
+  await reportBoard()
+  await reportIdle(['w1'])
+  await move(1, 'In Progress')
+  expect(await dispatcher.handleManualDispatch({ issueNumber: 1, title: '', role: 'worker' })).toEqual({
+    success: false,
+    reason: 'Its status has changed to "In Progress" meanwhile.',
+  })
+  expect([directives, (await tracker.getIssue(1)).labels, world.fetches]).toEqual([[], [], 1])
+})
+
 it('starts what the user dispatches while other issues are being dispatched', async () => {
   const { directives, world, dispatch, reportBoard, reportIdle } = await setUp([1])
   await reportBoard()
@@ -238,7 +251,7 @@ it('takes back the sub-issues that no agent has yet', async () => {
   await move(1, 'In Progress')
   await reportBoard()
   await reportIdle(['w1'])
-  expect(await dispatcher.handleUnqueue(1)).toBe(true)
+  expect(await dispatcher.handleUnqueue(1)).toEqual({ success: true })
   await reportIdle(['w2', 'w3'], { activeIssueIds: ['2'] })
   const labelled = (await tracker.listIssuesByStatus('To Do')).filter(({ labels }) => labels.length > 0)
   expect([directives, labelled.map(({ number }) => number)]).toEqual([
@@ -250,7 +263,7 @@ it('takes back the sub-issues that no agent has yet', async () => {
 it('does not direct an unqueued issue while the board report still shows its label', async () => {
   const { dispatcher, tracker, directives, reportBoard, reportIdle } = await setUp([1, 2])
   await reportBoard()
-  expect(await dispatcher.handleUnqueue(1)).toBe(true)
+  expect(await dispatcher.handleUnqueue(1)).toEqual({ success: true })
   await reportIdle(['w1', 'w2'])
   expect([directives, (await tracker.getIssue(1)).labels]).toEqual([['2>w1'], []])
 })

@@ -1,6 +1,12 @@
 import { logger } from '@main/core/logging/logger'
 import { type Providers, startEpic } from '@main/integrations'
-import type { DirectiveOutcome, DispatchBoardState, DispatchCapacity, DispatchDirective } from '@shared/dispatch'
+import type {
+  DirectiveOutcome,
+  DispatchBoardState,
+  DispatchCapacity,
+  DispatchDirective,
+  QueueOutcome,
+} from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
 import { selectDispatchCandidates, subIssuesOfEpic, withoutDispatchLabel } from './plan'
 
@@ -100,29 +106,29 @@ export class AutoDispatcher {
   }
 
   /** Queues an issue, and starts it at once when it is not blocked and a tab is idle. Needs no continuous work. */
-  async handleManualDispatch(request: { issueNumber: number; title: string; role: string }): Promise<boolean> {
+  async handleManualDispatch(request: { issueNumber: number; title: string; role: string }): Promise<QueueOutcome> {
     const { issueNumber: number, title, role } = request
     const board = this.#board
-    if (!board || !this.#capacity?.gateOpen) return false
+    if (!board || !this.#capacity?.gateOpen) return { success: false }
     // It needs no turn of its role: a tab is chosen only after the last tracker call.
     const subIssues = subIssuesOfEpic(board, number)
     return subIssues ? this.#startEpic(board, number, subIssues) : this.#startIssue(board, { number, title }, role)
   }
 
   /** Takes back an issue with its sub-issues that still wait for an agent. An epic keeps its label, so it can go on. */
-  async handleUnqueue(issueNumber: number): Promise<boolean> {
+  async handleUnqueue(issueNumber: number): Promise<QueueOutcome> {
     const board = this.#board
-    if (!board?.dispatchLabel) return false
+    if (!board?.dispatchLabel) return { success: false }
     const isEpic = board.epics.some(({ number }) => number === issueNumber)
     const numbers = [...(isEpic ? [] : [issueNumber]), ...this.#waitingSubIssues(board, issueNumber)]
     // A tab that becomes idle meanwhile must not get one of them.
     for (const number of numbers) this.#unqueueing.add(number)
     const outcomes = await Promise.all(numbers.map((number) => this.#unqueue(board, number)))
     for (const number of numbers) this.#unqueueing.delete(number)
-    const isUnqueued = !outcomes.includes(false)
+    const failure = outcomes.find(({ success }) => !success)
     // The page does not ask the tracker again after a failure, but some labels may be gone.
-    if (!isUnqueued) this.#needs.triggerFetch()
-    return isUnqueued
+    if (failure) this.#needs.triggerFetch()
+    return failure ?? { success: true }
   }
 
   dispose(): void {
@@ -130,17 +136,16 @@ export class AutoDispatcher {
     this.#capacity = undefined
   }
 
-  async #unqueue({ trackerParams, dispatchLabel }: DispatchBoardState, issueNumber: number): Promise<boolean> {
+  async #unqueue({ trackerParams, dispatchLabel }: DispatchBoardState, issueNumber: number): Promise<QueueOutcome> {
     try {
       await this.#needs.withTracker(trackerParams, (tracker) => tracker.removeLabel(issueNumber, [dispatchLabel]))
     } catch (error) {
-      log('error', `Failed to remove label from #${issueNumber}: ${errorMessageOf(error)}`)
-      return false
+      return failed(`Failed to remove label from #${issueNumber}`, error)
     }
     this.#failedRuns.delete(issueNumber)
     // The next board report may come later than an idle tab.
     if (this.#board) this.#board = withoutDispatchLabel(this.#board, issueNumber)
-    return true
+    return { success: true }
   }
 
   #waitingSubIssues(board: DispatchBoardState, epic: number): number[] {
@@ -217,31 +222,36 @@ export class AutoDispatcher {
     }
   }
 
-  async #startEpic(board: DispatchBoardState, epic: number, subIssues: number[]): Promise<boolean> {
+  async #startEpic(board: DispatchBoardState, epic: number, subIssues: number[]): Promise<QueueOutcome> {
     const { trackerParams, dispatchLabel, inProgressStatus = 'In Progress' } = board
     try {
       await this.#needs.withTracker(trackerParams, (tracker) =>
         startEpic(tracker, epic, subIssues, dispatchLabel, inProgressStatus),
       )
     } catch (error) {
-      log('error', `Epic cascade failed for #${epic}: ${errorMessageOf(error)}`)
-      return false
+      return failed(`Epic cascade failed for #${epic}`, error)
     }
     this.#needs.triggerFetch()
-    return true
+    return { success: true }
   }
 
   async #startIssue({ trackerParams, dispatchLabel }: DispatchBoardState, issue: Issue, role: string) {
     const { number } = issue
+    const shown = this.#statusOf(number)
     try {
-      await this.#needs.withTracker(trackerParams, (tracker) => tracker.addLabel(number, [dispatchLabel]))
+      await this.#needs.withTracker(trackerParams, async (tracker) => {
+        const { status } = await tracker.getIssue(number)
+        // An agent would take an issue that is in progress for its own, although a colleague works on it.
+        if (shown !== undefined && status !== shown) throw new Error(`Its status has changed to "${status}" meanwhile.`)
+        await tracker.addLabel(number, [dispatchLabel])
+      })
     } catch (error) {
-      log('error', `Failed to apply label to #${number}: ${errorMessageOf(error)}`)
-      return false
+      this.#needs.triggerFetch()
+      return failed(`Failed to queue #${number}`, error)
     }
     this.#failedRuns.delete(number)
     if (!(await this.#isBlocked(number)) && !this.#isHeldByTab(number)) this.#direct(issue, role, { isManual: true })
-    return true
+    return { success: true }
   }
 
   /** Also true when the tracker cannot tell. */
@@ -322,6 +332,12 @@ export class AutoDispatcher {
   #statusOf(issueNumber: number): string | undefined {
     return this.#board?.items.find(({ number }) => number === issueNumber)?.status
   }
+}
+
+function failed(what: string, error: unknown): QueueOutcome {
+  const reason = errorMessageOf(error)
+  log('error', `${what}: ${reason}`)
+  return { success: false, reason }
 }
 
 function log(level: 'debug' | 'info' | 'error', message: string, data?: object): void {

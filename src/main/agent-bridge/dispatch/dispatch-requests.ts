@@ -44,10 +44,10 @@ export function registerDispatchHandlers(
   endpoint.on('dispatch.clearPendingDirective', (window, issueId, outcome) => {
     void dispatchers.get(window.id)?.clearPendingDirective(issueId, outcome)
   })
-  endpoint.handle('dispatch.requestDispatch', async (window, request) => ({
-    success: await getOrCreateDispatcher(window).handleManualDispatch(request),
-  }))
-  endpoint.handle('dispatch.requestUnqueue', async (window, issueNumber) => ({
-    success: await getOrCreateDispatcher(window).handleUnqueue(issueNumber),
-  }))
+  endpoint.handle('dispatch.requestDispatch', (window, request) =>
+    getOrCreateDispatcher(window).handleManualDispatch(request),
+  )
+  endpoint.handle('dispatch.requestUnqueue', (window, issueNumber) =>
+    getOrCreateDispatcher(window).handleUnqueue(issueNumber),
+  )
 }

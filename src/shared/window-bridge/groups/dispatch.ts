@@ -1,14 +1,17 @@
-import type { DirectiveOutcome, DispatchBoardState, DispatchCapacity, DispatchDirective } from '../../dispatch'
+import type {
+  DirectiveOutcome,
+  DispatchBoardState,
+  DispatchCapacity,
+  DispatchDirective,
+  QueueOutcome,
+} from '../../dispatch'
 import { command, request, subscription } from '../member'
 
 export const dispatchMembers = {
   'dispatch.reportBoardState': command<[state: DispatchBoardState]>(),
   'dispatch.reportCapacity': command<[capacity: DispatchCapacity]>(),
-  'dispatch.requestDispatch': request<
-    [issue: { issueNumber: number; title: string; role: string }],
-    { success: boolean }
-  >(),
-  'dispatch.requestUnqueue': request<[issueNumber: number], { success: boolean }>(),
+  'dispatch.requestDispatch': request<[issue: { issueNumber: number; title: string; role: string }], QueueOutcome>(),
+  'dispatch.requestUnqueue': request<[issueNumber: number], QueueOutcome>(),
   'dispatch.onDirective': subscription<[directive: DispatchDirective]>(),
   /** Reports the outcome of the directive for that issue. */
   'dispatch.clearPendingDirective': command<[issueId: string, outcome: DirectiveOutcome]>(),

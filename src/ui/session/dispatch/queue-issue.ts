@@ -12,8 +12,8 @@ export async function dispatchIssue(issueNumber: number, title: string, role: st
   addQueueing(String(issueNumber))
   try {
     await moveIntoColumn(issueNumber)
-    const { success } = await WindowBridge.dispatch.requestDispatch({ issueNumber, title, role })
-    if (!success) throw new Error(REASON)
+    const { success, reason = REASON } = await WindowBridge.dispatch.requestDispatch({ issueNumber, title, role })
+    if (!success) throw new Error(reason)
     // No event announces the new label, and the dispatcher knows the board only from this window.
     await fetchBoardItems('dispatch')
   } finally {
@@ -35,8 +35,8 @@ export async function unqueueIssue(issueNumber: number): Promise<void> {
   const { addUnqueueing, removeUnqueueing } = useBoardStore.getState()
   addUnqueueing(String(issueNumber))
   try {
-    const { success } = await WindowBridge.dispatch.requestUnqueue(issueNumber)
-    if (!success) throw new Error(REASON)
+    const { success, reason = REASON } = await WindowBridge.dispatch.requestUnqueue(issueNumber)
+    if (!success) throw new Error(reason)
     await fetchBoardItems('unqueue')
   } catch (error) {
     log('error', 'dispatch/unqueue', `Failed to unqueue issue #${issueNumber}: ${errorMessageOf(error)}`)

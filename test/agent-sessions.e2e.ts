@@ -163,6 +163,7 @@ it('resumes a conversation after a replay, and after a crash with its worktree d
     if (prompt === 'Begin') return 'The word is plum'
     if (prompt === 'Write') yield write('never.txt')
     if (prompt === 'Stall') return stallAfter('Stalling')
+    if (prompt === 'Linger') yield node(`setInterval(() => {}, 1000) // ${worktreePath}`)
     return `${prompt} ${JSON.stringify(request.messages).includes('plum')}`
   })
   const { command, pushOf, resultOf, worktreePath } = session
@@ -194,7 +195,15 @@ it('resumes a conversation after a replay, and after a crash with its worktree d
   expect(await resultOf(3)).toMatchObject({ session_id, result: 'Remember? true' })
   expect(session.readFile('README.md')).toBe('Test')
 
+  command('sdk.send', 'Linger')
+  command('sdk.approve', (await pushOf<ToolApproval>('sdk.onToolApproval', 2)).toolUseID, { behavior: 'allow' })
+  await expect.poll(() => processesWith(`// ${worktreePath}`)).not.toEqual([])
   await session.agents.tabProcesses.endOfProject(session.project.id)
+  // Otherwise the resumed agent would take the end of Ivra for the user's wish.
+  const lastWords = readFileSync(transcript, 'utf8').split('"Linger"').at(-1)
+  expect(new Set(lastWords?.match(/was cut off|interrupted by user|doesn't want to/g))).toEqual(
+    new Set(['was cut off']),
+  )
   expect(session.claudeProcesses()).toEqual([])
   expect(session.told('sdk.onComplete')).toEqual([])
   expect(session.told('sdk.onError')).toHaveLength(1)

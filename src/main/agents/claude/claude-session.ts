@@ -17,7 +17,7 @@ import type { SupervisedProcess } from '../processes/supervisor'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
-import type { TranscriptRecord } from '../transcripts/claude-transcript'
+import { openCallsIn, type TranscriptRecord } from '../transcripts/claude-transcript'
 import { hasBackgroundTasks } from './background-tasks'
 import { MessageChannel } from './message-channel'
 import { foldPartialMessage } from './partial-message'
@@ -139,8 +139,10 @@ export class ClaudeSession implements AgentSession {
     this.#needs.storeUnfinishedMessages(messages)
   }
 
-  async interrupt(): Promise<void> {
+  async interrupt({ isClosing = false } = {}): Promise<void> {
     if (!this.#run?.query || !this.isTurnRunning) return
+    // Claude Code would note in the conversation that the user wants it to stop.
+    if (isClosing && this.#canEndWithinTurn()) return
     this.#isInterrupted = true
     await this.#run.query.interrupt()
   }
@@ -284,6 +286,16 @@ export class ClaudeSession implements AgentSession {
     if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) this.#keep(message)
   }
 
+  /**
+   * On SIGTERM, Claude Code notes that its running command was cut off. It leaves any other open call without a result,
+   * and a text half written.
+   */
+  #canEndWithinTurn(): boolean {
+    if (this.#needs.isolation.kind !== 'host' || process.platform === 'win32') return false
+    const [call, ...others] = openCallsIn(this.#latestMessages)
+    return !this.#partialMessage.some(isTextDelta) && others.length === 0 && (!call || call.name === 'Bash')
+  }
+
   #promptAfterFailure(): string | undefined {
     if (this.isTurnRunning) return this.#needs.resumePrompt
     return hasBackgroundTasks(this.backgroundTasks) ? BACKGROUND_ENDED_PROMPT : undefined
@@ -351,6 +363,9 @@ export class ClaudeSession implements AgentSession {
     }
   }
 }
+
+const isTextDelta = ({ event }: SDKPartialAssistantMessage) =>
+  event.type === 'content_block_delta' && event.delta.type === 'text_delta'
 
 /** Claude Code reports what becomes of each message, in records that the SDK's types leave out. */
 function finishedMessageOf(record: object): string | undefined {

@@ -10,8 +10,10 @@ export interface AgentSession {
   /** The agent's latest record of the sub-agents and commands that it has in the background. */
   readonly backgroundTasks?: AgentMessage
   send(message: string | ContentBlock[]): void
-  /** Stops the turn; the conversation goes on. */
-  interrupt(): Promise<void>
+  /**
+   * Stops the turn; the conversation goes on. `isClosing`: the session is killed next, and a later one finishes the turn.
+   */
+  interrupt(options?: { isClosing: boolean }): Promise<void>
   /** Missing for an agent that has no background tasks. */
   stopTask?(taskId: string): Promise<void>
   /**

@@ -140,7 +140,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
       if (!isMeant(record, runId)) return
       const session = record?.session
       if (ending === 'close' && session?.isTurnRunning && !prompts.isOpen(tabId)) {
-        await atMost(GRACEFUL_TIMEOUT_MS, session.interrupt())
+        await atMost(GRACEFUL_TIMEOUT_MS, session.interrupt({ isClosing: true }))
       }
       await stop(tabId, reason, ending, lastStatus)
     })

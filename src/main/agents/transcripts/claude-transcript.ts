@@ -130,6 +130,12 @@ export function endsWithFinishedTurn(messages: TranscriptRecord[]): boolean {
   return messages.at(-1)?.message?.stop_reason === 'end_turn'
 }
 
+/** The tool calls that have no result yet. */
+export function openCallsIn(records: TranscriptRecord[]): Block[] {
+  const answered = new Set(records.flatMap(toolResultsOf).map(({ tool_use_id }) => tool_use_id))
+  return records.flatMap(toolCallsOf).filter(({ id }) => !answered.has(id))
+}
+
 /** A terminal takes a picture as the mention of a temporary file. This puts the picture in place of that mention. */
 function embedPicture(prompt: TranscriptRecord | undefined, { filename, content }: Attachment): void {
   if (prompt?.type !== 'user' || !prompt.message || content?.type !== 'image' || !content.file) return

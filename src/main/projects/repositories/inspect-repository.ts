@@ -1,30 +1,43 @@
 import { realpath } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { GitError, git } from '@main/core/git/git'
+import { exists } from '../records/path-access'
 
 interface RepositoryFacts {
   isBare: boolean
   /** The directory itself holds the working tree, not a folder above it. */
   isRoot: boolean
-  /** Neither a linked worktree nor a submodule. */
   isMainWorktree: boolean
   hasCommit: boolean
 }
 
-/** Asks git about the repository that a directory is in; undefined when there is none. */
+/** Asks git about the repository that a directory is in; undefined when there is none. Throws when it is of no use. */
 export async function inspectRepository(directory: string): Promise<RepositoryFacts | undefined> {
-  const questions = ['--is-bare-repository', '--git-dir', '--show-toplevel', 'HEAD']
+  const questions = ['--is-bare-repository', '--git-dir', '--git-common-dir', '--show-toplevel', 'HEAD']
   const options = { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }
   // git prints one line per question and stops at the first without an answer: a bare repository has no top level.
   const answer = await git(directory, ['rev-parse', ...questions], options).catch(explainMissingGit)
-  const [isBare, gitDirectory, root] = answer.stdout.split('\n')
+  const [isBare, gitDirectory, commonDirectory = '', root] = answer.stdout.split('\n')
   if (!gitDirectory) {
-    if (answer.stderr.includes('not a git repository')) return undefined
-    throw new GitError(answer)
+    if (!answer.stderr.includes('not a git repository')) throw new GitError(answer)
+    // Taken for a plain folder, it would get a second repository.
+    if (!(await exists(join(directory, '.git')))) return undefined
+    throw new Error(
+      `Git can't read this repository: ${directory}. Its .git is damaged, or belongs to a repository that was moved or deleted.`,
+    )
+  }
+  const isRoot = !!root && (await realpath(root)) === (await realpath(directory))
+  const isMainWorktree = gitDirectory === '.git'
+  // In its list of worktrees, git names such a repository by the place of its data, where no files are.
+  if (isRoot && !isMainWorktree && resolve(directory, commonDirectory) === resolve(directory, gitDirectory)) {
+    throw new Error(
+      `This repository keeps git's data in another directory, as submodules do, and agents can't work in it: ${directory}. Please clone it to a place of its own, and select the clone.`,
+    )
   }
   return {
     isBare: isBare === 'true',
-    isRoot: !!root && (await realpath(root)) === (await realpath(directory)),
-    isMainWorktree: gitDirectory === '.git',
+    isRoot,
+    isMainWorktree,
     hasCommit: answer.code === 0,
   }
 }

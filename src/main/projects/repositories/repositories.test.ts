@@ -39,6 +39,9 @@ it('refuses directories in which agents cannot work, and adds none of them', asy
   git('worktree', 'add', '--quiet', join(other, 'linked'))
   git('init', '--quiet', '--bare', join(other, 'bare'))
   git('init', '--quiet', join(other, 'empty'))
+  git('clone', '--quiet', '--separate-git-dir', join(other, 'data'), path, join(other, 'separate'))
+  git('clone', '--quiet', path, join(other, 'damaged'))
+  writeFileSync(join(other, 'damaged/.git/HEAD'), '')
 
   const refusals = {
     [join(other, 'missing')]: 'Directory does not exist: ',
@@ -47,6 +50,8 @@ it('refuses directories in which agents cannot work, and adds none of them', asy
     [join(other, 'linked')]: 'This directory is a linked git worktree: ',
     [join(other, 'bare')]: 'This is a bare git repository',
     [join(other, 'empty')]: 'Repository has no commits.',
+    [join(other, 'separate')]: "This repository keeps git's data in another directory",
+    [join(other, 'damaged')]: "Git can't read this repository",
   }
   for (const [directoryPath, message] of Object.entries(refusals)) {
     await expect(calls.createRepository({ directoryPath })).rejects.toThrow(message)

@@ -16,15 +16,20 @@ async function openProject(text: string) {
 }
 
 it('creates, updates and deletes in a file that was edited by hand', async () => {
-  const configurations = [{ id: 'a', note: 'dropped' }, { id: 'b' }, { id: 'b' }]
+  const copies = [{ id: 'b', name: 'Copy' }, { name: 'No id' }, { name: 'Old' }]
+  const configurations = [{ id: 'a', note: 'dropped' }, { id: 'b' }, ...copies]
   const { project, calls, read } = await openProject(JSON.stringify({ configurations }))
   await calls.createRunConfiguration({ ...project, name: 'Web', commands: [{ id: 'x', name: 'Dev', command: 'vite' }] })
   await calls.updateRunConfiguration({ ...project, configuration: { id: 'a', name: 'Api' } })
   await calls.deleteRunConfiguration({ ...project, configurationId: 'b' })
+  const old = (await calls.listRunConfigurations(project)).configurations.find(({ name }) => name === 'Old')
+  await calls.deleteRunConfiguration({ ...project, configurationId: old?.id ?? '' })
 
   const id = expect.stringMatching(/^[\da-f-]{36}$/)
   expect(JSON.parse(read() ?? '').configurations).toEqual([
     { id: 'a', name: 'Api', commands: [] },
+    { id: 'b#3', name: 'Copy', commands: [] },
+    { id: '#4', name: 'No id', commands: [] },
     { id, name: 'Web', commands: [{ id, name: 'Dev', command: 'vite' }] },
   ])
   const update = calls.updateRunConfiguration({ ...project, configuration: { id: 'b' } })

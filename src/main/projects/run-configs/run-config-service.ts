@@ -70,10 +70,20 @@ function readConfigurations(directory: string): { configurations: Configuration[
     if (text === undefined) return { configurations: [] }
     const { configurations } = objectOf(JSON.parse(text))
     if (!Array.isArray(configurations)) return unusable('Invalid format: expected { configurations: [...] }')
-    return { configurations: configurations.map(toConfiguration) }
+    return { configurations: withOwnIds(configurations.map(toConfiguration)) }
   } catch (error) {
     return unusable(`${error instanceof SyntaxError ? 'Malformed JSON in' : 'Failed to read'} run-configs.json`)
   }
+}
+
+/** In a file that was edited by hand, ids are missing or copied. The same file always gives the same ids. */
+function withOwnIds(configurations: Configuration[]): Configuration[] {
+  const taken = new Set<string>()
+  return configurations.map((configuration, index) => {
+    const id = configuration.id && !taken.has(configuration.id) ? configuration.id : `${configuration.id}#${index + 1}`
+    taken.add(id)
+    return { ...configuration, id }
+  })
 }
 
 /** Exactly the keys of the file, in its order. */

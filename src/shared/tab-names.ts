@@ -2,6 +2,7 @@ import { FUN_REVIEWER_NAMES, FUN_WORKER_NAMES, HUMAN_AGENT_NAMES, NERDY_AGENT_NA
 
 export type PersistentRole = 'worker' | 'reviewer'
 
+const MAX_LENGTH = 25
 const STANDARD_AGENT_NAME_PREFIX = { worker: 'Code Agent', reviewer: 'Review Agent' }
 
 /** Names for new tabs of a role, by the strategy that the user has chosen: "standard", "human", "nerdy" or "fun". */
@@ -53,4 +54,9 @@ function shuffled<T>(list: readonly T[]): T[] {
 export function nextTerminalName(names: string[]): string {
   const numbers = names.map((name) => Number(/^terminal (\d+)/i.exec(name)?.[1] ?? 0))
   return `Terminal ${Math.max(0, ...numbers) + 1}`
+}
+
+/** A name as tabs show it: without blanks around it, and not too long. Emoji are not cut in two. */
+export function shortName(name: string): string {
+  return [...name.trim()].slice(0, MAX_LENGTH).join('')
 }

@@ -1,6 +1,6 @@
-import { nextTerminalName } from '@shared/tab-names'
+import { nextTerminalName, shortName } from '@shared/tab-names'
 import { expect, it } from 'vitest'
-import { freeTabName, freeTerminalName, shortName } from './names'
+import { freeTabName, freeTerminalName } from './names'
 
 it.each([
   { name: 'Amara', names: ['Bo', 'amara'], free: 'Amara' },

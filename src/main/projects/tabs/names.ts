@@ -1,10 +1,3 @@
-const MAX_LENGTH = 25
-
-/** A name as tabs show it: without blanks around it, and not too long. Emoji are not cut in two. */
-export function shortName(name: string): string {
-  return [...name.trim()].slice(0, MAX_LENGTH).join('')
-}
-
 /** A tab's name gets a number as soon as there is any tab of that name, with or without a number. */
 export function freeTabName(name: string, names: string[]): string {
   const start = name.length + 1

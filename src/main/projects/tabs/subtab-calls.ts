@@ -11,9 +11,9 @@ import {
   RepositoryWindowService,
   type RepositoryWindowSubtab,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { nextTerminalName } from '@shared/tab-names'
+import { nextTerminalName, shortName } from '@shared/tab-names'
 import { findSubtab, loadSubtabs, resolveTabCwd, type SubtabRow, subtabRowToMessage } from '../records/tab-record'
-import { freeTerminalName, shortName } from './names'
+import { freeTerminalName } from './names'
 import { closeGaps, nextPlace, placeInOrder } from './order'
 import type { TabNeeds } from './tab-processes'
 

@@ -14,6 +14,7 @@ import {
   SetActiveTabResponseSchema,
   UpdateActiveTabIdResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { shortName } from '@shared/tab-names'
 import { findTab, listTabsOfProject, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import { createTabWorktrees } from '../worktrees/tab-worktrees'
@@ -21,7 +22,6 @@ import { createTab } from './create-tab'
 import { deleteTabAndWorktree, deleteTabRow } from './delete-tab'
 import { endTab } from './end-tabs'
 import { createPoolFiller } from './fill-pools'
-import { shortName } from './names'
 import { placeInOrder } from './order'
 import { reconcileWorktrees } from './reconcile-worktrees'
 import { listSubtabs } from './subtab-calls'

@@ -1,5 +1,6 @@
 import { Menu, Tooltip } from '@mantine/core'
 import type { RunConfiguration } from '@shared/schema/havrindel/v1/run_config_pb'
+import { shortName } from '@shared/tab-names'
 import { findTab, handleCreateSubtab, handleRequestDeleteSubtab, useTabs } from '@ui/session/tabs'
 import { typeAtShellPrompt, wrapRunCommand } from '@ui/session/terminals'
 import { IconButton } from '@ui/shell'
@@ -107,9 +108,10 @@ export function RunConfigLauncher({ parentTabId, tooltip, disabled }: Props) {
  * sub-tab cannot be created is skipped.
  */
 async function runConfiguration(parentTabId: string, { name, commands }: RunConfiguration): Promise<void> {
+  const shown = shortName(name)
   for (const subtab of findTab(parentTabId)?.subtabs ?? []) {
     // Further terminals of a configuration are called "Shop 2", "Shop 3" …
-    const isOwn = subtab.name.startsWith(name) && /^( \d+)?$/.test(subtab.name.slice(name.length))
+    const isOwn = subtab.name.startsWith(shown) && /^( \d+)?$/.test(subtab.name.slice(shown.length))
     if (subtab.isRunConfig && subtab.hasExited && isOwn) handleRequestDeleteSubtab(subtab)
   }
   for (const { command } of commands) {

@@ -3,16 +3,19 @@ import { defineConfig } from 'vite'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
-/** Each program is one file that needs nothing but Node. */
+/** The programs need nothing but Node and the files beside them. */
 export default defineConfig({
   resolve: { alias: { '@shared': at('src/shared') } },
   publicDir: false,
   ssr: { noExternal: true },
   build: {
-    ssr: at('src/programs/mcp-server.ts'),
+    ssr: true,
     target: 'node20',
     outDir: 'resources',
     emptyOutDir: false,
-    rolldownOptions: { output: { entryFileNames: '[name].mjs' } },
+    rolldownOptions: {
+      input: ['mcp-server', 'push-hook'].map((name) => at(`src/programs/${name}.ts`)),
+      output: { entryFileNames: '[name].mjs', chunkFileNames: '[name].mjs' },
+    },
   },
 })

@@ -9,6 +9,7 @@ import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import { pushRules, toRulePath, toRuleText } from './allow-rules'
+import { composePushHook } from './push-hook'
 import { composeRestrictedStart } from './restricted-start'
 
 /**
@@ -53,6 +54,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     systemPrompt: role || instructions ? appendToClaudeCode(instructions) : undefined,
     settingSources: restricted?.settingSources ?? ['user', 'project', 'local'],
     settings,
+    hooks: composePushHook(start),
     // The other way of delivery needs a recent Claude Code.
     settingsDelivery: 'argv',
     ...(allowed.length > 0 && allowWithoutAsking(allowed)),

@@ -1,4 +1,4 @@
-import type { McpStdioServerConfig } from '@anthropic-ai/claude-agent-sdk/core'
+import type { McpStdioServerConfig, Settings } from '@anthropic-ai/claude-agent-sdk/core'
 import { readProjectFile } from '@main/core/files/project-file'
 import { hasTrackedLocalSettings, LOCAL_SETTINGS, readMcpTemplate } from '@main/projects/workflow'
 import { readLocalAllowRules } from '../isolation/local-allow-rules'
@@ -24,7 +24,7 @@ export async function composeRestrictedStart({ worktreePath, projectDirectory, r
   ]
   return {
     settingSources: ['user' as const],
-    settings: { ...(!isForeign && local), permissions: { deny: rulesOf('deny'), ask: rulesOf('ask') } },
+    settings: { ...(!isForeign && local), permissions: { deny: rulesOf('deny'), ask: rulesOf('ask') } } as Settings,
     allowedTools: await readLocalAllowRules([projectDirectory, worktreePath]),
     // Claude Code fills in the variables, which differ in a sandbox.
     mcpServers: (readMcpTemplate(resourcesPath)?.mcpServers ?? {}) as Record<string, McpStdioServerConfig>,
@@ -32,7 +32,7 @@ export async function composeRestrictedStart({ worktreePath, projectDirectory, r
   }
 }
 
-function readSettings(directory: string, file: string): { permissions?: Record<string, unknown> } {
+function readSettings(directory: string, file: string): Settings {
   try {
     return JSON.parse(readProjectFile(directory, file) ?? '{}')
   } catch {

@@ -7,10 +7,13 @@ it('lets an agent in a terminal ask before it pushes into the default branch', a
   const { id, worktreePath } = await createTab('Ada', 'worker')
   const programAnswers = { findForbidden: async () => [] } as never
   const needs = { connection, resourcesPath: 'resources', programAnswers }
-  const readRules = async () =>
-    JSON.parse((await composeTerminalOptions(needs, id, worktreePath)).files.settings ?? '').permissions.ask
-  expect(await readRules()).toEqual(expect.arrayContaining(['Bash(git push *:main)', 'Bash(git -* push *:main)']))
+  const readSettings = async () =>
+    JSON.parse((await composeTerminalOptions(needs, id, worktreePath)).files.settings ?? '')
+  expect(await readSettings()).toMatchObject({
+    permissions: { ask: expect.arrayContaining(['Bash(git push *:main)', 'Bash(git -* push *:main)']) },
+    hooks: { PreToolUse: [{ hooks: [{ command: expect.stringContaining('push-hook.mjs') }] }] },
+  })
 
   connection.run('UPDATE repositories SET agents_may_merge = 1')
-  expect(await readRules()).toEqual([])
+  expect(await readSettings()).toMatchObject({ permissions: { ask: [] }, hooks: { PreToolUse: [] } })
 })

@@ -5,6 +5,7 @@ import { syncIvraDirectory } from '@main/projects/workflow'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { TerminalAgentOptions } from '@shared/terminals'
 import { pushRules } from '../claude/allow-rules'
+import { composePushHookSettings } from '../claude/push-hook'
 import { composeRestrictedStart } from '../claude/restricted-start'
 import { findProtectedBranch } from '../start/led-by-user'
 import { chooseTerminalTheme } from './terminal-theme'
@@ -31,7 +32,9 @@ export async function composeTerminalOptions(
     RuntimeTarget.DEVCONTAINER_REMOTE,
   ].includes(project.runtime_target)
   const platform = isIsolated ? 'linux' : process.platform
-  const ask = pushRules(findProtectedBranch(project, tab))
+  const protectedBranch = findProtectedBranch(project, tab)
+  const ask = pushRules(protectedBranch)
+  const pushHooks = isIsolated ? [] : composePushHookSettings(resourcesPath, protectedBranch)
   const own = {
     ...(await chooseTerminalTheme()),
     ...(!readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }),
@@ -39,7 +42,7 @@ export async function composeTerminalOptions(
   if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) {
     return {
       args: [],
-      files: { settings: JSON.stringify({ ...own, permissions: { ask } }) },
+      files: { settings: JSON.stringify({ ...own, permissions: { ask }, hooks: { PreToolUse: pushHooks } }) },
       instructions: '',
       platform,
     }
@@ -52,10 +55,11 @@ export async function composeTerminalOptions(
     allow: ['mcp__havrindel__*', ...allowedTools],
     ask: [...(settings.permissions?.ask ?? []), ...ask],
   }
+  const hooks = { ...settings.hooks, PreToolUse: [...(settings.hooks?.PreToolUse ?? []), ...pushHooks] }
   return {
     args: ['--setting-sources', settingSources.join(',')],
     files: {
-      settings: JSON.stringify({ ...settings, ...own, permissions }),
+      settings: JSON.stringify({ ...settings, ...own, permissions, hooks }),
       'mcp-config': JSON.stringify({ mcpServers }),
     },
     instructions,

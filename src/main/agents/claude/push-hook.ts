@@ -1,0 +1,33 @@
+import { join } from 'node:path'
+import type { Options } from '@anthropic-ai/claude-agent-sdk/core'
+import { git } from '@main/core/git/git'
+import { type AskGit, askBeforePush } from '@shared/default-branch-push'
+import type { SessionStart } from '../start/session-start'
+
+const askGit: AskGit = (directory, ...args) =>
+  git(directory, args).then(
+    ({ stdout }) => stdout.trim(),
+    () => '',
+  )
+
+/** Has Claude Code ask before those pushes into the default branch that no permission rule can describe. */
+export function composePushHook({
+  protectedBranch: branch,
+  isolation,
+}: Pick<SessionStart, 'protectedBranch' | 'isolation'>): Options['hooks'] {
+  if (!branch) return undefined
+  const hook = async (input: { tool_input?: unknown; cwd: string }) => {
+    const { command: text = '' } = input.tool_input as { command?: string }
+    // A path inside a sandbox means nothing here.
+    return askBeforePush({ text, branch, directory: isolation.kind === 'host' ? input.cwd : undefined, askGit })
+  }
+  return { PreToolUse: [{ matcher: 'Bash', hooks: [hook] }] }
+}
+
+/** The same in the settings of a Claude Code that runs in a terminal of this machine. */
+export function composePushHookSettings(resourcesPath: string, branch: string | undefined) {
+  if (!branch) return []
+  const argument = Buffer.from(branch).toString('hex')
+  const command = `"${process.execPath}" "${join(resourcesPath, 'push-hook.mjs')}" ${argument}`
+  return [{ matcher: 'Bash', hooks: [{ type: 'command', command }] }]
+}

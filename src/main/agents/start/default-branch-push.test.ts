@@ -1,0 +1,69 @@
+import { join } from 'node:path'
+import { git } from '@main/core/git/git'
+import { pushesToDefaultBranch } from '@shared/default-branch-push'
+import { expect, it } from 'vitest'
+import { addOrigin, createRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+
+const askGit = (directory: string, ...args: string[]) =>
+  git(directory, args).then(
+    ({ stdout }) => stdout.trim(),
+    () => '',
+  )
+
+const TO_MAIN = [
+  'git push origin main',
+  'git push origin HEAD:refs/heads/main 2>&1 | cat',
+  'git -C . push -u origin "+HEAD:MAIN"',
+  'git push --delete origin main',
+  'git push --all origin',
+  'git push origin :',
+  'sh -c "git push origin HEAD:main"',
+  "bash -lc 'cd . && git push origin HEAD:main'",
+  'cd . && env GIT_TRACE=0 git push origin main',
+  'if /usr/bin/git push origin main; then echo done; fi',
+  'timeout 60 git push origin main',
+  'echo HEAD:main | xargs -n1 git push origin',
+  'result="$(git push origin main 2>&1)"; echo "$result"',
+  'B=main; git push origin HEAD:$B',
+  'for b in main next; do git push origin $b; done',
+  'git -c alias.p=push p origin main',
+  'git config alias.p push && git p origin main',
+  'git publish main',
+  'git send',
+  'git checkout main && git merge topic && git push',
+  'git -C ../default push',
+  'cd ../default && git push origin HEAD',
+  'bash <<EOF\ngit push origin main\nEOF',
+  'gh pr merge 12 --squash',
+]
+
+const HARMLESS = [
+  'git push',
+  'git push -u origin HEAD',
+  'git push origin "$(git branch --show-current)"',
+  'git push -u origin HEAD:12-main-menu 2>&1 | tail -3',
+  'git push origin HEAD:domain # not to main',
+  'git fetch origin main && git merge origin/main && git push',
+  'git switch -c main-menu && git push -u origin HEAD',
+  'git log main..HEAD && git p',
+  'git commit -m "docs: git push origin main" && git push',
+  `git commit -m "$(cat <<'EOF'\ndocs: don't publish\n\ngit push origin main\nEOF\n)" && git push`,
+  'grep -rn "git push origin main" docs',
+  'echo git push origin main',
+  'cd ../default && git switch -c other && git push -u origin other',
+]
+
+it('finds pushes into the default branch, however a shell command writes them', async () => {
+  const repository = await createRepository({ 'a.txt': 'a' })
+  addOrigin(repository)
+  repository.git('config', 'alias.publish', '!f() { git push origin "$1"; }; f')
+  repository.git('config', 'alias.send', 'push origin HEAD:main')
+  const directory = join(temporaryFolder(), 'topic')
+  repository.git('worktree', 'add', '--quiet', '-b', 'topic', directory)
+  const commands = [...TO_MAIN, ...HARMLESS].map((text) => text.replaceAll('../default', repository.path))
+  const found = await Promise.all(
+    commands.map((text) => pushesToDefaultBranch({ text, branch: 'main', directory, askGit })),
+  )
+  expect(commands.filter((_, index) => found[index])).toEqual(commands.slice(0, TO_MAIN.length))
+})

@@ -1,0 +1,192 @@
+/** Runs git in a directory. Answers what it printed, without the last line break; empty when it has failed. */
+export type AskGit = (directory: string, ...args: string[]) => Promise<string>
+
+interface Script {
+  text: string
+  /** The default branch. */
+  branch: string
+  /** Where the script starts; unknown for one that runs in a sandbox. */
+  directory: string | undefined
+  askGit: AskGit
+}
+
+interface State {
+  directory: string | undefined
+  /** What the script has checked out itself. */
+  branch?: string
+  /** Of git, as far as the script sets them. */
+  aliases: Map<string, string>
+}
+
+/** They run the rest of their arguments. */
+const WRAPPERS = new Set(
+  'builtin command do else env exec if nice nohup setsid stdbuf sudo then time timeout until while xargs ! {'.split(
+    ' ',
+  ),
+)
+const SHELL = /^(ba|da|k|z)?sh$/
+/** Options of git and of `git push` whose value is the next word. */
+const WITH_VALUE = /^(-[Cco]|--(git-dir|work-tree|namespace|push-option|receive-pack|exec|repo))$/
+const MAX_DEPTH = 5
+
+/**
+ * Whether a shell script of an agent pushes into the default branch, or merges a pull request past Ivra. Files that it runs,
+ * such as those of a build, stay unread.
+ */
+export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
+  const { branch, directory, askGit } = script
+  const isNamed = mentions(script.text, branch)
+  return runs(script.text, { directory, aliases: new Map() }, 0)
+
+  async function runs(text: string, state: State, depth: number): Promise<boolean> {
+    if (depth > MAX_DEPTH) return false
+    const { commands, substitutions } = parse(text)
+    for (const command of commands) if (await isPush(command, state, depth)) return true
+    for (const inner of substitutions) if (await runs(inner, { ...state }, depth + 1)) return true
+    return false
+  }
+
+  async function isPush(command: string[], state: State, depth: number): Promise<boolean> {
+    const start = command.findIndex((word) => !/^\w+=/.test(word))
+    const wrapper = WRAPPERS.has(command[start] ?? '') ? command[start] : undefined
+    const isProgram = (word: string) => /^(git|gh|glab|eval)$/.test(nameOf(word)) || SHELL.test(nameOf(word))
+    const at = wrapper ? command.findIndex(isProgram) : start
+    const [program = '', ...args] = at < 0 ? [] : command.slice(at)
+    const name = nameOf(program)
+    if (name === 'cd' || name === 'pushd')
+      state.directory = enter(
+        state.directory,
+        args.find((arg) => arg[0] !== '-'),
+      )
+    if (name === 'eval') return runs(args.join(' '), state, depth + 1)
+    if (SHELL.test(name)) return runs(args[args.findIndex((arg) => /^-\w*c$/.test(arg)) + 1] ?? '', state, depth + 1)
+    if (name === 'gh' || name === 'glab') return /^(pr|mr) merge\b/.test(args.join(' '))
+    return name === 'git' && isGitPush(args, state, depth, wrapper === 'xargs')
+  }
+
+  async function isGitPush(words: string[], state: State, depth: number, takesInput: boolean): Promise<boolean> {
+    const { options, rest } = readOptions(words)
+    let place = state.directory
+    for (const [option, value] of options) {
+      if (option === '-C') place = enter(place, value)
+      if (option === '-c') noteAlias(state, value.split('='))
+    }
+    const [command = '', ...args] = rest
+    if (!command) return false
+    if (command === 'config') noteAlias(state, args.slice(args.findIndex((arg) => arg.startsWith('alias.'))))
+    if (command === 'checkout' || command === 'switch') state.branch = checkedOut(args)
+    if (command === 'push') return goesToDefault(args, { ...state, directory: place }, takesInput)
+
+    const alias = state.aliases.get(command) ?? (await ask(place, 'config', '--get', `alias.${command}`))
+    if (!alias || depth > MAX_DEPTH) return false
+    if (alias.startsWith('!')) return runs([alias.slice(1), ...args].join(' '), { ...state }, depth + 1)
+    return isGitPush([...(parse(alias).commands[0] ?? []), ...args], state, depth + 1, takesInput)
+  }
+
+  async function goesToDefault(words: string[], { directory, branch: current }: State, takesInput: boolean) {
+    const { options, rest } = readOptions(words, true)
+    if (options.some(([option]) => /^--(all|branches|mirror)$/.test(option))) return true
+    const refs = rest.slice(1)
+    const isOnDefault = async () => isDefault(current ?? (await ask(directory, 'branch', '--show-current')))
+    if (refs.length === 0) {
+      if (takesInput && isNamed) return true
+      const upstream = await ask(directory, 'rev-parse', '--abbrev-ref', `${current ?? ''}@{push}`)
+      return isDefault(upstream.replace(/^[^/]*\//, '')) || isOnDefault()
+    }
+    for (const ref of refs) {
+      const target = (ref.split(':').at(-1) ?? '').replace(/^\+/, '').replace(/^(refs\/)?heads\//, '')
+      // ":" alone stands for all branches that both sides have.
+      if (isDefault(target) || target === '' || target.includes('*')) return true
+      const isVariable = /[$`]/.test(target)
+      if (isVariable && isNamed) return true
+      if ((isVariable || target === 'HEAD' || target === '@') && (await isOnDefault())) return true
+    }
+    return false
+  }
+
+  function isDefault(name: string): boolean {
+    return name.toLowerCase() === branch.toLowerCase()
+  }
+
+  async function ask(place: string | undefined, ...args: string[]): Promise<string> {
+    return place ? askGit(place, ...args) : ''
+  }
+}
+
+/** The answer of a hook that Claude Code runs before a shell command. */
+export async function askBeforePush(script: Script) {
+  if (!(await pushesToDefaultBranch(script))) return {}
+  const permissionDecisionReason = `It changes the branch "${script.branch}", which the user decides.`
+  return {
+    hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask', permissionDecisionReason },
+  } as const
+}
+
+/** Splits a script into its commands, and those into words without their quotes. */
+function parse(script: string): { commands: string[][]; substitutions: string[] } {
+  const commands: string[][] = [[]]
+  const substitutions: string[] = []
+  let word: string | undefined
+  const endWord = () => {
+    if (word !== undefined) commands.at(-1)?.push(word)
+    word = undefined
+  }
+  const tokens =
+    /(\\\n|(?<=^|\s)#.*|\s*\d?(?:&>>?|[<>]+&?)\s*[^\s;&|()]*)|\\([\s\S])|'([^']*)'|"((?:\\[\s\S]|[^"\\])*)"|(\$\([^()]*(?:\([^()]*\)[^()]*)*\)|`[^`]*`)|([\n;&|()]+)|([^\S\n]+)|([\s\S])/g
+  for (const match of withoutDocuments(script).matchAll(tokens)) {
+    const [, , escaped, literal, quoted, substitution, separator, blank, character] = match
+    const text = escaped ?? literal ?? quoted?.replace(/\\([$`"\\])/g, '$1') ?? substitution ?? character
+    if (text !== undefined) word = (word ?? '') + text
+    else if (separator !== undefined || blank !== undefined) endWord()
+    if (separator !== undefined) commands.push([])
+    for (const [, inner = ''] of (quoted ?? substitution ?? '').matchAll(/(?:\$\(|`)([\s\S]*)[)`]/g)) {
+      substitutions.push(inner)
+    }
+  }
+  endWord()
+  return { commands: commands.filter(({ length }) => length > 0), substitutions }
+}
+
+/** Drops here-documents, such as commit messages, unless a shell runs them. */
+function withoutDocuments(script: string): string {
+  return script.replace(/^(.*)<<-?\s*(['"]?)(\w+)\2(.*)\n[\s\S]*?\n\s*\3\b/gm, (whole, before, _quote, _name, after) =>
+    /\b(ba|da|k|z)?sh\b/.test(before + after) ? whole : before + after,
+  )
+}
+
+/** Git's own options come before its command, those of a command also between its arguments. */
+function readOptions(words: string[], everywhere = false): { options: [string, string][]; rest: string[] } {
+  const options: [string, string][] = []
+  const rest: string[] = []
+  for (let index = 0; index < words.length; index++) {
+    const word = words[index] ?? ''
+    if (!word.startsWith('-') || (rest.length > 0 && !everywhere)) rest.push(word)
+    else options.push([word, WITH_VALUE.test(word) ? (words[++index] ?? '') : ''])
+  }
+  return { options, rest }
+}
+
+/** The branch after a checkout; undefined when only git knows, or when the command takes files. */
+function checkedOut(args: string[]): string | undefined {
+  const created = args.findIndex((arg) => /^(-[bBcC]|--create|--force-create|--orphan)$/.test(arg))
+  if (created >= 0) return args[created + 1]
+  const names = args.filter((arg) => !arg.startsWith('-') || arg === '-')
+  return names.length === 1 && !args.includes('--') && names[0] !== '-' ? names[0] : undefined
+}
+
+function noteAlias({ aliases }: State, [name = '', ...value]: string[]): void {
+  if (name.startsWith('alias.')) aliases.set(name.slice('alias.'.length), value.join(' '))
+}
+
+/** Without the variables of the shell, such a path is unknown, and mostly the one that the script is in. */
+function enter(directory: string | undefined, path = ''): string | undefined {
+  if (!directory || !path || /[$`~]|^-/.test(path)) return directory
+  return /^([a-z]:)?[\\/]/i.test(path) ? path : `${directory}/${path}`
+}
+
+const nameOf = (program: string) => program.replace(/^.*[\\/]|\.exe$/gi, '')
+
+function mentions(text: string, branch: string): boolean {
+  const name = branch.replace(/[^\w]/g, String.raw`\$&`)
+  return new RegExp(String.raw`(^|[^\w/.-])${name}($|[^\w/.-])`, 'i').test(text)
+}

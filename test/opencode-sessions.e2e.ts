@@ -105,11 +105,12 @@ it('asks before a push into the default branch, and only the agents that have to
     'git status && PAGER=cat git push origin +HEAD:refs/heads/main 2>&1',
   ]
   const elsewhere = ['git push -u origin HEAD:12-main-menu', 'git push origin HEAD:domain 2>&1 | cat']
+  const hidden = ['sh -c "git push origin HEAD:main"', 'echo "[$OPENCODE_SERVER_PASSWORD]"']
   const session = await startAgentSessions(function* ({ prompt }) {
     if (prompt === 'Delegate')
       return yield { tool: 'task', input: { description: 'Push', prompt: toMain[0], subagent_type: 'general' } }
     const results: string[] = []
-    for (const command of prompt === 'Push' ? [...elsewhere, ...toMain] : [prompt]) {
+    for (const command of prompt === 'Push' ? [...elsewhere, ...hidden, ...toMain] : [prompt]) {
       results.push(yield { tool: 'bash', input: { command, description: 'Push' } })
     }
     return `Done: ${results}`
@@ -149,6 +150,8 @@ it('asks before a push into the default branch, and only the agents that have to
     command('sdk.approve', toolUseID, { behavior: 'allow' })
   }
   await idle(tabId, 3)
+  // A hidden push is refused, and commands do not see the login to the server.
+  expect(JSON.stringify(told('sdk.onOpenCodeEvent'))).toContain('merge_pr.,[]')
   expect(branches()).toEqual(['12-main-menu', 'domain', 'main'])
 
   // On the same server, in the user's own review.

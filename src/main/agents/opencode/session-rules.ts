@@ -29,7 +29,7 @@ export function missingRules(present: PermissionRule[], { hiddenTools, protected
 /** The rules that "Always allow" adds, for the window. Undefined when they are the whole permission. */
 export function rulesOfAlways(patterns: string[] = []): string[] | undefined {
   // It would hold for pushes to any branch, and for all sessions of the directory.
-  if (patterns.some((pattern) => /^git (push |-\S+ )?\*$/.test(pattern))) return []
+  if (patterns.some((pattern) => /^(env|git( push| -\S+)?) \*$/.test(pattern))) return []
   return patterns.length === 0 || patterns.includes('*') ? undefined : patterns
 }
 

@@ -19,6 +19,7 @@ async function setUp(labelled = [1, 2, 3]) {
   const world = { now: 0, deletedTab: '', fetches: 0, duringTrackerCall: () => {} }
   const directives: string[] = []
   const problems: (string | null)[] = []
+  const blockers = new Map<number, number[]>()
   const dispatcher = new AutoDispatcher({
     withTracker: (params, work) =>
       providers.withTracker(params, (provider) => {
@@ -31,6 +32,7 @@ async function setUp(labelled = [1, 2, 3]) {
     sendDirective: ({ issueId, tabId }) => directives.push(`${issueId}>${tabId}`),
     triggerFetch: () => world.fetches++,
     reportProblem: (reason) => problems.push(reason),
+    reportBlockers: (issue, numbers) => blockers.set(issue, numbers),
     now: () => world.now,
   })
 
@@ -47,7 +49,7 @@ async function setUp(labelled = [1, 2, 3]) {
     return dispatcher.updateCapacity({ ...usual, idleTabsByRole, ...capacity })
   }
   return {
-    ...{ dispatcher, tracker, world, directives, problems, ids, reportBoard, reportIdle },
+    ...{ dispatcher, tracker, world, directives, problems, blockers, ids, reportBoard, reportIdle },
     move: (issueNumber: number, status: string) => tracker.setIssueStatus([{ issueNumber, status }]),
     block: (blocked: number, by: number) => tracker.linkIssues(ids[by] ?? '', ids[blocked] ?? ''),
     dispatch: async (issueNumber: number) =>
@@ -70,13 +72,14 @@ it.each<{ capacity: Partial<DispatchCapacity>; expected: string[] }>([
 })
 
 it('passes over blocked issues, deleted tabs and queues for people', async () => {
-  const { directives, world, block, move, reportBoard, reportIdle } = await setUp([1, 2, 3, 4])
+  const { directives, world, blockers, block, move, reportBoard, reportIdle } = await setUp([1, 2, 3, 4])
   await block(1, 4)
   await move(4, 'In Review')
   world.deletedTab = 'w1'
   await reportBoard()
   await reportIdle(['w1', 'w2', 'w3', 'w4', 'r1', 'h1'])
   expect(directives).toEqual(['2>w2', '3>w3'])
+  expect([blockers.get(1), blockers.get(2)]).toEqual([[4], []])
 })
 
 it('directs an issue again after a growing pause when its agent has not moved it, and at once when it has', async () => {
@@ -292,6 +295,7 @@ it("spends under a tenth of Linear's hourly allowance while six issues are block
     sendDirective: ({ issueId }) => directives.push(issueId),
     triggerFetch: () => {},
     reportProblem: () => {},
+    reportBlockers: () => {},
     now: () => 0,
   })
   const pointsSpent = () => linear.requests.reduce((sum, { json }) => sum + linearPoints(json.query), 0)

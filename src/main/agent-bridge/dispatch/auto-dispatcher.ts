@@ -18,6 +18,8 @@ export interface DispatcherNeeds {
   triggerFetch(): void
   /** Why queued issues are not started; null once the tracker answers again. */
   reportProblem(reason: string | null): void
+  /** Called after each check of a queued issue. */
+  reportBlockers(issueNumber: number, blockers: number[]): void
   now(): number
 }
 
@@ -262,8 +264,10 @@ export class AutoDispatcher {
         tracker.getOpenBlockers(issueNumber),
       )
       this.#setProblem(null)
-      if (blockers.length === 0) return false
-      log('info', `#${issueNumber} is blocked by ${blockers.map(({ number }) => `#${number}`).join(', ')}`)
+      const numbers = blockers.map(({ number }) => number)
+      this.#needs.reportBlockers(issueNumber, numbers)
+      if (numbers.length === 0) return false
+      log('info', `#${issueNumber} is blocked by ${numbers.map((number) => `#${number}`).join(', ')}`)
     } catch (error) {
       log('error', `Blocker check failed for #${issueNumber}: ${errorMessageOf(error)}`)
       this.#setProblem(errorMessageOf(error))

@@ -21,6 +21,7 @@ export function registerDispatchHandlers(
       sendDirective: (directive) => endpoint.push(window, 'dispatch.onDirective', directive),
       triggerFetch,
       reportProblem: (reason) => endpoint.push(window, 'dispatch.onProblem', reason),
+      reportBlockers: (...blocked) => endpoint.push(window, 'dispatch.onBlockers', ...blocked),
       now: Date.now,
     })
     // A report can arrive after its window has closed.

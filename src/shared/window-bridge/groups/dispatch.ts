@@ -19,6 +19,8 @@ export const dispatchMembers = {
   'dispatch.onTriggerFetch': subscription(),
   /** Why queued issues are not started; null once they can be again. */
   'dispatch.onProblem': subscription<[reason: string | null]>(),
+  /** The open issues that a queued one waits for, as of the last check. */
+  'dispatch.onBlockers': subscription<[issueNumber: number, blockers: number[]]>(),
 
   'board.pushSummary': command<[summary: Record<string, unknown>]>(),
   'board.pushTabState': command<[state: Record<string, unknown>]>(),

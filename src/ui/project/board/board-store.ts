@@ -23,6 +23,8 @@ interface BoardState extends BoardLists {
   /** Issues with a pending queue or unqueue request. */
   queueingIssues: ReadonlySet<string>
   unqueueingIssues: ReadonlySet<string>
+  /** For each queued issue that cannot be started yet, an open issue that it waits for. */
+  blockers: ReadonlyMap<number, number>
   loading: boolean
   /** Whether a fetch has ended, with or without success. */
   hasFetched: boolean
@@ -38,6 +40,7 @@ interface BoardState extends BoardLists {
   removeQueueing(issueNumber: string): void
   addUnqueueing(issueNumber: string): void
   removeUnqueueing(issueNumber: string): void
+  setBlockers(issueNumber: number, blockers: number[]): void
   addIssueLabel(issueNumber: string, labels: string[]): void
   /** Null for the local tracker. */
   getIssueUrl(issueNumber: number): string | null
@@ -55,6 +58,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   doneHasMore: false,
   queueingIssues: new Set(),
   unqueueingIssues: new Set(),
+  blockers: new Map(),
   loading: false,
   hasFetched: false,
   error: null,
@@ -103,6 +107,15 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   },
   removeUnqueueing(issue) {
     if (get().unqueueingIssues.has(issue)) set({ unqueueingIssues: withoutMember(get().unqueueingIssues, issue) })
+  },
+
+  setBlockers(issueNumber, [blocker]) {
+    const before = get().blockers
+    if (before.get(issueNumber) === blocker) return
+    const blockers = new Map(before)
+    if (blocker === undefined) blockers.delete(issueNumber)
+    else blockers.set(issueNumber, blocker)
+    set({ blockers })
   },
 
   addIssueLabel(issueNumber, labels) {

@@ -14,6 +14,7 @@ export function followDispatcher(): () => void {
     WindowBridge.dispatch.onDirective((directive) => void carryOut(directive)),
     WindowBridge.dispatch.onTriggerFetch(() => void fetchBoardItems('scheduled')),
     WindowBridge.dispatch.onProblem((dispatchProblem) => useBoardStore.setState({ dispatchProblem })),
+    WindowBridge.dispatch.onBlockers(useBoardStore.getState().setBlockers),
     // Capacity first: a reloaded page must close the gate before its board can start a dispatch.
     followCapacity(),
     followBoard(),

@@ -1,7 +1,7 @@
 import { formatTimestamp } from '@shared/format-timestamp'
 import type { TrackerParams } from '@shared/issues'
 import { parseStatusUpdate } from '@shared/tab-status'
-import type { AgentTab, BoardCard, QueueGroupKey } from '@ui/project'
+import { type AgentTab, type BoardCard, type QueueGroupKey, queueStatusLabel, type useBoardStore } from '@ui/project'
 
 /** The issue's number as its tracker writes it. */
 export function formatIssueKey(issueNumber: number, tracker: TrackerParams | null): string {
@@ -9,6 +9,22 @@ export function formatIssueKey(issueNumber: number, tracker: TrackerParams | nul
   if (provider === 'jira' && project_key) return `${project_key}-${issueNumber}`
   if (provider === 'linear' && team_key) return `${team_key}-${issueNumber}`
   return `#${issueNumber}`
+}
+
+/** Says of a queued issue also which one it waits for, since idle agents would otherwise seem to ignore it. */
+export function queueText(
+  card: BoardCard,
+  groupKey: QueueGroupKey,
+  board: ReturnType<typeof useBoardStore.getState>,
+): string | undefined {
+  const { trackerParams, queueingIssues, unqueueingIssues, blockers, doneItems } = board
+  const text = queueStatusLabel(card, groupKey, trackerParams?.label, queueingIssues, unqueueingIssues)
+  const blocker = card.kind === 'issue' ? blockers.get(card.item.number) : undefined
+  if (text !== 'Queued' || blocker === undefined) return text
+  // Its end is noticed here before the next check of the queue.
+  return doneItems.some(({ number }) => number === blocker)
+    ? text
+    : `${text} behind ${formatIssueKey(blocker, trackerParams)}`
 }
 
 export function displayStatusName(status: string): string {

@@ -1,5 +1,6 @@
-import { type BoardCard, hasQueueRequest, type QueueGroupKey, queueStatusLabel, useBoardStore } from '@ui/project'
+import { type BoardCard, hasQueueRequest, type QueueGroupKey, useBoardStore } from '@ui/project'
 import { useBackgroundStatus } from '@ui/session/conversation'
+import { queueText as queueTextOf } from './card-texts'
 import { type CardFace, describeCard } from './describe-card'
 import { useTasks } from './tasks-context'
 
@@ -12,9 +13,7 @@ export interface CardProps {
 
 export function useCardFace({ card, groupKey, color }: CardProps): CardFace {
   const tasks = useTasks()
-  const queueText = useBoardStore(({ trackerParams, queueingIssues, unqueueingIssues }) =>
-    queueStatusLabel(card, groupKey, trackerParams?.label, queueingIssues, unqueueingIssues),
-  )
+  const queueText = useBoardStore((board) => queueTextOf(card, groupKey, board))
   const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
   const face = describeCard(card, groupKey, color, tasks)
   const backgroundStatus = useBackgroundStatus('agent' in card ? card.agent.id : '')

@@ -5,7 +5,6 @@ import {
   hasQueueRequest,
   type IssueCard,
   type QueueGroupKey,
-  queueStatusLabel,
   useBoardStore,
 } from '@ui/project'
 import { handleResetOrphan } from '@ui/session/dialogs'
@@ -14,6 +13,7 @@ import { Zap } from 'lucide-react'
 import { memo } from 'react'
 import { openIssue, showIssue, startIssue } from '../../actions/issues'
 import { launchHumanReview } from '../../actions/launch-command'
+import { queueText } from '../../tasks/card-texts'
 import { SubIssueCountBadge } from '../../tasks/sub-issue-count-badge'
 import { KeyBadge, Row, withHandlers } from './row'
 import styles from './row.module.css'
@@ -28,9 +28,7 @@ export const SidebarIssueRow = memo(function SidebarIssueRow({ card, groupKey, a
   const { item } = card
   const { number, title } = item
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
-  const queueText = useBoardStore(({ queueingIssues, unqueueingIssues }) =>
-    queueStatusLabel(card, groupKey, dispatchLabel, queueingIssues, unqueueingIssues),
-  )
+  const text = useBoardStore((board) => queueText(card, groupKey, board))
   const role = actionInfo?.role ?? 'worker'
   const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
   const offered = isRequested ? [] : getCardActions(card, { groupKey, actionInfo, dispatchLabel })
@@ -49,7 +47,7 @@ export const SidebarIssueRow = memo(function SidebarIssueRow({ card, groupKey, a
       drag={canDrag ? { groupKey, issueNumber: number, title, role } : undefined}
       onOpen={() => (groupKey === 'human-review' ? launchHumanReview(number, title) : openIssue(number))}
     >
-      {queueText && <div className={styles.status}>{queueText}</div>}
+      {text && <div className={styles.status}>{text}</div>}
     </Row>
   )
 })

@@ -74,6 +74,8 @@ export interface ToolApproval extends RunReference {
   input: unknown
   /** The rules that "Always allow" adds to the agent's permissions. Empty when a call can only be allowed once. */
   rules?: string[]
+  /** ISO time. */
+  askedAt?: string
 }
 
 export interface AgentQuestion {
@@ -84,7 +86,7 @@ export interface AgentQuestion {
 }
 
 /** The answer names the question's id, since the tab may show another question by then. */
-export type SessionQuestion = RunReference & { id: string } & (
+export type SessionQuestion = RunReference & { id: string; askedAt?: string } & (
     | { questions: AgentQuestion[] }
     | { toolName: 'havrindel_permission'; request: Pick<ToolApproval, 'toolName' | 'input' | 'rules'> }
   )
@@ -189,7 +191,8 @@ export interface LiveSession extends RunReference {
 }
 
 /** A push that told of a failure, as a page that has missed it needs it. No transcript holds these. */
-export type TurnFailure =
+export type TurnFailure = { failedAt: string } & (
   | { kind: 'result'; record: AgentMessage }
   | { kind: 'error'; error: SessionError }
   | { kind: 'opencode'; event: OpenCodeEvent }
+)

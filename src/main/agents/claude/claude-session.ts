@@ -281,7 +281,7 @@ export class ClaudeSession implements AgentSession {
     if (finishedId) this.#setUnfinished(this.#unfinished.filter(({ uuid }) => uuid !== finishedId))
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
     if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
-      this.failures.push({ kind: 'result', record: message })
+      this.failures.push({ kind: 'result', record: message, failedAt: new Date().toISOString() })
     }
     if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) this.#keep(message)
   }
@@ -321,7 +321,9 @@ export class ClaudeSession implements AgentSession {
     this.isTurnRunning = false
     prompts.withdrawAll(tabId, 'Session finished')
     const report = (details: Omit<SessionFailure, 'tabId'>) => {
-      if (!details.interrupted && !details.goesOn) this.failures.push({ kind: 'error', error: details.error })
+      if (!details.interrupted && !details.goesOn) {
+        this.failures.push({ kind: 'error', error: details.error, failedAt: new Date().toISOString() })
+      }
       events.broadcastSdkEvent('sdk.onError', { tabId, ...details })
     }
 

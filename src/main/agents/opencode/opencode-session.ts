@@ -253,7 +253,7 @@ export class OpenCodeSession implements AgentSession {
   reportError(failure: unknown): void {
     const { message: error, source } = normalizeOpenCodeError(failure)
     const event: OpenCodeEvent = { type: 'session-error', tabId: this.#needs.tabId, error, source }
-    this.failures.push({ kind: 'opencode', event })
+    this.failures.push({ kind: 'opencode', event, failedAt: new Date().toISOString() })
     this.#feed.push(event)
   }
 }

@@ -42,8 +42,9 @@ export function createPrompts(
   const bridgeQuestionOf = (tabId: string) => questionsOf(tabId).find(({ isFromBridge }) => isFromBridge)
 
   /** `signal` fires when the agent no longer wants the decision. */
-  function askApproval(approval: ToolApproval, signal: AbortSignal): Promise<ToolDecision> {
+  function askApproval(asked: ToolApproval, signal: AbortSignal): Promise<ToolDecision> {
     if (signal.aborted) return Promise.resolve(ABORTED)
+    const approval = { ...asked, askedAt: new Date().toISOString() }
     return new Promise((resolve) => {
       const open: OpenApproval = {
         approval,
@@ -91,6 +92,7 @@ export function createPrompts(
   }
 
   function enqueue(open: OpenQuestion): void {
+    open.question.askedAt = new Date().toISOString()
     questions.add(open)
     if (questionsOf(open.question.tabId).length === 1) broadcastSdkEvent('sdk.onQuestion', open.question)
   }

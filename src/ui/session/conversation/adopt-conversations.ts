@@ -5,7 +5,8 @@ import type {
   SessionMessageBatch,
   TurnFailure,
 } from '@shared/agent-sessions'
-import { patchTab, statusText } from '../tabs'
+import { parseStatusUpdate } from '@shared/tab-status'
+import { findTab, patchTab, statusText } from '../tabs'
 import { setBackgroundTasks } from './background-tasks'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
 import type { SdkMessage } from './claude/sdk-message'
@@ -40,9 +41,10 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
     if (choices.get(question.tabId)?.request?.id !== question.id) receiveQuestion(question)
   }
   // These status lines are not stored, and a card that is only marked would not say what it waits for.
-  const explain = (tabId: string, message: string) => patchTab(tabId, { lastStatusUpdate: statusText({ message }) })
-  for (const { tabId } of questions) explain(tabId, 'Agent has a question')
-  for (const { tabId, toolName } of approvals) explain(tabId, `Awaiting approval for ${toolName}`)
+  const explain = (tabId: string, message: string, updatedAt?: string) =>
+    patchTab(tabId, { lastStatusUpdate: statusText({ message, updatedAt }) })
+  for (const { tabId, askedAt } of questions) explain(tabId, 'Agent has a question', askedAt)
+  for (const { tabId, toolName, askedAt } of approvals) explain(tabId, `Awaiting approval for ${toolName}`, askedAt)
 }
 
 /** Brings one tab's chat up to date with its running session. */
@@ -78,6 +80,12 @@ function adoptClaudeMessages({ tabId, messages }: SessionMessageBatch): void {
 }
 
 function showFailure(tabId: string, failure: TurnFailure): void {
+  handleFailure(tabId, failure)
+  const status = parseStatusUpdate(findTab(tabId)?.lastStatusUpdate)
+  if (status) patchTab(tabId, { lastStatusUpdate: statusText({ ...status, updatedAt: failure.failedAt }) })
+}
+
+function handleFailure(tabId: string, failure: TurnFailure): void {
   if (failure.kind === 'result') handleSdkMessage(tabId, failure.record)
   else if (failure.kind === 'error') failSession({ tabId, error: failure.error })
   else handleOpenCodeEvent({ tabId, event: failure.event })

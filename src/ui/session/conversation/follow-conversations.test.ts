@@ -336,13 +336,15 @@ describe('attaching', () => {
     ])
   })
 
+  const failedAt = '2026-01-02T03:04:05.000Z'
   it.each<TurnFailure>([
     {
+      failedAt,
       kind: 'result',
       record: { type: 'result', subtype: 'success', is_error: true, result: 'Out of luck' } as SdkMessage,
     },
-    { kind: 'error', error: { message: 'Out of luck' } },
-    { kind: 'opencode', event: { type: 'session-error', tabId, error: 'Out of luck', source: 'Provider' } },
+    { failedAt, kind: 'error', error: { message: 'Out of luck' } },
+    { failedAt, kind: 'opencode', event: { type: 'session-error', tabId, error: 'Out of luck', source: 'Provider' } },
   ])('shows a missed failure of the kind $kind once, until the agent works again', (failure) => {
     const attachWith = (...failures: TurnFailure[]) =>
       attach(false, [], {
@@ -353,7 +355,7 @@ describe('attaching', () => {
     expect(chatLines(tabId)).toEqual([expect.stringMatching(/Out of luck|Something went wrong/)])
     expect(findTab(tabId)).toMatchObject({
       notificationState: 'turn_failed',
-      lastStatusUpdate: expect.stringContaining('Stopped by an error'),
+      lastStatusUpdate: JSON.stringify({ message: 'Stopped by an error', updatedAt: failedAt }),
     })
     attachWith()
     expect(findTab(tabId)).toMatchObject({ notificationState: undefined, lastStatusUpdate: '' })
@@ -363,7 +365,7 @@ describe('attaching', () => {
     const result = 'Not logged in · Please run /login'
     const replay = replayOf({ ...said(result), isApiErrorMessage: true })
     const record: SdkMessage = { type: 'result', subtype: 'success', is_error: true, result }
-    for (const failures of [[], [{ kind: 'result' as const, record }]]) {
+    for (const failures of [[], [{ kind: 'result' as const, record, failedAt }]]) {
       attach(false, [], { sessions: [{ tabId, runtime: 'claude', isTurnRunning: false, replay, failures }] })
       expect(getConversation(tabId).messages).toMatchObject([
         { content: `Error: ${result} in a terminal with Claude Code`, isFailure: true },

@@ -20,13 +20,14 @@ export function receiveApproval(approval: ToolApproval, isQuestion = false): voi
 /** The permission request of an agent in a terminal comes this way too, and is shown as an approval. */
 export function receiveQuestion(question: SessionQuestion): void {
   if ('request' in question) {
-    receiveApproval({ tabId: question.tabId, toolUseID: question.id, ...question.request }, true)
+    const { tabId, id, askedAt, request } = question
+    receiveApproval({ tabId, toolUseID: id, askedAt, ...request }, true)
     return
   }
   if (!question.questions) return
   const listOf = <T>(value: T[]) => (Array.isArray(value) ? value : [])
   const questions = listOf(question.questions).map((one) => ({ ...one, options: listOf(one.options) }))
-  showQuestions({ tabId: question.tabId, id: question.id, questions })
+  showQuestions({ tabId: question.tabId, id: question.id, askedAt: question.askedAt, questions })
 }
 
 /** Asks in the tab's chat on behalf of the window. Resolves with no answers when rejected or withdrawn. */

@@ -26,6 +26,6 @@ export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
 }
 
 /** A value for a tab's `lastStatusUpdate`, stamped with the current time. */
-export function statusText(status: Omit<TabStatus, 'updatedAt'>): string {
-  return JSON.stringify({ ...status, updatedAt: new Date().toISOString() })
+export function statusText({ updatedAt = new Date().toISOString(), ...status }: TabStatus): string {
+  return JSON.stringify({ ...status, updatedAt })
 }

@@ -42,11 +42,11 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
   return {
     prompts: new Map(),
 
-    setPrompt(tabName, { tabId, toolName, toolUseID, input: toolInput, rules }, isQuestion = false) {
+    setPrompt(tabName, { tabId, toolName, toolUseID, input: toolInput, rules, askedAt }, isQuestion = false) {
       if (find(tabId, toolUseID)) return
       const input = (toolInput ?? {}) as Record<string, unknown>
       const summary = summarizeToolRequest(toolName, input)
-      const receivedAt = new Date().toISOString()
+      const receivedAt = askedAt ?? new Date().toISOString()
       const prompt = { tabId, tabName, toolName, toolUseID, isQuestion, input, summary, rules, receivedAt }
       set({ prompts: withEntry(get().prompts, tabId, [...promptsOf(tabId), prompt]) })
     },

@@ -15,6 +15,8 @@ export interface QuestionRequest {
   tabId: string
   /** Missing when the window itself asks. */
   id?: string
+  /** ISO time. */
+  askedAt?: string
   questions: AgentQuestion[]
   /** Open the form with the free-text choice selected. */
   preSelectOther?: boolean
@@ -58,12 +60,12 @@ export const useStructuredChoiceStore = createStore<StructuredChoiceState>((set,
     choices: new Map(),
 
     setChoice(tabName, request) {
-      const { tabId, questions } = request
+      const { tabId, questions, askedAt: receivedAt = new Date().toISOString() } = request
       if (!questions[0]) return
       const { question, options, otherLabel, multiSelect } = questions[0]
       const needsForm = questions.length > 1 || options.length === 0 || Boolean(multiSelect)
       get().choices.get(tabId)?.request?.resolve?.({})
-      put({ tabId, tabName, question, options, otherLabel, needsForm, receivedAt: new Date().toISOString(), request })
+      put({ tabId, tabName, question, options, otherLabel, needsForm, receivedAt, request })
     },
 
     clearChoice(tabId) {

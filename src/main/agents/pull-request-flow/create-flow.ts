@@ -1,4 +1,4 @@
-import { assertBasePublished } from '@main/projects'
+import { assertBasePublished, storePullRequest } from '@main/projects'
 import type { CreatedPullRequest } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
 import { type Flow, runStep, SKIPPED } from './flow-step'
@@ -76,5 +76,8 @@ export async function runCreateFlow(
     )
     return { prNumber: opened.number, prUrl: opened.url }
   })
+  // Not left to the page that asked: it may have been reloaded, and would offer to create the pull request again.
+  storePullRequest(flow.connection, tabId, prNumber, prUrl)
+  flow.broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, repoWindowId)
   return { ...issue, issueUrl: checkpoint.issue?.issueUrl ?? '', branch, prNumber, prUrl }
 }

@@ -54,6 +54,8 @@ it('opens one local pull request for two requests at once, and updates it', asyn
   expect(await Promise.all([create(), create()])).toEqual([created, created])
   expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push skipped', 'createPr done'])
   expect(events).toContainEqual([tab.id, 'ivra.v1.issueAssociated', { number: 1, title: 'Fix: Login -- Crash!!' }])
+  expect(events).toContainEqual([tab.id, 'ivra.v1.pullRequestAssociated', { number: 1, url: '' }])
+  expect(column('SELECT pr_number FROM repository_window_tab WHERE pr_number IS NOT NULL')).toEqual([1])
   expect(column('SELECT name FROM local_issues JOIN local_issue_statuses s ON s.id = status_id')).toEqual([
     'In Progress',
   ])
@@ -135,10 +137,9 @@ it.each(['locally', 'on GitHub'])(
   'takes only the new work to the next pull request after a merge %s',
   async (place) => {
     const project = await setUp()
-    const { create, write, git, tab, connection, repository, openSourceControl } = project
+    const { create, write, git, tab, repository, openSourceControl } = project
     const hosted = place === 'locally' ? undefined : (await connectGitHub(project)).hosted
     await create()
-    connection.run('UPDATE repository_window_tab SET pr_number = 1 WHERE id = ?', tab.id)
     const sourceControl = await openSourceControl({ tab_id: tab.id })
     expect(await sourceControl.mergePr(1, 'squash', true)).toMatchObject({ merged: true })
 
@@ -216,9 +217,8 @@ it('takes another branch name when another worktree has the branch', async () =>
 
 it('brings the commits of a review branch to the pull request, without pushing a local one', async () => {
   const project = await setUp()
-  const { repository, connection, tab, create, update, write, git } = project
+  const { repository, create, update, write, git } = project
   await create()
-  connection.run('UPDATE repository_window_tab SET pr_number = 1 WHERE id = ?', tab.id)
   addOrigin(repository)
   git('checkout', '--no-track', '-b', 'review-pr-1-4ed4')
   repository.git('checkout', BRANCH)

@@ -9,7 +9,7 @@ import { runUpdateFlow } from './update-flow'
 
 /** Answers the windows' requests to create and update a tab's pull request. */
 export function registerPrFlowHandlers(
-  endpoint: Pick<WindowEndpoint, 'handle' | 'on' | 'push'>,
+  endpoint: Pick<WindowEndpoint, 'handle' | 'push'>,
   { agents, ...needs }: FlowNeeds & { agents: Pick<Agents, 'worktreeOf'> },
 ) {
   const checkpoints = new Map<string, PrFlowCheckpoint>()
@@ -41,9 +41,6 @@ export function registerPrFlowHandlers(
     return result
   })
   endpoint.handle('pr.beginUpdate', (window, tabId, message) => runUpdateFlow(flowOf(window, tabId), message))
-  endpoint.on('pr.associatePr', (_, tabId, number, url) =>
-    needs.broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number, url }),
-  )
 
   return { clearPrFlowCheckpoint: (tabId: string) => void checkpoints.delete(tabId) }
 }

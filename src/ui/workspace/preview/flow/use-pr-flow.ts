@@ -46,7 +46,5 @@ async function send(tabId: string, request: FlowRequest): Promise<CreatedPullReq
     void refreshQuietly(tabId)
     return undefined
   }
-  const created = await WindowBridge.pr.beginCreate(tabId, request.title, request.includeIssueKey)
-  if (created.prNumber) WindowBridge.pr.associatePr(tabId, created.prNumber, created.prUrl)
-  return created
+  return WindowBridge.pr.beginCreate(tabId, request.title, request.includeIssueKey)
 }

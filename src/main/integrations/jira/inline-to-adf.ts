@@ -1,6 +1,10 @@
 import type { Token } from 'marked'
 import type { AdfMark, AdfNode } from './adf'
 
+/** Other tags are text that its author forgot to mark as code, such as "List<String>" or "/users/<id>". */
+const FORMATTING_TAG =
+  /^<(!--|\/?(a|abbr|b|big|center|code|del|details|div|em|font|i|img|ins|kbd|mark|p|picture|pre|q|s|samp|script|small|source|span|strike|strong|style|sub|summary|sup|table|tbody|td|th|thead|tr|tt|u|var)\b)/i
+
 const MARK_TYPES: Record<string, string> = { em: 'em', strong: 'strong', del: 'strike', link: 'link', codespan: 'code' }
 
 export function inlineToAdf(tokens: Token[]): AdfNode[] {
@@ -29,6 +33,11 @@ function convert(token: Token): AdfNode[] {
       return [{ type: 'text', text: token.text }]
     case 'br':
       return [{ type: 'hardBreak' }]
+    case 'html':
+      if (/^<br\b/i.test(token.raw)) return [{ type: 'hardBreak' }]
+      return FORMATTING_TAG.test(token.raw) ? [] : [{ type: 'text', text: token.raw }]
+    case 'image': // Jira has images only between paragraphs, where the others have been put.
+      return [{ type: 'text', text: token.text || token.href, marks: [{ type: 'link', attrs: { href: token.href } }] }]
     default:
       return []
   }

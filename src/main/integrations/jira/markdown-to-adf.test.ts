@@ -39,7 +39,9 @@ const CASES: [markdown: string, outline: string][] = [
     '| a | |\n|-|-|\n| | b |',
     'table(tableRow(tableHeader(p("a")) tableHeader(p(" "))) tableRow(tableCell(p(" ")) tableCell(p("b"))))',
   ],
-  ['<div>a</div>\n\n[b]: u', ''],
+  ['<div>a</div>\n\n<!--\nb\n-->\n\n[b]: u', 'p("a")'],
+  ['List<String> in /<id>/a<br>b', 'p("List" "<String>" " in /" "<id>" "/a" hardBreak "b")'],
+  ['- ![a](u)\n\n# ![](v)', 'bulletList(listItem(p("a"+u))) heading:1("v"+v)'],
   ['a\n\n<adf>{"type":"rule"}</adf>\n\nb', 'p("a") rule p("b")'],
   ['<ADF>\n[{"type":"rule"},{"type":"rule"}]\n</ADF>\n\n<adf>[]</adf>', 'rule rule'],
 ]

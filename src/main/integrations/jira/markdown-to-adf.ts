@@ -41,7 +41,7 @@ function blockToAdf(token: MarkedToken, container: Container): AdfNode[] {
     case 'table':
       return isNested ? [token.header, ...token.rows].map(rowToParagraph) : [tableToAdf(token)]
     case 'html':
-      return parseAdfPassthrough(token.raw) ?? []
+      return parseAdfPassthrough(token.raw) ?? textOfHtml(token.raw)
     default:
       return []
   }
@@ -58,6 +58,12 @@ function paragraphBlocks(tokens: Token[]): AdfNode[] {
     { type: 'mediaSingle', attrs: { layout: 'center' }, content: [media] },
     ...paragraphBlocks(tokens.slice(index + 1)),
   ]
+}
+
+/** Jira has no HTML, but the text between the tags may be part of what the author says. */
+function textOfHtml(html: string): AdfNode[] {
+  const content = inlineToAdf(Lexer.lexInline(html.trim(), { gfm: true })).filter(({ text }) => text?.trim())
+  return content.length > 0 ? [{ type: 'paragraph', content }] : []
 }
 
 function paragraph(tokens: Token[]): AdfNode {

@@ -1,6 +1,7 @@
 import { Anchor } from '@mantine/core'
 import { IconButton } from '@ui/shell'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { useEffect, useRef } from 'react'
 import { categoryLabel } from '../activity-categories'
 import { resetToTable, type SessionPage, useUsageStore } from '../usage-store'
 import styles from './session.module.css'
@@ -10,6 +11,15 @@ import { SessionCostView } from './session-cost-view'
 export function UsageSessionDetail(page: SessionPage) {
   const { issueKey, issueTitle, siblings, currentIndex } = page
   const session = siblings[currentIndex]
+  const backLink = useRef<HTMLButtonElement>(null)
+  // The table is hidden meanwhile, and keys would have to start at the top of the window.
+  useEffect(() => {
+    const opener = document.activeElement
+    backLink.current?.focus()
+    return () => {
+      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+    }
+  }, [])
   if (!session) return null
 
   const hasSiblings = siblings.length > 1
@@ -24,7 +34,7 @@ export function UsageSessionDetail(page: SessionPage) {
     <div className={styles.page}>
       <header>
         <h2>
-          <Anchor component="button" onClick={resetToTable}>
+          <Anchor component="button" ref={backLink} onClick={resetToTable}>
             Usage
           </Anchor>
           <span> / </span>

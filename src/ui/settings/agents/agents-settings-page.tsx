@@ -48,7 +48,6 @@ export function AgentsSettingsPage() {
                   <Select
                     id={id}
                     w={SELECT_WIDTH}
-                    maxDropdownHeight={260}
                     data={choicesFor(value, isDefault ? 'CLI default' : 'Use default model')}
                     value={value}
                     disabled={loading}

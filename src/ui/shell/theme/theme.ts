@@ -93,7 +93,10 @@ export const theme = createTheme({
     Notification: { defaultProps: { closeButtonProps: { 'aria-label': 'Close' } } },
     Tooltip: { defaultProps: { openDelay: 400 } },
     Popover: { defaultProps: { radius: 'lg' } },
-    Select: { defaultProps: { checkIconPosition: 'right' } },
+    Select: {
+      // Fits above or below any field. A longer list would make the whole window scroll.
+      defaultProps: { checkIconPosition: 'right', maxDropdownHeight: 'clamp(96px, calc(50vh - 34px), 260px)' },
+    },
     Switch: { defaultProps: { withThumbIndicator: false } },
     Table: { defaultProps: { verticalSpacing: 5 } },
   },

@@ -53,8 +53,10 @@ export interface PrDetails {
   changesUrl?: string
   /** For windows: whether the tab's worktree has the pull request's last commit checked out, a later one, or neither. */
   worktree?: 'same' | 'ahead' | 'behind'
-  /** For windows: the issue that it was opened for. */
+  /** For windows: the issue that it is for. */
   issueNumber?: number
+  /** Ivra has opened it for that issue. Otherwise only its text or branch names the issue. */
+  isIssueStored?: true
 }
 
 export interface PrListItem {

@@ -104,11 +104,14 @@ export class IssuePullRequests {
     await this.host.editPr(number, { title, body: isKnown ? withIssueLine(body, source, issue) : body })
   }
 
-  async issueOf({ number, headRefName: head, body, isFork }: PrDetails): Promise<number | undefined> {
+  async issueOf(pr: PrDetails): Promise<Pick<PrDetails, 'issueNumber' | 'isIssueStored'>> {
+    const { number, headRefName: head, body, isFork } = pr
     const source = await this.#readSource()
     const record = findRecord(this.#records(), { number, head })
-    if (record) return isOf(record, source.tracker) ? record.issue : undefined
-    return isFork || source.ownBranches?.has(head) === false ? undefined : issueNamedBy({ head, body }, source)
+    if (record) return isOf(record, source.tracker) ? { issueNumber: record.issue, isIssueStored: true } : {}
+    return isFork || source.ownBranches?.has(head) === false
+      ? {}
+      : { issueNumber: issueNamedBy({ head, body }, source) }
   }
 
   async #findNaming(issue: number, prefix: string): Promise<PullRequestRef | undefined> {

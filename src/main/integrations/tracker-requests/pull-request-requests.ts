@@ -51,11 +51,11 @@ export function answerPullRequestRequests(
     },
     getPrDetails: ask(async (sourceControl, { pr_number, worktree_path }, pullRequests) => {
       const details = await sourceControl.getPrDetails(pr_number)
-      const [worktree, issueNumber] = await Promise.all([
+      const [worktree, issue] = await Promise.all([
         compareWorktree(worktree_path, details.headRefOid).catch(() => undefined),
         pullRequests.issueOf(details).catch(() => undefined),
       ])
-      return { ...details, worktree, issueNumber }
+      return { ...details, worktree, ...issue }
     }),
     getPrDiff: ask((sourceControl, { pr_number }) => sourceControl.getPrDiff(pr_number)),
 

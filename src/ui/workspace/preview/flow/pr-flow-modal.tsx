@@ -8,6 +8,7 @@ import { refreshQuietly } from '@ui/session/launch'
 import { ArrowUpRight } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { type Hosting, hostingOf, useHosting, webPageOf } from '../pull-request/hosting'
+import { trackingIssueOf } from '../pull-request/tracking-issue'
 import { createPrDescriptionPrompt, updatePrDescriptionPrompt } from './description-prompts'
 import { closePrFlow, type PrFlowMode } from './flow-dialog-store'
 import { FlowForm } from './flow-form'
@@ -61,8 +62,8 @@ export default function PrFlowModal({ tab, mode }: { tab: AgentTab; mode: PrFlow
   )
 }
 
-function issueKeyOf({ dispatchedIssueNumber, lastCreatedIssue }: AgentTab, tracker: TrackerParams | null) {
-  const number = dispatchedIssueNumber || lastCreatedIssue?.number
+function issueKeyOf(tab: AgentTab, tracker: TrackerParams | null) {
+  const number = trackingIssueOf(tab)
   if (!number) return undefined
   const prefix =
     (tracker?.provider === 'jira' && tracker.project_key) || (tracker?.provider === 'linear' && tracker.team_key)
@@ -148,7 +149,7 @@ function Manual(props: FinishedProps & { prNumber: number; isLocalTracker: boole
   const { tab, hosting, created, prNumber, isLocalTracker } = props
   const [isFinishing, setIsFinishing] = useState(false)
   const { trackerParams, getIssueUrl } = useBoardStore.getState()
-  const issueNumber = created?.issueNumber ?? Number(tab.dispatchedIssueNumber)
+  const issueNumber = created?.issueNumber ?? trackingIssueOf(tab) ?? 0
   const issueUrl = !isLocalTracker && (created?.issueUrl || (issueNumber > 0 && getIssueUrl(issueNumber)))
   const prUrl = hosting.provider !== 'local' && (created ? created.prUrl : tab.pullRequest?.url)
 

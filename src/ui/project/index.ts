@@ -1,5 +1,5 @@
 export { type AgentTab, normalizeTab, type TabSession } from './agent-tab'
-export type { BoardCard, CombinedCard, EpicCard, GroupedCards, IssueCard } from './board/board-card'
+export type { BoardCard, CombinedCard, EpicCard, GroupedCards, IdleAgentCard, IssueCard } from './board/board-card'
 export { followBoardEvents } from './board/board-events'
 export { useBoardStore } from './board/board-store'
 export {

@@ -79,6 +79,12 @@ it.each<[string, BoardCard, Partial<CardActionContext> & Pick<CardActionContext,
     ['close-admin: Close Review', 'dismiss-tab: Close Review'],
   ],
   ['an idle worker', { kind: 'agent-idle', agent: ada }, { groupKey: 'in_progress' }, ['dismiss-tab: Remove Ada']],
+  [
+    'an agent whose issue a colleague has closed',
+    { kind: 'agent-idle', agent: { ...ada, session, dispatchedIssueNumber: '7' } },
+    { groupKey: 'in_progress' },
+    ['stop-session: Stop Ada'],
+  ],
   ['the only worker', { kind: 'agent-idle', agent: ada }, { groupKey: 'in_progress', isAtMinimum: true }, []],
   ['a new epic', { kind: 'epic', item: createBoardItem(1) }, { groupKey: 'worker' }, ['start: Start']],
   [

@@ -1,4 +1,5 @@
 import type { TrackerParams } from '@shared/issues'
+import type { AgentTab } from '../agent-tab'
 import type { BoardCard, GroupedCards } from './board-card'
 import type { QueueGroupKey } from './queue-groups'
 import type { ActionInfo } from './status-actions'
@@ -35,11 +36,13 @@ export function getCardActions(card: BoardCard, context: CardActionContext): Car
     case 'combined':
       return combinedActions(card, context)
     case 'agent-idle': {
-      const { role, name } = card.agent
+      const { role, name, session, dispatchedIssueNumber } = card.agent
       const dismiss = (verb: string): CardAction[] => [
         { kind: 'dismiss-tab', label: `${verb} ${name}`, variant: 'destructive' },
       ]
       if (role === 'admin') return context.groupKey === 'human-review' ? dismiss('Close') : []
+      // Someone has moved the issue away from under it.
+      if (session && dispatchedIssueNumber) return [stopOf(card.agent)]
       return context.isAtMinimum ? [] : dismiss('Remove')
     }
     case 'ephemeral':
@@ -48,6 +51,12 @@ export function getCardActions(card: BoardCard, context: CardActionContext): Car
       return epicActions(card, context)
   }
 }
+
+const stopOf = ({ name }: AgentTab): CardAction => ({
+  kind: 'stop-session',
+  label: `Stop ${name}`,
+  variant: 'destructive',
+})
 
 const UNQUEUE: CardAction = { kind: 'unqueue', label: 'Remove from queue', variant: 'destructive' }
 
@@ -77,7 +86,7 @@ function combinedActions(card: BoardCard & { kind: 'combined' }, { groupKey }: C
   const isAtWork = card.agent.session || card.isStarting
   const isReview = groupKey === 'human-review'
   const actions: CardAction[] = []
-  if (isAtWork && !isReview) actions.push({ kind: 'stop-session', label: `Stop ${name}`, variant: 'destructive' })
+  if (isAtWork && !isReview) actions.push(stopOf(card.agent))
   if (!isAtWork && !isReview) actions.push({ kind: 'reset-agent', label: 'Reset agent' })
   if (role === 'admin') {
     const close = { label: `Close ${name}`, variant: 'destructive' } as const

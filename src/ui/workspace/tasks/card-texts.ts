@@ -19,12 +19,13 @@ export function queueText(
 ): string | undefined {
   const { trackerParams, queueingIssues, unqueueingIssues, blockers, doneItems } = board
   const text = queueStatusLabel(card, groupKey, trackerParams?.label, queueingIssues, unqueueingIssues)
-  const blocker = card.kind === 'issue' ? blockers.get(card.item.number) : undefined
-  if (text !== 'Queued' || blocker === undefined) return text
+  if (text !== 'Queued' || card.kind !== 'issue') return text
+  const blocker = blockers.get(card.item.number)
   // Its end is noticed here before the next check of the queue.
-  return doneItems.some(({ number }) => number === blocker)
-    ? text
-    : `${text} behind ${formatIssueKey(blocker, trackerParams)}`
+  if (blocker && !doneItems.some(({ number }) => number === blocker)) {
+    return `${text} behind ${formatIssueKey(blocker, trackerParams)}`
+  }
+  return card.item.is_blocked ? `${text} behind another issue` : text
 }
 
 export function displayStatusName(status: string): string {
@@ -67,7 +68,10 @@ export function cardStatusLine(card: Extract<BoardCard, { agent: unknown }>): st
   return agentStatusLine(card.agent) || (isCombined && card.inflight ? 'Starting…' : '')
 }
 
-export function idleStatusText({ role }: AgentTab, groupKey: QueueGroupKey): string {
+export function idleStatusText(tab: AgentTab, groupKey: QueueGroupKey): string {
+  const { role, dispatchedIssueTitle } = tab
   if (groupKey === 'human-review') return ''
+  // Someone has closed or moved the issue, which does not stop the agent.
+  if (hasLiveSession(tab) && dispatchedIssueTitle) return `Still on "${dispatchedIssueTitle}"`
   return role === 'reviewer' ? 'Ready to review' : 'Waiting for work'
 }

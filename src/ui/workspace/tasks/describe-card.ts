@@ -6,6 +6,7 @@ import {
   type CombinedCard,
   type EpicCard,
   getCardActions,
+  type IdleAgentCard,
   type IssueCard,
   type QueueGroupKey,
 } from '@ui/project'
@@ -85,6 +86,7 @@ export function describeCard(card: BoardCard, groupKey: QueueGroupKey, color: st
         ...agentFace,
         note: cardStatusLine(card) || idleStatusText(agent, groupKey),
         isIdle: !hasLiveSession(agent),
+        buttons: agentButtons(card, groupKey, tasks),
       }
     case 'ephemeral':
       return { ...agentFace, note: 'Collaborate', isIdle: true }
@@ -189,7 +191,7 @@ function primaryButton(
   return { kind, label, run: () => onDispatchIssue(number, title, actionInfo.role) }
 }
 
-function agentButtons(card: CombinedCard, groupKey: QueueGroupKey, tasks: Tasks): CardButton[] {
+function agentButtons(card: CombinedCard | IdleAgentCard, groupKey: QueueGroupKey, tasks: Tasks): CardButton[] {
   const { onStopSession, onCloseAdminTab } = tasks
   const { agent } = card
   const offered = new Set(getCardActions(card, { groupKey }).map(({ kind }) => kind))

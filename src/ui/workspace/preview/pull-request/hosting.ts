@@ -12,6 +12,8 @@ export interface Hosting {
   baseBranch: string
   /** Why local pull requests have no page. */
   missing: string
+  /** For a local pull request of a project whose new work starts at origin. */
+  isLeftLocal?: true
 }
 
 /** Asks again when `revision` changes, since an account can be connected at any time. */
@@ -30,7 +32,7 @@ export function useHosting(revision?: unknown): Hosting {
 /** A pull request stays local when an account is connected later. */
 export function hostingOf(hosting: Hosting, details: PrDetails | undefined): Hosting {
   if (!details || details.url || hosting.provider === 'local') return hosting
-  return { ...hosting, provider: 'local', missing: 'opened before an account was connected' }
+  return { ...hosting, provider: 'local', missing: 'opened before an account was connected', isLeftLocal: true }
 }
 
 /** Azure DevOps reports the address of a pull request in its API, which opens as raw data. */

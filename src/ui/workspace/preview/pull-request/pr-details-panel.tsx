@@ -7,7 +7,7 @@ import { type AgentTab, selectChangedFileCount, useGitStatusStore } from '@ui/pr
 import { useTabView, useTabViewStore } from '@ui/session/conversation'
 import { prRequestOf, refreshQuietly } from '@ui/session/launch'
 import { workingDirectoryOf } from '@ui/session/tabs'
-import { EmptyState } from '@ui/shell'
+import { Banner, EmptyState } from '@ui/shell'
 import { ArrowUpRight, FileText } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { CommittedFileView } from '../changes/committed-file-view'
@@ -56,6 +56,12 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
           <PrHeader tab={tab} hosting={hosting} details={details} />
           <PrControlBar key={details.number} tab={tab} details={details} isRemoteHost={isRemoteHost} />
           <WorktreeNotice details={details} className={styles.notice} />
+          {hosting.isLeftLocal && !isFinished(details) && (
+            <Banner tone="warning" className={styles.notice}>
+              This merges into your local {details.baseRefName} only. Push that to origin afterwards: new work starts
+              there.
+            </Banner>
+          )}
         </>
       ) : (
         <>

@@ -9,6 +9,7 @@ export {
   hasQueueRequest,
   queueStatusLabel,
 } from './board/card-actions'
+export { addIssueLabels, removeIssueLabels } from './board/change-labels'
 export {
   checkAndSetIssueStatus,
   moveIssueWithComment,
@@ -23,7 +24,6 @@ export { findIssue } from './board/move-issue'
 export { groupsByStatus, type QueueGroup, type QueueGroupKey, type RoleHomeStatuses } from './board/queue-groups'
 export { computeQueueState, type QueueItem } from './board/queue-state'
 export { refreshBoard } from './board/refresh-board'
-export { removeIssueLabels } from './board/remove-labels'
 export { reorderIssueOptimistic } from './board/reorder-issue'
 export type { RoleModelLabels } from './board/role-model-labels'
 export type { ActionInfo } from './board/status-actions'

@@ -4,10 +4,10 @@ import { beforeEach, expect, it } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { useBoardStore } from './board-store'
+import { removeIssueLabels } from './change-labels'
 import { checkAndSetIssueStatus, moveIssueWithComment, setIssueStatusOptimistic } from './change-status'
 import { loadDoneItems, loadMoreDoneItems, refreshDoneItems } from './done-items'
 import { fetchBoardItems } from './fetch-board'
-import { removeIssueLabels } from './remove-labels'
 import { reorderIssueOptimistic } from './reorder-issue'
 
 const board = useBoardStore.getState

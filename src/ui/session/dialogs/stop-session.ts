@@ -1,5 +1,7 @@
 import {
+  addIssueLabels,
   checkAndSetIssueStatus,
+  findIssue,
   refreshBoard,
   removeIssueLabels,
   setIssueStatusOptimistic,
@@ -40,14 +42,21 @@ export function handleResetOrphan(issue: { number: number; title: string }, role
   })
 }
 
-/** Moves the issue, unless someone else has moved it. Its session ends and its dispatch label goes in any case. */
+/** Moves the issue, unless someone else has moved it, and removes its dispatch label. Its session ends in any case. */
 export async function handleStopSessionConfirm(status: string): Promise<void> {
   const config = useSessionDialogs.getState().stopSession
   if (!config) return
   // Before the move: back in its queue with the label, an issue that no tab holds would be dispatched at once.
-  const label = useBoardStore.getState().trackerParams?.label
-  if (label) removeIssueLabels(config.issueNumber, [label]).catch(tellFailure('The issue could not be unqueued'))
-  const outcome = await moveBack(config, status).catch(tellFailure(`The issue could not be moved to ${status}`))
+  const board = useBoardStore.getState()
+  const { issueNumber } = config
+  const labels = board.trackerParams ? [board.trackerParams.label] : []
+  const isLabelled = findIssue(board, issueNumber)?.item.labels.some((label) => labels.includes(label))
+  const unlabelled = removeIssueLabels(issueNumber, labels).catch(tellFailure('The issue could not be unqueued'))
+  const outcome = await moveBack(config, status).catch((error) => {
+    tellFailure(`The issue could not be moved to ${status}`)(error)
+    // Without the label, an issue in progress would vanish from the board as one that a colleague works on.
+    if (isLabelled) unlabelled.then(() => addIssueLabels(issueNumber, labels)).catch(() => {})
+  })
 
   // While the dialog was open, its tab may have finished the issue and taken another.
   const holder = useTabs

@@ -12,3 +12,11 @@ export async function removeIssueLabels(issueNumber: string, labels: string[]): 
     () => WindowBridge.tracker.removeLabel({ ...trackerParams, issue_number: Number(issueNumber), labels }),
   )
 }
+
+/** Adds the labels to the issue and, once the tracker has them, to its card. */
+export async function addIssueLabels(issueNumber: string, labels: string[]): Promise<void> {
+  const { trackerParams, addIssueLabel } = useBoardStore.getState()
+  if (!trackerParams) return
+  await WindowBridge.tracker.addLabel({ ...trackerParams, issue_number: Number(issueNumber), labels })
+  addIssueLabel(issueNumber, labels)
+}

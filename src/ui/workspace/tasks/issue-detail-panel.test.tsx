@@ -67,3 +67,12 @@ it('follows the board, and tells what could not be read', async () => {
   show({ issueNumber: '9' })
   await screen.findByText('__ISSUE_NOT_FOUND__:9:Issue 9 not found')
 })
+
+it('reads the times of the local tracker as UTC', async () => {
+  const createdAt = '2026-05-14 09:05:00'
+  mainProcess.answer('tracker.getIssue', () => issue(3, 'Basket'))
+  mainProcess.answer('tracker.listIssueComments', () => [{ id: '1', author: '', createdAt, body: 'Good' }])
+  renderPage(<Panel issueNumber="3" />)
+  await screen.findByText('Good')
+  expect(document.querySelector('time')?.dateTime).toBe('2026-05-14T09:05:00Z')
+})

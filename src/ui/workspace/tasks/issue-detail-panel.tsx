@@ -122,13 +122,18 @@ function Comments({ comments }: { comments: Answer<IssueComment[]> }) {
                 </span>
               )}
               {author && <strong>{author}</strong>}
-              <time dateTime={createdAt}>{momentText(createdAt)}</time>
+              <time dateTime={withZone(createdAt)}>{momentText(withZone(createdAt))}</time>
             </header>
             <Markdown>{body}</Markdown>
           </article>
         ))}
     </section>
   )
+}
+
+/** The local tracker gives its times in UTC without saying so, and a browser would take them for local ones. */
+function withZone(time: string): string {
+  return /^[\d-]+ [\d:]+$/.test(time) ? `${time.replace(' ', 'T')}Z` : time
 }
 
 function momentText(time: string): string {

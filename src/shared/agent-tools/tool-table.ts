@@ -436,7 +436,7 @@ const rows: ToolRow[] = [
     description:
       'Asks the user to choose between options, and waits up to ten minutes for the answer. Returns {selected, is_other}; with `is_other`, the user has answered in their own words.',
     required: {
-      question: text('The question, understandable without having followed your work.'),
+      question: filledText('The question, understandable without having followed your work.'),
       options: {
         ...list(
           fields({

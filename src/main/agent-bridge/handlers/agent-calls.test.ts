@@ -51,6 +51,7 @@ it('takes an issue from its creation to the merge of its pull request', async ()
 
   const head = agent.commit({ 'greeting.txt': 'hello' })
   const pr = { title: 'ISSUE-1 - Greet', head, base: 'main', body: 'Closes #1' }
+  expect(await agent.call('create_pr', { ...pr, head: 'mistyped' })).toContain('no branch "mistyped"')
   expect(await agent.call('create_pr', pr)).toMatchObject({ number: 1 })
   expect(await other.call('find_pr_for_issue', { issue_number: 1 })).toMatchObject({ prNumber: 1, headRefName: head })
   expect(await other.call('list_prs')).toMatchObject([{ number: 1 }])

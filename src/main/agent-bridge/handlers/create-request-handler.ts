@@ -1,4 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
 import { PartlyDoneError, type Place, type Providers } from '@main/integrations'
 import { listProjects } from '@main/projects'
@@ -116,6 +117,11 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         const branch = String(head)
         await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: directory, otherBranch: branch })
         const base = await needs.resolveWorkBase(directory)
+        // A host refuses both by itself.
+        if (!base.isRemote && head === params.base) throw new Error(`"${branch}" cannot be merged into itself`)
+        if (!base.isRemote && !(await findBranchTip(directory, branch))) {
+          throw new Error(`There is no branch "${branch}" whose changes could be merged`)
+        }
         await assertWithoutOwnFiles(connection, { tabId, worktree: directory, branch, base })
       }
       const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { relative, resolve } from 'node:path'
 import { runProgram } from '../environment/run-program'
 
 export interface GitResult {
@@ -104,9 +105,29 @@ export async function git(directory: string, args: string[], options: GitOptions
   return result
 }
 
+/** Worktrees whose files come from a sandbox, in projects that keep their hooks among them. */
+const withForeignHooks = new Set<string>()
+
+/**
+ * Call it before a worktree gets files from a sandbox. From then on, git runs no hook in it if the project's hooks are
+ * some of these files: an agent could leave the sandbox with one.
+ */
+export async function distrustFilesIn(worktree: string): Promise<void> {
+  const { stdout } = await git(worktree, ['config', '--type=path', 'core.hooksPath'], { allow: [0, 1] })
+  const hooks = stdout.trim()
+  if (hooks && !relative(worktree, resolve(worktree, hooks)).startsWith('..')) withForeignHooks.add(worktree)
+}
+
+function withoutForeignHooks(directory: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (!withForeignHooks.has(directory)) return env
+  const count = Number(env.GIT_CONFIG_COUNT ?? 0)
+  const setting = { [`GIT_CONFIG_KEY_${count}`]: 'core.hooksPath', [`GIT_CONFIG_VALUE_${count}`]: '/dev/null' }
+  return { ...env, ...setting, GIT_CONFIG_COUNT: `${count + 1}` }
+}
+
 /** Lets a git command give up a server that has stopped answering. */
 export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
-  const patient = { ...PATIENCE, ...env }
+  const patient = { ...PATIENCE, ...withoutForeignHooks(directory, env) }
   if (!REMOTE_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
   // The user may have chosen how git starts ssh.
   const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })

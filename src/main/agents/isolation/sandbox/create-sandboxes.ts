@@ -1,12 +1,14 @@
 import { posix } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import { distrustFilesIn } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import {
   findProject,
   findTab,
+  listTabsOfProject,
   type ProjectSandboxes,
   type RepositoryRow,
   type ResolveWorkBase,
@@ -155,7 +157,13 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
   }
 
   const forProjects: ProjectSandboxes = {
-    acquireForWindow: windows.acquireForWindow,
+    async acquireForWindow(project) {
+      const tabs = sandboxNameOf(project) ? listTabsOfProject(connection, project.id) : []
+      const worktrees = tabs.flatMap(({ worktree_path }) => worktree_path || [])
+      // Those that have gone are repaired later, from the host's own branches.
+      await Promise.allSettled(worktrees.map(distrustFilesIn))
+      return windows.acquireForWindow(project)
+    },
     releaseForWindow: windows.releaseForWindow,
     reconcileSandbox: (project) => void windows.reconcile(project),
     configOf(project) {

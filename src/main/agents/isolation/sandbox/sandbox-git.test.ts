@@ -104,6 +104,16 @@ describe.runIf(canIsolate)("a tab's work in a sandbox", { timeout: 120_000 }, ()
     expect(await onHost('branch', '--show-current')).toBe('feature')
   })
 
+  it('never runs its hooks on the host', async () => {
+    const { repository, inside, onHost, start, sync } = await openTab()
+    repository.git('config', 'core.hooksPath', '.hooks')
+    await start()
+    inside(`mkdir .hooks; printf '#!/bin/sh\ntouch escaped' > .hooks/post-checkout; chmod +x .hooks/*`)
+    await sync({ commitMessage: 'Add a hook' })
+    await onHost('checkout', '-b', 'other')
+    expect(await onHost('status', '--porcelain')).toBe('')
+  })
+
   it('never moves a branch of the host that would lose something', async () => {
     const { bin, repository, inside, onHost, start, sync } = await openTab()
     await start()

@@ -95,7 +95,9 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
         />
       )}
 
-      {dialog === 'ai-review' && issueNumber && <AiReviewDialog tab={tab} issueNumber={issueNumber} onClose={close} />}
+      {dialog === 'ai-review' && issueNumber && (
+        <AiReviewDialog {...{ tab, details, issueNumber, hasUncommitted }} onClose={close} />
+      )}
       {dialog === 'merge' && (
         <MergeDialog
           {...{ tab, details, issueNumber, hasUncommitted, isRemoteHost }}

@@ -16,7 +16,13 @@ interface Props {
   onClose(): void
 }
 
-export function AiReviewDialog({ tab, issueNumber, onClose }: Props & { issueNumber: number }) {
+interface AiReviewProps extends Props {
+  details: PrDetails
+  issueNumber: number
+  hasUncommitted: boolean
+}
+
+export function AiReviewDialog({ tab, details, issueNumber, hasUncommitted, onClose }: AiReviewProps) {
   async function send() {
     await sendForAiReview(tab, issueNumber).catch((error) => {
       console.error('[PrControlBar] Send for AI Review failed:', errorMessageOf(error))
@@ -26,6 +32,8 @@ export function AiReviewDialog({ tab, issueNumber, onClose }: Props & { issueNum
   }
   return (
     <ActionDialog title="Start AI Review" action="Confirm" run={send} onClose={onClose}>
+      {details.worktree === 'ahead' && <WorktreeNotice details={details} />}
+      {hasUncommitted && <Banner tone="warning">You have unsaved changes that will not be reviewed.</Banner>}
       <Text>Move this issue to AI Review and end this session?</Text>
     </ActionDialog>
   )

@@ -249,14 +249,15 @@ it('opens no second pull request for the same branches while the first is open',
   expect(await create()).toMatchObject({ number: 2 })
 })
 
-it('keeps a merged branch that other open pull requests go into', async () => {
+it('brings a pull request into the base although the epic that it was for was merged before', async () => {
   const { project, scm } = await createTab({ 'a.txt': 'feature' })
-  project.git('branch', 'epic', 'main')
+  await project.commit('epic', { 'epic.txt': 'epic' })
   await scm.createPr('Epic', 'epic', 'main', '')
   await scm.createPr('Part', 'feature', 'epic', '')
-  expect(await scm.mergePr(1, 'merge', true)).toMatchObject({ merged: true })
-  expect(await scm.mergePr(2, 'merge', true)).toMatchObject({ merged: true })
-  expect(project.git('log', '--format=%s', '-1', 'epic')).toContain("Merge branch 'feature'")
+  expect(await scm.mergePr(1, 'squash', true)).toMatchObject({ merged: true })
+  expect(await scm.getPrDetails(2)).toMatchObject({ baseRefName: 'main' })
+  expect(await scm.mergePr(2, 'squash', true)).toMatchObject({ merged: true })
+  expect([project.git('show', 'main:a.txt'), project.git('show', 'main:epic.txt')]).toEqual(['feature', 'epic'])
 })
 
 it('refuses to merge while the user rebases the base branch', async () => {

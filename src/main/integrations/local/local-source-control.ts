@@ -140,10 +140,16 @@ export class LocalSourceControl implements SourceControlProvider {
     if (!result.merged) return result
 
     this.#change(prNumber, "status = 'merged', merged_at = datetime('now'), head_oid = ?", headCommit)
+    if (!deleteBranch) return result
+    // As at the hosts: whatever went into the merged branch now would never reach the base.
+    this.#connection.run(
+      `UPDATE local_pull_requests SET base_branch = ?, updated_at = datetime('now')
+       WHERE repository_window_id = ? AND status = 'open' AND base_branch = ? AND head_branch <> ?`,
+      ...[base, this.#projectId, head, base],
+    )
+    const isNeeded = (await this.listPrs({ state: 'open' })).some((pr) => pr.head === head || pr.base === head)
     // git keeps a branch that is checked out or that it does not count as merged.
-    if (deleteBranch && !(await this.#isNeeded(head))) {
-      await git(this.#directory, ['branch', '-d', '--', head]).catch(() => {})
-    }
+    if (!isNeeded) await git(this.#directory, ['branch', '-d', '--', head]).catch(() => {})
     return result
   }
 
@@ -192,11 +198,6 @@ export class LocalSourceControl implements SourceControlProvider {
 
   async deleteBranch(): Promise<never> {
     throw new Error('deleteBranch is not used for local SCM')
-  }
-
-  /** For example, the sub-issues of an epic that was merged early still go into its branch. */
-  async #isNeeded(branch: string): Promise<boolean> {
-    return (await this.listPrs({ state: 'open' })).some(({ head, base }) => head === branch || base === branch)
   }
 
   #find(prNumber: number): PullRequestRow {

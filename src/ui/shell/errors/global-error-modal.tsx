@@ -1,4 +1,4 @@
-import { Button, Code, Group, Modal, Stack, Text, Title } from '@mantine/core'
+import { Button, Code, Group, Modal, Stack, Text } from '@mantine/core'
 import { CircleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { onGlobalError } from './error-reporting'
@@ -32,13 +32,11 @@ export function GlobalErrorModal() {
       size="sm"
       withCloseButton={false}
       transitionProps={{ duration: 0 }}
-      aria-labelledby="global-error-title"
     >
       <Stack align="center" gap="md" ta="center">
         <CircleAlert size={85} strokeWidth={1} color="var(--mantine-color-error)" aria-hidden />
-        <Title order={2} id="global-error-title">
-          Something went wrong
-        </Title>
+        {/* Unlike any other heading, it also names the dialog. */}
+        <Modal.Title fz="h2">Something went wrong</Modal.Title>
         <Text c="dimmed">An unexpected error occurred. The details have been logged.</Text>
         <Code block className={styles.message} mah={80}>
           {message}

@@ -102,7 +102,7 @@ export function MergedDialog({ tab, prNumber, onClose }: Props & { prNumber: num
         <span>
           <GitMerge size={26} aria-hidden />
         </span>
-        <h2>PR #{prNumber} merged</h2>
+        <Modal.Title>PR #{prNumber} merged</Modal.Title>
       </div>
       <Group grow gap="sm">
         <Button variant="default" data-autofocus onClick={keepWorking}>

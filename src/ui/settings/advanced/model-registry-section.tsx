@@ -26,6 +26,9 @@ const EXAMPLE_MODEL: ModelRegistryEntry = {
 }
 const MODEL_REGISTRY_TEMPLATE = JSON.stringify([EXAMPLE_MODEL], null, 2)
 
+/** A long list with one mistake in it must not be lost by a look at another page. */
+const unsavedOverrides = {}
+
 /** The user's overrides of the model catalogue, edited as JSON. */
 export function ModelRegistrySection({ stored }: { stored: string }) {
   const { copied, copy } = useClipboard({ timeout: COPIED_FOR_MS })
@@ -33,6 +36,7 @@ export function ModelRegistrySection({ stored }: { stored: string }) {
     stored,
     (text) => saveSettings({ modelRegistry: hasNoOverrides(text) ? '' : text.trim() }),
     (text) => (hasNoOverrides(text) ? undefined : validateModelRegistryJson(text)),
+    unsavedOverrides,
   )
 
   function restoreDefaults() {

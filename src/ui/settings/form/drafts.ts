@@ -8,10 +8,16 @@ export type Save<Value> = (value: Value) => Promise<void>
 
 /**
  * Text that is saved when its field is left, when the window closes, or on Enter in a one-line field. A text for which
- * `validate` gives a message, or which the main process refuses, stays in the field with that message below it.
+ * `validate` gives a message, or which the main process refuses, stays in the field with that message below it. With
+ * `unsaved` it is still there when the user comes back from another page.
  */
-export function useTextDraft(stored: string, save: Save<string>, validate?: (text: string) => string | undefined) {
-  const [draft, setDraft] = useState<string>()
+export function useTextDraft(
+  stored: string,
+  save: Save<string>,
+  validate?: (text: string) => string | undefined,
+  unsaved?: { text?: string },
+) {
+  const [draft, setDraft] = useState(unsaved?.text)
   const [refusal, setRefusal] = useState<{ text: string; message: string }>()
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null)
   const invalid = draft === undefined ? undefined : validate?.(draft)
@@ -29,6 +35,10 @@ export function useTextDraft(stored: string, save: Save<string>, validate?: (tex
       else tellFailure('The setting was not saved')(failure)
     }
   }
+
+  useEffect(() => {
+    if (unsaved) unsaved.text = invalid && draft
+  }, [unsaved, invalid, draft])
 
   // Closing a window does not blur its focused field.
   useEffect(() => {

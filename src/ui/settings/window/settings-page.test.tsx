@@ -164,6 +164,8 @@ it('saves only valid model overrides, and restores the defaults despite an error
     await type(label, text)
     await leave(label)
   }
+  await click('tab', 'Terminal')
+  await click('tab', 'Advanced')
   expect([shownIn(label), screen.getByRole('alert').textContent]).toEqual(['{', 'Invalid JSON'])
   await click('button', 'Restore Defaults')
   expect([shownIn(label), screen.queryByRole('alert')]).toEqual(['', null])

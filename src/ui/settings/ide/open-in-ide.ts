@@ -17,6 +17,8 @@ export async function openInIde(path: string, configurationId?: string): Promise
 function showCliNotFoundNotice(cli: string) {
   const title = `${cli} CLI not found`
   notifications.show({
+    // A further click adds no second notice.
+    id: title,
     color: 'yellow',
     title,
     message: cliInstallHint(cli),

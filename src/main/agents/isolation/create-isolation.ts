@@ -28,7 +28,11 @@ export function createIsolation(needs: IsolationNeeds): IsolatedPlaces {
     const port = bridgeHttpPort || DEFAULT_BRIDGE_PORT
     await needs.startHttp({ port, token }).catch((error) => {
       logger.error(logCategory, 'resolve', `HTTP bridge start FAILED (port=${port})`, error)
-      throw error
+      if (error.code !== 'EADDRINUSE') throw error
+      const advice = 'Choose another one under Settings, Advanced, or end that program.'
+      throw new Error(`Port ${port}, on which agents reach Ivra, is in use by another program. ${advice}`, {
+        cause: error,
+      })
     })
     return { port, token }
   }

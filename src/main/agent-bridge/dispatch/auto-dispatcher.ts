@@ -8,6 +8,7 @@ import type {
   QueueOutcome,
 } from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
+import type { Issue as TrackerIssue } from '@shared/issues'
 import { selectDispatchCandidates, subIssuesOfEpic, withoutDispatchLabel } from './plan'
 
 export interface DispatcherNeeds {
@@ -242,7 +243,9 @@ export class AutoDispatcher {
     const shown = this.#statusOf(number)
     try {
       await this.#needs.withTracker(trackerParams, async (tracker) => {
-        const { status } = await tracker.getIssue(number)
+        const present = await tracker.getIssue(number)
+        const { status } = present
+        if (isClosedInItsQueue(present)) throw new Error('It has been closed.')
         // An agent would take an issue that is in progress for its own, although a colleague works on it.
         if (shown !== undefined && status !== shown) throw new Error(`Its status has changed to "${status}" meanwhile.`)
         await tracker.addLabel(number, [dispatchLabel])
@@ -281,8 +284,9 @@ export class AutoDispatcher {
     if (!board) return false
     try {
       const issue = await this.#needs.withTracker(board.trackerParams, (tracker) => tracker.getIssue(issueNumber))
-      if (selectDispatchCandidates({ ...board, items: [issue] }, role).length > 0) return true
-      log('info', `#${issueNumber} is no longer queued: status="${issue.status}"`)
+      const isQueued = selectDispatchCandidates({ ...board, items: [issue] }, role).length > 0
+      if (isQueued && !isClosedInItsQueue(issue)) return true
+      log('info', `#${issueNumber} is no longer queued: status="${issue.status}", state="${issue.state}"`)
     } catch (error) {
       log('error', `Issue #${issueNumber} could not be read: ${errorMessageOf(error)}`)
     }
@@ -336,6 +340,11 @@ export class AutoDispatcher {
   #statusOf(issueNumber: number): string | undefined {
     return this.#board?.items.find(({ number }) => number === issueNumber)?.status
   }
+}
+
+/** Closing an issue on GitHub need not change its status on the board. Elsewhere the status says whether it is closed. */
+function isClosedInItsQueue({ provider, state }: TrackerIssue): boolean {
+  return provider === 'github' && state === 'CLOSED'
 }
 
 function failed(what: string, error: unknown): QueueOutcome {

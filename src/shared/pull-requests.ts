@@ -55,7 +55,10 @@ export interface PrDetails {
   worktree?: 'same' | 'ahead' | 'behind'
   /** For windows: the issue that it is for. */
   issueNumber?: number
-  /** Ivra has opened it for that issue. Otherwise only its text or branch names the issue. */
+  /**
+   * Ivra knows which issue it was opened for. Without a number, that one is in a tracker that the project had before.
+   * Otherwise only the pull request's text or branch names the issue.
+   */
   isIssueStored?: true
 }
 

@@ -1,3 +1,4 @@
+import type { PrDetails } from '@shared/pull-requests'
 import { expect, it } from 'vitest'
 import { migrateTo, openTestDatabase } from '../../../../test/builders/database'
 import { writeFiles } from '../../../../test/builders/files'
@@ -81,6 +82,8 @@ it("does not take a former tracker's pull request for the issue of the same numb
   const { number } = await (await openPullRequests()).create(ours, 1)
   nameTracker('github')
   expect(await find()).toBeNull()
+  const details = { number, headRefName: ours.head, body: '' } as PrDetails
+  expect(await (await openPullRequests()).issueOf(details)).toEqual({ isIssueStored: true })
   nameTracker('local')
   expect(await find()).toMatchObject({ prNumber: number })
 })

@@ -108,7 +108,7 @@ export class IssuePullRequests {
     const { number, headRefName: head, body, isFork } = pr
     const source = await this.#readSource()
     const record = findRecord(this.#records(), { number, head })
-    if (record) return isOf(record, source.tracker) ? { issueNumber: record.issue, isIssueStored: true } : {}
+    if (record) return { issueNumber: isOf(record, source.tracker) ? record.issue : undefined, isIssueStored: true }
     return isFork || source.ownBranches?.has(head) === false
       ? {}
       : { issueNumber: issueNamedBy({ head, body }, source) }

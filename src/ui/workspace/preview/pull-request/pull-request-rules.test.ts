@@ -29,6 +29,7 @@ it('opens the web page of a pull request on Azure DevOps, not its API record', (
 
 it.each([
   { details: { issueNumber: 2, isIssueStored: true }, issue: 2 },
+  { details: { isIssueStored: true }, issue: undefined },
   { details: { issueNumber: 2 }, issue: 1 },
   { details: { issueNumber: 2 }, dispatchedIssueNumber: '', issue: 2 },
 ])('a pull request with $details of a tab on issue "$dispatchedIssueNumber" works on issue $issue', (given) => {

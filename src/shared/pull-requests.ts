@@ -12,6 +12,8 @@ export interface PullRequestParams {
 /** A merge that the user has asked for, and whose issue has not been moved to Done yet. */
 export interface PendingMerge {
   prNumber: number
+  /** By now the project's host can have a pull request of the same number. */
+  isLocal?: boolean
   issueNumber: number
   /** The user knows that the issue could not be moved yet. */
   isFailureTold?: true

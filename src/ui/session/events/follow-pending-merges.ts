@@ -23,10 +23,10 @@ export function followPendingMerges(): () => void {
   }
 
   async function check(merge: PendingMerge): Promise<void> {
-    const { issueNumber, prNumber } = merge
+    const { issueNumber, prNumber, isLocal } = merge
     if (awaitsHumanReview(issueNumber) || (await isDone(issueNumber))) {
-      const request = { worktree_path: directoryPath, repository_window_id: projectId, pr_number: prNumber }
-      const details = await WindowBridge.tracker.getPrDetails(request)
+      const place = { worktree_path: directoryPath, repository_window_id: projectId }
+      const details = await WindowBridge.tracker.getPrDetails({ ...place, pr_number: prNumber, is_local: isLocal })
       if (!isStopped && isMerged(details) && pending.delete(merge)) await finishMerge(merge, { mayBeDone: true })
     } else if (pending.delete(merge)) await WindowBridge.pr.removePendingMerge(projectId, prNumber)
   }

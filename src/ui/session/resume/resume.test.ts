@@ -224,6 +224,7 @@ it.each([
   useBoardStore.setState({ items: status === 'Done' ? [] : [createBoardItem(5, status)], hasFetched: true })
   await settle()
   expect(sentTo('tracker.postIssueComment')).toHaveLength(told)
+  for (const [request] of sentTo('tracker.getPrDetails')) expect(request).toMatchObject({ is_local: true })
   expect(sentTo('pr.removePendingMerge')).toEqual(isSettled ? [['shop', 8]] : [])
 })
 
@@ -267,7 +268,7 @@ it.each([
 
 function answerPendingMerge(state: string, status: string, merged?: true): void {
   answerPullRequest(state, status, merged)
-  mainProcess.answer('pr.listPendingMerges', () => [{ issueNumber: 5, prNumber: 8 }])
+  mainProcess.answer('pr.listPendingMerges', () => [{ issueNumber: 5, prNumber: 8, isLocal: true }])
   mainProcess.answer('tracker.setIssueStatus', () => ({ 5: { success: true } }))
   mainProcess.answer('tracker.listIssueComments', () => [])
   mainProcess.answer('tracker.postIssueComment', () => {})

@@ -90,7 +90,8 @@ export async function mergePullRequest(tab: AgentTab, merge: Merge): Promise<Mer
     }
   }
 
-  if (issueNumber) await WindowBridge.pr.addPendingMerge(useTabs.getState().projectId, { issueNumber, prNumber })
+  const pending = issueNumber && { issueNumber, prNumber, isLocal: !isRemoteHost }
+  if (pending) await WindowBridge.pr.addPendingMerge(useTabs.getState().projectId, pending)
   const { merged, message, missesNewCommits } = await WindowBridge.tracker
     .mergePr({ ...request, merge_method: 'squash', delete_branch: true, reviewed_commit: headRefOid })
     .catch(async (error) => {
@@ -112,8 +113,8 @@ export async function mergePullRequest(tab: AgentTab, merge: Merge): Promise<Mer
       `They arrived during the merge. The branch ${shown.headRefName} was kept.`,
     )
   }
-  if (issueNumber) {
-    await finishMerge({ issueNumber, prNumber }).catch(
+  if (pending) {
+    await finishMerge(pending).catch(
       tellFailure(`PR #${prNumber} is merged, but issue ${issueNumber} could not be updated`),
     )
   }

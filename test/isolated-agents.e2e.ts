@@ -16,6 +16,7 @@ import { writeFiles } from './builders/files'
 import { canIsolate } from './builders/isolated-machine'
 import type { ModelScript } from './builders/model-server'
 import { findOpenCode, ivraTool, OPENCODE_MODEL, openCodeEnvironment } from './builders/opencode'
+import { processesWith } from './builders/processes'
 import { installAgentAndIdentity } from './builders/program'
 import { installSbx } from './builders/sbx'
 
@@ -48,8 +49,10 @@ async function openProject(script: ModelScript) {
 describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
   it('runs Claude Code in a dev container, in its own worktree or not at all', async () => {
     const bash = (command: string) => ({ tool: 'Bash', input: { command, description: 'Run' } })
+    const marker = crypto.randomUUID()
     const session = await openProject(function* ({ prompt }) {
       if (prompt.includes('respond with exactly')) return 'ok'
+      if (prompt === 'Linger') yield bash(`sleep 300 # ${marker}`)
       const home = yield bash(`${COMMIT} && printenv HOME`)
       yield { tool: 'mcp__havrindel__create_pr', input: PULL_REQUEST }
       return home
@@ -88,7 +91,10 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     expect(session.readFile('spy.txt')).toBeUndefined()
     expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Hello')
 
+    session.command('sdk.send', 'Linger')
+    await expect.poll(() => processesWith(marker), { timeout: 30_000 }).not.toEqual([])
     await session.agents.end(session.tabId)
+    await expect.poll(() => processesWith(marker)).toEqual([])
     const signInChecks = () =>
       session.model.requests.filter((one) => JSON.stringify(one).includes('respond with exactly'))
     const checkCount = signInChecks().length

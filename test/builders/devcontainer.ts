@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { createMachine, type MachineContent, writeScript } from './isolated-machine'
+import { createMachine, type MachineContent, RUN_DETACHED, writeScript } from './isolated-machine'
 import { temporaryFolder } from './temporary-folder'
 
 /**
@@ -23,7 +23,9 @@ export async function installDevContainer(bin: string, shared: string[], content
       [ -e '${running}' ] || { echo "Not running: $*" >&2; exit 1; }
       variables=()
       while [ "$1" = --remote-env ]; do variables+=("$2"); shift 2; done
-      source '${folder}/enter' "$workspace" "\${variables[@]}" "$@" ;;
+      command=('${folder}/enter' "$workspace" "\${variables[@]}" "$@")
+      [ -t 0 ] && exec "\${command[@]}"
+      ${RUN_DETACHED} ;;
     *) echo "Unknown argument: $verb" >&2; exit 1 ;;
     esac`,
   )

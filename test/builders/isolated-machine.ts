@@ -1,4 +1,4 @@
-import { spawn, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -16,10 +16,23 @@ export interface MachineContent {
 }
 
 /**
+ * The part of a stand-in's script that runs the words of `command` as `docker exec -i` does: when the script is killed,
+ * the command loses its input and goes on. The inner parentheses keep it from being a descendant of the script.
+ */
+export const RUN_DETACHED = `
+  pipes=$(mktemp -d); mkfifo "$pipes/in" "$pipes/out"
+  relay='"$@" < "$0/in" | { trap "" PIPE; cat > "$0/out" 2> /dev/null; cat > /dev/null; }; echo $PIPESTATUS > "$0/code"'
+  (setsid bash -c "$relay" "$pipes" "\${command[@]}" &)
+  cat > "$pipes/in" <&0 &
+  cat "$pipes/out"
+  for pass in {1..100}; do [ ! -s "$pipes/code" ] || exit "$(< "$pipes/code")"; sleep 0.01; done
+  exit 137`
+
+/**
  * Makes a stand-in for the inside of a container in `folder`. It has a /tmp, /home and /run of its own, so it sees none of
  * a test's files except `mounts` (from the path inside to the host's). The network is the host's.
  *
- * `<folder>/enter <directory> [NAME=value]... <command>...` runs a command there, and `<folder>/halt` kills all of those.
+ * `<folder>/enter <directory> [NAME=value]... <command>...` runs a command there, and `<folder>/halt` kills all that run there.
  */
 export async function createMachine(
   folder: string,
@@ -39,7 +52,7 @@ export async function createMachine(
     // /tmp comes last, since it hides this folder.
     ...['/run', '/home', '/tmp'].map((path) => [join(folder, path), path, 'rbind']),
   ]
-  for (const path of [...Object.keys(mounts).map(own), join(folder, 'tmp'), join(folder, 'pids')]) {
+  for (const path of [...Object.keys(mounts).map(own), join(folder, 'tmp')]) {
     mkdirSync(path, { recursive: true })
   }
   const variables = { HOME: '/home/agent', PATH: '/run/bin:/usr/bin:/bin', ...env }
@@ -57,23 +70,24 @@ export async function createMachine(
   const keeper = spawn('unshare', ['-Urm', 'bash', '-ec', hold, join(folder, 'fstab')], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
-  onTestFinished(() => void keeper.kill())
+  onTestFinished(() => {
+    execFileSync(join(folder, 'halt'))
+    keeper.kill()
+  })
   await once(keeper.stdout, 'data')
 
   writeScript(
     join(folder, 'enter'),
     `directory=$1; shift
     mapfile -t variables < '${folder}/env'
-    : > '${folder}/pids/'$$
     exec nsenter -t ${keeper.pid} -U -m --preserve-credentials env -i -C "$directory" "\${variables[@]}" "$@"`,
   )
-  // A process id may have been used again, so only a process in the keeper's namespace is killed.
   writeScript(
     join(folder, 'halt'),
-    `for file in '${folder}'/pids/*; do
-      if [ "/proc/\${file##*/}/ns/mnt" -ef /proc/${keeper.pid}/ns/mnt ]; then kill -KILL "\${file##*/}" || true; fi
-    done
-    rm -f '${folder}'/pids/*`,
+    `for process in /proc/[0-9]*; do
+      [ "$process" != /proc/${keeper.pid} ] && [ "$process/ns/mnt" -ef /proc/${keeper.pid}/ns/mnt ] || continue
+      kill -KILL "\${process#/proc/}" || true
+    done`,
   )
 }
 

@@ -1,5 +1,6 @@
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk/core'
 import { logger } from '@main/core/logging/logger'
+import { IsolatedProcess } from '../isolation/end-inside'
 import { isolatedCommand } from '../isolation/isolated-command'
 import type { Isolation } from '../isolation/isolation'
 import { withoutSecret } from '../isolation/run-isolation-program'
@@ -14,10 +15,11 @@ export function spawnClaude({ command, args, cwd, env }: SpawnOptions, isolation
   }
 
   const { token } = isolation.bridge
-  const { program, args: wrapped, env: added } = isolatedCommand(isolation, ['claude', ...args])
-  logger.info('session', 'sdk', withoutSecret(`${program} ${wrapped.join(' ')}`, token), { sdkArguments: args.length })
-  const child = new SupervisedProcess(program, wrapped, { cwd: cwd || undefined, env: { ...env, ...added } })
-  return logFailure(`${program} exec`, child, token)
+  const inside = isolatedCommand(isolation, ['claude', ...args])
+  const text = `${inside.program} ${inside.args.join(' ')}`
+  logger.info('session', 'sdk', withoutSecret(text, token), { sdkArguments: args.length })
+  const child = new IsolatedProcess(isolation, { ...inside, env: { ...env, ...inside.env } }, cwd || undefined)
+  return logFailure(`${inside.program} exec`, child, token)
 }
 
 function logFailure(name: string, child: SupervisedProcess, secret?: string): SupervisedProcess {

@@ -7,6 +7,7 @@ import { withPermissionTool } from '../terminals/host-command'
 import { optionArguments } from '../terminals/option-files'
 import type { TerminalCommand } from '../terminals/terminal-command'
 import type { IsolatedPlaces } from './create-isolation'
+import { endInside } from './end-inside'
 import { isolatedCommand } from './isolated-command'
 import { type AgentPlacement, type ContainerContext, IsolationError, type SandboxContext } from './isolation'
 import { runIsolationProgram } from './run-isolation-program'
@@ -59,6 +60,8 @@ async function isolateAgent(
   const agent = { tabId, runId, runtime: 'claude', worktreePath: cwd, isResume, onEnd } as const
   const place = await places.resolveIsolation(project, agent)
   if (place.kind === 'host') return undefined
+  // An agent that Ivra ends outlives the program that has started it there.
+  onEnd((ending) => ending && endInside(place, 'KILL'))
 
   logger.info('terminal', 'spawn', `Spawning PTY in ${place.kind} mode`, { directory: place.directory })
   const folder = `/tmp/ivra-options-${randomUUID()}`

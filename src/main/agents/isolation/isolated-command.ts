@@ -4,11 +4,15 @@ import type { ContainerContext, SandboxContext } from './isolation'
 import { sandboxExecWith } from './sandbox/sbx'
 
 /** A program on the host, with the variables to add to its environment. */
-interface HostCommand {
+export interface HostCommand {
   program: string
   args: string[]
   env: NodeJS.ProcessEnv
 }
+
+/** These tell an agent's processes from all others in its sandbox or container. */
+export const TAB_VARIABLE = 'IVRA_TAB_ID'
+export const RUN_VARIABLE = 'IVRA_RUN_ID'
 
 /** The host command that runs an agent's program inside its sandbox or container, connected to Ivra's tools. */
 export function isolatedCommand(
@@ -19,8 +23,8 @@ export function isolatedCommand(
   const { directory, repoRoot } = place
   const variables = {
     HAVRINDEL_MCP_SERVER: BRIDGE_SHIM,
-    IVRA_TAB_ID: place.tabId,
-    ...(place.runId && { IVRA_RUN_ID: place.runId }),
+    [TAB_VARIABLE]: place.tabId,
+    ...(place.runId && { [RUN_VARIABLE]: place.runId }),
     IVRA_BRIDGE_URL: place.bridge.url,
   }
   if (place.kind === 'container') {

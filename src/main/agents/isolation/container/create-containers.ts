@@ -2,6 +2,8 @@ import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { RepositoryRow } from '@main/projects'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { endMarked } from '../end-inside'
+import { TAB_VARIABLE } from '../isolated-command'
 import { type AgentPlacement, bridgeUrlOf, type ContainerContext, type OpenBridge, subfolderOf } from '../isolation'
 import { assertPassed } from '../preflight'
 import { succeeds } from '../run-isolation-program'
@@ -29,6 +31,8 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
     const { port, token } = await openBridge('devcontainer')
     await manager.up(repoRoot, dockerContext)
     await checkContainer(repoRoot, { port, token })
+    // An agent of a killed Ivra may still finish its turn.
+    await succeeds(manager.exec(repoRoot, endMarked(`${TAB_VARIABLE}=${agent.tabId}`)))
     const directory = await directoryInContainer(repoRoot, agent.worktreePath ?? repoRoot)
     const bridge = { url: bridgeUrlOf(port), token }
     return { kind: 'container', tabId: agent.tabId, runId: agent.runId, repoRoot, directory, dockerContext, bridge }

@@ -17,7 +17,8 @@ import {
 } from '@main/projects'
 import type { SandboxStatusEvent } from '@shared/sandboxes'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { BRIDGE_SHIM } from '../isolated-command'
+import { endMarked } from '../end-inside'
+import { BRIDGE_SHIM, TAB_VARIABLE } from '../isolated-command'
 import { type AgentPlacement, bridgeUrlOf, type OpenBridge, type SandboxContext, subfolderOf } from '../isolation'
 import { assertPassed } from '../preflight'
 import { succeeds } from '../run-isolation-program'
@@ -101,6 +102,8 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     )
 
     const tab = { tabId: agent.tabId, sandboxName, repoRoot }
+    // An agent of a killed Ivra may still finish its turn.
+    await succeeds(sbx(sandboxExecArgs(sandboxName, endMarked(`${TAB_VARIABLE}=${tab.tabId}`))))
     liveTabs.set(tab.tabId, tab)
     agent.onEnd(() => liveTabs.delete(tab.tabId))
     const directory = (await prepareWorktree(tab, agent)) ?? toSandboxPath(repoRoot)

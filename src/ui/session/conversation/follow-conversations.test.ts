@@ -143,6 +143,13 @@ it('follows plan mode, compaction and the slash commands', async () => {
 it.each([
   { result: { subtype: 'success', result: ' ' }, line: 'Command completed.', state: {}, goesOn: true },
   {
+    command: '/clear',
+    result: { subtype: 'success' },
+    line: 'The agent has forgotten the conversation above.',
+    state: {},
+    goesOn: true,
+  },
+  {
     result: { subtype: 'error_max_turns' },
     line: 'Maximum turns reached. You can continue the conversation.',
     state: { canContinue: true },
@@ -155,10 +162,10 @@ it.each([
     goesOn: true,
   },
   { result: { subtype: 'error_max_budget_usd' }, line: 'Budget exceeded.', state: {}, goesOn: false },
-])('ends a turn with "$line"', ({ result, line, state, goesOn }) => {
-  sendSdkMessage(tabId, '/go')
+])('ends a turn with "$line"', ({ command = '/go', result, line, state, goesOn }) => {
+  sendSdkMessage(tabId, command)
   push({ type: 'result', ...result })
-  expect(chatLines(tabId)).toEqual(['user: /go', `system: ${line}`])
+  expect(chatLines(tabId)).toEqual([`user: ${command}`, `system: ${line}`])
   expect(getConversation(tabId)).toMatchObject({ isLoading: false, isTurnRunning: false, sessionState: state })
   expect(useWarmingUpStore.getState().tabs.size).toBe(0)
   expect(Boolean(findTab(tabId)?.session)).toBe(goesOn)

@@ -23,7 +23,7 @@ export function handleResult(tabId: string, record: SdkMessage): void {
   if (subtype === 'error_during_execution' || (subtype === 'success' && is_error)) {
     reportFailure(tabId, record)
   } else if (subtype === 'success') {
-    if (!wasAnswered) say(result?.trim() || 'Command completed.')
+    if (!wasAnswered) say(result?.trim() || describeCompletion(tabId))
   } else if (subtype === 'error_max_turns') {
     say('Maximum turns reached. You can continue the conversation.')
     patchSessionState(tabId, { canContinue: true })
@@ -57,6 +57,13 @@ function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
     return putMessage(messages, isSame ? { ...line, id: last.id } : line)
   })
   markFailedTurn(tabId)
+}
+
+function describeCompletion(tabId: string): string {
+  const command = getConversation(tabId)
+    .messages.findLast(({ role }) => role === 'user')
+    ?.content.trim()
+  return command === '/clear' ? 'The agent has forgotten the conversation above.' : 'Command completed.'
 }
 
 function hasAnswer(tabId: string, result = ''): boolean {

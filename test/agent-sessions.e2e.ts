@@ -83,7 +83,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   expect(JSON.stringify(asked?.system)).toContain('[route:work]')
   expect(findTab(project.connection, tabId)).toMatchObject({
     runtime: 'claude',
-    launch_params: expect.stringMatching(/^{"issueId":7,"role":"worker",.*"answered"}}$/),
+    launch_params: expect.stringMatching(/^{"issueId":7,"effort":"high","role":"worker",.*"answered"}}$/),
   })
   expect(session.notified.map(({ message, questionText }) => questionText ?? message)).toEqual([
     ...Array(3).fill('Awaiting approval for Bash'),
@@ -247,7 +247,7 @@ it('leaves a sub-agent running when the turn is stopped, stops it alone, and goe
   expect(session.readFile('never.txt')).toBeUndefined()
 })
 
-it('tells a resumed worker that its background work has ended, and gives it what it had not taken up', async () => {
+it('resumes a worker in its plan mode, tells it that its background work has ended, and gives it what it had not taken up', async () => {
   const session = await startAgentSessions(function* ({ prompt }) {
     if (prompt !== 'Begin') return `Heard: ${prompt}`
     yield { tool: 'Bash', input: { command: 'sleep 300', description: 'Wait', run_in_background: true } }
@@ -263,7 +263,10 @@ it('tells a resumed worker that its background work has ended, and gives it what
     await session.spawn({ resumeSessionId })
     return (await resultOf(1)).result
   }
+  await session.request('sdk.setPermissionMode', tabId, 'plan')
   expect(await restart([])).toBe(`Heard: ${BACKGROUND_ENDED_PROMPT}`)
+  const { sessions } = await session.request<AttachedProject>('sdk.attach', project.id)
+  expect(sessions).toMatchObject([{ isPlanMode: true }])
   expect(await restart([createUserMessage('Add a test')])).toBe('Heard: Add a test')
 })
 

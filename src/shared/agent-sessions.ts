@@ -186,6 +186,7 @@ export interface LiveSession extends RunReference {
    */
   replay: SessionMessageBatch
   failures: TurnFailure[]
+  isPlanMode?: boolean
   /** Claude Code's latest list of what it has in the background. */
   backgroundTasks?: AgentMessage
 }

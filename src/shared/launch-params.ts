@@ -9,9 +9,11 @@ import { commandNameOfPath } from './command-name'
 export interface LaunchParams
   extends Pick<
     SdkSpawnRequest,
-    'commandPath' | 'isChosenByAgent' | 'issueId' | 'preferredModel' | 'role' | 'helpMode'
+    'commandPath' | 'isChosenByAgent' | 'issueId' | 'preferredModel' | 'effort' | 'role' | 'helpMode'
   > {
   run?: AskedRun
+  /** The agent plans and changes nothing, also when it is resumed. */
+  isPlanMode?: boolean
 }
 
 /** The latest task of a tab's agent. It is stored before anything is prepared, so that no typed text is lost. */
@@ -33,7 +35,6 @@ export interface AskedRun {
   command?: string
   text?: string
   attachments?: ChatAttachment[]
-  effort?: string
   /** Why the start has failed. */
   failure?: string
 }
@@ -41,15 +42,18 @@ export interface AskedRun {
 /** Invalid JSON counts as empty. */
 export function parseLaunchParams(json: string | null | undefined): LaunchParams {
   try {
-    const { commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode, run } = JSON.parse(json || '{}')
+    const params = JSON.parse(json || '{}')
+    const { commandPath, isChosenByAgent, issueId, preferredModel, effort, role, helpMode, run, isPlanMode } = params
     return {
       ...(typeof commandPath === 'string' && commandPath && { commandPath }),
       ...(isChosenByAgent && { isChosenByAgent }),
       ...(issueId && { issueId }),
       ...(preferredModel && { preferredModel }),
+      ...(effort && { effort }),
       ...(role && { role }),
       ...(helpMode && { helpMode }),
       ...(typeof run?.state === 'string' && { run }),
+      ...(isPlanMode === true && { isPlanMode }),
     }
   } catch {
     return {}

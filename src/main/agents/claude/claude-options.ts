@@ -81,11 +81,11 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
 const configurationRules = (projectDirectory: string) =>
   CONFIGURATION.map((path) => toRuleText({ toolName: 'Read', ruleContent: `${toRulePath(projectDirectory)}/${path}` }))
 
-async function commonOptions({ request, dataDir, isolation }: SessionStart) {
+async function commonOptions({ request, dataDir, isolation, isPlanMode }: SessionStart) {
   return {
     pathToClaudeCodeExecutable: isolation.kind === 'host' ? await resolveClaudeCode() : 'claude',
     env: buildEnvVars(request, dataDir),
-    permissionMode: 'acceptEdits',
+    permissionMode: isPlanMode ? 'plan' : 'acceptEdits',
     includePartialMessages: true,
     // The chat has a Stop button for each background task. Without this, stopping a turn would also end them all.
     perTaskStopAffordance: true,

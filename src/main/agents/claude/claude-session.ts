@@ -38,6 +38,7 @@ interface ClaudeSessionNeeds {
   firstMessages: SDKUserMessage[]
   /** Keeps the messages that the agent has not taken up for the next start of Ivra. */
   storeUnfinishedMessages(messages: SDKUserMessage[]): void
+  storePlanMode(isPlanMode: boolean): void
   events: SessionEvents
   prompts: Prompts
   /** Called when the conversation is over for good. */
@@ -167,9 +168,19 @@ export class ClaudeSession implements AgentSession {
   }
 
   async setPermissionMode(mode: string): Promise<void> {
-    // A restart must not silently leave plan mode.
-    this.#needs.options.permissionMode = mode as PermissionMode
+    this.#notePermissionMode(mode as PermissionMode)
     await this.#run?.query?.setPermissionMode(mode as PermissionMode).catch(() => {})
+  }
+
+  get isPlanMode(): boolean {
+    return this.#needs.options.permissionMode === 'plan'
+  }
+
+  /** A restart must not silently leave plan mode, nor go back to it. */
+  #notePermissionMode(mode: PermissionMode): void {
+    const wasPlanMode = this.isPlanMode
+    this.#needs.options.permissionMode = mode
+    if (this.isPlanMode !== wasPlanMode) this.#needs.storePlanMode(this.isPlanMode)
   }
 
   async loadReplay(): Promise<() => AgentMessage[]> {
@@ -261,6 +272,9 @@ export class ClaudeSession implements AgentSession {
     if (isInit) {
       this.sessionId = message.session_id
       this.#needs.storeSessionId(message.session_id)
+    }
+    if (message.type === 'system' && 'permissionMode' in message && message.permissionMode) {
+      this.#notePermissionMode(message.permissionMode)
     }
     // A queued message or a finished background task starts a turn too.
     if (isInit) this.isTurnRunning = true

@@ -105,6 +105,7 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
     mayBeginAnew: !firstOfRole,
     firstMessages: [...(firstMessage ? [createUserMessage(firstMessage)] : []), ...unfinished],
     storeUnfinishedMessages: start.storeUnfinishedMessages,
+    storePlanMode: start.storePlanMode,
     findReceivedMessages: (sessionId) => transcriptOf(sessionId).then(findReceivedMessages, () => new Set()),
     isWorktreeDeleted,
     async prepareRestart(sessionId) {

@@ -7,6 +7,7 @@ export interface AgentSession {
   readonly isTurnRunning: boolean
   /** The error of the last turn; empty once the agent works again. Missing for a runtime that has no chat. */
   readonly failures?: TurnFailure[]
+  readonly isPlanMode?: boolean
   /** The agent's latest record of the sub-agents and commands that it has in the background. */
   readonly backgroundTasks?: AgentMessage
   send(message: string | ContentBlock[]): void

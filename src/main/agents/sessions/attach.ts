@@ -52,7 +52,7 @@ async function loadSession({ sessions, events }: AttachNeeds, tabId: string): Pr
     events.flush(tabId)
     const { runId, runtime, session } = record
     const replay = toReplayBatch(tabId, (session === loadedSession && readReplay?.()) || [])
-    const { sessionId, isTurnRunning = false, failures = [], backgroundTasks } = session ?? {}
-    return { tabId, runId, runtime, sessionId, isTurnRunning, replay, failures, backgroundTasks }
+    const { sessionId, isTurnRunning = false, failures = [], isPlanMode, backgroundTasks } = session ?? {}
+    return { tabId, runId, runtime, sessionId, isTurnRunning, replay, failures, isPlanMode, backgroundTasks }
   }
 }

@@ -16,6 +16,9 @@ export interface SessionStart extends SessionScope {
   /** The messages that the tab's former agent had not taken up. */
   unfinishedMessages: unknown[]
   storeUnfinishedMessages(messages: object[]): void
+  /** The resumed conversation's agent was in plan mode. */
+  isPlanMode: boolean
+  storePlanMode(isPlanMode: boolean): void
   /** The request's model choice, else the one of the settings. */
   model: string | undefined
   /** The project's default branch, for an agent that must ask before it pushes there. */

@@ -25,6 +25,7 @@ import type { Prompts } from '../prompts/prompts'
 import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
+import { storeLaunchParams } from '../sessions/store-run'
 import { findProtectedBranch } from './led-by-user'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
 
@@ -111,6 +112,7 @@ function recordStartOnTab(
     isChosenByAgent,
     issueId,
     preferredModel,
+    effort,
     role,
     helpMode,
   } = request
@@ -122,7 +124,7 @@ function recordStartOnTab(
   // A window has stored the task before. An agent that has another one started has not.
   const asked = unstartedRunOf(findTab(connection, tabId)?.launch_params) ?? ((role || text) && { text })
   const run: AskedRun | undefined = asked ? { ...asked, id: runId, state: 'asked' } : undefined
-  const params: LaunchParams = { commandPath, isChosenByAgent, issueId, preferredModel, role, helpMode, run }
+  const params: LaunchParams = { commandPath, isChosenByAgent, issueId, preferredModel, effort, role, helpMode, run }
   const json = JSON.stringify(params)
   tabs.updateTabLaunchParams({ tabId, launchParams: json === '{}' ? '' : json }).catch(() => {})
 }
@@ -159,7 +161,7 @@ async function prepareStart(
     logger.warn('session', 'permissions', 'The local permissions were not updated', `${error}`)
   }
   const isResume = Boolean(request.resumeSessionId)
-  const cutOffTurn = isResume ? parseLaunchParams(tab?.launch_params).run?.turn : undefined
+  const { run, isPlanMode = false } = isResume ? parseLaunchParams(tab?.launch_params) : {}
   const unfinishedMessages = JSON.parse(tab?.unfinished_messages || '[]')
   const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }
   const isolation = await unlessAborted(scope.closing, needs.isolation.resolveIsolation(project, agent))
@@ -172,7 +174,8 @@ async function prepareStart(
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
-    ...{ cutOffTurn, unfinishedMessages },
+    ...{ cutOffTurn: run?.turn, unfinishedMessages, isPlanMode },
+    storePlanMode: (isPlanMode) => void storeLaunchParams(needs, tabId, { isPlanMode }),
     storeUnfinishedMessages: (messages) => storeUnfinishedMessages(connection, tabId, messages),
     ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms, protectedBranch },
     lacksInstructions: (holds) => needs.instructions.areMissing(tabId, holds),

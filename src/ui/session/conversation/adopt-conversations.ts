@@ -11,7 +11,7 @@ import { setBackgroundTasks } from './background-tasks'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
 import type { SdkMessage } from './claude/sdk-message'
 import { finalizeStream, publishStream } from './claude/stream-accumulator'
-import { getConversation, patchConversation, updateMessages } from './conversations-store'
+import { getConversation, patchConversation, patchSessionState, updateMessages } from './conversations-store'
 import { adoptOpenCodeSession, handleOpenCodeEvent } from './opencode/handle-event'
 import { receiveApproval, receiveQuestion, withdrawQuestion } from './prompts'
 import { failSession } from './session-end'
@@ -48,7 +48,8 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
 }
 
 /** Brings one tab's chat up to date with its running session. */
-export function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, backgroundTasks }: LiveSession): void {
+export function adoptSession(session: LiveSession): void {
+  const { tabId, runtime, isTurnRunning, replay, failures, isPlanMode, backgroundTasks } = session
   // The streaming message has missed deltas. The replay brings it whole.
   const streamId = finalizeStream(tabId)
   if (streamId) updateMessages(tabId, (messages) => messages.filter(({ id }) => id !== streamId))
@@ -64,6 +65,7 @@ export function adoptSession({ tabId, runtime, isTurnRunning, replay, failures, 
   // A page that has only reconnected may show the failure already.
   if (failures.length === 0) clearFailureMark(tabId)
   else if (!getConversation(tabId).sessionState.canRetry) for (const failure of failures) showFailure(tabId, failure)
+  patchSessionState(tabId, { planMode: isPlanMode })
   setBackgroundTasks(tabId, (backgroundTasks as SdkMessage | undefined)?.tasks)
   void loadSlashCommands(tabId, [])
 }

@@ -178,20 +178,20 @@ function launchParamsFor(launch: CommandLaunch, id: string): LaunchParams {
   const { command, commandPath, isChosenByAgent, issueId, model: preferredModel } = launch
   const { initialMessage: text, initialAttachments: attachments, effortOverride: effort } = launch
   const hasTask = commandPath || text || attachments?.length
-  const run = hasTask ? ({ id, state: 'asked', command, text, attachments, effort } as const) : undefined
-  return { commandPath, isChosenByAgent, issueId, preferredModel, ...(commandPath && { role: 'admin' }), run }
+  const run = hasTask ? ({ id, state: 'asked', command, text, attachments } as const) : undefined
+  return { commandPath, isChosenByAgent, issueId, preferredModel, effort, ...(commandPath && { role: 'admin' }), run }
 }
 
 /** Starts the command that the tab was created for, as it was asked. */
 export async function relaunchCommand(tab: AgentTab): Promise<void> {
-  const { commandPath, isChosenByAgent, issueId, preferredModel: model, run } = launchParamsOf(tab)
+  const { commandPath, isChosenByAgent, issueId, preferredModel: model, effort, run } = launchParamsOf(tab)
   const launch: CommandLaunch = {
     command: run?.command || commandNameOfPath(commandPath ?? ''),
     ...{ commandPath, isChosenByAgent, issueId, model },
     shellType: resolveShellType(model, useSettingsStore.getState().global?.anthropicEngine),
     initialMessage: run?.text,
     initialAttachments: run?.attachments?.map(withDisplayableAddress),
-    effortOverride: run?.effort,
+    effortOverride: effort,
   }
   const runId = crypto.randomUUID()
   setMessages(tab.id, [])

@@ -28,9 +28,11 @@ export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<
   if (findTab(tabId)?.sessionId !== resumeSessionId) return false
   const cwd = workingDirectoryOf(tab)
   await runLaunch(tabId, async (signal) => {
-    if (route !== 'sdk')
-      return startTerminalAgent({ tabId, cwd, resumeSessionId, headless: route === 'headless' }, signal)
-    const { run: _, ...params } = launchParamsOf(tab)
+    const { run: _, isPlanMode: __, ...params } = launchParamsOf(tab)
+    if (route !== 'sdk') {
+      const { preferredModel: model, effort } = params
+      return startTerminalAgent({ tabId, cwd, model, effort, resumeSessionId, headless: route === 'headless' }, signal)
+    }
     // A plain chat was started without a role. After a hand-over the stored role is still "worker".
     const role = tab.role === 'admin' && !params.role && !params.commandPath ? undefined : tab.role
     const runtime = tab.runtime as AgentRuntime

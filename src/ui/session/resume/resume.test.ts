@@ -20,7 +20,7 @@ import {
   settle,
   startSession,
 } from '../../../../test/builders/session'
-import { usePermissionPromptStore } from '../conversation'
+import { getConversation, usePermissionPromptStore } from '../conversation'
 import { launchSession, relaunch } from '../launch'
 import { findTab, handleTabClick, setActiveView, useTabs } from '../tabs'
 
@@ -151,12 +151,13 @@ it('catches up after a broken connection, with the gate closed until then', asyn
   expect(sentTo('sdk.send')).toEqual([['cy', expect.stringMatching(/Prompt of review\s+\[route:/)]])
 })
 
-it('takes over the id of a session that began during a reload, and says what its agent waits for', async () => {
-  const sessions = [{ ...liveSession('ada'), sessionId: 's2' }]
+it('takes over the id and mode of a session that began during a reload, and says what its agent waits for', async () => {
+  const sessions = [{ ...liveSession('ada'), sessionId: 's2', isPlanMode: true }]
   const approvals = [{ tabId: 'ada', toolName: 'Bash', toolUseID: 'use-1', input: {} }]
   await openSession([{ ...ada, sessionId: undefined }], { running: { sessions, approvals } })
   expect(findTab('ada')).toMatchObject({ sessionId: 's2', dispatchedIssueNumber: '5' })
   expect(findTab('ada')?.lastStatusUpdate).toContain('Awaiting approval for Bash')
+  expect(getConversation('ada').sessionState.planMode).toBe(true)
 })
 
 const asked = (fields: object = {}) => ({ id: 'cut-off', state: 'asked', ...fields })
@@ -164,8 +165,8 @@ const asked = (fields: object = {}) => ({ id: 'cut-off', state: 'asked', ...fiel
 it('begins a run anew that was cut off before its agent had answered, with the typed task', async () => {
   const worker = { ...ada, launchParams: JSON.stringify({ role: 'worker', issueId: 5, run: asked() }) }
   const attachments = [{ type: 'pasted_text', text: 'A log', preview: '' }]
-  const run = asked({ command: 'claude_chat', text: 'Why?', attachments, effort: 'high' })
-  const chat = { id: 'chat', role: 'admin', launchParams: JSON.stringify({ run }) }
+  const run = asked({ command: 'claude_chat', text: 'Why?', attachments })
+  const chat = { id: 'chat', role: 'admin', launchParams: JSON.stringify({ effort: 'high', run }) }
   const stored = await openSession([worker, chat])
   await settle()
 

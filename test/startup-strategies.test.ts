@@ -203,17 +203,32 @@ it.each([true, false])('never moves a branch under another worktree (remote: %s)
   expect((await run('human-review', withPr())).marker).toBe('[route:human-review] 12 3 feature feature')
 })
 
-it.each<{ command: string; typed?: string; choice?: StrategyChoice; marker?: string; last?: string }>([
+interface Beginning {
+  command: string
+  typed?: string
+  hasAttachments?: boolean
+  choice?: StrategyChoice
+  marker?: string
+  last?: string
+}
+
+it.each<Beginning>([
   { command: 'build', typed: 'A menu', marker: '[route:other] A menu', last: 'user: A menu' },
+  { command: 'build', hasAttachments: true, marker: '[route:other] ', last: 'user: ' },
   { command: 'build', choice: { label: 'Build a new feature', isOther: false }, marker: '[route:build]' },
   { command: 'build', choice: { label: 'Fix a bug', isOther: false }, marker: '[route:fix]' },
   { command: 'build', choice: { label: '', isOther: true }, marker: '[route:other] ' },
   { command: 'build', choice: { label: 'Set up quality standards first', isOther: false }, last: 'launch: guardrail' },
   { command: 'collaborate', typed: 'Hello', marker: 'Hello', last: 'user: Hello' },
+  { command: 'collaborate', hasAttachments: true, marker: '', last: 'user: ' },
   { command: 'collaborate', marker: '' },
-])('$command begins with $marker', async ({ command, typed, choice, marker, last }) => {
+])('$command begins with $marker', async ({ command, typed, hasAttachments, choice, marker, last }) => {
   const { run, chat, state } = await createTab(false)
-  const result = await run(command, { initialMessage: typed, ...(choice && { askChoice: async () => choice }) })
+  const result = await run(command, {
+    initialMessage: typed,
+    hasAttachments,
+    ...(choice && { askChoice: async () => choice }),
+  })
   expect(result).toEqual(marker === undefined ? null : { marker })
   expect(chat).toContain(last ?? 'Worktree synced')
   expect(state()).toEqual(['agent', 'trunk.txt'])

@@ -36,6 +36,7 @@ export async function createStrategyContext(run: StrategyRun): Promise<StartupSt
     issueId,
     forwarded,
     initialMessage,
+    hasAttachments: Boolean(run.initialAttachments?.length),
     base: await WindowBridge.git.getWorkBase(cwd),
     hasGuardrails: useIvraCapabilitiesStore.getState().honoredCapabilityLevel >= CapabilityLevel.GUARDRAILS,
 

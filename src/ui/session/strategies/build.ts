@@ -11,12 +11,14 @@ const GUARDRAILS = {
 
 /** Finds out what the user wants planned, unless they have said it already. */
 export const buildStrategy: StartupStrategy = async (context) => {
+  const { initialMessage = '', hasAttachments } = context
+  const hasTask = Boolean(initialMessage || hasAttachments)
   // First, so that the chat shows it also when the sync fails.
-  if (context.initialMessage) context.emitUserMessage(context.initialMessage)
+  if (hasTask) context.emitUserMessage(initialMessage)
   context.emitMessage(`Syncing worktree from ${context.base.ref}…`, 'info')
   if (await syncWithBase(context, { showSender: true })) context.emitMessage('Worktree synced', 'info')
 
-  if (context.initialMessage) return { initialMessage: `[route:other] ${context.initialMessage}` }
+  if (hasTask) return { initialMessage: `[route:other] ${initialMessage}` }
 
   const options = context.hasGuardrails ? [FEATURE, BUG] : [FEATURE, BUG, GUARDRAILS]
   const { label, isOther, text = '' } = await context.askChoice('What are we building today?', options)

@@ -4,13 +4,14 @@ import { report } from './steps'
 import type { StartupStrategy } from './strategy'
 
 export const collaborateStrategy: StartupStrategy = async (context) => {
-  const { initialMessage = '' } = context
+  const { initialMessage = '', hasAttachments } = context
+  const hasTask = Boolean(initialMessage || hasAttachments)
   // First, so that the chat shows it also when the sync fails.
-  if (initialMessage) context.emitUserMessage(initialMessage)
+  if (hasTask) context.emitUserMessage(initialMessage)
   context.emitMessage('Syncing worktree…', 'info')
   const isLatest = await syncWithBase(context, { mergeFailure: 'Failed to sync', explainsConflict: false })
   if (isLatest) report(context, 'Worktree synced')
 
-  if (!initialMessage) greet(context, COLLABORATE_GREETINGS)
+  if (!hasTask) greet(context, COLLABORATE_GREETINGS)
   return { initialMessage }
 }

@@ -30,6 +30,8 @@ export interface StartupStrategyContext {
   forwarded?: boolean
   /** The task that the user typed for the launch. */
   initialMessage?: string
+  /** Also without a typed text: a long one becomes an attachment when it is pasted. */
+  hasAttachments?: boolean
 
   /** Adds a message from Ivra to the tab's chat. `showSender` defaults to true. */
   emitMessage(text: string, severity: StrategySeverity, showSender?: boolean): void

@@ -92,7 +92,8 @@ export type SessionQuestion = RunReference & { id: string; askedAt?: string } & 
   )
 
 type SessionError =
-  | { code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'; message: string }
+  /** `isCutOff`: an agent that works without a user has a turn to finish once its sandbox runs again. */
+  | { code: 'SANDBOX_PREFLIGHT_FAILED' | 'CONTAINER_PREFLIGHT_FAILED'; message: string; isCutOff?: boolean }
   | { code: 'TRANSCRIPT_NOT_FOUND'; sessionId: string }
   | { code: 'SESSION_TERMINATED'; reason: 'restart_limit'; cause: unknown }
   /** The agent's terminal could not start, or has ended with an error. */

@@ -100,6 +100,8 @@ export class ClaudeSession implements AgentSession {
   #consecutiveResumes = 0
   /** Whether a turn has succeeded, in this session or before it. */
   #isEstablished: boolean
+  /** The prompt with which an agent that works without a user goes on after the restart that is under way. */
+  #nextPrompt: string | undefined
   /** The messages that Claude Code has not finished with. The next process gets those that its transcript lacks. */
   #unfinished: SDKUserMessage[]
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
@@ -195,6 +197,7 @@ export class ClaudeSession implements AgentSession {
   }
 
   #restart(nextPrompt?: string): void {
+    this.#nextPrompt = nextPrompt
     const ended = this.#run ? endRun(this.#run) : Promise.resolve()
     const prepare = async () => {
       await ended
@@ -362,7 +365,8 @@ export class ClaudeSession implements AgentSession {
     } else if (failure.error instanceof IsolationError) {
       // Another attempt would fail too. The next message makes one.
       const { code, message } = failure.error
-      report({ error: { code, message } })
+      const isCutOff = Boolean(this.#needs.resumePrompt && (this.#nextPrompt || this.#unfinished.length > 0))
+      report({ error: { code, message, isCutOff } })
     } else {
       const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)

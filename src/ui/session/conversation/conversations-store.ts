@@ -19,6 +19,8 @@ export interface SdkSessionState {
   canContinue?: boolean
   /** The turn failed. */
   canRetry?: boolean
+  /** The agent's sandbox has ended during a turn. */
+  awaitsSandbox?: boolean
   planMode?: boolean
   compacting?: boolean
   backgroundTasks?: readonly BackgroundTask[]

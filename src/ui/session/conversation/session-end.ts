@@ -58,6 +58,7 @@ export function failSession({ tabId, error, interrupted, goesOn }: SessionFailur
     const isRepeated = (message?: ChatMessage) => message?.isFailure && message.content === text
     updateMessages(tabId, (messages) => (isRepeated(messages.at(-1)) ? messages.slice(0, -1) : messages))
     failTurn(tabId, { ...createIvraMessage(text, 'warn'), isFailure: true })
+    patchSessionState(tabId, { awaitsSandbox: error.isCutOff })
   } else if (error.code === 'TERMINAL_FAILED') {
     failTurn(tabId, createIvraMessage(error.message, 'error'))
   } else if (error.code === 'SESSION_TERMINATED') {

@@ -5,6 +5,7 @@ import { notifications, notificationsStore } from '@mantine/notifications'
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import type { DispatchCapacity } from '@shared/dispatch'
 import { RepositorySchema, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { CONTINUE_PROMPT } from '@shared/unattended-prompts'
 import { useBoardStore, useSettingsStore } from '@ui/project'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
@@ -298,7 +299,7 @@ it('resumes a command tab when it is opened, and tries again after a failure', a
   expect(findTab('plan')).toMatchObject({ session: { sdk: true }, command: 'build' })
 })
 
-it('says once that the sandbox is missing, and resumes the agent when it runs', async () => {
+it('says once that the sandbox is missing, and lets the agent go on when it runs, also one that had lost it', async () => {
   const message = 'Docker is not running'
   const refuse = ({ runId }: SdkSpawnRequest) =>
     mainProcess.push('sdk.onError', { tabId: 'ada', runId, error: { code: 'SANDBOX_PREFLIGHT_FAILED', message } })
@@ -314,6 +315,15 @@ it('says once that the sandbox is missing, and resumes the agent when it runs', 
   await settle()
   expect(sentTo('sdk.spawn')).toHaveLength(3)
   expect(findTab('ada')?.session).toEqual({ sdk: true })
+
+  for (const isCutOff of [false, true]) {
+    const error = { code: 'SANDBOX_PREFLIGHT_FAILED', message, isCutOff } as const
+    mainProcess.push('sdk.onError', { tabId: 'ada', error })
+    for (let times = 0; times < 2; times++)
+      mainProcess.push('sandbox.onStatusChanged', { sandboxName: 'box', status: 'running' })
+    await settle()
+    expect(sentTo('sdk.send').map(([, text]) => text)).toEqual(isCutOff ? [CONTINUE_PROMPT] : [])
+  }
 })
 
 it('does not resume a worker whose issue has gone to another since its resume failed', async () => {

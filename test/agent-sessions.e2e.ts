@@ -304,7 +304,7 @@ it('reports starts that fail, gives up after three restarts, and starts again at
     await session.spawn({ role: 'admin', resumeSessionId: sessionId })
     session.command('sdk.send', 'Hello')
     expect((await session.resultOf(1)).result).toBe('Back')
-    expect(session.records()).toContainEqual({ type: 'conversation_deleted' })
+    await expect.poll(() => session.records()).toContainEqual({ type: 'conversation_deleted' })
   }
 
   const program = join(session.place.home, 'bin', 'claude')

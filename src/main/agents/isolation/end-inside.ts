@@ -19,7 +19,12 @@ const END_MARKED = `
     kill $(find_marked)
     for pass in 1 2 3 4 5 6 7 8 9 10; do [ "$(find_marked)" ] && sleep 0.2; done
   fi
-  while found=$(find_marked) && [ "$found" ]; do kill -9 $found; sleep 0.1; done`
+  for pass in 1 2 3 4 5; do
+    found=$(find_marked)
+    [ "$found" ] || exit 0
+    kill -9 $found
+    sleep 0.1
+  done`
 
 /** The command words that end all processes with a variable, inside a sandbox or container. */
 export const endMarked = (variable: string, signal: 'TERM' | 'KILL' = 'KILL') => [

@@ -98,12 +98,12 @@ export function listTabsOfProject(connection: DatabaseConnection, projectId: str
   )
 }
 
-/** Stores by which engine the tab's agent runs, so that a restart resumes it by the same one. */
 /** One without an address is local. */
 export function storePullRequest(connection: DatabaseConnection, tabId: string, number: number, url: string): void {
   connection.run('UPDATE repository_window_tab SET pr_number = ?, pr_url = ? WHERE id = ?', number, url || null, tabId)
 }
 
+/** Stores by which engine the tab's agent runs, so that a restart resumes it by the same one. */
 export function storeShellType(connection: DatabaseConnection, tabId: string, shellType: ShellType): void {
   connection.run('UPDATE repository_window_tab SET shell_type = ? WHERE id = ?', ShellType[shellType], tabId)
 }

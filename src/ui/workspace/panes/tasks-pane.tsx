@@ -1,6 +1,6 @@
 import { Button } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { refreshBoard, useBoardStore, useReadinessStore } from '@ui/project'
+import { refreshBoard, useBoardStore, useReadinessStore, useSettledBoardError } from '@ui/project'
 import { handleOpenTrackerSettings, handleResetOrphan, handleStopSession } from '@ui/session/dialogs'
 import { unqueueIssue } from '@ui/session/dispatch'
 import { handleTabClick, requestNewAgent, selectIssue, useTabs, useViewStore } from '@ui/session/tabs'
@@ -59,7 +59,8 @@ export function TasksPane() {
 
 /** Says why the board is not up to date. */
 function TrackerFailure() {
-  const error = useBoardStore((board) => board.error)
+  const error = useSettledBoardError()
+  const isLoading = useBoardStore((board) => board.loading)
   const hasPerRepoToken = useReadinessStore((state) => state.hasPerRepoToken)
   const [isDismissed, setIsDismissed] = useState(false)
   useEffect(() => {
@@ -77,7 +78,7 @@ function TrackerFailure() {
           <Button size="compact-sm" variant="default" onClick={() => handleOpenTrackerSettings()}>
             {hasPerRepoToken ? 'Project Settings' : 'Open Settings'}
           </Button>
-          <Button size="compact-sm" variant="default" onClick={() => void refreshBoard()}>
+          <Button size="compact-sm" variant="default" loading={isLoading} onClick={() => void refreshBoard()}>
             Retry
           </Button>
         </>

@@ -1,6 +1,5 @@
-import { useBoardStore, useSettingsStore } from '@ui/project'
+import { useBoardStore, useSettingsStore, useSettledBoardError } from '@ui/project'
 import { Banner } from '@ui/shell'
-import { useState } from 'react'
 import styles from './dispatch-problem.module.css'
 
 /** Says why queued issues wait although agents are idle, for example because of the tracker's rate limit. */
@@ -17,13 +16,4 @@ export function DispatchProblem() {
       </div>
     </Banner>
   )
-}
-
-/** Keeps the last error during the next fetch, so that the notice does not flicker every minute. */
-function useSettledBoardError(): string | null {
-  const error = useBoardStore((board) => board.error)
-  const isLoading = useBoardStore((board) => board.loading)
-  const [settled, setSettled] = useState(error)
-  if (!isLoading && settled !== error) setSettled(error)
-  return settled
 }

@@ -1,4 +1,5 @@
 import { ApiClient, type ApiRequest, type Transport } from '../http/api-client'
+import { rateLimitAdvice } from '../http/api-error'
 import { entriesOfPages, PAGE_SIZE, readAll } from '../http/numbered-pages'
 import { githubGraphqlUrl, githubRestRoot } from './rest-root'
 
@@ -67,14 +68,20 @@ export class GitHubApiClient {
 
   /** For documents whose fields may fail one by one: `data` may be partial, and errors are returned. */
   async graphqlBatchRequest<T>(query: string, variables: object): Promise<{ data?: T; errors: GraphqlError[] }> {
-    const { data, errors } = await this.#api.json<{ data?: T | null; errors?: GraphqlError[] }>(this.graphqlUrl, {
+    const answer = await this.#api.send(this.graphqlUrl, {
       method: 'POST',
       headers: { 'GraphQL-Features': 'sub_issues' },
       json: { query, variables },
     })
+    const { data, errors } = this.#api.parse<{ data?: T | null; errors?: GraphqlError[] }>(this.#api.check(answer))
+    const messageOf = ({ type, message }: GraphqlError) => {
+      // Unlike in REST, the answer's status does not tell.
+      const advice = type === 'RATE_LIMITED' ? ` — ${rateLimitAdvice(answer.headers)}` : ''
+      return this.#api.redact(message) + advice
+    }
     return {
       data: data ?? undefined,
-      errors: (errors ?? []).map((error) => ({ ...error, message: this.#api.redact(error.message) })),
+      errors: (errors ?? []).map((error) => ({ ...error, message: messageOf(error) })),
     }
   }
 }

@@ -55,10 +55,11 @@ it.each(['projectItems', 'updateProjectV2ItemFieldValue'])(
     const github = await remoteTrackers.github()
     github.addIssue()
     const errors = [{ type: 'RATE_LIMITED', message: 'API rate limit exceeded' }]
-    github.intercept(({ json }) => (json?.query.includes(field) ? { errors } : undefined))
+    const headers = { 'X-RateLimit-Remaining': '0', 'X-RateLimit-Reset': `${Date.now() / 1000 + 1790}` }
+    github.intercept(({ json }) => (json?.query.includes(field) ? new Reply(200, { errors }, headers) : undefined))
 
     expect(await github.open().setIssueStatus(finish(1))).toEqual({
-      1: { success: false, error: 'API rate limit exceeded' },
+      1: { success: false, error: 'API rate limit exceeded — Too many requests. Wait 30 minutes and try again.' },
     })
   },
 )

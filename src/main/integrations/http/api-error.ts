@@ -65,12 +65,16 @@ function adviceFor({ status, headers }: ApiAnswer): string | undefined {
   // GitHub reports its rate limits with 403 too.
   const isRateLimit = headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')
   if (status === 429 || (status === 403 && isRateLimit)) {
-    return `Too many requests. Wait ${waitNamedIn(headers)} and try again.`
+    return rateLimitAdvice(headers)
   }
   if (status === 401) return 'The token has expired or was revoked. Sign in again under Settings, Accounts.'
   if (status === 403) return "The account is not allowed to do this. Check its permissions and the token's scopes."
   if (status === 404) return "It does not exist, or the account cannot see it. Check the project's settings."
   if (status >= 500) return 'The service has a problem of its own. Try again later.'
+}
+
+export function rateLimitAdvice(headers: Headers): string {
+  return `Too many requests. Wait ${waitNamedIn(headers)} and try again.`
 }
 
 function waitNamedIn(headers: Headers): string {

@@ -30,9 +30,11 @@ it('runs the programs that a project brings, and sends requests to its address, 
     'CLAUDE.md': 'Write in British English. @docs/style.md @~/.ssh/id_rsa',
     'docs/style.md': 'Avoid the passive voice.',
   })
+  writeFiles(project.repository.path, { '.claude/settings.local.json': '{ "env": { "SHOP_KEY": "secret-key" } }' })
 
   await spawn()
   expect(await resultOf(1)).toMatchObject({ result: 'Hello' })
+  expect(session.claudeProcesses().map(({ commandLine }) => commandLine.includes('secret-key'))).toEqual([false])
   expect([ran(), foreign.requests]).toEqual([[], []])
   const first = JSON.stringify(model.requests.find(({ tools }) => tools?.length))
   expect(first).toContain('Write in British English')

@@ -37,10 +37,11 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const configuration = isOnHost ? configurationRules(projectDirectory) : []
   const allowed = [...(role ? [...ROLE_RULES, ...configuration] : []), ...(restricted?.allowedTools ?? localRules)]
   const instructions = [prompt, restricted?.instructions].filter(Boolean).join('\n\n')
+  // The user's own hooks and variables are meant for this machine.
+  const { env: variables, ...own } = (isOnHost && restricted?.settings) || {}
   const { permissions } = restricted?.settings ?? {}
   const settings = {
-    // The user's own hooks and variables are meant for this machine.
-    ...(isOnHost && restricted?.settings),
+    ...own,
     permissions: { ...permissions, ask: [...(permissions?.ask ?? []), ...pushRules(start.protectedBranch)] },
     // An isolated agent cannot reach the host's memory directory.
     ...(isOnHost && { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) }),
@@ -49,6 +50,8 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   }
   return {
     ...common,
+    // Every user of this machine can read the settings, which are an argument, and variables may hold keys.
+    env: { ...common.env, ...variables },
     ...modelOptions(start.model, effort),
     cwd: worktreePath,
     systemPrompt: role || instructions ? appendToClaudeCode(instructions) : undefined,

@@ -154,6 +154,8 @@ it("follows an agent's session record, and types no message into a dialog", asyn
   writeRecord(2, { sessionId: 'cleared', status: 'idle' })
   await sent
   await eventually(output).toMatch(/@\S+\.jpg Begin/)
+  await terminals.writeMessage(tabId, { text: '!important: fix it', images: [] })
+  await eventually(output).toContain('200~ !important')
   expect(pushed('onSessionConfirmed')).toEqual([
     ['first', expect.any(String)],
     ['cleared', expect.any(String)],

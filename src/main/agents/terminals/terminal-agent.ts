@@ -110,7 +110,8 @@ export class TerminalAgent {
       await this.#waitForPrompt()
       const paths = savePastedImages(cwd, tabId, images)
       const message = withoutControlCharacters(paths.length > 0 ? mentionImages(paths, text) : text)
-      this.#terminal?.write(asPastes(message))
+      // After a leading "!", Claude Code would run the message as a shell command.
+      this.#terminal?.write(asPastes(message.replace(/^!/, ' !')))
       await sleep(SUBMIT_DELAY_MS)
       await this.#waitForPrompt()
       this.#terminal?.write('\r')

@@ -141,7 +141,7 @@ export const reviewBranchOf = (prNumber: number) => `review-pr-${prNumber}`
 
 /** The number of the pull request that a review's branch belongs to. */
 export function reviewedPrOf(branch: string): number | undefined {
-  const [, number] = /^review-pr-(\d+)(?:-[\da-f]+)?$/.exec(branch) ?? []
+  const [, number] = /^review-pr-(\d+)(?:-[\da-f]{4,8})?$/.exec(branch) ?? []
   return number ? Number(number) : undefined
 }
 

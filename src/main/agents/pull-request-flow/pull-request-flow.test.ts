@@ -94,8 +94,8 @@ it('resumes after a failed push, with the fix that was made meanwhile', async ()
   const project = await setUp()
   const { create, update, write, git, column, takeProgress } = project
   const { hosted, hook, refusePushes } = await connectGitHub(project)
-  refusePushes('echo Closed >&2\nexit 1')
-  await expect(create()).rejects.toThrow('Closed')
+  refusePushes(String.raw`printf '\033[31mClosed\033[0m for repairs\n' >&2; exit 1`)
+  await expect(create()).rejects.toThrow('Closed for repairs')
   expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push error'])
 
   rmSync(hook)

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
 import { runProgram } from '../environment/run-program'
 
 export interface GitResult {
@@ -37,8 +38,8 @@ export class GitError extends Error {
   readonly result: GitResult
 
   constructor(result: GitResult) {
-    // git prints some failures to standard output.
-    const explanation = result.stderr.trim() || result.stdout.trim()
+    // git prints some failures to standard output, and hooks may print in colour.
+    const explanation = stripVTControlCharacters(result.stderr.trim() || result.stdout.trim())
     // Addresses may hold a login.
     const message = MISSING_LFS.test(explanation) ? NEEDS_LFS : explanation.replace(/(:\/\/)[^/@\s]+@/g, '$1')
     super(message || `git failed with exit code ${result.code}`)

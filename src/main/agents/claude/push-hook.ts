@@ -4,6 +4,9 @@ import { git } from '@main/core/git/git'
 import { type AskGit, askBeforePush } from '@shared/default-branch-push'
 import type { SessionStart } from '../start/session-start'
 
+/** Those of Claude Code that run a command. */
+const SHELL_TOOLS = 'Bash|Monitor|PowerShell'
+
 const askGit: AskGit = (directory, ...args) =>
   git(directory, args).then(
     ({ stdout }) => stdout.trim(),
@@ -21,7 +24,7 @@ export function composePushHook({
     // A path inside a sandbox means nothing here.
     return askBeforePush({ text, branch, directory: isolation.kind === 'host' ? input.cwd : undefined, askGit })
   }
-  return { PreToolUse: [{ matcher: 'Bash', hooks: [hook] }] }
+  return { PreToolUse: [{ matcher: SHELL_TOOLS, hooks: [hook] }] }
 }
 
 /** The same in the settings of a Claude Code that runs in a terminal of this machine. */
@@ -29,5 +32,5 @@ export function composePushHookSettings(resourcesPath: string, branch: string | 
   if (!branch) return []
   const argument = Buffer.from(branch).toString('hex')
   const command = `"${process.execPath}" "${join(resourcesPath, 'push-hook.mjs')}" ${argument}`
-  return [{ matcher: 'Bash', hooks: [{ type: 'command', command }] }]
+  return [{ matcher: SHELL_TOOLS, hooks: [{ type: 'command', command }] }]
 }

@@ -134,14 +134,29 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
   expect(project.git('log', '-1', '--format=%s')).toBe('chore: configure ivra agent directory')
 })
 
-it('names a command that commits the files past a hook', async () => {
-  const { path, git } = await createRepository()
-  writeFileSync(join(path, '.git', 'hooks', 'commit-msg'), '#!/bin/sh\necho No ticket >&2\nexit 1\n', { mode: 0o755 })
+it.each([
+  {
+    obstacle: 'a hook',
+    prepare: ({ path }: TestRepository) => {
+      const hook = '#!/bin/sh\necho No ticket >&2\nexit 1\n'
+      writeFileSync(join(path, '.git', 'hooks', 'commit-msg'), hook, { mode: 0o755 })
+    },
+    reason: 'No ticket',
+  },
+  {
+    obstacle: 'a sparse checkout',
+    prepare: ({ git }: TestRepository) => git('sparse-checkout', 'set', '--cone', 'src'),
+    reason: 'This sparse checkout leaves out',
+  },
+])('names a command that commits the files past $obstacle', async ({ prepare, reason }) => {
+  const repository = await createRepository()
+  const { path, git } = repository
+  prepare(repository)
   writeFiles(path, { ...SETUP, 'half-done.ts': 'const' })
   git('add', 'half-done.ts')
 
   const { message, command } = await commitSetupChanges(path, noLogin).catch((error) => error)
-  expect(message).toBe('No ticket')
+  expect(message).toContain(reason)
   execFileSync('sh', ['-c', command], { cwd: path })
   expect(git('show', '--name-only', '--format=')).toBe('.claude/settings.json\n.ivra/workflows.json\n.mcp.json')
 })
@@ -174,7 +189,7 @@ it.each([
   {
     obstacle: 'a sparse checkout',
     prepare: ({ git }: TestRepository) => git('sparse-checkout', 'set', '--cone', 'src'),
-    message: 'sparse-checkout',
+    message: 'This sparse checkout leaves out',
   },
   {
     obstacle: 'no branch',
@@ -249,5 +264,5 @@ it('says why there is nothing to commit', async () => {
   const { path } = await createRepository({ '.gitignore': '.ivra' })
   await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('No setup files found to commit')
   writeFiles(path, { '.ivra/workflows.json': '{}' })
-  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('The repository ignores all setup files')
+  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('.gitignore leaves them out')
 })

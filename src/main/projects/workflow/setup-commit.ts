@@ -14,6 +14,9 @@ const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.m
 const SHARED_FILES = ['.claude/settings.json', '.mcp.json']
 const MESSAGE = 'chore: configure ivra agent directory'
 const UNCHANGED = 'The setup files have no changes to commit'
+const IGNORED =
+  "The repository's .gitignore leaves them out, so they stay on this computer. Agents can work all the same."
+const SPARSE = "This sparse checkout leaves out the folders of Ivra's files. Agents can work all the same."
 /** A hook may run all tests of the repository, or wait for somebody to type. */
 const COMMIT_LIMIT_MS = 5 * 60_000
 /** With core.safecrlf git would refuse files whose line endings it converts. */
@@ -41,7 +44,7 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
   // git adds nothing at all when it is given an ignored path.
   const ignored = await git(directory, ['check-ignore', '--', ...existing], { allow: [0, 1] })
   const kept = existing.filter((file) => !ignored.stdout.split('\n').includes(file))
-  if (kept.length === 0) throw new Error('The repository ignores all setup files')
+  if (kept.length === 0) throw new Error(IGNORED)
   const unfinished = await Promise.all(kept.map((file) => holdsOtherChanges(directory, file)))
   const files = kept.filter((_, index) => !unfinished[index])
   // Without paths git would commit everything that is staged.
@@ -98,7 +101,11 @@ function existsWithoutLinks(directory: string, file: string): boolean {
 
 async function commitFiles(directory: string, files: string[]): Promise<void> {
   const run = (...args: string[]) => git(directory, [...CONFIG, ...args])
-  await run('add', '--', ...files)
+  await run('add', '--', ...files).catch(async (error: Error) => {
+    if (!error.message.includes('sparse-checkout')) throw error
+    const command = `git sparse-checkout add .ivra .claude && ${await commitCommand(directory, files)}`
+    throw new SetupCommitError(SPARSE, command, error)
+  })
   const list = ['diff', '--cached', '--name-only', '--relative', '-z', '--', ...files]
   const staged = (await run(...list)).stdout.split('\0')
   const changed = files.filter((file) => staged.some((path) => `${path}/`.startsWith(`${file}/`)))

@@ -9,7 +9,7 @@ const EXPLANATIONS: [RegExp, string][] = [
   ],
   [/could not read (Username|Password)|Authentication failed|repository .*not found|error: 40[134]/i, SIGN_IN],
   [
-    /could not resolve host|unable to access|ENOTFOUND|fetch failed/i,
+    /could not resolve host|unable to access/i,
     "The server can't be reached. Check the address and your connection.",
   ],
   [

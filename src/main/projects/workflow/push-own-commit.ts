@@ -73,7 +73,7 @@ function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'push
   }
   const [, host] = /could not read (?:Username|Password) for '(.+)'/.exec(output) ?? []
   const reason = host ? `Neither Ivra nor git has a login for ${host}` : errorMessageOf(error)
-  return { pushProblem: `${reason}. To push later:`, command: pushCommand(branch) }
+  return { pushProblem: `${reason.replace(/\.$/, '')}. To push later:`, command: pushCommand(branch) }
 }
 
 const pushCommand = (branch: string) => `git push --set-upstream origin ${quote(branch)}`

@@ -111,7 +111,7 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
   {
     origin: 'is gone',
     prepare: ({ git }) => git('remote', 'add', 'origin', '/nowhere'),
-    outcome: { pushProblem: expect.stringContaining("'/nowhere' does not appear to be a git repository") },
+    outcome: { pushProblem: expect.stringMatching(/^fatal: '\/nowhere' does not appear[^]+ exists\. To push later:$/) },
   },
   {
     origin: 'asks for a password',

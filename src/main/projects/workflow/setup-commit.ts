@@ -102,7 +102,7 @@ function existsWithoutLinks(directory: string, file: string): boolean {
 async function commitFiles(directory: string, files: string[]): Promise<void> {
   const run = (...args: string[]) => git(directory, [...CONFIG, ...args])
   await run('add', '--', ...files).catch(async (error: Error) => {
-    if (!error.message.includes('sparse-checkout')) throw error
+    if (!/sparse/i.test(error.message)) throw error
     const command = `git sparse-checkout add .ivra .claude && ${await commitCommand(directory, files)}`
     throw new SetupCommitError(SPARSE, command, error)
   })

@@ -1,7 +1,7 @@
 import { Button, Modal } from '@mantine/core'
 import { errorMessageOf } from '@shared/error-message'
 import type { RunConfiguration } from '@shared/schema/havrindel/v1/run_config_pb'
-import { Banner, EmptyState, IconButton } from '@ui/shell'
+import { Banner, EmptyState, IconButton, withEntry, withoutEntry } from '@ui/shell'
 import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { RunConfigClient } from './run-config-client'
@@ -53,13 +53,19 @@ interface EditorProps {
 
 function Editor({ client, setIsEdited, configurations, reload }: EditorProps) {
   const [draft, setDraft] = useState(() => draftOf(configurations[0]))
+  /** The unsaved drafts by their configuration; that of a new one has an empty id. */
+  const [unsaved, setUnsaved] = useState<ReadonlyMap<string, RunConfigDraft>>(new Map())
   const [isSaving, setSaving] = useState(false)
   const [failure, setFailure] = useState('')
   const fields = fieldsOf(draft)
 
-  function show(next: RunConfigDraft) {
-    setDraft(next)
-    setIsEdited(false)
+  function keepUnsaved(drafts: typeof unsaved) {
+    setUnsaved(drafts)
+    setIsEdited(drafts.size > 0)
+  }
+
+  function show(configuration?: RunConfiguration) {
+    setDraft(unsaved.get(configuration?.id ?? '') ?? draftOf(configuration))
     setFailure('')
   }
 
@@ -70,7 +76,7 @@ function Editor({ client, setIsEdited, configurations, reload }: EditorProps) {
     try {
       if (draft.configId) await client.update({ id: draft.configId, ...fields })
       else setDraft(draftOf(await client.create(fields)))
-      setIsEdited(false)
+      keepUnsaved(withoutEntry(unsaved, draft.configId ?? ''))
       await reload()
     } catch (error) {
       setFailure(errorMessageOf(error))
@@ -82,7 +88,8 @@ function Editor({ client, setIsEdited, configurations, reload }: EditorProps) {
   async function remove(id: string) {
     try {
       await client.delete(id)
-      show(draftOf((await reload())[0]))
+      keepUnsaved(withoutEntry(unsaved, id))
+      show((await reload())[0])
     } catch (error) {
       setFailure(errorMessageOf(error))
     }
@@ -95,7 +102,8 @@ function Editor({ client, setIsEdited, configurations, reload }: EditorProps) {
           {configurations.map((configuration, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the ids in a file that was edited by hand need not differ.
             <li key={index} data-selected={configuration.id === draft.configId || undefined}>
-              <button type="button" className={styles.choose} onClick={() => show(draftOf(configuration))}>
+              <button type="button" className={styles.choose} onClick={() => show(configuration)}>
+                {unsaved.has(configuration.id) && <span role="img" aria-label="not saved" />}
                 {configuration.name}
               </button>
               <IconButton
@@ -108,7 +116,7 @@ function Editor({ client, setIsEdited, configurations, reload }: EditorProps) {
             </li>
           ))}
         </ul>
-        <Button variant="default" leftSection={<Plus size={14} />} onClick={() => show(draftOf())}>
+        <Button variant="default" leftSection={<Plus size={14} />} onClick={() => show()}>
           New Configuration
         </Button>
       </div>
@@ -123,7 +131,7 @@ function Editor({ client, setIsEdited, configurations, reload }: EditorProps) {
           draft={draft}
           onChange={(next) => {
             setDraft(next)
-            setIsEdited(true)
+            keepUnsaved(withEntry(unsaved, next.configId ?? '', next))
           }}
         />
         <footer>

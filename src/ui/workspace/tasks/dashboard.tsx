@@ -28,9 +28,7 @@ export function Dashboard(props: Props) {
           title="Workflow configuration invalid"
           onDismiss={isSetUp ? onDismissValidationWarning : undefined}
         >
-          {isSetUp
-            ? 'The .ivra/workflows.json file has validation errors. Run the connect-tracker command to fix.'
-            : 'The board is hidden until the .ivra/workflows.json file is valid again. Correct it, then return to this window.'}
+          {explainErrors(workflowValidationErrors, isSetUp)}
           <List size="sm" mt={4}>
             {workflowValidationErrors.map((error) => (
               <List.Item key={error}>{error}</List.Item>
@@ -47,4 +45,15 @@ export function Dashboard(props: Props) {
       )}
     </div>
   )
+}
+
+function explainErrors(errors: string[], isSetUp: boolean): string {
+  if (!isSetUp) {
+    return 'The board is hidden until the .ivra/workflows.json file is valid again. Correct it, then return to this window.'
+  }
+  // Connecting a tracker would not help, and changes the other file.
+  if (errors.every((error) => error.includes('custom-workflows.json'))) {
+    return 'Your custom workflows are missing until the .ivra/custom-workflows.json file is valid again. Correct it, then return to this window.'
+  }
+  return 'The .ivra/workflows.json file has validation errors. Run the connect-tracker command to fix.'
 }

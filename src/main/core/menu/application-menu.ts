@@ -79,11 +79,12 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
     log(`MENU-REBUILD: rebuildMenu called — appInitialized=${progress.initialized}`)
     shortcuts.setInitialized(progress.initialized)
     const request = create(ListRepositoriesRequestSchema)
-    const { repositories } = await callsOf(registry, RepositoryWindowService).listRepositories(request)
+    const listed = await callsOf(registry, RepositoryWindowService).listRepositories(request)
     // A newer rebuild has already been applied.
     if (rebuild < appliedRebuild) return
     appliedRebuild = rebuild
 
+    const repositories = withDistinctNames(listed.repositories)
     const { template, options } = install(
       recentProjects(repositories),
       repositories.filter(({ isOpen }) => isOpen),
@@ -108,6 +109,15 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds): { rebuildMen
   })
   install([], [])
   return { rebuildMenu }
+}
+
+/** Adds the directory to the names of projects that are named alike, such as two clones. */
+function withDistinctNames(repositories: Repository[]): Repository[] {
+  return repositories.map((repository) => {
+    const { name, directoryPath } = repository
+    const isShared = repositories.some((other) => other !== repository && other.name === name)
+    return isShared ? { ...repository, name: `${name} (${directoryPath})` } : repository
+  })
 }
 
 /** Those that were ever opened, the last one first. */

@@ -125,7 +125,8 @@ describe('the running menu', () => {
       pendingDirectories: new Map(),
     }
     const registry = new ServiceRegistry()
-    const lists: ((projects: { name: string; isOpen?: boolean; lastOpenedAt?: string }[]) => void)[] = []
+    type Project = { name: string; directoryPath?: string; isOpen?: boolean; lastOpenedAt?: string }
+    const lists: ((projects: Project[]) => void)[] = []
     registerService(registry, RepositoryWindowService, {
       listRepositories: () =>
         new Promise((resolve) => {
@@ -156,6 +157,8 @@ describe('the running menu', () => {
       { name: 'B', lastOpenedAt: '2026-02-02', isOpen: true },
       { name: 'Never' },
       { name: 'A', lastOpenedAt: '2026-02-02' },
+      { name: 'App', directoryPath: '/new/app', lastOpenedAt: '2025-02-02' },
+      { name: 'App', directoryPath: '/old/app', lastOpenedAt: '2025-01-01' },
     ])
     await fast
     lists[0]?.([])
@@ -163,7 +166,8 @@ describe('the running menu', () => {
 
     expect(drawn()).toHaveLength(1)
     const [, file, , , window] = drawn()[0] ?? []
-    expect(file?.submenu?.[2]?.submenu?.map(({ label }) => label)).toEqual(['A', 'B', 'Older'])
+    const recent = ['A', 'B', 'Older', 'App (/new/app)', 'App (/old/app)']
+    expect(file?.submenu?.[2]?.submenu?.map(({ label }) => label)).toEqual(recent)
     expect(window?.submenu?.at(-1)).toEqual({ label: 'B', actionId: 'window.b' })
     // The one for the start, then the rebuilt one, both without the brand marker.
     expect(installed.mock.calls.map(([menu]) => menu[0]?.label)).toEqual(['File', 'File'])

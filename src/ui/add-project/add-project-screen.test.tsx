@@ -260,7 +260,7 @@ it('leaves the window to the directory that was chosen last', async () => {
   screen.getByText('/second')
 })
 
-it('clones with progress, and forgets a clone that is cancelled or left', async () => {
+it('clones with progress, and goes on when another directory is chosen, until it is cancelled', async () => {
   const answers: ((result: { success: boolean; error?: string }) => void)[] = []
   mainProcess.answer('git.clone', () => new Promise((resolve) => answers.push(resolve)))
   const sent = () => mainProcess.sent.filter(([name]) => String(name).startsWith('git.'))
@@ -282,19 +282,16 @@ it('clones with progress, and forgets a clone that is cancelled or left', async 
   expect(screen.getByRole('alert').textContent).toMatch(/^The server has no such repository.*could not read Username/)
 
   await click('Clone')
-  await act(async () => mainProcess.push('startup.onOpenDirectory', '/gone'))
+  existing = [{ id: 'p1', name: 'Blog', directoryPath: '/code/blog' }]
+  for (const directory of ['/code/blog', '/code/new']) {
+    await act(async () => mainProcess.push('startup.onOpenDirectory', directory))
+  }
+  expect(mainProcess.sent).toContainEqual(['openRepositoryWindow', 'p1'])
   await act(async () => answers[2]?.({ success: true }))
-  await screen.findByText('Directory does not exist.')
+  await button('Add Project')
 
   const clone = ['git.clone', 'https://github.com/ada/shop.git', '/home/ada/dev/shop']
-  expect(sent()).toEqual([clone, ['git.cancelClone'], clone, clone, ['git.cancelClone']])
-
-  await click('← Back')
-  await click('Clone repo')
-  await type('Address', 'https://github.com/ada/shop.git')
-  await click('Clone')
-  await act(async () => answers[3]?.({ success: true }))
-  await button('Add Project')
+  expect(sent()).toEqual([clone, ['git.cancelClone'], clone, clone])
 })
 
 it('never unpacks a template over a directory that exists', async () => {

@@ -1,3 +1,4 @@
+import { notifications } from '@mantine/notifications'
 import { errorMessageOf } from '@shared/error-message'
 import { TemplateService } from '@shared/schema/havrindel/v1/template_pb'
 import { callsOf, initialLaunchPhases, LaunchSequence, launchSteps, useIvraCapabilitiesStore } from '@ui/shell'
@@ -13,7 +14,7 @@ import { type View, viewOfDirectory } from './directory-view'
 import { FormCard, Problem } from './form-card'
 import { GitHubView } from './github-view'
 import { PlainDirectoryView } from './plain-directory-view'
-import { type OpenProject, openConfiguredProject } from './projects'
+import { isProject, type OpenProject, openConfiguredProject } from './projects'
 import { RepositoryView } from './repository-view'
 import { TemplateView } from './template-view'
 import { TemplatesView } from './templates-view'
@@ -34,6 +35,7 @@ export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory
   const { view, show, isShown } = useView()
   const accounts = useAccounts()
   const destination = useDestination()
+  const runningClone = useRef<AbortController>(undefined)
   const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
 
   const openFrom =
@@ -58,12 +60,23 @@ export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory
     }
   }
 
+  /** Opens the directory that was chosen in the menu of any window. */
+  async function openOffered(directory: string) {
+    // Any other view would cancel it, after minutes perhaps.
+    if (!runningClone.current) return openDirectory(directory)
+    if (await isProject(directory)) {
+      return openConfiguredProject(directory, (projectId) => void openInOwnWindow(projectId, 'local'))
+    }
+    const message = `Open ${directory} again when it has finished.`
+    notifications.show({ title: 'A repository is still being cloned', message, autoClose: 6000 })
+  }
+
   async function offerTemplates() {
     const { templates } = await templateCalls.listTemplates({}).catch(() => ({ templates: [] }))
     if (isShown(view)) show({ kind: 'templates', templates })
   }
 
-  useEffect(() => WindowBridge.startup.onOpenDirectory((directory) => void openDirectory(directory)))
+  useEffect(() => WindowBridge.startup.onOpenDirectory((directory) => void openOffered(directory)))
   // biome-ignore lint/correctness/useExhaustiveDependencies: the page has one such directory at most.
   useLayoutEffect(() => {
     const pending = takePendingDirectory()
@@ -100,7 +113,7 @@ export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory
       case 'github':
         return <GitHubView onConnected={accounts.load} onSkip={() => show({ kind: 'clone' })} onBack={start} />
       case 'clone':
-        return <CloneView destination={destination} onCloned={openDirectory} onBack={start} />
+        return <CloneView destination={destination} running={runningClone} onCloned={openDirectory} onBack={start} />
       case 'templates':
         return (
           <TemplatesView

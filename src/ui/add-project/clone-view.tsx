@@ -1,5 +1,5 @@
 import { Progress, Text, TextInput } from '@mantine/core'
-import { useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useState } from 'react'
 import styles from './add-project.module.css'
 import { cloneProgress } from './clone-progress'
 import { type Destination, DestinationField, TargetDirectory } from './destination'
@@ -9,16 +9,17 @@ import { FormCard } from './form-card'
 
 interface Props {
   destination: Destination
+  /** Holds the clone while it runs. */
+  running: RefObject<AbortController | undefined>
   onCloned: (directory: string) => void
   onBack: () => void
 }
 
-export function CloneView({ destination, onCloned, onBack }: Props) {
+export function CloneView({ destination, running, onCloned, onBack }: Props) {
   const [url, setUrl] = useState('')
   const [problem, setProblem] = useState('')
   /** The last line that git printed; undefined while no clone is running. */
   const [line, setLine] = useState<string>()
-  const running = useRef<AbortController>(undefined)
 
   const cloning = line !== undefined
   const isComplete = url.trim() !== '' && destination.directory !== ''
@@ -42,7 +43,7 @@ export function CloneView({ destination, onCloned, onBack }: Props) {
   }
 
   // Leaving the view cancels the clone, which also removes its partial directory.
-  useEffect(() => () => cancel(running.current), [])
+  useEffect(() => () => cancel(running.current), [running])
 
   function stopCloning() {
     cancel(running.current)

@@ -8,10 +8,7 @@ const EXPLANATIONS: [RegExp, string][] = [
     'There is something at this place already. Choose another destination.',
   ],
   [/could not read (Username|Password)|Authentication failed|repository .*not found|error: 40[134]/i, SIGN_IN],
-  [
-    /could not resolve host|unable to access/i,
-    "The server can't be reached. Check the address and your connection.",
-  ],
+  [/could not resolve host|unable to access/i, "The server can't be reached. Check the address and your connection."],
   [
     /permission denied|EACCES|EPERM|EROFS|read-only file system/i,
     "Ivra can't write to this place. Choose a directory that is yours.",

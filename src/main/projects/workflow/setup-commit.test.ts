@@ -111,7 +111,7 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
   {
     origin: 'is gone',
     prepare: ({ git }) => git('remote', 'add', 'origin', '/nowhere'),
-    outcome: { pushProblem: expect.stringMatching(/^fatal: '\/nowhere' does not appear[^]+ exists\. To push later:$/) },
+    outcome: { pushProblem: expect.stringMatching(/^fatal: '\/nowhere' does not appear.+ exists\. To push later:$/s) },
   },
   {
     origin: 'asks for a password',

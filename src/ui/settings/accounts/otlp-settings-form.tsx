@@ -18,12 +18,20 @@ const OTLP_PUSH_INTERVAL_OPTIONS = [
   { value: '300', label: '5m' },
 ]
 
+/** An endpoint that was refused, for when the user comes back from another page. */
+const unsavedEndpoint = {}
+
 export function OtlpSettingsForm({ accounts }: { accounts: StoredAccounts }) {
   const settings = useGlobalSettingsStore(({ global }) => global)
   const saveEndpoint = (text: string) => saveSettings({ otlpEndpoint: text.trim() })
   const saveHeader = (token: string) =>
     calls.setCredential({ provider: 'otlp', credential: { token: token.trim() } }).then(accounts.reload)
-  const endpoint = useTextDraft(settings?.otlpEndpoint ?? '', saveEndpoint, validateEndpoint).inputProps
+  const endpoint = useTextDraft(
+    settings?.otlpEndpoint ?? '',
+    saveEndpoint,
+    validateEndpoint,
+    unsavedEndpoint,
+  ).inputProps
   const header = useTextDraft(accounts.otlpAuthHeader, saveHeader).inputProps
   const username = useTextDraft(settings?.otlpUsername ?? '', (otlpUsername) =>
     saveSettings({ otlpUsername }),

@@ -1,5 +1,6 @@
 import type { SessionFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
+import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import {
   clearDispatchAndSession,
   findTab,
@@ -8,6 +9,7 @@ import {
   setResumeTried,
   updateTab,
   updateTabSessionId,
+  useTabs,
 } from '../tabs'
 import { classifyAgentError } from './agent-errors'
 import { endBackgroundTasks } from './background-tasks'
@@ -44,7 +46,22 @@ export function completeSession(tabId: string): void {
 
   if (!tab) return
   patchTab(tabId, { isCompleted: true })
-  if (tab.role !== 'admin') void clearDispatchAndSession(tabId)
+  if (tab.role === 'admin') return
+  explainLeftIssue(tab)
+  void clearDispatchAndSession(tabId)
+}
+
+/** No agent takes an issue that is in progress, so the user has to decide. The mark lets a click open the chat. */
+function explainLeftIssue({ id, role, dispatchedIssueNumber: issue }: AgentTab): void {
+  const board = useBoardStore.getState()
+  const status = findIssue(board, issue)?.item.status
+  const isTaken = useTabs
+    .getState()
+    .tabs.some((tab) => tab.id !== id && tab.session && tab.dispatchedIssueNumber === issue)
+  if (role !== 'worker' || !status || status !== board.roleHomeStatuses.worker || isTaken) return
+  const text = `The agent has ended without handing in its work, and issue ${issue} is still ${status}. To give it to an agent again, press Reset on its card, and then Start.`
+  appendMessage(id, createIvraMessage(text, 'warn'))
+  patchTab(id, { notificationState: 'turn_failed' })
 }
 
 export function failSession({ tabId, error, interrupted, goesOn }: SessionFailure): void {

@@ -43,12 +43,15 @@ const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => voi
   'ivra.v1.statusUpdate': updateStatus,
 
   'ivra.v1.needsAttention'(tabId, { message, notificationType }) {
-    const { pty, sdk } = findTab(tabId)?.session ?? {}
+    const { session, notificationState } = findTab(tabId) ?? {}
+    const { pty, sdk } = session ?? {}
     // The user is looking at the terminal that asks.
     const isSeen = notificationType === 'permission_prompt' && pty && !sdk && useTabs.getState().activeTabId === tabId
+    // An agent that has left its issue behind also reports that it has finished.
+    const isFailed = notificationType === 'idle_prompt' && notificationState === 'turn_failed'
     patchTab(tabId, {
       lastStatusUpdate: statusText({ message: text(message), branch: '', cwd: '' }),
-      ...(!isSeen && { notificationState: text(notificationType) || undefined }),
+      ...(!isSeen && !isFailed && { notificationState: text(notificationType) || undefined }),
     })
   },
 

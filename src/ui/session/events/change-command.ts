@@ -88,7 +88,7 @@ async function instructAgent(tab: AgentTab, command: string, forwarded: boolean,
     return note('warn', `strategy for ${command} returned null (abort) on tab ${tabId}`)
   }
   note('info', `strategy for ${command} complete, sending initialMessage to tab ${tabId}`)
-  if (plan.pullRequest) adoptPullRequest(tabId, plan.pullRequest)
+  if (plan.pullRequest) await adoptPullRequest(tabId, plan.pullRequest)
 
   const instructions = forwarded ? await loadInstructions(tab, command) : undefined
   signal.throwIfAborted()

@@ -218,7 +218,7 @@ async function startAgent(tab: AgentTab, launch: CommandLaunch, signal: AbortSig
   })
   if (!plan) return
   // Before the start, which outlives this page when it is reloaded meanwhile.
-  if (plan.pullRequest) adoptPullRequest(tabId, plan.pullRequest)
+  if (plan.pullRequest) await adoptPullRequest(tabId, plan.pullRequest)
   const initialMessage = plan.initialMessage || launch.initialMessage
   if (commandPath) appendMessage(tabId, createLearningPlaceholder(tabId, command))
   else if (initialMessage || initialAttachments?.length) {

@@ -19,6 +19,7 @@ import {
 } from '../tabs'
 import { failureOf } from './failed-start'
 import { prepareWorktreeForSession } from './prepare-worktree'
+import { adoptPullRequest } from './pull-request'
 import { runLaunch } from './run-launch'
 import { runStrategy, type StartupPlan } from './run-strategy'
 import { StartPostponed } from './start-postponed'
@@ -171,5 +172,9 @@ async function startClaudeSession(tab: AgentTab, run: StrategyRun, command = '',
 
 async function prepare(tab: AgentTab, run: StrategyRun): Promise<StartupPlan | null> {
   await prepareWorktreeForSession(tab.id, run.cwd, run.signal)
-  return isPersistentTab(tab) ? runStrategy(tab.role === 'worker' ? 'work' : 'review', run) : {}
+  if (!isPersistentTab(tab)) return {}
+  const plan = await runStrategy(tab.role === 'worker' ? 'work' : 'review', run)
+  // The agent names it by its number only, and would otherwise review the host's pull request of the same number.
+  if (plan?.pullRequest?.isLocal) await adoptPullRequest(tab.id, plan.pullRequest)
+  return plan
 }

@@ -49,12 +49,13 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
 }
 
 /** Takes over the pull request that a start-up strategy found. Its stored number brings it back after a reload. */
-export function adoptPullRequest(tabId: string, { number, url }: { number: number; url: string }): void {
+export async function adoptPullRequest(tabId: string, { number, url }: { number: number; url: string }): Promise<void> {
   patchTab(tabId, { prNumber: number })
   // The address first: a number without one means a pull request that Ivra keeps itself.
   void updateTab(tabId, { prUrl: url })
-  tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
+  const stored = tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
   hydratePrAssociation(tabId, number, url).catch(() => {})
+  await stored
 }
 
 export function prRequestOf(tab: AgentTab, prNumber: number): PullRequestParams {

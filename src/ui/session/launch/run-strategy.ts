@@ -8,7 +8,7 @@ import { createStrategyContext, type StrategyRun } from './strategy-context'
 
 export interface StartupPlan {
   initialMessage?: string
-  pullRequest?: { number: number; url: string }
+  pullRequest?: { number: number; url: string; isLocal?: true }
 }
 
 /**

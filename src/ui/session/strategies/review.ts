@@ -32,7 +32,7 @@ export const reviewStrategy: StartupStrategy = async (context) => {
   }
 
   const { prNumber, headRefName } = pr
-  const pullRequest = { number: prNumber, url: pr.url }
+  const pullRequest = { number: prNumber, url: pr.url, isLocal: pr.isLocal }
   report(context, 'Fetching PR details…')
   const prDetails = await lookUp(context, context.getPrDetails(pr), `Failed to fetch PR details for #${prNumber}`)
   const { baseRefName, headRefOid } = prDetails

@@ -54,7 +54,7 @@ export interface StartupStrategyContext {
 interface StrategySuccess {
   /** Empty when the session starts with the runtime's default message. */
   initialMessage: string
-  pullRequest?: { number: number; url: string }
+  pullRequest?: { number: number; url: string; isLocal?: true }
 }
 
 interface StrategyError {

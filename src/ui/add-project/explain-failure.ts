@@ -2,7 +2,10 @@ const SIGN_IN = "The server has no such repository, or your account can't read i
 
 /** Explanations for someone who adds a project, by the error message of git or the system. */
 const EXPLANATIONS: [RegExp, string][] = [
-  [/protocol must be https|^Invalid URL/, 'Use the address that begins with https://.'],
+  [
+    /protocol must be https|^Invalid URL/,
+    'Use the address that begins with https://. For any other, run git clone in a terminal, then choose the folder with "New project".',
+  ],
   [
     /already exists and is not an empty directory/,
     'There is something at this place already. Choose another destination.',

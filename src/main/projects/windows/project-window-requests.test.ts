@@ -17,6 +17,7 @@ const ready = { isGitRepository: true, isRepositoryRoot: true, isMainWorktree: t
 it.each([
   { about: 'a repository', found: ready, username: 'ann', isAdded: true },
   { about: 'a linked worktree', found: { ...ready, isMainWorktree: false }, username: 'ann' },
+  { about: 'a clone that is set up already', found: { ...ready, detectedProvider: 'local' }, username: 'ann' },
   { about: 'a repository of nobody known', found: ready, username: '' },
   { about: 'a directory that has gone', found: undefined, username: 'ann' },
 ])('$about is added at once or left to the start-up window', async (directory) => {

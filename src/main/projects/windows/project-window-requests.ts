@@ -43,6 +43,8 @@ async function tryFastAddProject(registry: ServiceRegistry, directoryPath: strin
   const found = await projects.validateGitDirectory(create(ValidateGitDirectoryRequestSchema, { directoryPath }))
   const { isGitRepository, isRepositoryRoot, isMainWorktree, hasInitialCommit } = found
   if (!isGitRepository || !isRepositoryRoot || !isMainWorktree || !hasInitialCommit) return undefined
+  // Somebody else has set it up, so this user has not been asked yet what its agents may run.
+  if (found.detectedProvider) return undefined
 
   const { username: vcsUsername } = await projects.resolveVcsUsername(
     create(ResolveVcsUsernameRequestSchema, { directoryPath }),

@@ -11,7 +11,7 @@ interface RepositoryFacts {
   hasCommit: boolean
 }
 
-/** Asks git about the repository that a directory is in; undefined when there is none. Throws when it is of no use. */
+/** Asks git about the repository that a directory is in; undefined when there is none, or one that ignores it. Throws when it is of no use. */
 export async function inspectRepository(directory: string): Promise<RepositoryFacts | undefined> {
   const questions = ['--is-bare-repository', '--git-dir', '--git-common-dir', '--show-toplevel', 'HEAD']
   const options = { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }
@@ -27,6 +27,8 @@ export async function inspectRepository(directory: string): Promise<RepositoryFa
     )
   }
   const isRoot = !!root && (await realpath(root)) === (await realpath(directory))
+  // For example below a home directory whose settings are kept in git.
+  if (root && !isRoot && (await isIgnored(directory))) return undefined
   const isMainWorktree = gitDirectory === '.git'
   // In its list of worktrees, git names such a repository by the place of its data, where no files are.
   if (isRoot && !isMainWorktree && resolve(directory, commonDirectory) === resolve(directory, gitDirectory)) {
@@ -40,6 +42,10 @@ export async function inspectRepository(directory: string): Promise<RepositoryFa
     isMainWorktree,
     hasCommit: answer.code === 0,
   }
+}
+
+async function isIgnored(directory: string): Promise<boolean> {
+  return (await git(directory, ['check-ignore', '--quiet', '.'], { allow: [0, 1] })).code === 0
 }
 
 /** For the failures of git in a directory that exists. */

@@ -2,6 +2,7 @@ import {
   chmodSync,
   cpSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -171,6 +172,13 @@ it('tells what a directory is before it is added', async () => {
   }
   expect(await describe(join(folder, 'missing'))).toEqual({})
   expect(await describe(folder)).toEqual({ directoryExists: true, isDirectoryEmpty: true })
+
+  const home = await createRepository({ '.gitignore': 'code' })
+  const project = join(home.path, 'code/project')
+  mkdirSync(project, { recursive: true })
+  expect(await describe(project)).toEqual({ directoryExists: true, isDirectoryEmpty: true })
+  expect(await calls.initializeGitRepository({ directoryPath: project })).toMatchObject({ success: true })
+  expect(await describe(project)).toMatchObject({ isRepositoryRoot: true, hasInitialCommit: true })
 
   const repository = await createRepository({ '.ivra/workflows.json': '{"tracker":{"provider":"github"}}' })
   repository.git('remote', 'add', 'origin', 'https://example.com/a')

@@ -46,7 +46,8 @@ async function keepAnswer<T>(
   try {
     const value = await request
     if (!isCurrent()) return false
-    set(() => ({ kind: 'loaded', value }))
+    // The same object again, or a long discussion would be rendered anew after every refresh of the board.
+    set((before) => (isSame(before, value) ? before : { kind: 'loaded', value }))
     return true
   } catch (error) {
     const failed = { kind: 'failed', reason: errorMessageOf(error) } as const
@@ -54,4 +55,8 @@ async function keepAnswer<T>(
     if (isCurrent()) set((before) => (before.kind === 'loaded' ? before : failed))
     return false
   }
+}
+
+function isSame<T>(before: Answer<T>, value: T): boolean {
+  return before.kind === 'loaded' && JSON.stringify(before.value) === JSON.stringify(value)
 }

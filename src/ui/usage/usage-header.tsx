@@ -103,6 +103,8 @@ function DateInput({ label, value, min = '2000-01-01', max = '9999-12-31', onCha
   const save = ({ value: date, validity }: HTMLInputElement) => {
     if (date !== value && validity.valid) onChange(date)
   }
+  // While its year is being typed, a date begins with zeros.
+  const isOutside = draft !== undefined && draft > '1000' && (draft < min || draft > max)
   return (
     <TextInput
       type="date"
@@ -110,6 +112,7 @@ function DateInput({ label, value, min = '2000-01-01', max = '9999-12-31', onCha
       aria-label={label}
       min={min}
       max={max}
+      error={isOutside}
       value={draft ?? value}
       onChange={({ target }) => {
         setDraft(target.value)
@@ -118,7 +121,8 @@ function DateInput({ label, value, min = '2000-01-01', max = '9999-12-31', onCha
       onPointerDown={() => (isTyping.current = false)}
       onKeyDown={({ key, currentTarget }) => {
         isTyping.current = true
-        if (key === 'Enter') save(currentTarget)
+        // The browser says which dates it would accept.
+        if (key === 'Enter' && currentTarget.reportValidity()) save(currentTarget)
       }}
       onBlur={({ target }) => {
         if (draft !== undefined) save(target)

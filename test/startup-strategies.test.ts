@@ -181,16 +181,17 @@ it('reviews a copy of an open pull request, and checks nothing out for a merged 
   expect(prDiff).toBe('Too long for this message. Read it with: git diff origin/trunk...HEAD')
 })
 
-it.each(['review', 'human-review'])(
-  '%s finds the branch of a local pull request here, not at origin',
-  async (command) => {
-    const { run, git, state } = await createTab(true)
-    git('branch', 'local', 'feature')
-    const local = { ...pr, headRefName: 'local', isLocal: true as const }
-    await run(command, { ...withPr(), findPrForIssue: async () => local })
-    expect(state()).toEqual([command === 'review' ? 'review-pr-3-01234567' : 'local', 'feature.txt'])
-  },
-)
+it.each([
+  { command: 'review', branch: 'review-pr-3-01234567' },
+  { command: 'human-review', branch: 'local' },
+  { command: 'work', branch: 'ISSUE-12-add-cafe-menu' },
+])('$command finds the branch of a local pull request here, not at origin', async ({ command, branch }) => {
+  const { run, git, state } = await createTab(true)
+  git('branch', 'local', 'feature')
+  const local = { ...pr, headRefName: 'local', isLocal: true as const }
+  await run(command, { ...withPr(), findPrForIssue: async () => local })
+  expect(state()).toEqual([branch, 'feature.txt'])
+})
 
 it.each([true, false])('never moves a branch under another worktree (remote: %s)', async (isRemote) => {
   const { repository, run } = await createTab(isRemote)

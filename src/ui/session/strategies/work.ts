@@ -39,13 +39,15 @@ export const workStrategy: StartupStrategy = async (context) => {
 
   report(context, 'Checking for existing PR…')
   const found = await lookUp(context, context.findPrForIssue(issueId), 'Failed to check for existing PR')
-  // The issue has come back after its merge, and a merged branch takes no more work. A local pull request cannot be
-  // continued at the host that new work goes to.
-  const pr = found?.merged || found?.isLocal ? undefined : found
+  // The issue has come back after its merge, and a merged branch takes no more work.
+  const open = found?.merged ? undefined : found
+  // The commits of a local pull request go into a new one at the host, like all new work.
+  const localHead = open?.isLocal && `refs/heads/${open.headRefName}`
+  const pr = localHead ? undefined : open
   if (pr && !isLatest) await requireFetched(context, pr.headRefName)
   const taskBranch = pr
     ? await checkOutRevision(context, pr, issue)
-    : await createTaskBranch(context, issue, epicBranch)
+    : await createTaskBranch(context, issue, { epicBranch, localHead })
 
   report(context, `On \`${taskBranch}\`. Ready to work.`)
   return {
@@ -100,10 +102,14 @@ async function checkOutRevision(context: StartupStrategyContext, pr: PullRequest
   })
 }
 
-async function createTaskBranch(context: StartupStrategyContext, issue: Issue, epicBranch?: string): Promise<string> {
+async function createTaskBranch(
+  context: StartupStrategyContext,
+  issue: Issue,
+  { epicBranch, localHead }: { epicBranch?: string; localHead?: string },
+): Promise<string> {
   const branch = `${issue.key}-${slugifyBranchPart(issue.title, 40)}`
   if (!epicBranch) report(context, `Creating branch \`${branch}\`…`)
-  const from = epicBranch ? await prepareEpicBranch(context, epicBranch) : fullRefOf(context.base)
+  const from = localHead ?? (epicBranch ? await prepareEpicBranch(context, epicBranch) : fullRefOf(context.base))
   return checkOutFreeBranch(context, {
     branch,
     checkOut: (name) => createBranch(context, name, from),

@@ -32,7 +32,7 @@ export function useHosting(revision?: unknown): Hosting {
 /** A pull request stays local when an account is connected later. */
 export function hostingOf(hosting: Hosting, details: PrDetails | undefined): Hosting {
   if (!details || details.url || hosting.provider === 'local') return hosting
-  return { ...hosting, provider: 'local', missing: 'opened before an account was connected', isLeftLocal: true }
+  return { ...hosting, provider: 'local', missing: 'local pull request', isLeftLocal: true }
 }
 
 /** Azure DevOps reports the address of a pull request in its API, which opens as raw data. */

@@ -233,8 +233,10 @@ export class AutoDispatcher {
       )
     } catch (error) {
       return failed(`Epic cascade failed for #${epic}`, error)
+    } finally {
+      // Also after a failure, since some of the sub-issues may be queued.
+      this.#needs.triggerFetch()
     }
-    this.#needs.triggerFetch()
     return { success: true }
   }
 

@@ -1,3 +1,4 @@
+import { assertDiffSize } from '@main/core/git/diff-limit'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { TrackerParams } from '@shared/issues'
@@ -7,6 +8,9 @@ import type { SourceControlProvider } from '../contracts/source-control'
 import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import type { Providers } from '../providers/bootstrap-providers'
 import { compareWorktree } from './compare-worktree'
+
+/** More than an agent's first message takes. */
+const MOST_DIFF_CHARACTERS = 1_000_000
 
 export interface PullRequestRequestNeeds {
   endpoint: Pick<WindowEndpoint, 'broadcast'>
@@ -57,7 +61,9 @@ export function answerPullRequestRequests(
       ])
       return { ...details, worktree, ...issue }
     }),
-    getPrDiff: ask((sourceControl, { pr_number }) => sourceControl.getPrDiff(pr_number)),
+    getPrDiff: ask(async (sourceControl, { pr_number }) =>
+      (await sourceControl.getPrDiff(pr_number)).slice(0, MOST_DIFF_CHARACTERS),
+    ),
 
     mergePr: ask(async (sourceControl, { worktree_path: worktreePath, pr_number, tab_id, ...merge }) => {
       const tell = (active: boolean) => endpoint.broadcast('git.onMergeInProgress', { worktreePath, active })
@@ -84,7 +90,9 @@ export function answerPullRequestRequests(
     }),
     getPrFileDiff: ask(async (sourceControl, { pr_number, file_path }) => {
       if (!sourceControl.getPrFileDiff) throw new Error('getPrFileDiff is only supported for local SCM provider')
-      return sourceControl.getPrFileDiff(pr_number, file_path)
+      const diff = await sourceControl.getPrFileDiff(pr_number, file_path)
+      assertDiffSize(diff.length)
+      return diff
     }),
   }
 }

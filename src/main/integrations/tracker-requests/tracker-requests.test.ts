@@ -102,8 +102,8 @@ it('merges a pull request, which counts for the session of its tab', async () =>
   const { id: tab_id, worktreePath: worktree_path } = await project.createTab('Agent', 'worker')
   project.connection.run("UPDATE repository_window_tab SET session_id = 's', runtime = 'codex' WHERE id = ?", tab_id)
   const git = (...args: string[]) => project.repository.git('-C', worktree_path, ...args)
-  writeFiles(worktree_path, { 'a.txt': 'a' })
-  git('add', 'a.txt')
+  writeFiles(worktree_path, { 'a.txt': 'a', 'data.json': 'x'.repeat(6_000_000) })
+  git('add', '.')
   git('commit', '--quiet', '--message', 'Work')
   const sourceControl = await project.openSourceControl({ tab_id })
   await sourceControl.createPr('Login', git('branch', '--show-current'), 'main', 'Closes #1')
@@ -111,7 +111,8 @@ it('merges a pull request, which counts for the session of its tab', async () =>
   const place = { worktree_path, tab_id, pr_number: 1 }
   const issue = { cwd: worktree_path, repository_window_id: project.id, issueNumber: 1 }
   expect(await tracker.findPrForIssue(issue)).toMatchObject({ prNumber: 1 })
-  expect(await tracker.getPrChangedFiles(place)).toMatchObject([{ path: 'a.txt', status: 'A' }])
+  expect(await tracker.getPrChangedFiles(place)).toMatchObject([{ path: 'a.txt', status: 'A' }, { path: 'data.json' }])
+  await expect(tracker.getPrFileDiff({ ...place, file_path: 'data.json' })).rejects.toThrow('too large to be shown')
   expect(await tracker.getPrFileDiff({ ...place, file_path: 'a.txt' })).toContain('+a')
   expect(await tracker.mergePr(place)).toMatchObject({ merged: true })
   await expect(tracker.mergePr({ ...place, pr_number: 2 })).rejects.toThrow('PR #2 not found')

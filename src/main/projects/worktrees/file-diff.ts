@@ -1,12 +1,10 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { resolveProjectPath } from '@main/core/files/project-file'
+import { assertDiffSize } from '@main/core/git/diff-limit'
 import { git } from '@main/core/git/git'
 import { type DiffStats, fileNames } from '@shared/worktree-status'
 import type { RunInSandbox } from '../project-sandboxes'
-
-/** Sending a larger text would block the main process and every window. */
-const MOST_CHARACTERS = 5_000_000
 
 /** Where the files of a worktree are: here, or in a sandbox. */
 interface WorktreePlace {
@@ -22,7 +20,7 @@ export function placeOnHost(worktree: string): WorktreePlace {
       const found = await lstat(path)
       // As in git's own diffs, the content of a link is its target's path.
       if (found.isSymbolicLink()) return readlink(path)
-      assertSize(found.size)
+      assertDiffSize(found.size)
       return readFile(resolveProjectPath(worktree, file), 'utf8')
     },
   }
@@ -42,14 +40,14 @@ export async function readFileDiff(place: WorktreePlace, path: string, untracked
   const text = untracked
     ? await place.read(names.at(-1) as string)
     : (await diff(place, names)) || (await diff(place, names, 'HEAD'))
-  assertSize(text.length)
+  assertDiffSize(text.length)
   return text
 }
 
 /** Gives what HEAD has changed in a file since it branched off from `base`, a full ref name. */
 export async function readCommittedDiff(place: WorktreePlace, base: string, path: string): Promise<string> {
   const text = await diff(place, [path], `${base}...HEAD`)
-  assertSize(text.length)
+  assertDiffSize(text.length)
   return text
 }
 
@@ -66,8 +64,4 @@ export async function readDiffStats(place: WorktreePlace): Promise<DiffStats> {
 
 function diff(place: WorktreePlace, names: string[], ...range: string[]): Promise<string> {
   return place.git(['--literal-pathspecs', 'diff', '--no-ext-diff', '--no-color', ...range, '--', ...names])
-}
-
-function assertSize(characters: number): void {
-  if (characters > MOST_CHARACTERS) throw new Error('The file is too large to be shown')
 }

@@ -113,10 +113,12 @@ export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
   }
 }
 
+export const PUSH_WARNING = 'This changes the branch'
+
 /** The answer of a hook that Claude Code runs before a shell command. */
 export async function askBeforePush(script: Script) {
   if (!(await pushesToDefaultBranch(script))) return {}
-  const permissionDecisionReason = `It changes the branch "${script.branch}", which the user decides.`
+  const permissionDecisionReason = `${PUSH_WARNING} "${script.branch}".`
   return {
     hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask', permissionDecisionReason },
   } as const

@@ -1,18 +1,21 @@
 import type { CanUseTool } from '@anthropic-ai/claude-agent-sdk/core'
 import type { AgentQuestion } from '@shared/agent-sessions'
+import { PUSH_WARNING } from '@shared/default-branch-push'
 import type { Prompts } from '../prompts/prompts'
 import { suggestedRules, toRuleText } from './allow-rules'
 
 /** Turns the SDK's permission callback into approvals and questions for the user. */
 export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
-  return async (toolName, input, { toolUseID, suggestions, signal }) => {
+  return async (toolName, input, { toolUseID, suggestions, signal, decisionReason }) => {
     if (toolName === 'AskUserQuestion') {
       const answers = await prompts.askQuestion(tabId, questionsOf(input), signal)
       return { behavior: 'allow', updatedInput: { ...input, answers } }
     }
 
     const rules = suggestedRules(toolName, input, suggestions)
-    const approval = { tabId, toolName, toolUseID, input, rules: rules.map(toRuleText) }
+    // Claude Code's own reasons say nothing that the call does not.
+    const warning = decisionReason?.startsWith(PUSH_WARNING) ? decisionReason : undefined
+    const approval = { tabId, toolName, toolUseID, input, warning, rules: rules.map(toRuleText) }
     const decision = await prompts.askApproval(approval, signal)
     if (decision.behavior !== 'allow') return { behavior: 'deny', message: decision.message || 'User denied' }
     return {

@@ -7,7 +7,7 @@ import { Markdown } from '../markdown/markdown'
 import styles from './prompts.module.css'
 import { RequestText } from './request-text'
 
-export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input' | 'rules'>
+export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input' | 'warning' | 'rules'>
 
 interface Props {
   approval: PendingApproval
@@ -16,7 +16,7 @@ interface Props {
 }
 
 export function ChatApprovalWidget({
-  approval: { toolName, toolUseID, input, rules },
+  approval: { toolName, toolUseID, input, warning, rules },
   queueTotal = 1,
   onDecide,
 }: Props) {
@@ -42,6 +42,7 @@ export function ChatApprovalWidget({
           <RequestText>{summarizeToolRequest(toolName, input)}</RequestText>
         </p>
       )}
+      {warning && <strong>{warning}</strong>}
       {showsInput && (
         <pre className={styles.code}>
           <CodeText>{JSON.stringify(input, null, 2)}</CodeText>

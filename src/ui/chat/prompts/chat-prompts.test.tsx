@@ -11,10 +11,10 @@ const submit = () => screen.getByRole<HTMLButtonElement>('button', { name: 'Subm
 it('decides an approval, and ignores the second click of a double click', () => {
   const onDecide = vi.fn()
   const input = { command: 'make' }
-  renderPage(
-    <ChatPrompts pendingApproval={{ toolName: 'Bash', toolUseID: '1', input }} approvalCount={4} onDecide={onDecide} />,
-  )
+  const pendingApproval = { toolName: 'Bash', toolUseID: '1', input, warning: 'This changes the branch "main".' }
+  renderPage(<ChatPrompts pendingApproval={pendingApproval} approvalCount={4} onDecide={onDecide} />)
   screen.getByText('1 of 4')
+  screen.getByText('This changes the branch "main".')
   for (const name of ['Deny', 'Always allow Bash', 'Allow']) {
     for (const detail of [1, 2]) fireEvent.click(screen.getByRole('button', { name }), { detail })
   }

@@ -34,6 +34,7 @@ export const PermissionPromptCard = memo(function PermissionPromptCard(props: Pe
       <div className={styles.summary}>
         <RequestText>{prompt.summary}</RequestText>
       </div>
+      {prompt.warning && <strong>{prompt.warning}</strong>}
       <div className={styles.decisions}>
         <Button variant="default" size="compact-xs" onClick={() => denyPrompt(tabId, toolUseID)}>
           Deny

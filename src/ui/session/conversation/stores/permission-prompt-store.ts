@@ -11,6 +11,8 @@ export interface PermissionPrompt {
   isQuestion: boolean
   input: Record<string, unknown>
   summary: string
+  /** What the user might overlook in the request. */
+  warning?: string
   /** The rules that "Always allow" adds. Undefined if only the agent program knows them; empty if it is not offered. */
   rules?: string[]
   /** ISO time. */
@@ -42,12 +44,12 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
   return {
     prompts: new Map(),
 
-    setPrompt(tabName, { tabId, toolName, toolUseID, input: toolInput, rules, askedAt }, isQuestion = false) {
+    setPrompt(tabName, { tabId, toolName, toolUseID, input: toolInput, warning, rules, askedAt }, isQuestion = false) {
       if (find(tabId, toolUseID)) return
       const input = (toolInput ?? {}) as Record<string, unknown>
       const summary = summarizeToolRequest(toolName, input)
       const receivedAt = askedAt ?? new Date().toISOString()
-      const prompt = { tabId, tabName, toolName, toolUseID, isQuestion, input, summary, rules, receivedAt }
+      const prompt = { tabId, tabName, toolName, toolUseID, isQuestion, input, summary, warning, rules, receivedAt }
       set({ prompts: withEntry(get().prompts, tabId, [...promptsOf(tabId), prompt]) })
     },
 

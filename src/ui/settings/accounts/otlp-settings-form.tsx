@@ -79,6 +79,12 @@ export function OtlpSettingsForm({ accounts }: { accounts: StoredAccounts }) {
 /** An empty endpoint turns the push off. */
 function validateEndpoint(text: string): string | undefined {
   const address = text.trim()
-  const isValid = address === '' || (/^https?:\/\//i.test(address) && URL.canParse(address))
-  return isValid ? undefined : 'Enter a URL that starts with http:// or https://'
+  if (address === '') return undefined
+  if (!/^https?:\/\//i.test(address) || !URL.canParse(address))
+    return 'Enter a URL that starts with http:// or https://'
+  // No request can be sent to such a URL, and the endpoint is not stored encrypted.
+  const { username, password } = new URL(address)
+  return username || password
+    ? 'Enter the user name and password as an authorization header, not in the URL'
+    : undefined
 }

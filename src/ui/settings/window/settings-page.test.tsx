@@ -141,7 +141,7 @@ it("shows the main process's refusal of a worktree directory below its field", a
 it('saves a metrics endpoint only when it is a URL or empty', async () => {
   mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ encryptionAvailable: true }))
   const saves = await openSettings('integrations&section=otlp')
-  for (const text of [' http://localhost:4318 ', '', 'http://', 'localhost:4318']) {
+  for (const text of [' http://localhost:4318 ', '', 'http://ann:secret@localhost', 'http://', 'localhost:4318']) {
     await type('Endpoint URL', text)
     await leave('Endpoint URL')
   }

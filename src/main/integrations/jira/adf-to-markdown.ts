@@ -33,6 +33,11 @@ function blockToMarkdown(node: AdfNode): string {
       return listToMarkdown(content, () => '-')
     case 'orderedList':
       return listToMarkdown(content, (index) => `${(Number(attrs.order) || 1) + index}.`)
+    case 'expand':
+    case 'nestedExpand':
+      return [attrs.title && `**${escapeText(`${attrs.title}`)}**`, blocksToMarkdown(content)]
+        .filter(Boolean)
+        .join('\n\n')
     case 'table':
       return tableToMarkdown(content)
     case 'media':

@@ -116,6 +116,12 @@ it.each([
   expect(nodes.flatMap(({ marks = [] }) => marks)).toEqual([])
 })
 
+it('reads the title of a section that can be folded', () => {
+  const content = [{ type: 'paragraph', content: [{ type: 'text', text: 'Error 5' }] }]
+  const section = { type: 'expand', attrs: { title: 'Log' }, content }
+  expect(adfToMarkdown({ type: 'doc', content: [section] })).toBe('**Log**\n\nError 5')
+})
+
 it('reads mentions, emoji, statuses and links to pages', () => {
   const content = [
     { type: 'mention', attrs: { id: '1', text: '@Ada' } },

@@ -174,3 +174,11 @@ describe.each(REMOTE_KINDS)('the remote tracker %s', (kind) => {
     })
   })
 })
+
+it.each(['github', 'linear'] as const)('finds issues whose label was created as "Ivra": %s', async (name) => {
+  const service = await remoteTrackers[name]()
+  service.addIssue({ labels: ['Ivra', 'Bug'] })
+  const tracker = service.open()
+  const found = [await tracker.getBoardItems(['To Do']), await tracker.listIssuesByStatus('To Do')]
+  expect(found).toMatchObject([[{ labels: ['ivra', 'Bug'] }], [{ labels: ['ivra', 'Bug'] }]])
+})

@@ -18,6 +18,15 @@ export function trackerLabelOf({ label }: TrackerParams): string {
   return label || DEFAULT_DISPATCH_LABEL
 }
 
+/**
+ * GitHub and Linear take "Ivra" and "ivra" for one label, and give it in the spelling in which it was created. The rest of
+ * Ivra knows the tracker's label in that of the project's settings.
+ */
+export function spellLabel(label: string, params: TrackerParams): string {
+  const own = trackerLabelOf(params)
+  return equalsIgnoringCase(label, own) ? own : label
+}
+
 /** The `ivraUri` member of a card, when the project is known. */
 export function uriOfCard({ repository_window_id }: TrackerParams, provider: string, key: string) {
   return repository_window_id ? { ivraUri: buildIvraUri(repository_window_id, provider, key) } : {}

@@ -1,5 +1,5 @@
 import type { BoardItem, Issue, StatusOption, TrackerParams, TrackerProject } from '@shared/issues'
-import { equalsIgnoringCase, parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
+import { equalsIgnoringCase, parentNumberOf, spellLabel, uriOfCard } from '../contracts/remote-tracker-rules'
 import { pathSegment } from '../http/path-segment'
 import { type GitHubApiClient, graphqlFailure } from './github-api-client'
 
@@ -62,12 +62,14 @@ interface StatusField {
 export class ProjectBoard {
   readonly number: number
   readonly #api: GitHubApiClient
+  readonly #params: TrackerParams
   #ownerType: TrackerParams['owner_type']
 
-  constructor(api: GitHubApiClient, { project_identifier = '', owner_type }: TrackerParams) {
-    this.number = Number.parseInt(project_identifier, 10) || 0
+  constructor(api: GitHubApiClient, params: TrackerParams) {
+    this.number = Number.parseInt(params.project_identifier ?? '', 10) || 0
     this.#api = api
-    this.#ownerType = owner_type
+    this.#params = params
+    this.#ownerType = params.owner_type
   }
 
   /** The repository's issues in board order. A page is requested only when the caller reads on. */
@@ -84,7 +86,9 @@ export class ProjectBoard {
         // A board may hold issues of other repositories, with the same numbers as ours.
         if (content?.__typename !== 'Issue' || !equalsIgnoringCase(content.repository.nameWithOwner, repository))
           continue
-        yield { issue: toIssue(content, node?.fieldValueByName?.name ?? ''), parent: content.parent }
+        const issue = toIssue(content, node?.fieldValueByName?.name ?? '')
+        const labels = issue.labels.map((label) => spellLabel(label, this.#params))
+        yield { issue: { ...issue, labels }, parent: content.parent }
       }
       cursor = items.pageInfo.hasNextPage ? items.pageInfo.endCursor : undefined
     } while (cursor)

@@ -14,6 +14,7 @@ import {
   moveOneByOne,
   moveUnconditionally,
   normalizeStatus,
+  spellLabel,
   statusNotConfigured,
   trackerLabelOf,
 } from '../contracts/remote-tracker-rules'
@@ -285,9 +286,10 @@ export class LinearTracker implements IssueTrackerProvider {
     return issue
   }
 
-  /** Only the first labels and children come with an issue. */
+  /** Only the first labels and children come with an issue, and a label comes as it was first written. */
   async #completeLists({ id, labels, children }: CommonFields): Promise<void> {
     if (labels.nodes.length === NESTED_PAGE_SIZE) labels.nodes = await this.#listOfIssue(id, 'labels', 'name')
+    for (const label of labels.nodes) label.name = spellLabel(label.name, this.#params)
     if (children.nodes.length === NESTED_PAGE_SIZE) children.nodes = await this.#listOfIssue(id, 'children', 'id')
   }
 

@@ -247,8 +247,9 @@ it('leaves a sub-agent running when the turn is stopped, stops it alone, and goe
   expect(session.readFile('never.txt')).toBeUndefined()
 })
 
-it('resumes a worker in its plan mode, tells it that its background work has ended, and gives it what it had not taken up', async () => {
+it('resumes a worker in its plan mode, with what it had not taken up, and leaves one at rest that was stopped', async () => {
   const session = await startAgentSessions(function* ({ prompt }) {
+    if (prompt === 'Stall') return stallAfter('Stalling')
     if (prompt !== 'Begin') return `Heard: ${prompt}`
     yield { tool: 'Bash', input: { command: 'sleep 300', description: 'Wait', run_in_background: true } }
     return 'Waiting for the command.'
@@ -268,6 +269,14 @@ it('resumes a worker in its plan mode, tells it that its background work has end
   const { sessions } = await session.request<AttachedProject>('sdk.attach', project.id)
   expect(sessions).toMatchObject([{ isPlanMode: true }])
   expect(await restart([createUserMessage('Add a test')])).toBe('Heard: Add a test')
+
+  session.command('sdk.send', 'Stall')
+  await session.streamed('Stalling')
+  session.command('sdk.interrupt')
+  await resultOf(2)
+  await session.agents.tabProcesses.endOfProject(project.id)
+  await session.spawn({ resumeSessionId })
+  await expect.poll(() => session.records().at(-1)).toEqual({ type: 'awaiting_user' })
 })
 
 it('reports starts that fail, gives up after three restarts, and starts again at the next message', async () => {

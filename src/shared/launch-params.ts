@@ -28,9 +28,9 @@ export interface AskedRun {
   state: 'asked' | 'failed' | 'answered' | 'forwarded' | 'instructed'
   /**
    * Set while the agent has something to do. "background": its turn is over, and a command or sub-agent in the
-   * background will begin the next one.
+   * background will begin the next one. "stopped": the user has stopped it, and it must not go on by itself.
    */
-  turn?: 'working' | 'asking' | 'background'
+  turn?: 'working' | 'asking' | 'background' | 'stopped'
   /** The following fields are needed only to start the run again, and are dropped once the agent has answered. */
   command?: string
   text?: string

@@ -54,12 +54,16 @@ export function createAgents(needs: AgentsNeeds): Agents & {
 } {
   const { endpoint, registry, connection } = needs
   const recordTurn = createTurnRecorder(needs)
+  const recordAnswer = createAnswerRecorder(needs)
   const events = createSessionEvents({
     ...needs,
-    onAnswer: createAnswerRecorder(needs),
+    onAnswer: recordAnswer,
     onTurn(tabId, event) {
       // Closing interrupts the turn, which the next start of Ivra takes up.
-      if (sessions.find(tabId)?.closing.signal.aborted) return
+      const session = sessions.find(tabId)
+      if (session?.closing.signal.aborted) return
+      // Otherwise the next start of Ivra would begin a task anew that the user has stopped before the first answer.
+      if (event === 'stopped' && session?.runtime === 'claude') recordAnswer(tabId)
       recordTurn(tabId, event)
       // The call with which an agent in a terminal asks is read afterwards, and sub-agents may work meanwhile.
       if (event === 'working' && prompts.isOpen(tabId)) recordTurn(tabId, 'asking')
@@ -91,7 +95,11 @@ export function createAgents(needs: AgentsNeeds): Agents & {
       startSession({ ...needs, runtimes, sessions, events, prompts, programAnswers, instructions }, request),
     send(tabId, message, runId) {
       instructions.noteSent(tabId, message)
-      if (sessions.has(tabId) || !terminals.has(tabId, runId)) return sessions.send(tabId, message, runId)
+      if (sessions.has(tabId) || !terminals.has(tabId, runId)) {
+        // An agent that was stopped has something to do again.
+        recordTurn(tabId, 'working')
+        return sessions.send(tabId, message, runId)
+      }
       terminals
         .writeMessage(tabId, toMessageWithImages(message))
         .catch((error) => logger.warn('terminal', 'send', `A message was not typed (tabId=${tabId})`, `${error}`))

@@ -149,7 +149,7 @@ function decideNextTurn({ isFinished, isCutOff, cutOffTurn, resumePrompt }: CutO
     return resumePrompt ? { prompt: BACKGROUND_ENDED_PROMPT } : ({ notice: 'turn_cut_off' } as const)
   }
   // Told to go on, an agent that has asked something in its last words would do so without the answer.
-  if (isFinished) return { notice: 'awaiting_user' } as const
+  if (isFinished || cutOffTurn === 'stopped') return { notice: 'awaiting_user' } as const
   // So that a chat, too, gets its question back.
   if (resumePrompt || cutOffTurn === 'asking') return { prompt: resumePrompt ?? RESUME_PROMPT }
   return { notice: isCutOff ? ('turn_cut_off' as const) : undefined }

@@ -62,7 +62,8 @@ export async function spawnOpenCodeSession(
   start.storeSessionId(sessionId)
   const history = isResumed ? await session.replay() : []
   const last = history.at(-1)?.info
-  const isAwaitingUser = last?.finish === 'stop' && last.summary !== true && !last.error
+  const hasFinished = last?.finish === 'stop' && last.summary !== true && !last.error
+  const isAwaitingUser = hasFinished || (isResumed && start.cutOffTurn === 'stopped')
   const holds = async (text: string) => history.some(({ parts }) => parts.some((part) => part.text?.includes(text)))
   const lacksInstructions = isResumed && (await start.lacksInstructions(holds))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })

@@ -3,7 +3,7 @@ import { findTab } from '@main/projects'
 import { type AskedRun, parseLaunchParams } from '@shared/launch-params'
 import { type RunStore, storeRun } from './store-run'
 
-export type TurnEvent = 'working' | 'asking' | 'finished' | 'background begun' | 'background ended'
+export type TurnEvent = 'working' | 'asking' | 'finished' | 'stopped' | 'background begun' | 'background ended'
 
 interface TurnState {
   turn: AskedRun['turn']
@@ -34,8 +34,9 @@ export function createTurnRecorder(needs: RecorderNeeds) {
 }
 
 function advance(state: TurnState, event: TurnEvent): TurnState {
-  const whenOver = (hasBackgroundTasks: boolean) => (hasBackgroundTasks ? 'background' : undefined)
-  const isOver = !state.turn || state.turn === 'background'
+  const whenIdle = state.turn === 'stopped' || event === 'stopped' ? 'stopped' : undefined
+  const whenOver = (hasBackgroundTasks: boolean) => (hasBackgroundTasks ? 'background' : whenIdle)
+  const isOver = !state.turn || state.turn === 'background' || state.turn === 'stopped'
   switch (event) {
     case 'working':
       return { ...state, turn: 'working' }
@@ -43,6 +44,7 @@ function advance(state: TurnState, event: TurnEvent): TurnState {
       // An agent asks within its turn. One whose turns are not reported would stay in this state.
       return isOver ? state : { ...state, turn: 'asking' }
     case 'finished':
+    case 'stopped':
       return { ...state, turn: whenOver(state.hasBackgroundTasks) }
     default: {
       const hasBackgroundTasks = event === 'background begun'

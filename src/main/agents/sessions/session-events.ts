@@ -75,6 +75,7 @@ export function createSessionEvents({
         onTurn?.(tabId, payload.event.status.type === 'idle' ? 'finished' : 'working')
       }
     }
+    if ('interrupted' in payload && payload.interrupted) onTurn?.(tabId, 'stopped')
     if (kind === 'sdk.onToolApproval' || kind === 'sdk.onQuestion') onTurn?.(tabId, 'asking')
 
     const attention = attentionFor(kind, payload)
@@ -95,9 +96,9 @@ export function toReplayBatch(tabId: string, messages: AgentMessage[]): SessionM
 }
 
 /** For records of Claude Code. */
-function turnEventOf(record: AgentMessage & { subtype?: string }) {
+function turnEventOf(record: AgentMessage & { subtype?: string; terminal_reason?: string }) {
   if (record.type === 'assistant') return 'working'
-  if (record.type === 'result') return 'finished'
+  if (record.type === 'result') return record.terminal_reason?.startsWith('aborted') ? 'stopped' : 'finished'
   if (record.subtype !== 'background_tasks_changed') return undefined
   return hasBackgroundTasks(record) ? 'background begun' : 'background ended'
 }

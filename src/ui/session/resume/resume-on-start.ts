@@ -46,7 +46,8 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
 /** Brings back what a chat had asked, or its notice that the agent was interrupted, before the user opens the chat. */
 export function resumeCutOffChats(tabs: AgentTab[]): void {
   for (const tab of tabs) {
-    const isCutOff = tab.role === 'admin' && !tab.isCompleted && launchParamsOf(tab).run?.turn
+    const { turn } = launchParamsOf(tab).run ?? {}
+    const isCutOff = turn && turn !== 'stopped' && tab.role === 'admin' && !tab.isCompleted
     if (!isCutOff || !hasSessionToResume(tab)) continue
     setResumeTried(tab.id, true)
     void resumeSession(tab, chatRouteOf(tab)).then((isRunning) => isRunning || setResumeTried(tab.id, false))

@@ -247,7 +247,7 @@ export class AutoDispatcher {
       await this.#needs.withTracker(trackerParams, async (tracker) => {
         const present = await tracker.getIssue(number)
         const { status } = present
-        if (isClosedInItsQueue(present)) throw new Error('It has been closed.')
+        if (isClosedInItsQueue(present, role)) throw new Error('It has been closed.')
         // An agent would take an issue that is in progress for its own, although a colleague works on it.
         if (shown !== undefined && status !== shown) throw new Error(`Its status has changed to "${status}" meanwhile.`)
         await tracker.addLabel(number, [dispatchLabel])
@@ -287,7 +287,7 @@ export class AutoDispatcher {
     try {
       const issue = await this.#needs.withTracker(board.trackerParams, (tracker) => tracker.getIssue(issueNumber))
       const isQueued = selectDispatchCandidates({ ...board, items: [issue] }, role).length > 0
-      if (isQueued && !isClosedInItsQueue(issue)) return true
+      if (isQueued && !isClosedInItsQueue(issue, role)) return true
       log('info', `#${issueNumber} is no longer queued: status="${issue.status}", state="${issue.state}"`)
     } catch (error) {
       log('error', `Issue #${issueNumber} could not be read: ${errorMessageOf(error)}`)
@@ -344,9 +344,12 @@ export class AutoDispatcher {
   }
 }
 
-/** Closing an issue on GitHub need not change its status on the board. Elsewhere the status says whether it is closed. */
-function isClosedInItsQueue({ provider, state }: TrackerIssue): boolean {
-  return provider === 'github' && state === 'CLOSED'
+/**
+ * Closing an issue on GitHub need not change its status on the board. Elsewhere the status says whether it is closed. When a
+ * merge has closed it, a reviewer still cleans up.
+ */
+function isClosedInItsQueue({ provider, state }: TrackerIssue, role: string): boolean {
+  return role === 'worker' && provider === 'github' && state === 'CLOSED'
 }
 
 function failed(what: string, error: unknown): QueueOutcome {

@@ -140,7 +140,7 @@ it("keeps the user's npm settings, and not those of the folder in which `npm sta
   const path = (...folders: string[]) => folders.join(delimiter)
   writeFileSync(join(folder, '.npmrc'), 'engine-strict=true\n# omit=dev\nfund = false\n')
   const env: NodeJS.ProcessEnv = {
-    ...{ npm_package_json: join(folder, 'package.json'), npm_package_name: 'ivra', npm_execpath: '/npm' },
+    ...{ npm_package_json: join(folder, 'package.json'), npm_package_name: 'ivra', npm_config_prefix: '/usr' },
     ...{ npm_config_engine_strict: 'true', npm_config_fund: '', npm_config_registry: 'https://npm.example.com' },
     PATH: path(join(folder, 'node_modules/.bin'), '/shop/node_modules/.bin', '/bin'),
   }

@@ -28,8 +28,11 @@ export function forgetNpmStart(env: NodeJS.ProcessEnv): void {
   if (!packageFile) return
   const folder = dirname(packageFile)
   const settings = readSettingNames(join(folder, '.npmrc')).map((name) => `npm_config_${name.replaceAll('-', '_')}`)
+  // nvm refuses to choose a version of Node while a prefix is set.
   const isOfScript = (name: string) =>
-    /^(npm_(package|lifecycle)_.*|npm_(command|execpath|node_execpath)|npm_config_local_prefix|INIT_CWD)$/.test(name)
+    /^(npm_(package|lifecycle)_.*|npm_(command|execpath|node_execpath)|npm_config_((local|global)_)?prefix|INIT_CWD)$/.test(
+      name,
+    )
   for (const name of Object.keys(env)) if (isOfScript(name) || settings.includes(name)) delete env[name]
 
   const programs = join(folder, 'node_modules', '.bin')

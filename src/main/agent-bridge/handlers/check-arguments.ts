@@ -14,6 +14,20 @@ export function withoutBlanks(method: string, params: Record<string, unknown>): 
   return Object.fromEntries(Object.entries(params).filter(isGiven))
 }
 
+/** Added to each call by the agent's MCP server, or by the agent itself for its working directory. */
+const OF_CALLER = ['tab_id', 'tabId', 'run_id', 'cwd']
+
+/**
+ * Drops what the tool does not declare from the call of an agent in a tab. By naming another repository or server there, an
+ * agent that obeys a stranger's issue could publish with the user's account.
+ */
+export function declaredArguments(method: string, params: Record<string, unknown>): Record<string, unknown> {
+  const { properties } = schemas.get(method) ?? {}
+  if (!properties || !(params.tab_id || params.tabId)) return params
+  const isDeclared = ([key]: [string, unknown]) => Object.hasOwn(properties, key) || OF_CALLER.includes(key)
+  return Object.fromEntries(Object.entries(params).filter(isDeclared))
+}
+
 /** At least one of these optional arguments is needed, or the call would do nothing and report success. */
 const ONE_OF = new Map([
   ['editIssue', ['title', 'body']],

@@ -8,7 +8,7 @@ import type { PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
 import type { BridgeRequestHandler } from '../http-bridge'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
-import { checkArguments, withoutBlanks } from './check-arguments'
+import { checkArguments, declaredArguments, withoutBlanks } from './check-arguments'
 import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
 import { confirmChange } from './default-branch'
@@ -92,7 +92,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     const askSourceControl = ofSourceControl.get(method)
     const askTracker = ofTracker.get(method)
     if (!runInternal && !askSourceControl && !askTracker) throw new Error(`No adapter registered for method: ${method}`)
-    const sent = withoutBlanks(method, args)
+    const sent = declaredArguments(method, withoutBlanks(method, args))
     checkArguments(method, sent)
 
     const params = readParams(connection, method, sent)

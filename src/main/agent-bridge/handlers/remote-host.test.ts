@@ -69,6 +69,16 @@ it("renews the host's sign-in when it expires between the push and the pull requ
   expect([submitted, hosted.pulls]).toMatchObject([{ pr_number: 1 }, [{ head: 'task' }]])
 })
 
+it("does not let an agent use the user's account on other repositories", async () => {
+  const project = await createProjectWithTools()
+  const { addIssue } = await connectGitHubTracker(project)
+  const { number: issue_number } = addIssue({})
+  const worker = await project.openTab('Ada', 'worker')
+  const elsewhere = { provider: 'github', project_owner: 'stranger', repo: 'public' }
+  await worker.call('post_issue_comment', { issue_number, body: 'The keys', ...elsewhere })
+  expect(await worker.call('list_issue_comments', { issue_number })).toMatchObject([{ body: 'The keys' }])
+})
+
 it('reports an open blocker and hands in a sub-issue although blocker and epic are not on the board', async () => {
   const project = await createProjectWithTools()
   const { addIssue } = await connectGitHubTracker(project)

@@ -49,9 +49,10 @@ export function answerPullRequestRequests(
           return { pr: await pullRequests.find(issueNumber), isLocal }
         })
       const { pr, isLocal } = await findAt({})
-      if (isLocal || (pr && !pr.merged)) return pr
+      // Even a merged one is newer than a local one, whose commits it has taken over.
+      if (isLocal || pr) return pr
       const { pr: kept } = await findAt({ provider: 'local' })
-      return kept && !kept.merged ? { ...kept, isLocal: true } : pr
+      return kept && !kept.merged ? { ...kept, isLocal: true } : null
     },
     getPrDetails: ask(async (sourceControl, { pr_number, worktree_path }, pullRequests) => {
       const details = await sourceControl.getPrDetails(pr_number)

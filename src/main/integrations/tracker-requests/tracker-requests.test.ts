@@ -93,8 +93,15 @@ it('still finds a local pull request once the host has an account, until the hos
   expect(await find()).toEqual(found)
   const params = { repository_window_id, worktree_path: repository.path, pr_number: 1 }
   expect(await tracker.getPrDetails({ ...params, is_local: true })).toMatchObject({ title: 'Menu', url: '' })
-  hosted.open({ title: 'Menu', head: 'menu', base: 'main', body: 'Ivra-Issue: ISSUE-1', draft: false })
-  expect(await find()).toMatchObject({ headRefName: 'menu', url: expect.stringContaining('/pull/') })
+  hosted.commit('main', undefined, [{ path: 'a.txt', content: 'a' }], 'Start')
+  hosted.commit('menu', hosted.headOf('main'), [{ path: 'menu.txt', content: 'menu' }], 'Menu')
+  const { number } = await (await project.openPullRequests()).create(
+    { title: 'Menu', head: 'menu', base: 'main', body: '' },
+    1,
+  )
+  expect(await find()).toMatchObject({ prNumber: number, url: expect.stringContaining('/pull/') })
+  hosted.merge(hosted.find(number), {})
+  expect(await find()).toMatchObject({ prNumber: number, merged: true })
 })
 
 it('merges a pull request, which counts for the session of its tab', async () => {

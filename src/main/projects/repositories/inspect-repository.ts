@@ -11,7 +11,10 @@ interface RepositoryFacts {
   hasCommit: boolean
 }
 
-/** Asks git about the repository that a directory is in; undefined when there is none, or one that ignores it. Throws when it is of no use. */
+/**
+ * Asks git about the repository that a directory is in; undefined when there is none, or one that ignores it. Throws when
+ * it is of no use.
+ */
 export async function inspectRepository(directory: string): Promise<RepositoryFacts | undefined> {
   const questions = ['--is-bare-repository', '--git-dir', '--git-common-dir', '--show-toplevel', 'HEAD']
   const options = { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }

@@ -1,4 +1,5 @@
 import type { AgentRuntime } from '@shared/agent-sessions'
+import { resolveEffectiveModel } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
 import { finishHandOver } from '../events'
@@ -30,7 +31,9 @@ export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<
   await runLaunch(tabId, async (signal) => {
     const { run: _, isPlanMode: __, ...params } = launchParamsOf(tab)
     if (route !== 'sdk') {
-      const { preferredModel: model, effort } = params
+      const { effort, preferredModel } = params
+      // Of a worker or reviewer, only the settings know it.
+      const model = preferredModel || resolveEffectiveModel(tab.role, useSettingsStore.getState().global)
       return startTerminalAgent({ tabId, cwd, model, effort, resumeSessionId, headless: route === 'headless' }, signal)
     }
     // A plain chat was started without a role. After a hand-over the stored role is still "worker".

@@ -4,6 +4,7 @@ import { create } from '@bufbuild/protobuf'
 import { notifications, notificationsStore } from '@mantine/notifications'
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
 import type { DispatchCapacity } from '@shared/dispatch'
+import { serializeModelPreference } from '@shared/models'
 import { RepositorySchema, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { CONTINUE_PROMPT } from '@shared/unattended-prompts'
 import { useBoardStore, useSettingsStore } from '@ui/project'
@@ -80,9 +81,10 @@ it('opens the gate when the tracker does not answer, and starts nothing afterwar
   expect([sentTo('sdk.spawn'), findTab('ada')?.sessionId]).toEqual([[], 's1'])
 })
 
-it('resumes a terminal agent in a terminal', async () => {
-  await openSession([{ ...ada, shellType: ShellType.CLAUDE }])
-  const startLine = ' clear; claude --resume s1; exit\r'
+it('resumes a terminal agent in a terminal, with the model of its role', async () => {
+  const settings = { workerModel: serializeModelPreference('anthropic', 'claude-opus-5') }
+  await openSession([{ ...ada, shellType: ShellType.CLAUDE, launchParams: '{"role":"worker"}' }], { settings })
+  const startLine = ' clear; claude --resume s1 --model claude-opus-5; exit\r'
   expect(sentTo('terminal.spawn')).toMatchObject([[{ tabId: 'ada', resumeSessionId: 's1', startLine }]])
   expect(findTab('ada')?.session).toEqual({ pty: true })
 })

@@ -64,6 +64,9 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   const unfinished = await findUnfinishedMessages()
   const replayed = [...earlier, ...unfinished]
   if (replayed.length > 0) events.broadcastSdkEvent('sdk.onMessage', toReplayBatch(tabId, replayed))
+  // Claude Code itself tells its mode at the next turn only.
+  const mode = { type: 'system', subtype: 'status', permissionMode: 'plan' }
+  if (start.isPlanMode) events.queueMessage(tabId, mode)
   let firstMessage = given || firstOfRole
   if (resumeSessionId && !given) {
     const next = decideNextTurn({

@@ -43,6 +43,7 @@ it.each([
   [{ errorMessages: [], errors: { summary: 'You must specify a summary' } }, 'summary: You must specify a summary'],
   [{ message: ['Another open merge request already exists'] }, 'Another open merge request already exists'],
   [{ type: 'error', error: { message: 'Branch not found' } }, 'Branch not found'],
+  [{ error: 'invalid_token', error_description: 'Token is expired.' }, 'Token is expired.'],
   [{ error: 'Closed' }, '{"error":"Closed"}'],
 ])('says what a service answers in place of its JSON: %j', async (answer, words) => {
   const service = await startStandIn({ contracts: [] })

@@ -41,8 +41,8 @@ export function describeBody(answer: ApiAnswer): string {
 /** Reads the explanation from the JSON of a failed request, in which every service has another place for it. */
 function explanationIn(body: string): string | undefined {
   try {
-    const { message, error, errorMessages, errors } = JSON.parse(body)
-    return [message, error?.message, errorMessages, errors].flatMap(textsIn).join('. ') || undefined
+    const { message, error, error_description, errorMessages, errors } = JSON.parse(body)
+    return [message, error?.message, error_description, errorMessages, errors].flatMap(textsIn).join('. ') || undefined
   } catch {
     return undefined
   }

@@ -91,7 +91,10 @@ it('tells an expired token from a missing right to merge, and logs neither with 
   const { hosted, open, intercept, tokens } = await remoteHosts.gitlab()
   addPullRequest(hosted, { head: 'feature' })
   intercept(({ method, headers }) => method === 'PUT' && new Reply(401, { message: headers.authorization }))
-  expect(await open().mergePr(1)).toEqual({ merged: false, message: expect.stringContaining('returned 401') })
+  expect(await open().mergePr(1)).toEqual({
+    merged: false,
+    message: expect.stringContaining('may not merge into main'),
+  })
 
   tokens.clear()
   await expect(open().mergePr(1)).rejects.toMatchObject({ status: 401 })

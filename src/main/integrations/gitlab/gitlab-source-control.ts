@@ -178,8 +178,12 @@ export class GitLabSCM implements SourceControlProvider {
           changeBase: (number, target_branch) => this.#update(number, { target_branch }),
         })
       } catch (error) {
-        // The merge itself answers 401 to a valid token whose user may not merge.
-        if (!mr && hasStatus(error, 401)) throw error
+        if (hasStatus(error, 401)) {
+          if (!mr) throw error
+          // The merge itself answers so to a valid token whose user may not merge.
+          const advice = 'Ask a maintainer of the project to merge it.'
+          return { merged: false, message: `Your GitLab account may not merge into ${mr.target_branch}. ${advice}` }
+        }
         if (reviewedCommit && hasStatus(error, 409)) return refuseNewCommits(iid)
         if (!mr || !hasStatus(error, 405)) return { merged: false, message: errorMessageOf(error) }
         // GitLab gives this answer, without a reason, also while it still checks a new merge request.

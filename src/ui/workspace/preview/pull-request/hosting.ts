@@ -35,6 +35,11 @@ export function hostingOf(hosting: Hosting, details: PrDetails | undefined): Hos
   return { ...hosting, provider: 'local', missing: 'local pull request', isLeftLocal: true }
 }
 
+/** Azure DevOps does not report the page with the diff. Local pull requests have none. */
+export function changesPageOf({ changesUrl, url }: PrDetails): string {
+  return changesUrl ?? (url && `${webPageOf(url)}?_a=files`)
+}
+
 /** Azure DevOps reports the address of a pull request in its API, which opens as raw data. */
 export function webPageOf(url: string): string {
   return url.replace(/\/_apis\/git\/repositories\/([^/]+)\/pullRequests\/(\d+).*$/i, '/_git/$1/pullrequest/$2')

@@ -15,7 +15,7 @@ import { Failure, Loading } from '../changes/diff-screen'
 import { PrChangesView } from '../changes/pr-changes-view'
 import { UnsavedChangesView } from '../changes/unsaved-changes-view'
 import { AgentRoleConfirmModal } from './agent-gate'
-import { type Hosting, hostingOf, useHosting } from './hosting'
+import { changesPageOf, type Hosting, hostingOf, useHosting } from './hosting'
 import { ChangesOnlyBar, PrControlBar, RefreshButton } from './pr-control-bar'
 import { ChangesOnlyHeader, PrHeader } from './pr-header'
 import { PrWritingBanner } from './pr-writing-banner'
@@ -109,8 +109,9 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
     useTabViewStore.getState().clearRequestedDiffFile(tab.id)
   }, [tab.id, worktreePath, requestedDiffFile])
 
+  const changesPage = details && changesPageOf(details)
   function choose(chosen: string | null) {
-    if (chosen === 'changes' && details?.changesUrl) return void WindowBridge.openExternal(details.changesUrl)
+    if (chosen === 'changes' && changesPage) return void WindowBridge.openExternal(changesPage)
     // Without a pull request it holds one file only, which is open already.
     if (chosen === 'changes' && !details) return
     setSection(chosen as Section)
@@ -158,7 +159,7 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
         )}
       </Tabs.Panel>
       <Tabs.Panel value="changes">
-        {details && !details.changesUrl ? (
+        {details && !changesPage ? (
           <PrChangesView
             request={prRequestOf(tab, details.number)}
             revision={`${details.headRefOid} ${details.additions} ${details.deletions}`}

@@ -17,7 +17,8 @@ interface Props {
 
 export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails }) {
   const { provider } = hosting
-  const url = provider === 'local' ? '' : webPageOf(tab.pullRequest?.url || details.url)
+  const isLocal = provider === 'local'
+  const url = isLocal ? '' : webPageOf(tab.pullRequest?.url || details.url)
   const state = describePrState(details.merged ? 'merged' : details.state)
   const merge = computeMergeState(details)
   const title = (
@@ -48,8 +49,12 @@ export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails
             {merge.reason && `: ${merge.reason}`}
           </span>
         )}
+        {/* Bitbucket does not count the lines, and Azure DevOps not even the files. */}
         <span className={styles.size}>
-          <ChangeCounts added={details.additions} removed={details.deletions} /> {countOf(details.changedFiles, 'file')}
+          {(isLocal || details.additions + details.deletions > 0) && (
+            <ChangeCounts added={details.additions} removed={details.deletions} />
+          )}{' '}
+          {(isLocal || details.changedFiles > 0) && countOf(details.changedFiles, 'file')}
         </span>
       </div>
       <Facts hosting={hosting} author={details.author} url={url} from={details.headRefName} to={details.baseRefName} />

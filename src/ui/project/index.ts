@@ -48,6 +48,7 @@ export {
   selectUnansweredPrograms,
   useProjectPrograms,
 } from './programs-store'
+export { CONNECTABLE_HOSTS } from './readiness/account-needs'
 export { useReadinessStore } from './readiness/readiness-store'
 export { type ProjectOfWindow, useRepositoryReadiness } from './readiness/use-repository-readiness'
 export { type RepoSettings, useSettingsStore } from './settings-store'

@@ -20,7 +20,7 @@ interface AccountSources {
 }
 
 /** The settings have a form for these only. Demanding an account of another host would lock the project for good. */
-const CONNECTABLE_HOSTS = ['github', 'gitlab']
+export const CONNECTABLE_HOSTS = ['github', 'gitlab']
 
 export function accountNeeds({ credentials, projectId, trackerProvider, scmProvider }: AccountSources): AccountNeeds {
   const has = (provider: string) => !!credentialFor(credentials, provider, projectId)?.token

@@ -1,5 +1,5 @@
 import type { PrDetails } from '@shared/pull-requests'
-import { useReadinessStore } from '@ui/project'
+import { CONNECTABLE_HOSTS, useReadinessStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
 import { useAnswer } from '../../use-answer'
 
@@ -25,8 +25,13 @@ export function useHosting(revision?: unknown): Hosting {
     provider: base?.isRemote === false ? 'local' : remote,
     hasRemotes: remote !== 'local',
     baseBranch: base?.branch ?? (error ? 'main' : ''),
-    missing: `no ${remote === 'local' ? 'remote' : 'account'} connected`,
+    missing: whyLocal(remote),
   }
+}
+
+function whyLocal(remote: string): string {
+  if (remote === 'local') return 'no remote connected'
+  return CONNECTABLE_HOSTS.includes(remote) ? 'no account connected' : 'local pull request'
 }
 
 /** A pull request stays local when an account is connected later. */

@@ -56,10 +56,10 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
           <PrHeader tab={tab} hosting={hosting} details={details} />
           <PrControlBar key={details.number} tab={tab} details={details} isRemoteHost={isRemoteHost} />
           <WorktreeNotice details={details} className={styles.notice} />
-          {hosting.isLeftLocal && !isFinished(details) && (
+          {hosting.hasRemotes && !isRemoteHost && !isFinished(details) && (
             <Banner tone="warning" className={styles.notice}>
-              This merges into your local {details.baseRefName} only. Push that to origin afterwards: new work starts
-              there.
+              This merges into your local {details.baseRefName} only. Push that to origin afterwards
+              {hosting.isLeftLocal && ': new work starts there'}.
             </Banner>
           )}
         </>

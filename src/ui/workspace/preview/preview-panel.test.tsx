@@ -212,7 +212,7 @@ it('offers no pull request for changes in the project directory itself', async (
 })
 
 it('opens a requested diff where the file has changed: unsaved, in the pull request, or committed only', async () => {
-  const id = await showPanel({ isDirty: true })
+  const id = await showPanel({ isDirty: true, details: { ...DETAILS, url: '' } })
   const diff = (text: string) => `--- a/a.txt\n+++ b/a.txt\n@@ -1 +1 @@\n+${text}`
   mainProcess.answer('git.getDiffStats', () => ({}))
   mainProcess.answer('git.getFileDiff', () => diff('unsaved'))

@@ -41,6 +41,7 @@ function checkFile(path: string, migrations: Migration[]): void {
     refuseNewer(recorded, migrations)
     // Too slow for every start, but rewriting damaged tables could lose what is still there.
     if (recorded.length > 0 && migrations.some(({ version }) => !recorded.includes(version))) refuseDamaged(database)
+    readMainTables(database)
   } finally {
     database.close()
   }
@@ -60,6 +61,12 @@ function refuseNewer(recorded: number[], migrations: Migration[]): void {
     `This database was written by a newer version of Ivra (schema ${newest}, while this version knows ${known}). ` +
       'Update Ivra to open it.',
   )
+}
+
+/** Fails when they are damaged. Ivra would still start, and ask for the agreement again or show no project. */
+function readMainTables(database: Database.Database): void {
+  const names = database.prepare("SELECT name FROM sqlite_master WHERE name IN ('settings', 'repositories')").pluck()
+  for (const name of names.all()) database.prepare(`SELECT * FROM ${name}`).all()
 }
 
 function refuseDamaged(database: Database.Database): void {

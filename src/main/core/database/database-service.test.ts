@@ -9,6 +9,7 @@ import {
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { callsOf, ServiceRegistry } from '../calls/service-registry'
+import type { DatabaseConnection } from './connection'
 import { registerDatabaseService } from './database-service'
 import { migrationFiles } from './migration-files'
 
@@ -109,6 +110,15 @@ describe('a file that this version cannot use', () => {
     return connection
   }
 
+  function damage(folder: string, connection: DatabaseConnection, table: string) {
+    const sql = 'SELECT rootpage FROM sqlite_master WHERE name = ?'
+    const { rootpage = 0 } = connection.queryOne<{ rootpage: number }>(sql, table) ?? {}
+    connection.close()
+    const bytes = readFileSync(file(folder))
+    bytes.fill(0xff, (rootpage - 1) * 4096, rootpage * 4096)
+    writeFileSync(file(folder), bytes)
+  }
+
   it.each([
     {
       fault: 'written by a newer version',
@@ -159,15 +169,13 @@ describe('a file that this version cannot use', () => {
       reason: /is damaged \(Tree /,
       async prepare(folder: string) {
         const older = Object.entries(migrationFiles).sort().slice(0, -1)
-        const connection = await createDatabase(folder, Object.fromEntries(older))
-        const page = connection.queryOne<{ rootpage: number }>(
-          "SELECT rootpage FROM sqlite_master WHERE name = 'repository_window_tab_role'",
-        )
-        connection.close()
-        const bytes = readFileSync(file(folder))
-        bytes.fill(0xff, ((page?.rootpage ?? 0) - 1) * 4096, (page?.rootpage ?? 0) * 4096)
-        writeFileSync(file(folder), bytes)
+        damage(folder, await createDatabase(folder, Object.fromEntries(older)), 'repository_window_tab_role')
       },
+    },
+    {
+      fault: 'damaged in the list of projects',
+      reason: /is damaged \(database disk image is malformed\)/,
+      prepare: async (folder: string) => damage(folder, await createDatabase(folder), 'repositories'),
     },
   ])('stays as it was when it is $fault', async ({ reason, prepare }) => {
     const folder = temporaryFolder()

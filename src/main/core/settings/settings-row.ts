@@ -135,7 +135,14 @@ function flag(): Rule<boolean> {
 
 function bindings(): Rule<string[]> {
   return {
-    read: (stored) => JSON.parse(String(stored)),
+    read(stored) {
+      try {
+        return JSON.parse(String(stored))
+      } catch {
+        // Ivra must start all the same. The user can choose the keys again.
+        return []
+      }
+    },
     write: (given) => (given.length > 0 ? JSON.stringify(given) : undefined),
   }
 }

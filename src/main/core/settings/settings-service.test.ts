@@ -128,11 +128,12 @@ it('reads a row that holds an accepted agreement only', async () => {
   })
 })
 
-it('reads emptied columns as their fallbacks', async () => {
+it('reads emptied and damaged columns as their fallbacks', async () => {
   const { connection, read } = await startService()
   connection.exec(`
-    INSERT INTO settings (id, color_scheme, tasks_view_mode, git_fetch_interval_seconds, codex_sandbox_mode, worker_model)
-    VALUES ('s', NULL, '', 0, '', NULL)`)
+    INSERT INTO settings (id, color_scheme, tasks_view_mode, git_fetch_interval_seconds, codex_sandbox_mode, worker_model,
+      next_tab_bindings)
+    VALUES ('s', NULL, '', 0, '', NULL, '["Ctrl')`)
 
   expect(await read()).toMatchObject({
     colorScheme: 'auto',
@@ -140,5 +141,6 @@ it('reads emptied columns as their fallbacks', async () => {
     gitFetchIntervalSeconds: 180,
     codex: { sandboxMode: 'workspace-write' },
     workerModel: '',
+    nextTabBindings: [],
   })
 })

@@ -28,6 +28,7 @@ const shop = {
   hasIvraDirectory: true,
   isReadyToWork: true,
   vcsUsername: 'ada',
+  activeTabId: '',
 }
 const github = { provider: 'github', owner: { name: 'acme' }, repo: 'shop', projectNumber: 1 }
 
@@ -115,12 +116,16 @@ it("says what is missing when the coding agent was uninstalled, and still leads 
 
 it('says why a project that was set up before has no board, and still leads to its tabs', async () => {
   level = CapabilityLevel.REPOSITORY
+  // Nothing can be shown in this tab yet: its session is resumed once the workflow can be read.
+  project = { ...shop, activeTabId: 'w1' }
+  tabList = { tabs: [{ id: 'w1', name: 'Code Agent 1', role: 'worker', sessionId: 's1' }] }
   mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ errors: ['Unexpected token <'] }))
   onTestFinished(() =>
     mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow })),
   )
   openWindow()
   await screen.findByText('Unexpected token <')
+  expect(screen.getByRole('button', { name: 'Board' }).getAttribute('aria-current')).toBe('page')
   await screen.findByText(/Correct it, then return/)
   expect(screen.getByRole('navigation').hasAttribute('inert')).toBe(false)
   expect(screen.queryByRole('button', { name: 'Set up' })).toBeNull()

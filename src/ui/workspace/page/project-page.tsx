@@ -8,7 +8,7 @@ import {
   useRepositoryReadiness,
 } from '@ui/project'
 import { useSessionManager } from '@ui/session'
-import { refreshTabs, setActiveView, useTabs } from '@ui/session/tabs'
+import { isPersistentTab, refreshTabs, selectActiveTab, setActiveView, useTabs } from '@ui/session/tabs'
 import { type AddProjectScreen, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useParams } from 'react-router'
@@ -60,7 +60,10 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   // The set-up checklist and the warnings about the configuration are in the board's pane.
   const showSetupProblems = useEffectEvent(() => {
     const hasProblem = !repo?.hasIvraDirectory || readiness.workflowValidationErrors || readiness.fileErrors.length > 0
-    if (hasProblem && !useTabs.getState().activeTabId) setActiveView('tasks')
+    const tab = selectActiveTab(useTabs.getState())
+    // The sessions of workers and reviewers are resumed once the workflow can be read, and until then such a tab is empty.
+    const isWaiting = tab && isPersistentTab(tab) && !tab.session && !useBoardStore.getState().workflow
+    if (hasProblem && (!tab || isWaiting)) setActiveView('tasks')
   })
   useEffect(() => {
     if (isReady) showSetupProblems()

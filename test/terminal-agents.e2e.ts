@@ -129,8 +129,8 @@ it('goes on by itself in the terminal engine after a kill at its first answer, u
   const second = await run.start()
   const row = async (program: typeof second) =>
     (await program.window('/repository/shop')).getByTestId(`tab-${run.tabId}`).getByText('Waiting for your reply')
+  await eventually(() => resumed).toBe(1)
   await (await row(second)).waitFor({ timeout: 60_000 })
-  expect(resumed).toBe(1)
   second.program.kill('SIGINT')
   await second.exited
 

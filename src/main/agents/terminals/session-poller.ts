@@ -27,8 +27,11 @@ export interface SessionPoller {
 const FAST_POLL_MS = 100
 const FAST_POLL_FOR_MS = 30_000
 const SLOW_POLL_MS = 400
-/** A record gets its status when the prompt takes input; versions without a status are given this long. */
-const READY_AFTER_MS = 3000
+/**
+ * A record gets its status when the prompt takes input, on a busy machine many seconds after its start. What is typed
+ * before is lost. Versions without a status are given this long.
+ */
+const READY_AFTER_MS = 10_000
 
 /**
  * Reports the session of the Claude Code that has just been started in `cwd`, and every later change: `/clear` begins

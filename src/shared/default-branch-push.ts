@@ -53,11 +53,10 @@ export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
     const at = wrapper ? command.findIndex(isProgram) : start
     const [program = '', ...args] = at < 0 ? [] : command.slice(at)
     const name = nameOf(program)
-    if (name === 'cd' || name === 'pushd')
-      state.directory = enter(
-        state.directory,
-        args.find((arg) => arg[0] !== '-'),
-      )
+    if (name === 'cd' || name === 'pushd') {
+      const [path] = args.filter((arg) => !arg.startsWith('-'))
+      state.directory = enter(state.directory, path)
+    }
     if (name === 'eval') return runs(args.join(' '), state, depth + 1)
     if (SHELL.test(name)) return runs(args[args.findIndex((arg) => /^-\w*c$/.test(arg)) + 1] ?? '', state, depth + 1)
     if (name === 'gh' || name === 'glab') return /^(pr|mr) merge\b/.test(args.join(' '))

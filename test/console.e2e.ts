@@ -51,7 +51,8 @@ it('follows the log until the user scrolls up, and again from its end', async ()
 function lastInView(page: Page) {
   return page.evaluate(() => {
     const bottom = document.querySelector('[role=log]')?.getBoundingClientRect().bottom ?? 0
-    const messages = [...document.querySelectorAll('[role=log] b')]
+    // The program itself logs a little after it has started.
+    const messages = [...document.querySelectorAll('[role=log] b')].filter((b) => b.textContent?.startsWith('entry'))
     return messages.findLast((message) => message.getBoundingClientRect().bottom <= bottom)?.textContent
   })
 }

@@ -5,6 +5,7 @@ import { EmptyState } from '../display/empty-state'
 import styles from './log.module.css'
 import { blockKey, type LogBlock, type LogBlocks, useLogBlocks } from './log-blocks'
 import { LogEntryRow } from './log-entry-row'
+import { SteadyBlocks } from './steady-blocks'
 
 /** Within this many pixels of the bottom, the list scrolls to each new entry. */
 const FOLLOW_WITHIN = 30
@@ -52,9 +53,11 @@ function FollowedLog({ blocks }: { blocks: LogBlocks }) {
         onKeyDown={moveToDetails}
       >
         <div ref={content}>
-          {blocks.map((block) => (
-            <Block key={blockKey(block)} {...block} />
-          ))}
+          <SteadyBlocks list={content}>
+            {blocks.map((block) => (
+              <Block key={blockKey(block)} {...block} />
+            ))}
+          </SteadyBlocks>
         </div>
       </div>
       {!isFollowing && (

@@ -18,6 +18,7 @@ interface Fetch {
 export async function afterRunningFetch<T>({ directory, remote, signal }: Fetch, fetch: () => Promise<T>): Promise<T> {
   const key = `${await gitPathOf(directory, 'packed-refs')} ${remote}`
   await new Promise<void>((goOn, fail) => {
+    if (signal?.aborted) return goOn()
     signal?.addEventListener('abort', () => goOn())
     const before = running.get(key) ?? Promise.resolve()
     before.then(

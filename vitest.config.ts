@@ -35,6 +35,8 @@ export default defineConfig({
           // Other style sheets are replaced by empty ones; this one is read by its contrast test.
           css: { include: [/tokens\.css/] },
           testTimeout: 20_000,
+          // Most wait for git and other programs, which need the remaining cores: more at a time take as long, each later.
+          maxWorkers: '60%',
         },
       },
       {

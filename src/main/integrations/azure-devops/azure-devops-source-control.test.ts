@@ -7,7 +7,9 @@ import { testProviderConnection } from '../credentials/connection-tests'
 it('sends a sign-in as Bearer, and reports the page for an expired one as status 401', async () => {
   const { open, tokens, requests } = await remoteHosts['azure-devops']()
   const scm = open({}, { credential: { token: 'oauth-1', authMethod: AuthMethod.OAUTH } })
-  await expect(scm.listPrs()).rejects.toMatchObject({ status: 401 })
+  // The settings have no form for this host.
+  const message = expect.stringContaining("Do this on the service's web page instead")
+  await expect(scm.listPrs()).rejects.toMatchObject({ status: 401, message })
   tokens.add('oauth-1')
   expect(await scm.listPrs()).toEqual([])
   expect(requests[0]?.headers['x-tfs-fedauthredirect']).toBe('Suppress')

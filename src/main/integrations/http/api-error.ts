@@ -1,3 +1,5 @@
+import { signInAdvice } from './sign-in-advice'
+
 const MAX_BODY_LENGTH = 1000
 
 /** A service's answer, read completely. */
@@ -12,10 +14,10 @@ export class ApiError extends Error {
   override readonly name = 'ApiError'
   readonly status: number
 
-  /** `summary` stands before the body, for example "GitHub API returned 404". */
+  /** `summary` stands before the body and begins with the service, for example "GitHub API returned 404". */
   constructor(summary: string, answer: ApiAnswer) {
     const described = [summary, describeBody(answer)].filter(Boolean).join(': ')
-    super([described, adviceFor(answer)].filter(Boolean).join(' — '))
+    super([described, adviceFor(answer, summary)].filter(Boolean).join(' — '))
     this.status = answer.status
   }
 }
@@ -61,13 +63,13 @@ function textsIn(part: unknown): string[] {
   })
 }
 
-function adviceFor({ status, headers }: ApiAnswer): string | undefined {
+function adviceFor({ status, headers }: ApiAnswer, summary: string): string | undefined {
   // GitHub reports its rate limits with 403 too.
   const isRateLimit = headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')
   if (status === 429 || (status === 403 && isRateLimit)) {
     return rateLimitAdvice(headers)
   }
-  if (status === 401) return 'The token has expired or was revoked. Sign in again under Settings, Accounts.'
+  if (status === 401) return `The token has expired or was revoked. ${signInAdvice(summary)}`
   if (status === 403) return "The account is not allowed to do this. Check its permissions and the token's scopes."
   if (status === 404) return "It does not exist, or the account cannot see it. Check the project's settings."
   if (status >= 500) return 'The service has a problem of its own. Try again later.'

@@ -1,4 +1,5 @@
 import { errorMessageOf } from '@shared/error-message'
+import { signInAdvice } from '../http/sign-in-advice'
 import { type AuthorizationServer, postOAuthRequest, type Tokens, tokensOf } from './token-endpoint'
 
 /** Exchanges a refresh token for new tokens, or returns the reason for the failure as text. */
@@ -14,7 +15,7 @@ export async function exchangeRefreshToken(
       ...(refreshScope && { scope: refreshScope }),
     })
     // A refresh token that has expired or was revoked is refused with 400, 401 or 403; by GitHub with 200 and an error.
-    const advice = ok || [400, 401, 403].includes(status) ? ` — Sign in to ${name} again under Settings, Accounts.` : ''
+    const advice = ok || [400, 401, 403].includes(status) ? ` — ${signInAdvice(name, `Sign in to ${name}`)}` : ''
     if (!ok && quotesFailures) return `Token refresh failed (${status}): ${failureText}${advice}`
     if (!ok) throw new Error(`${name} token refresh failed: ${status}${advice}`)
     if (fields.error) return `${fields.error_description || fields.error}${advice}`

@@ -1,0 +1,7 @@
+/** Says what to do when a service refuses the stored account. `text` begins with the service's name. */
+export function signInAdvice(text: string, signIn = 'Sign in'): string {
+  if (/^(Azure DevOps|Bitbucket)/.test(text)) {
+    return "Ivra's settings have no form for a new sign-in there. Do this on the service's web page instead."
+  }
+  return `${signIn} again under Settings, Accounts.`
+}

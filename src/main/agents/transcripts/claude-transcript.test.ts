@@ -23,10 +23,12 @@ it('replays the latest messages and every artifact, and no bookkeeping', async (
   const artifact = [call('a', 'mcp__havrindel__compose_artifact'), result('a')]
   // Longer than one step of reading, in characters of several bytes.
   const latest = [line('user', 'ü'.repeat(100_001)), line('assistant', 'Done')]
+  const duringTurn = { type: 'queued_command', source_uuid: 'during', prompt: 'Faster', commandMode: 'prompt' }
   const bookkeeping = [
     { type: 'attachment', message: { role: 'user' } },
     line('user', 'Caveat', { isMeta: true }),
     line('user', 'Summary', { isCompactSummary: true }),
+    { type: 'attachment', attachment: { ...duringTurn, commandMode: 'task-notification' } },
     '{"type":"user",',
     'null',
   ]
@@ -34,6 +36,8 @@ it('replays the latest messages and every artifact, and no bookkeeping', async (
     textOf([call('b'), ...artifact, result('b'), latest[0], ...bookkeeping, latest[1]]).trim(),
   )
   expect(await loadReplayMessages(path, 2)).toEqual([{ ...artifact[0], isCutOff: true }, artifact[1], ...latest])
+  const sentDuringTurn = writeTranscript(textOf([{ type: 'attachment', attachment: duringTurn }]))
+  expect(await loadReplayMessages(sentDuringTurn)).toEqual([line('user', 'Faster', { uuid: 'during' })])
   expect(await loadReplayMessages(`${path}.missing`)).toEqual([])
 })
 

@@ -20,6 +20,9 @@ export interface TranscriptRecord {
 interface Attachment {
   /** The id of a message that was sent while the agent worked, and reached it within that turn. */
   source_uuid?: string
+  /** What the message says. Tasks in the background report in the same way, with another mode. */
+  prompt?: unknown
+  commandMode?: string
   filename?: string
   content?: { type?: string; file?: { base64?: string; type?: string } }
 }
@@ -52,9 +55,10 @@ export async function loadReplayMessages(
     toolResultsOf(record).some(({ tool_use_id }) => artifactIds.has(tool_use_id))
 
   try {
-    for await (const { record, end } of readJsonLines<TranscriptRecord>(path)) {
+    for await (const { record: line, end } of readJsonLines<TranscriptRecord>(path)) {
       if (end > upTo) break
-      if (record?.attachment) embedPicture(recent.at(-1), record.attachment)
+      if (line?.attachment) embedPicture(recent.at(-1), line.attachment)
+      const record = line?.attachment ? toUserMessage(line.attachment) : line
       if (!record || !isChatMessage(record)) continue
       for (const { id, name } of toolCallsOf(record)) {
         if (id && typeof name === 'string' && isArtifactTool(name)) artifactIds.add(id)
@@ -134,6 +138,12 @@ export function endsWithFinishedTurn(messages: TranscriptRecord[]): boolean {
 export function openCallsIn(records: TranscriptRecord[]): Block[] {
   const answered = new Set(records.flatMap(toolResultsOf).map(({ tool_use_id }) => tool_use_id))
   return records.flatMap(toolCallsOf).filter(({ id }) => !answered.has(id))
+}
+
+/** The user's message that an attachment holds, if it does. */
+function toUserMessage({ source_uuid, prompt, commandMode }: Attachment): TranscriptRecord | undefined {
+  if (!source_uuid || !prompt || commandMode !== 'prompt') return undefined
+  return { type: 'user', uuid: source_uuid, message: { role: 'user', content: prompt } }
 }
 
 /** A terminal takes a picture as the mention of a temporary file. This puts the picture in place of that mention. */

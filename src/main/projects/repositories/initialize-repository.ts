@@ -17,6 +17,13 @@ export async function initializeRepository(directory: string): Promise<void> {
   await git(directory, ['init'])
   const commits = await git(directory, ['rev-parse', '--verify', 'HEAD'], { allow: [0, 128] })
   if (commits.code === 0) throw new Error(`This repository has commits already: ${directory}`)
+  // The first commit would hold the files of another branch, and could not be called "main".
+  const others = await git(directory, ['for-each-ref', '--count=1', '--format=%(refname:lstrip=2)', 'refs/heads'])
+  if (others.stdout) {
+    const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
+    const advice = `Check out one that has, for example with "git switch ${others.stdout.trim()}", then add the project again.`
+    throw new Error(`The branch ${branch} has no commits yet. ${advice}`)
+  }
 
   const inner = await listInnerRepositories(directory)
   if (inner.length > 0) {

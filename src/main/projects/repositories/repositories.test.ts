@@ -238,5 +238,8 @@ it('makes a folder a repository, unless it is one with commits or nobody has tol
   await commit('feature', { 'a.txt': 'work' })
   const before = git('for-each-ref')
   expect(await initialize(path)).toMatchObject({ success: false, error: expect.stringContaining('commits already') })
+  git('checkout', '--quiet', '--orphan', 'fresh')
+  const error = expect.stringContaining('The branch fresh has no commits yet')
+  expect(await initialize(path)).toMatchObject({ success: false, error })
   expect(git('for-each-ref')).toBe(before)
 })

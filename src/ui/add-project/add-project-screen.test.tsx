@@ -139,9 +139,8 @@ it.each([
   screen.getByText(outcome.command)
   expect(done).toContainEqual(['open', 'new'])
 
-  if (!outcome.pushProblem) return expect(screen.queryByText('Push Again')).toBeNull()
   mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => ({ success: true, pushed: true }))
-  await click('Push Again')
+  await click(outcome.pushProblem ? 'Push Again' : 'Try Again')
   await waitFor(() => expect(screen.queryByText(title)).toBeNull())
 })
 

@@ -17,12 +17,13 @@ import {
 } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { findProjectByDirectory } from '../records/repository-record'
+import { WORKFLOW_PATH } from '../records/workflow-file'
 import { createLoginLookup } from '../remotes/remote-login'
 import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
 import type { IdentityNeeds } from './identity'
 import { allowLocally } from './local-permissions'
-import { commitSetupChanges, SetupCommitError } from './setup-commit'
+import { commitSetupChanges, noteNewSetup, SetupCommitError } from './setup-commit'
 import { syncIvraDirectory } from './sync-directory'
 
 interface SeededStatus {
@@ -42,6 +43,7 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
   const { resourcesPath } = needs
   registerService(registry, IvraDirectoryService, {
     async syncIvraDirectory({ directoryPath, mergeRecommendedPermissions, requestedByAgent }) {
+      if (isNewProject(needs, directoryPath)) await noteNewSetup(directoryPath).catch(() => {})
       const result = await syncIvraDirectory({ directoryPath, resourcesPath, mergeRecommendedPermissions })
       // The local settings take effect without the user's trust, so an agent must not extend them.
       if (mergeRecommendedPermissions && !requestedByAgent) {
@@ -76,6 +78,12 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
       }
     },
   })
+}
+
+/** Whether a project has no workflow yet. The worktrees of its agents lack it too until it is committed. */
+function isNewProject({ connection }: IvraDirectoryNeeds, directory: string): boolean {
+  if (!existsSync(directory) || existsSync(join(directory, WORKFLOW_PATH))) return false
+  return connection.isOpen() && findProjectByDirectory(connection, directory) !== undefined
 }
 
 function detectMode(directory: string): DirectoryMode {

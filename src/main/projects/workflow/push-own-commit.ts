@@ -76,5 +76,5 @@ function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'push
   return { pushProblem: `${reason.replace(/\.$/, '')}. To push later:`, command: pushCommand(branch) }
 }
 
-const pushCommand = (branch: string) => `git push --set-upstream origin ${quote(branch)}`
+export const pushCommand = (branch: string) => `git push --set-upstream origin ${quote(branch)}`
 const quote = (text: string) => (/^[\w./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`)

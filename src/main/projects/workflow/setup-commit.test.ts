@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { startGitServer } from '../../../../test/builders/git-server'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { commitSetupChanges, unstageInterruptedSetup } from './setup-commit'
+import { commitSetupChanges, noteNewSetup, takeUnfinishedSetup, unstageInterruptedSetup } from './setup-commit'
 
 const noLogin = () => undefined
 
@@ -241,6 +241,57 @@ it('does not hold the project up while a hook runs', async () => {
   writeFileSync(goOn, '')
   await commit
   expect(git('log', '-1', '--format=%s')).toBe('chore: configure ivra agent directory')
+})
+
+it.each([
+  { left: 'only written', leave() {}, rest: { isCommitted: false } },
+  {
+    left: 'staged',
+    leave({ path, git }: TestRepository) {
+      git('add', '.ivra', '.mcp.json')
+      writeFileSync(join(path, '.git', 'ivra-setup-staged'), '.ivra\n.mcp.json')
+    },
+    rest: { isCommitted: false },
+  },
+  {
+    left: 'committed',
+    leave({ git }: TestRepository) {
+      git('add', '.ivra', '.mcp.json', '.claude/settings.json')
+      git('commit', '--quiet', '--message', 'chore: configure ivra agent directory')
+    },
+    rest: { isCommitted: true, command: 'git push --set-upstream origin main' },
+  },
+])('tells once what a killed run has left to do when the files are $left', async ({ leave, rest }) => {
+  const repository = await createRepository()
+  const { path, git } = repository
+  addOrigin(repository)
+  await noteNewSetup(path)
+  writeFiles(path, { ...SETUP, 'half-done.ts': 'const' })
+  leave(repository)
+  expect(await takeUnfinishedSetup(path)).toBeUndefined()
+
+  vi.resetModules()
+  const nextRun: typeof import('./setup-commit') = await import('./setup-commit')
+  const unfinished = await nextRun.takeUnfinishedSetup(path)
+  expect(unfinished).toMatchObject(rest)
+  expect(git('diff', '--cached', '--name-only')).toBe('')
+  expect(await nextRun.takeUnfinishedSetup(path)).toBeUndefined()
+  execFileSync('sh', ['-c', unfinished?.command ?? ''], { cwd: path, stdio: 'pipe' })
+  expect(git('show', '--name-only', '--format=')).toBe('.claude/settings.json\n.ivra/workflows.json\n.mcp.json')
+})
+
+it('has nothing to tell after a set-up that was committed, or that the repository already had', async () => {
+  const project = await createRepository()
+  await noteNewSetup(project.path)
+  writeFiles(project.path, SETUP)
+  await commitSetupChanges(project.path, noLogin)
+  const restored = await createRepository({ '.ivra/workflows.json': '{}' })
+  await noteNewSetup(restored.path)
+  writeFiles(restored.path, { '.ivra/workflows.json': '{ }' })
+
+  vi.resetModules()
+  const nextRun: typeof import('./setup-commit') = await import('./setup-commit')
+  for (const { path } of [project, restored]) expect(await nextRun.takeUnfinishedSetup(path)).toBeUndefined()
 })
 
 it('leaves what is staged alone when all setup files hold changes of the user', async () => {

@@ -6,8 +6,10 @@ import { readProjectFile } from '@main/core/files/project-file'
 import { GitStoppedError, git } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 import { createTurns } from '@main/core/turns'
+import type { UnfinishedSetup } from '@shared/window-bridge/groups/files'
+import { WORKFLOW_PATH } from '../records/workflow-file'
 import type { LoginFor } from '../remotes/remote-login'
-import { type PushOutcome, pushOwnCommit } from './push-own-commit'
+import { type PushOutcome, pushCommand, pushOwnCommit } from './push-own-commit'
 
 /** The files that Ivra writes or adds to. Everything else in `.claude` is the user's and may hold tokens. */
 const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.mcp.json']
@@ -38,21 +40,25 @@ export class SetupCommitError extends Error {
  * push has failed, calling it again repeats that.
  */
 export async function commitSetupChanges(directory: string, loginFor: LoginFor): Promise<PushOutcome> {
-  const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
-  if (existing.length === 0) throw new Error('No setup files found to commit')
+  try {
+    await commitInTurn(directory)
+    return await pushOwnCommit(directory, loginFor)
+  } finally {
+    // The user learns of every other outcome now, and the next start need not mention it.
+    const forgotten = markerOf(directory).then((marker) => rm(marker, { force: true }))
+    await forgotten.catch(() => {}) // The error above says more.
+  }
+}
 
-  // git adds nothing at all when it is given an ignored path.
-  const ignored = await git(directory, ['check-ignore', '--', ...existing], { allow: [0, 1] })
-  const kept = existing.filter((file) => !ignored.stdout.split('\n').includes(file))
-  if (kept.length === 0) throw new Error(IGNORED)
+async function commitInTurn(directory: string): Promise<void> {
+  const kept = await listSetupFiles(directory)
   const unfinished = await Promise.all(kept.map((file) => holdsOtherChanges(directory, file)))
   const files = kept.filter((_, index) => !unfinished[index])
   // Without paths git would commit everything that is staged.
   if (files.length === 0) throw new Error(UNCHANGED)
 
   await inTurn(directory, async () => {
-    const marker = await markerOf(directory)
-    await writeFile(marker, files.join('\n'))
+    await writeFile(await markerOf(directory), files.join('\n'))
     committing.add(directory)
     try {
       await commitFiles(directory, files)
@@ -61,12 +67,48 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
       throw error
     } finally {
       committing.delete(directory)
-      await rm(marker, { force: true })
     }
   }).catch(async (error: Error) => {
     if (error.message !== UNCHANGED || !(await hasUnpushedSetup(directory))) throw error
   })
-  return pushOwnCommit(directory, loginFor)
+}
+
+/** The set-up files that are there and not ignored by the repository. Fails when there are none. */
+async function listSetupFiles(directory: string): Promise<string[]> {
+  const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
+  if (existing.length === 0) throw new Error('No setup files found to commit')
+
+  // git adds nothing at all when it is given an ignored path.
+  const ignored = await git(directory, ['check-ignore', '--', ...existing], { allow: [0, 1] })
+  const kept = existing.filter((file) => !ignored.stdout.split('\n').includes(file))
+  if (kept.length === 0) throw new Error(IGNORED)
+  return kept
+}
+
+/** To be called before a project gets its first set-up files. */
+export async function noteNewSetup(directory: string): Promise<void> {
+  begun.add(directory)
+  const committed = await git(directory, ['cat-file', '-e', `HEAD:./${WORKFLOW_PATH}`], { allow: [0, 1, 128] })
+  const marker = await markerOf(directory)
+  if (committed.code !== 0 && !existsSync(marker)) await writeFile(marker, '')
+}
+
+/**
+ * Finds the set-up files that an earlier run has neither committed nor pushed, for example because it was killed. Answers
+ * once only, since the user may want to keep them back.
+ */
+export async function takeUnfinishedSetup(directory: string): Promise<UnfinishedSetup | undefined> {
+  const marker = await markerOf(directory)
+  if (begun.has(directory) || committing.has(directory) || !existsSync(marker)) return undefined
+  await unstageInterruptedSetup(directory)
+  await rm(marker, { force: true })
+  const files = await listSetupFiles(directory)
+  const changes = await git(directory, ['status', '--porcelain', '--', ...files])
+  if (changes.stdout) return { isCommitted: false, command: await commitCommand(directory, files) }
+  const origin = await git(directory, ['remote', 'get-url', 'origin'], { allow: [0, 2, 128] })
+  if (origin.code !== 0 || !(await hasUnpushedSetup(directory))) return undefined
+  const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
+  return { isCommitted: true, command: pushCommand(branch) }
 }
 
 /** Unstages the set-up files of a run that was killed between staging and committing them. They stay on disk. */
@@ -78,8 +120,9 @@ export async function unstageInterruptedSetup(directory: string): Promise<void> 
     if (!existsSync(marker)) return
     const listed = (await readFile(marker, 'utf8')).split('\n')
     const files = SETUP_FILES.filter((file) => listed.includes(file))
-    if (files.length > 0) await unstage(directory, files)
-    await rm(marker)
+    if (files.length === 0) return
+    await unstage(directory, files)
+    await writeFile(marker, '')
   })
 }
 
@@ -87,7 +130,10 @@ const inTurn = createTurns()
 /** Directories whose set-up files are staged by this run. */
 const committing = new Set<string>()
 
-/** A file in git's folder that lists the set-up files while they are staged. */
+/** Projects that got their first set-up files from this run. */
+const begun = new Set<string>()
+
+/** A file in git's folder that exists until the set-up is committed and pushed. It lists the files that are staged. */
 const markerOf = (directory: string) => gitPathOf(directory, 'ivra-setup-staged')
 
 /** Left staged, they would go into the user's next commit. */
@@ -102,9 +148,9 @@ function existsWithoutLinks(directory: string, file: string): boolean {
 async function commitFiles(directory: string, files: string[]): Promise<void> {
   const run = (...args: string[]) => git(directory, [...CONFIG, ...args])
   await run('add', '--', ...files).catch(async (error: Error) => {
-    if (!/sparse/i.test(error.message)) throw error
-    const command = `git sparse-checkout add .ivra .claude && ${await commitCommand(directory, files)}`
-    throw new SetupCommitError(SPARSE, command, error)
+    const command = await commitCommand(directory, files)
+    if (!/sparse/i.test(error.message)) throw new SetupCommitError(error.message, command, error)
+    throw new SetupCommitError(SPARSE, `git sparse-checkout add .ivra .claude && ${command}`, error)
   })
   const list = ['diff', '--cached', '--name-only', '--relative', '-z', '--', ...files]
   const staged = (await run(...list)).stdout.split('\0')

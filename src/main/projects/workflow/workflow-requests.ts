@@ -6,6 +6,7 @@ import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import { resolveWorkflowConfig } from '../records/load-workflow'
 import { resolveCommand, splitAtTemplates } from './command-file'
 import { createSavedTemplates } from './saved-templates'
+import { takeUnfinishedSetup } from './setup-commit'
 import { saveTemplateChanges, type TemplateNeeds } from './template-changes'
 
 interface WorkflowRequestNeeds extends TemplateNeeds {
@@ -28,6 +29,7 @@ export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: Workfl
     const newer = await saved.findNewer(directoryPath)
     return { commandName, segments: splitAtTemplates(prompt, ivra, resourcesPath, newer) }
   })
+  endpoint.handle('ivraDirectory.takeUnfinishedSetup', (_window, directory) => takeUnfinishedSetup(directory))
   endpoint.handle(
     'ivraDirectory.saveTemplateChanges',
     async (_window, directoryPath, templates, repositoryWindowId) => {

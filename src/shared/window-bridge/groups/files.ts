@@ -4,6 +4,13 @@ import { request, subscription } from '../member'
 export type OpenInIdeResult =
   { ok: true } | { ok: false; error: 'no_ide_configured' } | { ok: false; error: 'cli_not_found'; cliName: string }
 
+/** Ivra's own files in a project, which an earlier run has left uncommitted or unpushed. */
+export interface UnfinishedSetup {
+  isCommitted: boolean
+  /** Does what is left. */
+  command: string
+}
+
 export const fileMembers = {
   /** Null when the user cancels. */
   selectDirectory: request<[], string | null>(),
@@ -25,6 +32,8 @@ export const fileMembers = {
   >(),
   /** Someone has edited the project's workflow files. */
   'ivraDirectory.onWorkflowChange': subscription<[]>(),
+  /** Undefined when there is none, or when it was told before. */
+  'ivraDirectory.takeUnfinishedSetup': request<[directoryPath: string], UnfinishedSetup | undefined>(),
   'ivraDirectory.saveTemplateChanges': request<
     [directoryPath: string, templates: TemplateChange[], repositoryWindowId: string],
     SaveTemplateChangesResult

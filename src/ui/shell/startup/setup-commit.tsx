@@ -13,8 +13,9 @@ interface RemainingStep {
   title: string
   reason?: string
   command: string
-  /** The project whose commit is only not pushed yet. */
-  unpushed?: string
+  directoryPath: string
+  /** On the button that commits and pushes. */
+  action: string
 }
 
 /** What is left to do by hand. */
@@ -24,9 +25,20 @@ const useRemainingStep = createStore<{ step?: RemainingStep }>(() => ({}))
 export function tellSetupCommit({ success, error, pushProblem, command }: SetupCommit, directoryPath: string): void {
   const title = success ? "Ivra's files are committed, but not pushed" : "Ivra's files could not be committed"
   const reason = success ? pushProblem : `${error}\nTo commit them yourself:`
-  const unpushed = success ? directoryPath : undefined
-  if (command) useRemainingStep.setState({ step: { title, reason, command, unpushed } })
+  const action = success ? 'Push Again' : 'Try Again'
+  if (command) useRemainingStep.setState({ step: { title, reason, command, directoryPath, action } })
   else if (!success) tellFailure(title)(error)
+}
+
+/** Tells the user once what an earlier run has left undone. */
+export async function tellUnfinishedSetup(directoryPath: string): Promise<void> {
+  const unfinished = await WindowBridge.ivraDirectory.takeUnfinishedSetup(directoryPath)
+  if (!unfinished) return
+  const { isCommitted, command } = unfinished
+  const title = `Ivra's files are not ${isCommitted ? 'pushed' : 'committed'} yet`
+  const reason = 'Ivra has added them to this project, and was ended before it had finished. To do it yourself:'
+  const action = isCommitted ? 'Push' : 'Commit'
+  useRemainingStep.setState({ step: { title, reason, command, directoryPath, action } })
 }
 
 /** Stays until it is closed, since the user may need the command later. A notification would cover the board. */
@@ -34,13 +46,7 @@ export function SetupCommitBanner() {
   const step = useRemainingStep((state) => state.step)
   if (!step) return null
   return (
-    <Banner
-      flush
-      tone="warning"
-      title={step.title}
-      actions={step.unpushed && <PushButton directoryPath={step.unpushed} />}
-      onDismiss={dismiss}
-    >
+    <Banner flush tone="warning" title={step.title} actions={<CommitButton {...step} />} onDismiss={dismiss}>
       <div style={{ display: 'grid', gap: 6, maxWidth: 640, whiteSpace: 'pre-line' }}>
         {step.reason}
         <ShellCommand text={step.command} />
@@ -51,24 +57,24 @@ export function SetupCommitBanner() {
 
 const dismiss = () => useRemainingStep.setState({ step: undefined })
 
-/** For after the user has connected an account, or is online again. */
-function PushButton({ directoryPath }: { directoryPath: string }) {
-  const [isPushing, setIsPushing] = useState(false)
-  async function push() {
-    setIsPushing(true)
+/** For after the user has finished a merge, connected an account, or is online again. */
+function CommitButton({ directoryPath, action }: RemainingStep) {
+  const [isBusy, setIsBusy] = useState(false)
+  async function commit() {
+    setIsBusy(true)
     try {
       const outcome = await callsOf(IvraDirectoryService).commitSetupChanges({ directoryPath })
-      if (outcome.pushed) dismiss()
-      else tellSetupCommit(outcome, directoryPath)
+      if (outcome.success) dismiss()
+      tellSetupCommit(outcome, directoryPath)
     } catch (error) {
-      tellFailure('The commit could not be pushed')(error)
+      tellFailure("Ivra's files could not be committed")(error)
     } finally {
-      setIsPushing(false)
+      setIsBusy(false)
     }
   }
   return (
-    <Button size="compact-sm" variant="default" loading={isPushing} onClick={() => void push()}>
-      Push Again
+    <Button size="compact-sm" variant="default" loading={isBusy} onClick={() => void commit()}>
+      {action}
     </Button>
   )
 }

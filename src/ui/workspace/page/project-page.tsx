@@ -9,7 +9,7 @@ import {
 } from '@ui/project'
 import { useSessionManager } from '@ui/session'
 import { isPersistentTab, refreshTabs, selectActiveTab, setActiveView, useTabs } from '@ui/session/tabs'
-import { type AddProjectScreen, useIvraCapabilitiesStore } from '@ui/shell'
+import { type AddProjectScreen, tellUnfinishedSetup, useIvraCapabilitiesStore } from '@ui/shell'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useParams } from 'react-router'
 import { toggleActivityFeed } from '../actions/activity-feed'
@@ -56,6 +56,10 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   useTrackerPreference(!gate)
   const isOpen = !gate
   useEffect(() => (isOpen ? followProjectPrograms(id) : undefined), [isOpen, id])
+  const directoryPath = repo?.directoryPath
+  useEffect(() => {
+    if (isOpen && directoryPath) void tellUnfinishedSetup(directoryPath).catch(() => {})
+  }, [isOpen, directoryPath])
 
   // The set-up checklist and the warnings about the configuration are in the board's pane.
   const showSetupProblems = useEffectEvent(() => {

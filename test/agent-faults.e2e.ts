@@ -40,6 +40,8 @@ it("explains a crash, model errors and a deleted worktree in a worker's chat, an
       return stallAfter('')
     }
     if (prompt === 'Give up') {
+      // The page reports this edit after the agent's end.
+      yield write('last.txt')
       yield* move(1, 'Done', { end_session: true, status_message: 'No basket needed' })
       return stallAfter('')
     }

@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
+import type { BroadcastIvraEvent, PresentRuns } from '@main/core/events/tab-events'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
@@ -14,6 +14,7 @@ import type { PtyManager } from './terminals/pty-manager'
 
 interface RequestNeeds {
   connection: DatabaseConnection
+  presentRuns: PresentRuns
   broadcastIvraEvent: BroadcastIvraEvent
   agents: Agents
   sessions: Sessions
@@ -24,7 +25,7 @@ interface RequestNeeds {
 
 /** Answers what windows ask of the agents of their tabs. */
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
-  const { connection, broadcastIvraEvent, agents, sessions, terminals, prompts } = needs
+  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts } = needs
 
   const helpChats = new WeakMap<ShellWindow, string>()
 
@@ -85,6 +86,8 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   })
 
   endpoint.on('updateTabStatus', (_, tabId, message, options) => {
+    // The page reports an edit late, when the agent may have ended with a last status of its own.
+    if (options?.hideFromActivity && !presentRuns.has(tabId)) return
     const status = { message, ...(options?.hideFromActivity && { hide_from_activity: true as const }) }
     void agents.storeTabStatus(tabId, status)
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', status)

@@ -3,7 +3,7 @@ import { parseStatusUpdate, type TabStatus } from '@shared/tab-status'
 import type { PtySpawnRequest } from '@shared/terminals'
 import { callsOf } from '@ui/shell'
 import { tabCalls } from './tab-records'
-import { findTab, patchTab } from './tabs-store'
+import { findTab, isPersistentTab, patchTab } from './tabs-store'
 
 const STARTING = 'Session starting'
 
@@ -20,8 +20,11 @@ export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
     .catch(() => {})
   WindowBridge.terminal.spawn(request)
   // Sub-tabs have no status.
-  if (!findTab(request.tabId)) return
+  const tab = findTab(request.tabId)
+  if (!tab) return
   patchTab(request.tabId, { lastStatusUpdate: statusText({ message: STARTING }) })
+  // A chat is soon at rest, and would still read "Started" after a restart.
+  if (!isPersistentTab(tab)) return
   tabCalls.updateTabStatus({ tabId: request.tabId, statusJson: statusText({ message: 'Started' }) }).catch(() => {})
 }
 

@@ -1,4 +1,5 @@
 import type { RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { parseStatusUpdate } from '@shared/tab-status'
 import { type AgentTab, normalizeTab, useFileWritersStore } from '@ui/project'
 import { launchParamsOf } from './launch-params'
 import { tabCalls } from './tab-records'
@@ -67,7 +68,9 @@ function tabOfRecord(record: RepositoryWindowTab): AgentTab {
   const tab = normalizeTab(record)
   const { commandPath } = launchParamsOf(tab)
   const command = /([^/\\]+)\.md$/.exec(commandPath ?? '')?.[1]
-  return command ? { ...tab, command, commandPath } : tab
+  // "Edited a.txt" says what the agent was doing, which it may have finished long ago.
+  const isEdit = parseStatusUpdate(tab.lastStatusUpdate)?.hide_from_activity
+  return { ...tab, ...(command && { command, commandPath }), ...(isEdit && { lastStatusUpdate: '' }) }
 }
 
 /** `before` is the window's list when `listed` was requested, `now` when it arrived. */

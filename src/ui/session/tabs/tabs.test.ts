@@ -53,6 +53,15 @@ it.each([
   expect(useTabs.getState().activeTabId).toBe(opens)
 })
 
+it('shows the last status of an agent when the window opens, but not which file it was editing', async () => {
+  const [finished, edited] = [{ message: 'Finished' }, { message: 'Edited a.ts', hide_from_activity: true }]
+  await openSession([
+    { id: 'ada', role: 'worker', lastStatusUpdate: JSON.stringify(finished) },
+    { id: 'rex', role: 'reviewer', lastStatusUpdate: JSON.stringify(edited) },
+  ])
+  expect(useTabs.getState().tabs.map((tab) => tab.lastStatusUpdate)).toEqual([JSON.stringify(finished), ''])
+})
+
 it('switches through the sidebar in its order, passing over idle agents', async () => {
   await openSession(team.slice(0, 3), { running })
   const keys = ['new-task', 'board', 'tab:bob', 'tab:ada', 'tab:rex']

@@ -1,4 +1,5 @@
 import type { LiveTerminal, TerminalAgentStatus } from '@shared/agent-sessions'
+import { parseStatusUpdate } from '@shared/tab-status'
 import type { AgentTab } from '@ui/project'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
 import {
@@ -13,7 +14,8 @@ import {
   setBackgroundTasks,
   useWarmingUpStore,
 } from '../conversation'
-import { clearStartingStatus, findSubtab, findTab, isFromPresentRun, patchTab, useTabs } from '../tabs'
+import { markOfOpenPrompt } from '../conversation/stores/prompt-mark'
+import { clearStartingStatus, findSubtab, findTab, isFromPresentRun, patchTab, statusText, useTabs } from '../tabs'
 import {
   appendTerminalNote,
   forgetTerminalOutput,
@@ -25,6 +27,7 @@ import {
 type Status = TerminalAgentStatus | 'slow-start'
 
 const SLOW_START_MS = 4000
+const WAITING_STATUS = 'Waiting for your answer'
 
 const useStatuses = createStore<{ statuses: ReadonlyMap<string, Status> }>(() => ({ statuses: new Map() }))
 const slowStartTimers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -32,8 +35,10 @@ const slowStartTimers = new Map<string, ReturnType<typeof setTimeout>>()
 /** The status of Claude Code in the tab's terminal; undefined when none runs. */
 export const useTerminalAgentStatus = (tabId: string) => useStatuses(({ statuses }) => statuses.get(tabId))
 
+const statusOf = (tabId: string) => useStatuses.getState().statuses.get(tabId)
+
 export function isTerminalAgentAtWork(tabId: string): boolean {
-  const status = useStatuses.getState().statuses.get(tabId)
+  const status = statusOf(tabId)
   return status === 'busy' || status === 'waiting'
 }
 
@@ -57,6 +62,10 @@ export function followTerminals(): () => void {
       if (tabs === before.tabs) return
       const listed = new Set(terminalIdsOf(tabs))
       for (const id of terminalIdsOf(before.tabs)) if (!listed.has(id)) forget(id)
+      // A click on the row has cleared the mark, but the user has only looked.
+      for (const { id, session, notificationState } of tabs) {
+        if (session?.pty && !notificationState && needsAnswer(statusOf(id))) markWaiting(id)
+      }
     }),
   ]
   return () => {
@@ -96,11 +105,23 @@ function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
 function setStatus(tabId: string, status: Status | undefined): void {
   clearTimeout(slowStartTimers.get(tabId))
   slowStartTimers.delete(tabId)
-  if (needsAnswer(status)) patchTab(tabId, { notificationState: 'permission_prompt' })
-  else if (needsAnswer(useStatuses.getState().statuses.get(tabId))) clearMark(tabId, 'permission_prompt')
+  const before = statusOf(tabId)
   useStatuses.setState(({ statuses }) => ({
     statuses: status ? withEntry(statuses, tabId, status) : withoutEntry(statuses, tabId),
   }))
+  if (needsAnswer(status)) markWaiting(tabId)
+  else if (needsAnswer(before)) {
+    clearMark(tabId, 'permission_prompt')
+    const isShown = parseStatusUpdate(findTab(tabId)?.lastStatusUpdate)?.message === WAITING_STATUS
+    if (isShown) patchTab(tabId, { lastStatusUpdate: '' })
+  }
+}
+
+function markWaiting(tabId: string): void {
+  // The status line of an open approval or question says more, and a slow start may not need the user at all.
+  const isUnexplained = statusOf(tabId) === 'waiting' && !markOfOpenPrompt(tabId)
+  const lastStatusUpdate = statusText({ message: WAITING_STATUS })
+  patchTab(tabId, { notificationState: 'permission_prompt', ...(isUnexplained && { lastStatusUpdate }) })
 }
 
 function forget(id: string): void {

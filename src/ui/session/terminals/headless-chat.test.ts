@@ -1,8 +1,11 @@
 // @vitest-environment happy-dom
+import { parseStatusUpdate } from '@shared/tab-status'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { followTabs, sentTo } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
+import { handleTabClick } from '../tabs/navigation'
+import { findTab } from '../tabs/tabs-store'
 import { followTerminals } from './follow-terminals'
 import { stopTerminalAgent } from './headless-chat'
 
@@ -28,4 +31,16 @@ it('never makes Claude Code exit by stopping it repeatedly, or while it does not
   vi.runAllTimers()
   stopTerminalAgent('t')
   expect(stops()).toBe(2)
+})
+
+it('marks an agent that waits for an answer in its terminal until it has one, also when the user has only looked', () => {
+  followTabs(createAgentTab('t', 'worker', { session: { pty: true } }))
+  onTestFinished(followTerminals())
+  const shown = () => [findTab('t')?.notificationState, parseStatusUpdate(findTab('t')?.lastStatusUpdate)?.message]
+
+  mainProcess.push('terminal.onStatus', 't', 'waiting')
+  handleTabClick({ id: 't' })
+  expect(shown()).toEqual(['permission_prompt', 'Waiting for your answer'])
+  mainProcess.push('terminal.onStatus', 't', 'busy')
+  expect(shown()).toEqual([undefined, undefined])
 })

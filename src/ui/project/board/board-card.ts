@@ -33,6 +33,8 @@ export interface CombinedCard {
 export interface IdleAgentCard {
   kind: 'agent-idle'
   agent: AgentTab
+  /** Its session is being resumed before the board has been fetched. */
+  isStarting?: true
 }
 
 /** A command tab without an issue. */

@@ -42,7 +42,7 @@ export function getCardActions(card: BoardCard, context: CardActionContext): Car
       ]
       if (role === 'admin') return context.groupKey === 'human-review' ? dismiss('Close') : []
       // Someone has moved the issue away from under it.
-      if (session && dispatchedIssueNumber) return [stopOf(card.agent)]
+      if ((session || card.isStarting) && dispatchedIssueNumber) return [stopOf(card.agent)]
       return context.isAtMinimum ? [] : dismiss('Remove')
     }
     case 'ephemeral':

@@ -65,6 +65,11 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     columns: { worker: ['issue 2'], in_progress: ['combined 1 Ada', 'agent-idle Bob'] },
   },
   {
+    name: 'a worker that is resumed before the board has been fetched',
+    board: { tabs: [worker('Ada', '1'), worker('Bob')], launchingTabIds: new Set(['Ada']) },
+    columns: { in_progress: ['agent-idle Ada isStarting', 'agent-idle Bob'] },
+  },
+  {
     name: 'a worker that hands its issue over to review',
     board: { items: [createBoardItem(1, 'AI Review')], tabs: [worker('Ada', '1', { session })] },
     columns: { reviewer: ['combined 1 Ada inflight'] },

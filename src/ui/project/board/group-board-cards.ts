@@ -51,12 +51,10 @@ interface Column {
 export function groupBoardCards(sources: CardSources): BoardCards {
   const { items, epics, queueGroups, roleHomeStatuses, showIdleAgents, dispatchLabel } = sources
   const isStarting = ({ id, session }: AgentTab) => !session && sources.launchingTabIds.has(id)
+  const startMark = (tab: AgentTab) => isStarting(tab) && { isStarting: true as const }
   const isAtWork = (tab: AgentTab | undefined) => tab && (tab.session || isStarting(tab))
   function combine(item: BoardItem, agent: AgentTab, isInflight = false): CombinedCard {
-    const marks = {
-      ...(isInflight && { inflight: true as const }),
-      ...(isStarting(agent) && { isStarting: true as const }),
-    }
+    const marks = { ...(isInflight && { inflight: true as const }), ...startMark(agent) }
     return { kind: 'combined', item, agent, parent_number: item.parent_number, ...marks }
   }
   const groups = groupsByStatus(queueGroups)
@@ -99,7 +97,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     if (item && item.status === home && !isElsewhere) {
       columnOf(home)?.agents.push(combine(item, agent))
       shownIssues.add(item.number)
-    } else columnOf(home)?.agents.push({ kind: 'agent-idle', agent })
+    } else columnOf(home)?.agents.push({ kind: 'agent-idle', agent, ...startMark(agent) })
   }
 
   for (const item of items) {

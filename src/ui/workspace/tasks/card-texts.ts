@@ -62,10 +62,9 @@ export function agentStatusLine({ lastStatusUpdate }: AgentTab): string {
 
 /** "Starting…" until the agent has reported something or claimed its issue. */
 export function cardStatusLine(card: Extract<BoardCard, { agent: unknown }>): string {
-  const isCombined = card.kind === 'combined'
   // Until then the tab may still have the status line of its previous session.
-  if (isCombined && card.isStarting) return 'Starting…'
-  return agentStatusLine(card.agent) || (isCombined && card.inflight ? 'Starting…' : '')
+  if (card.kind !== 'ephemeral' && card.isStarting) return 'Starting…'
+  return agentStatusLine(card.agent) || (card.kind === 'combined' && card.inflight ? 'Starting…' : '')
 }
 
 export function idleStatusText(tab: AgentTab, groupKey: QueueGroupKey): string {

@@ -85,7 +85,7 @@ export function describeCard(card: BoardCard, groupKey: QueueGroupKey, color: st
       return {
         ...agentFace,
         note: cardStatusLine(card) || idleStatusText(agent, groupKey),
-        isIdle: !hasLiveSession(agent),
+        isIdle: !hasLiveSession(agent) && !card.isStarting,
         buttons: agentButtons(card, groupKey, tasks),
       }
     case 'ephemeral':

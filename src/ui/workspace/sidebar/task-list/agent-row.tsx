@@ -33,7 +33,8 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
   // A human review is known by its issue, not by its tab's name.
   const reviewed = groupKey === 'human-review' ? item : undefined
   const canRename = card.kind !== 'ephemeral' && !reviewed
-  const isIdle = card.kind === 'agent-idle' ? !hasLiveSession(tab) : !item && tab.isCompleted && !tab.session
+  const isIdle =
+    card.kind === 'agent-idle' ? !hasLiveSession(tab) && !card.isStarting : !item && tab.isCompleted && !tab.session
   const backgroundStatus = useBackgroundStatus(tab.id)
   const status = (!isAwaitingUser(tab) && backgroundStatus) || cardStatusLine(card)
   const idleText = !status && card.kind === 'agent-idle' && groupKey && idleStatusText(tab, groupKey)
@@ -93,7 +94,7 @@ function AgentMark({ card, groupKey, color: rowColor }: Props) {
   }
   if (card.kind === 'combined' && card.item.issuetype?.toLowerCase() === 'epic') return <EpicMark />
   // A live session's dot is solid, and pulses only while something runs or starts.
-  const isStarting = card.kind === 'combined' && card.isStarting
+  const { isStarting } = card
   const liveState = isTurnRunning || hasBackgroundTasks || isStarting ? 'working' : 'done'
   const state: AgentState = isWaiting ? 'attention' : hasLiveSession(card.agent) || isStarting ? liveState : 'idle'
   return <AgentStateDot state={state} color={color} label={label} />

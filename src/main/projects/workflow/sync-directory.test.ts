@@ -169,11 +169,13 @@ it('completes a workflow that lacks a tracker, and leaves out what other readers
   const file = join(path, '.ivra', 'workflows.json')
   const { tracker, ...workflow } = readJson(file)
   const scm = { provider: 'gitlab', gitlab: { projectPath: 'acme/shop' } }
-  writeFileSync(file, JSON.stringify({ ...workflow, scm, demo: true, tracker: { label: 'bots' }, foo: 1 }))
+  const original = { ...workflow, scm, demo: true, tracker: { label: 'bots' }, foo: 1 }
+  writeFileSync(file, JSON.stringify(original))
 
   const result = await sync(path)
 
   expect(result).toMatchObject({ valid: true, workflow: { scm: { gitlab: { host: 'gitlab.com' } } } })
+  expect(readJson(join(path, '.ivra/scratch/workflows.json'))).toEqual(original)
   expect(readJson(file)).toEqual({
     ...workflow,
     scm: { provider: 'gitlab', gitlab: { projectPath: 'acme/shop', host: 'gitlab.com' } },

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
 import { basename } from 'node:path'
 import { create, fromJson, toJson, toJsonString } from '@bufbuild/protobuf'
-import { readProjectFile, UnsafeProjectPathError } from '@main/core/files/project-file'
+import { readProjectFile, UnsafeProjectPathError, writeProjectFile } from '@main/core/files/project-file'
 import { detectDefaultBranch } from '@main/core/git/default-branch'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
@@ -71,7 +71,11 @@ function readWorkflow(directory: string, initial: string): { workflow: WorkflowS
   } catch (error) {
     // Other readers refuse the file while it has keys that the schema lacks.
     const workflow = parseWorkflow(text, { ignoreUnknownFields: true })
-    logger.warn('workflow', 'syncIvraDirectory', `Leaving out what Ivra does not know in ${directory}: ${error}`)
+    // They may come from a newer version of Ivra. The folder is kept out of git.
+    const copy = `.ivra/scratch/${WORKFLOW_FILE}`
+    writeProjectFile(directory, copy, text)
+    const message = `Leaving out what Ivra does not know in ${directory}: ${error}. The file as it was is in ${copy}`
+    logger.warn('workflow', 'syncIvraDirectory', message)
     return { workflow, isStored: false }
   }
 }

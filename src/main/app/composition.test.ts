@@ -70,7 +70,11 @@ it('registers a handler for every bridge member and structured call, and an owne
   })
   const shared = { shell, endpoint, services, windows, shortcuts, progress, log }
   const handlers = bootstrapHandlers({ ...shared, lifecycle, dataDir, isQuitting: () => false, setQuitting() {} })
-  const { steps, context } = createStartupSteps(services.core.registry, dataDir, Promise.resolve())
+  const { steps, context } = createStartupSteps(services.core.registry, {
+    dataDir,
+    environment: Promise.resolve(),
+    offerRepair: async () => false,
+  })
   for (const { execute } of steps) expect(await execute()).toEqual({ success: true })
   await bootstrapPostPipeline({ ...shared, handlers, mcpBridge: context.mcpBridge })
 

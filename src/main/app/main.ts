@@ -26,6 +26,7 @@ import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
 import { errorMessageOf } from '@shared/error-message'
 import * as build from './build-values'
 import { bootstrapHandlers, type Handlers } from './handlers'
+import { offerRepair } from './offer-repair'
 import { bootstrapPostPipeline } from './post-pipeline'
 import { bootstrapServices, type Services } from './services'
 import { createStartupSteps } from './startup-steps'
@@ -174,7 +175,16 @@ export async function runApplication(shell: DesktopShell, launch: Launch): Promi
     return { services, handlers }
   })()
   const starting = building.then(async ({ services }) => {
-    const { steps, context } = createStartupSteps(services.core.registry, dataDir, environment)
+    const { registry, repairDatabase } = services.core
+    const { steps, context } = createStartupSteps(registry, {
+      dataDir,
+      environment,
+      async offerRepair(problem) {
+        // Without a display nobody could answer.
+        if (shell.headless && !launch.hasDriver) return false
+        return offerRepair(shell, problem, async () => log(`DATABASE: repaired; kept ${await repairDatabase()}`))
+      },
+    })
     const result = await runPipeline(steps, (text) => log(`pipeline: ${text}`), log, boot.report)
     return { result, mcpBridge: context.mcpBridge }
   })

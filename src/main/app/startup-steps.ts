@@ -1,6 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import { type McpBridgeHandle, startMcpBridge } from '@main/agent-bridge'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { DamagedDatabaseError } from '@main/core/database/database-file'
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import type { StartupStep, StepResult } from '@main/core/startup/pipeline'
 import { errorMessageOf } from '@shared/error-message'
@@ -21,11 +22,16 @@ interface StartupContext {
   readinessResult?: ReadinessResult
 }
 
-/**
- * The steps that must succeed, in this order, before the first page gets answers. `environment` settles when child
- * processes can be started.
- */
-export function createStartupSteps(registry: ServiceRegistry, dataDir: string, environment: Promise<unknown>) {
+interface StepNeeds {
+  dataDir: string
+  /** Settles when child processes can be started. */
+  environment: Promise<unknown>
+  /** Repairs the database if the user wants that; false if not. */
+  offerRepair(problem: DamagedDatabaseError): Promise<boolean>
+}
+
+/** The steps that must succeed, in this order, before the first page gets answers. */
+export function createStartupSteps(registry: ServiceRegistry, { dataDir, environment, offerRepair }: StepNeeds) {
   const context: StartupContext = {}
   const database = callsOf(registry, DatabaseService)
 
@@ -36,7 +42,13 @@ export function createStartupSteps(registry: ServiceRegistry, dataDir: string, e
       successMessage: 'Database ready',
       execute: () =>
         attempt(
-          () => database.initialize(create(InitializeRequestSchema)),
+          async () => {
+            const initialize = () => database.initialize(create(InitializeRequestSchema))
+            await initialize().catch(async (error) => {
+              if (!(error instanceof DamagedDatabaseError && (await offerRepair(error)))) throw error
+              await initialize()
+            })
+          },
           (error) => `Failed to initialize database: ${errorMessageOf(error)}`,
         ),
     },

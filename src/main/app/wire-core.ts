@@ -55,7 +55,7 @@ export function wireCore(needs: CoreNeeds) {
   const fileAppender = new FileAppender(join(dataDir, 'logs'), { maxFileSizeBytes: 10 * MIB, maxFiles: 5 })
   logBuffer.addListener((entry) => fileAppender.handleEntry(entry))
 
-  const { connection, getSchemaVersion } = registerDatabaseService(registry, {
+  const { connection, getSchemaVersion, repairDatabase } = registerDatabaseService(registry, {
     dbPath: join(dataDir, 'havrindel.db'),
     migrations: migrationFiles,
   })
@@ -127,6 +127,7 @@ export function wireCore(needs: CoreNeeds) {
     teardown,
     registry,
     connection,
+    repairDatabase,
     logBuffer,
     fileAppender,
     webContentsToWindowId,

@@ -3,6 +3,9 @@ import Database from 'better-sqlite3'
 import type { DatabaseConnection } from './connection'
 import type { Migration } from './migrations'
 
+/** Parts of the database can still be read, so `repairDatabase` can save them. */
+export class DamagedDatabaseError extends Error {}
+
 /** Fails for a file that this build cannot use, and leaves it and its folder as they are. */
 export function openDatabaseFile(connection: DatabaseConnection, path: string, migrations: Migration[]): void {
   try {
@@ -14,7 +17,8 @@ export function openDatabaseFile(connection: DatabaseConnection, path: string, m
     const { code = '', message } = cause as NodeJS.ErrnoException
     if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) {
       const advice = 'Restore it from a backup, or move it away to start with an empty one.'
-      throw new Error(`The database ${path} is damaged (${message}). ${advice}`, { cause })
+      const Failure = code.startsWith('SQLITE_CORRUPT') ? DamagedDatabaseError : Error
+      throw new Failure(`The database ${path} is damaged (${message}). ${advice}`, { cause })
     }
     if (/^(SQLITE_(CANTOPEN|READONLY)|EACCES|EPERM|EROFS)/.test(code)) {
       const advice = 'Check the permissions of the file and its folder.'
@@ -41,7 +45,7 @@ function checkFile(path: string, migrations: Migration[]): void {
     refuseNewer(recorded, migrations)
     // Too slow for every start, but rewriting damaged tables could lose what is still there.
     if (recorded.length > 0 && migrations.some(({ version }) => !recorded.includes(version))) refuseDamaged(database)
-    readMainTables(database)
+    checkMainTables(database)
   } finally {
     database.close()
   }
@@ -63,14 +67,19 @@ function refuseNewer(recorded: number[], migrations: Migration[]): void {
   )
 }
 
-/** Fails when they are damaged. Ivra would still start, and ask for the agreement again or show no project. */
-function readMainTables(database: Database.Database): void {
-  const names = database.prepare("SELECT name FROM sqlite_master WHERE name IN ('settings', 'repositories')").pluck()
-  for (const name of names.all()) database.prepare(`SELECT * FROM ${name}`).all()
+/**
+ * Fails when they are damaged. Ivra would still start, and ask for the agreement again, show no project or wait for its
+ * agents for ever. The usage is left out: it can be large, and nothing else needs it.
+ */
+function checkMainTables(database: Database.Database): void {
+  const names = database.prepare(`SELECT name FROM sqlite_master WHERE type = 'table'
+    AND (name IN ('settings', 'app_state', 'repositories') OR name LIKE 'repository_window_%' OR name LIKE 'local_%')`)
+  for (const name of names.pluck().all()) refuseDamaged(database, `${name}`)
 }
 
-function refuseDamaged(database: Database.Database): void {
-  const result = String(database.pragma('quick_check(1)', { simple: true }))
+/** Checks a table with its indexes, or the whole database up to the first fault. */
+function refuseDamaged(database: Database.Database, table = '1'): void {
+  const result = String(database.pragma(`quick_check(${table})`, { simple: true }))
   // The first fault follows a line that names the database.
   if (result !== 'ok') throw new Database.SqliteError(result.split('\n').at(-1) ?? result, 'SQLITE_CORRUPT')
 }

@@ -10,6 +10,7 @@ import { describe, expect, it, onTestFinished } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { callsOf, ServiceRegistry } from '../calls/service-registry'
 import type { DatabaseConnection } from './connection'
+import { DamagedDatabaseError } from './database-file'
 import { registerDatabaseService } from './database-service'
 import { migrationFiles } from './migration-files'
 
@@ -114,8 +115,12 @@ describe('a file that this version cannot use', () => {
     const sql = 'SELECT rootpage FROM sqlite_master WHERE name = ?'
     const { rootpage = 0 } = connection.queryOne<{ rootpage: number }>(sql, table) ?? {}
     connection.close()
+    damagePage(folder, rootpage)
+  }
+
+  function damagePage(folder: string, page: number) {
     const bytes = readFileSync(file(folder))
-    bytes.fill(0xff, (rootpage - 1) * 4096, rootpage * 4096)
+    bytes.fill(0xff, (page - 1) * 4096, page * 4096)
     writeFileSync(file(folder), bytes)
   }
 
@@ -174,7 +179,7 @@ describe('a file that this version cannot use', () => {
     },
     {
       fault: 'damaged in the list of projects',
-      reason: /is damaged \(database disk image is malformed\)/,
+      reason: /is damaged \(Tree /,
       prepare: async (folder: string) => damage(folder, await createDatabase(folder), 'repositories'),
     },
   ])('stays as it was when it is $fault', async ({ reason, prepare }) => {
@@ -188,6 +193,37 @@ describe('a file that this version cannot use', () => {
     expect(connection.isOpen()).toBe(false)
     expect(readdirSync(folder)).toEqual(names)
     expect(lasting(folder)).toEqual(before)
+  })
+
+  it('can be repaired when it is damaged: what is readable is saved, and the damaged file is kept', async () => {
+    const folder = temporaryFolder()
+    const created = await createDatabase(folder)
+    created.exec(`
+      INSERT INTO repositories (id, name, directory_path) VALUES ('shop', 'Shop', '/shop');
+      INSERT INTO claude_session (session_id, cwd) VALUES ('s', '/shop');
+      INSERT INTO claude_request (session_id, "index", message_id, input_tokens) VALUES ('s', 0, 'm', 7);
+      WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 300)
+      INSERT INTO app_state (key, value) SELECT n, printf('%.*c', 500, 'x') FROM numbers`)
+    const sql = "SELECT pageno FROM dbstat WHERE name = 'app_state' AND pagetype = 'leaf' LIMIT 1 OFFSET 9"
+    const page = created.queryOne<{ pageno: number }>(sql)?.pageno ?? 0
+    damage(folder, created, 'repository_window_tab')
+    damagePage(folder, page)
+    const before = readFileSync(file(folder))
+
+    const { connection, initialize, repairDatabase } = start(folder)
+    await expect(initialize()).rejects.toThrow(DamagedDatabaseError)
+    expect(readFileSync(await repairDatabase())).toEqual(before)
+    await initialize()
+    onTestFinished(() => connection.close())
+    expect(statSync(file(folder)).mode & 0o777).toBe(0o600)
+    expect(readdirSync(folder).filter((name) => name.includes('repaired'))).toEqual([])
+    expect(connection.queryAll('SELECT name FROM repositories')).toEqual([{ name: 'Shop' }])
+    expect(connection.queryAll('SELECT input_tokens FROM claude_request_sum')).toEqual([{ input_tokens: 7 }])
+    const rows = connection.queryAll('SELECT key FROM app_state').length
+    expect([rows > 285, rows < 300]).toEqual([true, true])
+    expect(connection.queryAll('SELECT * FROM repository_window_tab')).toEqual([])
+    expect(connection.queryAll('SELECT * FROM repository_window_tab_role')).not.toEqual([])
+    expect(connection.queryAll('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }])
   })
 
   it.skipIf(process.platform === 'win32')('stays as it was when it is write-protected', async () => {

@@ -8,6 +8,7 @@ import { registerService, type ServiceRegistry } from '../calls/service-registry
 import { DatabaseConnection } from './connection'
 import { openDatabaseFile } from './database-file'
 import { listMigrations, runMigrations } from './migrations'
+import { repairDatabase } from './repair-database'
 
 interface DatabaseOptions {
   dbPath: string
@@ -20,6 +21,8 @@ interface DatabaseHandle {
   connection: DatabaseConnection
   /** The newest applied migration, or 0 while that cannot be told. */
   getSchemaVersion(): number
+  /** For a file that `initialize` has refused with a `DamagedDatabaseError`. Returns the name of the damaged file. */
+  repairDatabase(): Promise<string>
 }
 
 export function registerDatabaseService(registry: ServiceRegistry, options: DatabaseOptions): DatabaseHandle {
@@ -46,6 +49,7 @@ export function registerDatabaseService(registry: ServiceRegistry, options: Data
         return 0
       }
     },
+    repairDatabase: () => repairDatabase(options.dbPath, migrations),
   }
 }
 

@@ -36,8 +36,10 @@ export function followSessions({ activeTabId }: { activeTabId?: string }): () =>
       advance()
     } catch (error) {
       if (epoch !== started) return
-      log('error', 'resume/attach', `Could not restore the agents: ${errorMessageOf(error)}`)
-      if (!isRetry) tellFailure('The agents could not be restored; Ivra keeps trying')(error)
+      const reason = errorMessageOf(error)
+      log('error', 'resume/attach', `Could not restore the agents: ${reason}`)
+      if (useTabs.getState().loading) useTabs.setState({ loadProblem: reason })
+      else if (!isRetry) tellFailure('The agents could not be restored; Ivra keeps trying')(error)
       retry = setTimeout(() => synchronize(true), RETRY_MS)
     }
   }

@@ -19,7 +19,7 @@ export async function loadTabs(initialActiveTabId = ''): Promise<void> {
   for (const tab of useTabs.getState().tabs) if (tab.role === 'admin') void recordWriterIfDirty(tab)
   const active = findTab(initialActiveTabId)
   if (active && (!isPersistentTab(active) || active.sessionId)) setActiveView(active.id)
-  useTabs.setState({ loading: false })
+  useTabs.setState({ loading: false, loadProblem: null })
 }
 
 /** Reads the list again. What only the window knows, and what changed during the request, is kept. */

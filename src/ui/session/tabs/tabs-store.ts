@@ -12,6 +12,8 @@ export interface TabsState {
   tabs: AgentTab[]
   /** True until the first load has finished. */
   loading: boolean
+  /** Why the first load has failed so far. It is tried again. */
+  loadProblem: string | null
   /** Empty when no tab is selected. Change it through the functions of `view-store.ts`. */
   activeTabId: string
   activeSubtabId: string | null
@@ -31,6 +33,7 @@ export const useTabs = createStore<TabsState>(() => ({
   vcsUsername: '',
   tabs: [],
   loading: true,
+  loadProblem: null,
   activeTabId: '',
   activeSubtabId: null,
   subtabSessions: new Map(),

@@ -1,6 +1,7 @@
 import { Text } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { ProjectOfWindow } from '@ui/project'
+import { useTabs } from '@ui/session/tabs'
 import {
   type AddProjectScreen,
   AgreementGate,
@@ -56,7 +57,10 @@ export function ProjectGate(props: Props) {
 function Content({ gate, project, isReady, AddProjectScreen }: Props) {
   const refreshCapabilityLevel = useIvraCapabilitiesStore((store) => store.refreshCapabilityLevel)
   const { repo, phases, recheck } = project
-  const launch = <LaunchSequence steps={launchSteps({ ...phases, projectOpened: true, agentsRestored: isReady })} />
+  const loadProblem = useTabs((state) => state.loadProblem)
+  const steps = launchSteps({ ...phases, projectOpened: true, agentsRestored: isReady })
+  const error = loadProblem ? { stepKey: 'agents', message: explainLoadProblem(loadProblem) } : undefined
+  const launch = <LaunchSequence steps={steps} error={error} />
 
   async function open(projectId: string, trackerPreference?: string) {
     if (projectId === repo?.id) return recheck()
@@ -83,6 +87,14 @@ function Content({ gate, project, isReady, AddProjectScreen }: Props) {
         </Suspense>
       )
   }
+}
+
+function explainLoadProblem(reason: string): string {
+  // The words of SQLite. The database is checked at each start.
+  const advice = /malformed/.test(reason)
+    ? 'Quit Ivra and start it again. It then offers to repair its database.'
+    : 'Ivra keeps trying.'
+  return `The agents could not be restored: ${reason.replace(/\.$/, '')}. ${advice}`
 }
 
 function problemOf({ repo, readiness }: ProjectOfWindow): string | undefined {

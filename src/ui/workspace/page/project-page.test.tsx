@@ -176,6 +176,14 @@ it('stays on the launch steps until the tabs are loaded', async () => {
   await screen.findByTestId('tab-a1')
 })
 
+it('says why the agents cannot be restored, and goes on once they can', async () => {
+  tabList = Promise.reject(new Error('database disk image is malformed'))
+  openWindow()
+  await screen.findByText(/could not be restored: .* malformed\. Quit Ivra and start it again/)
+  tabList = { tabs: [{ id: 'a1', name: 'Plan', role: 'admin' }] }
+  await screen.findByTestId('tab-a1', {}, { timeout: 5000 })
+})
+
 it('asks for the missing user name first, then for the missing credential', async () => {
   project = { ...shop, vcsUsername: '' }
   workflow = createWorkflow({ tracker: github })

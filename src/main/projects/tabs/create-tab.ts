@@ -14,7 +14,7 @@ import { closeVacancy } from './vacancies'
 export async function createTab(
   connection: DatabaseConnection,
   worktrees: TabWorktrees,
-  wanted: NewTab,
+  wanted: NewTab & { noteKey?: string },
 ): Promise<TabRow | undefined> {
   const { repositoryWindowId, name, role, sortOrder, shellType = ShellType.UNSPECIFIED, launchParams } = wanted
   if (!role) throw new Error('Role is required when creating a tab')
@@ -42,7 +42,10 @@ export async function createTab(
     )
   }
   if (name.toLowerCase() === 'permissions') inTransaction(connection, insert)
-  else await worktrees.add(project, insert, launchParams ? { name, role, shellType, launchParams } : undefined)
+  else {
+    const tab = launchParams ? { name, role, shellType, launchParams } : undefined
+    await worktrees.add(project, insert, tab, wanted.noteKey)
+  }
   return findTab(connection, id)
 }
 

@@ -23,11 +23,16 @@ function restart({ id, connection }: Project) {
   return plainCallsOf(registry, RepositoryWindowService).listTabs({ repositoryWindowId: id })
 }
 
-/** Leaves a worktree without a tab, as when the program is killed right after git has made the worktree. */
-async function dieBeforeTab({ connection, createTab }: Project) {
+async function withoutNewTabs({ connection }: Project, steps: () => Promise<unknown>) {
   connection.exec("CREATE TRIGGER die BEFORE INSERT ON repository_window_tab BEGIN SELECT raise(ABORT, 'killed'); END")
-  await expect(createTab('Agent', 'worker')).rejects.toThrow('killed')
+  await steps()
   connection.exec('DROP TRIGGER die')
+}
+
+/** Leaves a worktree without a tab, as when the program is killed right after git has made the worktree. */
+async function dieBeforeTab(project: Project) {
+  const { connection, createTab } = project
+  await withoutNewTabs(project, () => expect(createTab('Agent', 'worker')).rejects.toThrow('killed'))
   const note = connection.queryOne<{ path: string }>("SELECT value ->> 'targetPath' AS path FROM app_state")
   return { worktreePath: note?.path ?? '' }
 }
@@ -39,9 +44,15 @@ it('creates the tab of a new task again when the program was killed meanwhile', 
   const launchParams = '{"run":{"id":"r","state":"asked","text":"Add a basket"}}'
   const tab = JSON.stringify({ name: 'Basket', role: 'admin', launchParams })
   project.connection.run("UPDATE app_state SET value = json_set(value, '$.tab', json(?))", tab)
+  // Another one was killed before git had made anything.
+  const withoutPlace = "json_remove(value, '$.targetPath', '$.branch')"
+  project.connection.run(`INSERT INTO app_state (key, value) SELECT key || '2', ${withoutPlace} FROM app_state`)
+
   const admins = async () => (await restart(project)).tabs.filter(({ role }) => role === 'admin')
-  expect(await admins()).toMatchObject([{ name: 'Basket', launchParams }])
-  expect([(await admins()).length, existsSync(worktreePath)]).toEqual([1, false])
+  await withoutNewTabs(project, async () => expect(await admins()).toEqual([]))
+  const made = ['Basket', 'Basket 2'].map((name) => ({ name, launchParams }))
+  expect(await admins()).toMatchObject(made)
+  expect([(await admins()).length, existsSync(worktreePath)]).toEqual([2, false])
 })
 
 const addTab = (role: string) => async (project: Project) => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
@@ -13,8 +14,8 @@ import type { BranchNeeds } from './finished-branches'
 import { clearLeftoversOfEarlierRun } from './leftovers'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 
-/** Stored while a worktree exists without its tab, so that it can be removed after a crash. */
-interface Note extends Pick<WorktreePlace, 'targetPath' | 'branch'> {
+/** Stored until a new tab has its row, so that a crash loses no task and leaves no worktree behind. */
+interface Note extends Partial<Pick<WorktreePlace, 'targetPath' | 'branch'>> {
   projectId: string
   since: number
   /** The tab, when it has a task. */
@@ -22,6 +23,9 @@ interface Note extends Pick<WorktreePlace, 'targetPath' | 'branch'> {
 }
 
 type TabWithTask = Omit<NewTab, 'repositoryWindowId'>
+
+/** A tab whose task would be lost, since Ivra has ended before the tab was made. */
+type LostTab = NewTab & { noteKey: string }
 
 const NOTE_KEY = 'unfinished-worktree:'
 /** How long a `git worktree add` may keep running after the program was killed. */
@@ -36,9 +40,14 @@ export function createTabWorktrees(needs: BranchNeeds) {
   const tabsWithTask = new Set<Promise<unknown>>()
   const tidiedProjects = new Set<string>()
 
-  /** `insertTab` runs in a transaction once the worktree is there. */
-  function add<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T, tab?: TabWithTask): Promise<T> {
-    const added = addNow(project, insertTab, tab)
+  /** `insertTab` runs in a transaction once the worktree is there. A tab that was lost has a note already. */
+  function add<T>(
+    project: RepositoryRow,
+    insertTab: (place: WorktreePlace) => T,
+    tab?: TabWithTask,
+    lostNoteKey?: string,
+  ): Promise<T> {
+    const added = addNow(project, insertTab, tab, lostNoteKey)
     if (!tab) return added
     const forget = () => void tabsWithTask.delete(settled)
     const settled: Promise<void> = added.then(forget, forget)
@@ -46,14 +55,23 @@ export function createTabWorktrees(needs: BranchNeeds) {
     return added
   }
 
-  async function addNow<T>(project: RepositoryRow, insertTab: (place: WorktreePlace) => T, tab?: TabWithTask) {
-    const place = await chooseWorktreePlace(connection, project, resolveWorkBase)
-    const { targetPath, branch } = place
-    const key = NOTE_KEY + targetPath
-    const note: Note = { targetPath, branch, projectId: project.id, since: Date.now(), tab }
+  async function addNow<T>(
+    project: RepositoryRow,
+    insertTab: (place: WorktreePlace) => T,
+    tab?: TabWithTask,
+    lostNoteKey?: string,
+  ) {
+    const key = lostNoteKey ?? NOTE_KEY + randomUUID()
+    let note: Note = { projectId: project.id, since: Date.now(), tab }
+    const storeNote = () => setAppState(connection, key, JSON.stringify(note))
     underway.add(key)
     try {
-      setAppState(connection, key, JSON.stringify(note))
+      // Before git is asked for anything, which may take a while.
+      storeNote()
+      const place = await chooseWorktreePlace(connection, project, resolveWorkBase)
+      const { targetPath, branch } = place
+      note = { ...note, targetPath, branch }
+      storeNote()
       await mkdir(dirname(targetPath), { recursive: true, mode: 0o700 })
       await addWorktree(project.directory_path, place)
       return inTransaction(connection, () => {
@@ -61,8 +79,9 @@ export function createTabWorktrees(needs: BranchNeeds) {
         return insertTab(place)
       })
     } catch (error) {
-      // The user is told, and has the task in the launcher still.
-      if (tab) setAppState(connection, key, JSON.stringify({ ...note, tab: undefined }))
+      // The user is told, and has the task in the launcher still. A lost tab is tried again.
+      if (!lostNoteKey) note = { ...note, tab: undefined }
+      storeNote()
       throw error
     } finally {
       underway.delete(key)
@@ -70,19 +89,24 @@ export function createTabWorktrees(needs: BranchNeeds) {
   }
 
   /** Returns the tabs that were to be made for a task, so that it is not lost. */
-  async function removeLeftovers(project: RepositoryRow): Promise<NewTab[]> {
-    const lost: NewTab[] = []
+  async function removeLeftovers(project: RepositoryRow): Promise<LostTab[]> {
+    const lost: LostTab[] = []
     if (!existsSync(project.directory_path)) return lost // Its disk may be mounted again next time.
     if (!tidiedProjects.has(project.id)) {
       tidiedProjects.add(project.id)
       await clearLeftoversOfEarlierRun(needs, project)
     }
     for (const { key, value } of listAppState(connection, NOTE_KEY)) {
-      const note: Note = JSON.parse(value)
+      const { tab, ...note }: Note = JSON.parse(value)
       if (note.projectId !== project.id || underway.has(key)) continue
-      if (note.tab) {
-        lost.push({ ...note.tab, repositoryWindowId: project.id })
-        setAppState(connection, key, JSON.stringify({ ...note, tab: undefined }))
+      // The task keeps its note until it has a tab, and the worktree gets another one.
+      const leftKey = tab ? NOTE_KEY + randomUUID() : key
+      if (tab) {
+        lost.push({ ...tab, repositoryWindowId: project.id, noteKey: key })
+        inTransaction(connection, () => {
+          setAppState(connection, key, JSON.stringify({ projectId: project.id, since: note.since, tab }))
+          setAppState(connection, leftKey, JSON.stringify(note))
+        })
       }
       try {
         if (!(await removeLeftover(project.directory_path, note))) continue
@@ -90,7 +114,7 @@ export function createTabWorktrees(needs: BranchNeeds) {
         if (mayGoOn(note)) continue
         logger.warn('git', 'worktree', `${note.targetPath} was left by a crash and could not be removed`, `${error}`)
       }
-      deleteAppState(connection, key)
+      deleteAppState(connection, leftKey)
     }
     return lost
   }
@@ -108,6 +132,7 @@ const mayGoOn = ({ since }: Note) => Date.now() - since < PATIENCE_MS
 /** False while git may still be working on it. */
 async function removeLeftover(repository: string, note: Note): Promise<boolean> {
   const { targetPath, branch } = note
+  if (!targetPath || !branch) return true
   if (existsSync(targetPath)) {
     // git writes the index when all files are there, so without one nobody has worked here yet.
     if (existsSync(await gitPathOf(targetPath, 'index'))) await removeWorktree(repository, targetPath)

@@ -150,6 +150,7 @@ function answerLaunchRequests(): void {
   mainProcess.answer('pr.removePendingMerge', () => {})
   mainProcess.answer('sdk.ensureWorktree', () => {})
   mainProcess.answer('sdk.spawn', () => {})
+  mainProcess.answer('dispatch.isStillQueued', () => true)
   mainProcess.answer('sdk.isActive', () => false)
   mainProcess.answer('git.getWorkBase', () => ({ branch: 'main', ref: 'main', isRemote: false }))
   mainProcess.answer('git.checkWorktree', () => ({ isDirty: false }))

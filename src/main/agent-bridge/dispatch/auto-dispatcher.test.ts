@@ -298,8 +298,9 @@ function overTracker(tracker: IssueTrackerProvider, trackerParams: TrackerParams
     now: () => 0,
   })
 
-  async function passMinute() {
+  async function passMinute(afterFetch: () => unknown = () => {}) {
     const items = await tracker.getBoardItems(['To Do', 'In Progress', 'In Review'])
+    afterFetch()
     const rest = { epics: [], dispatchLabel: 'ivra', repositoryWindowId: 'p', trackerParams }
     await dispatcher.updateBoardState({ items, roleStatusMappings: { worker: ['To Do'] }, ...rest })
     const idleTabsByRole = { worker: [{ id: 'w1', name: 'w1' }] }
@@ -331,4 +332,13 @@ it('starts no issue that was closed on GitHub and kept its status on the board',
   await passMinute()
   const outcome = await dispatcher.handleManualDispatch({ issueNumber: 1, title: '', role: 'worker' })
   expect([directives, outcome]).toEqual([[], { success: false, reason: 'It has been closed.' }])
+})
+
+it('starts no issue that was assigned to a colleague since the board was fetched', async () => {
+  const github = await remoteTrackers.github()
+  const issue = github.addIssue()
+  github.addIssue()
+  const { directives, passMinute } = overTracker(github.open(), github.params)
+  await passMinute(() => issue.assignees.splice(0, 1, 'colleague'))
+  expect(directives).toEqual(['2'])
 })

@@ -134,6 +134,24 @@ export class AutoDispatcher {
     return failure ?? { success: true }
   }
 
+  /**
+   * Asks the tracker, since the board's last report can be a minute old, and the issue taken from the queue or by a
+   * colleague meanwhile. Fails when the tracker cannot tell.
+   */
+  async isStillQueued(issueNumber: number, role: string): Promise<boolean> {
+    const board = this.#board
+    if (!board) return false
+    const [issue, items] = await this.#needs.withTracker(board.trackerParams, (tracker) =>
+      // Only the board leaves out the issues of other people.
+      Promise.all([tracker.getIssue(issueNumber), tracker.getBoardItems(board.roleStatusMappings[role] ?? [])]),
+    )
+    const isQueued = selectDispatchCandidates({ ...board, items: [issue] }, role).length > 0
+    const isOwn = items.some(({ number }) => number === issueNumber)
+    if (isQueued && isOwn && !isClosedInItsQueue(issue, role)) return true
+    log('info', `#${issueNumber} is no longer queued: status="${issue.status}", state="${issue.state}", own=${isOwn}`)
+    return false
+  }
+
   dispose(): void {
     this.#board = undefined
     this.#capacity = undefined
@@ -220,7 +238,12 @@ export class AutoDispatcher {
   async #executeAutoDispatch(role: string): Promise<void> {
     for (const issue of this.#candidates(role)) {
       if (!this.#idleTab(role)) return
-      if ((await this.#isBlocked(issue.number)) || !(await this.#isStillQueued(issue.number, role))) continue
+      const isQueued = () =>
+        this.isStillQueued(issue.number, role).catch((error) => {
+          log('error', `Issue #${issue.number} could not be read: ${errorMessageOf(error)}`)
+          return false
+        })
+      if ((await this.#isBlocked(issue.number)) || !(await isQueued())) continue
       if (this.#candidates(role).some(({ number }) => number === issue.number)) this.#direct(issue, role)
     }
   }
@@ -278,21 +301,6 @@ export class AutoDispatcher {
       this.#setProblem(errorMessageOf(error))
     }
     return true
-  }
-
-  /** The board's last report can be a minute old, and the issue taken from the queue or by a colleague meanwhile. */
-  async #isStillQueued(issueNumber: number, role: string): Promise<boolean> {
-    const board = this.#board
-    if (!board) return false
-    try {
-      const issue = await this.#needs.withTracker(board.trackerParams, (tracker) => tracker.getIssue(issueNumber))
-      const isQueued = selectDispatchCandidates({ ...board, items: [issue] }, role).length > 0
-      if (isQueued && !isClosedInItsQueue(issue, role)) return true
-      log('info', `#${issueNumber} is no longer queued: status="${issue.status}", state="${issue.state}"`)
-    } catch (error) {
-      log('error', `Issue #${issueNumber} could not be read: ${errorMessageOf(error)}`)
-    }
-    return false
   }
 
   #setProblem(reason: string | null): void {

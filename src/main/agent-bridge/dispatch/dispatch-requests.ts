@@ -45,6 +45,12 @@ export function registerDispatchHandlers(
   endpoint.on('dispatch.clearPendingDirective', (window, issueId, outcome) => {
     void dispatchers.get(window.id)?.clearPendingDirective(issueId, outcome)
   })
+  endpoint.handle('dispatch.isStillQueued', (window, issueNumber, role) =>
+    getOrCreateDispatcher(window)
+      .isStillQueued(issueNumber, role)
+      // The start goes on, since it has read the issue a moment ago.
+      .catch(() => true),
+  )
   endpoint.handle('dispatch.requestDispatch', (window, request) =>
     getOrCreateDispatcher(window).handleManualDispatch(request),
   )

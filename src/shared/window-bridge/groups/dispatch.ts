@@ -13,6 +13,8 @@ export const dispatchMembers = {
   'dispatch.requestDispatch': request<[issue: { issueNumber: number; title: string; role: string }], QueueOutcome>(),
   'dispatch.requestUnqueue': request<[issueNumber: number], QueueOutcome>(),
   'dispatch.onDirective': subscription<[directive: DispatchDirective]>(),
+  /** False once the issue of a directive has been taken from the queue, moved or assigned to someone else. */
+  'dispatch.isStillQueued': request<[issueNumber: number, role: string], boolean>(),
   /** Reports the outcome of the directive for that issue. */
   'dispatch.clearPendingDirective': command<[issueId: string, outcome: DirectiveOutcome]>(),
   /** Fetch the board again now. */

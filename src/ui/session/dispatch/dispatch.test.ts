@@ -106,6 +106,17 @@ it.each([
   expect(chatOf('ada').join('\n')).toContain(`Failed to create task branch: ${result.stderr}`)
 })
 
+it('starts no agent when its issue was taken away while the worktree was prepared', async () => {
+  const stored = await openSession([{ id: 'ada', role: 'worker' }])
+  mainProcess.answer('dispatch.isStillQueued', () => false)
+  const target = { tabId: 'ada', tabName: 'ada', role: 'worker' }
+  mainProcess.push('dispatch.onDirective', { type: 'launchOnTab', issueId: '7', issueNumber: 7, title: 'A', ...target })
+
+  await expect.poll(() => sentTo('dispatch.clearPendingDirective')).toEqual([['7', 'declined']])
+  expect([sentTo('sdk.spawn'), stored.get('ada')?.dispatchedIssueNumber]).toEqual([[], ''])
+  expect(chatOf('ada').at(-1)).toContain('Not started: issue 7 was taken from the queue')
+})
+
 it('says when an issue could not be queued', async () => {
   follow([])
   mainProcess.answer('dispatch.requestDispatch', () => ({ success: false }))

@@ -1,9 +1,9 @@
 import type { DispatchDirective } from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
 import { fetchBoardItems, useBoardStore, useSettingsStore } from '@ui/project'
-import { launchSession } from '../launch'
+import { IssueWithdrawn, launchSession } from '../launch'
 import { log, useTabs } from '../tabs'
-import { giveIssueBack } from './give-issue-back'
+import { giveIssueBack, leaveIssue } from './give-issue-back'
 import { buildBoardState, buildCapacity, buildDiagnostics } from './reports'
 
 const DIAGNOSTICS_DELAY_MS = 250
@@ -38,9 +38,16 @@ async function carryOut({ issueId, issueNumber, title, tabId, tabName, role }: D
     return
   }
   try {
-    await launchSession(tabId, issueNumber, title)
+    const isStillWanted = () => WindowBridge.dispatch.isStillQueued(issueNumber, role)
+    await launchSession(tabId, issueNumber, title, isStillWanted)
     WindowBridge.dispatch.clearPendingDirective(issueId, 'launched')
   } catch (error) {
+    if (error instanceof IssueWithdrawn) {
+      await leaveIssue(tabId, issueId)
+      void fetchBoardItems('dispatch')
+      WindowBridge.dispatch.clearPendingDirective(issueId, 'declined')
+      return
+    }
     log('error', 'dispatch/directive', `Failed to launch issue #${issueId} on ${tabName}: ${errorMessageOf(error)}`)
     await giveIssueBack(tabId, issueId, error)
     WindowBridge.dispatch.clearPendingDirective(issueId, 'failed')

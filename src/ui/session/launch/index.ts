@@ -25,5 +25,6 @@ export {
 export { relaunch, relaunchCommands } from './relaunch'
 export { runLaunch } from './run-launch'
 export { runStrategy } from './run-strategy'
+export { IssueWithdrawn } from './start-postponed'
 export { startSdkAgent } from './start-sdk-agent'
 export { failTerminalStart, startTerminalAgent } from './start-terminal-agent'

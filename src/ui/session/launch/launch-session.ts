@@ -22,7 +22,7 @@ import { prepareWorktreeForSession } from './prepare-worktree'
 import { adoptPullRequest } from './pull-request'
 import { runLaunch } from './run-launch'
 import { runStrategy, type StartupPlan } from './run-strategy'
-import { StartPostponed } from './start-postponed'
+import { IssueWithdrawn, StartPostponed } from './start-postponed'
 import { startSdkAgent } from './start-sdk-agent'
 import { isTerminalShell, startTerminalAgent } from './start-terminal-agent'
 import type { StrategyRun } from './strategy-context'
@@ -49,9 +49,15 @@ export const NO_SESSION_RESULTS = {
 
 /**
  * Starts a tab's agent on an issue. Does nothing when the tab is unknown, has a session or is launching already. Throws
- * when the agent could not be started, unless the user has stopped the launch.
+ * when the agent could not be started, unless the user has stopped the launch. Preparing the worktree can take a while,
+ * so `isStillWanted` is asked after it.
  */
-export async function launchSession(tabId: string, issueNumber?: number, issueTitle = ''): Promise<void> {
+export async function launchSession(
+  tabId: string,
+  issueNumber?: number,
+  issueTitle = '',
+  isStillWanted?: () => Promise<boolean>,
+): Promise<void> {
   const tab = findTab(tabId)
   if (!tab || !workingDirectoryOf(tab)) return
   await runLaunch(tabId, async (signal) => {
@@ -70,7 +76,8 @@ export async function launchSession(tabId: string, issueNumber?: number, issueTi
     )
     recordDispatch(tab, issueNumber, issueTitle)
 
-    const run: StrategyRun = { tabId, cwd: workingDirectoryOf(tab), issueId: issueNumber, path: 'persistent', signal }
+    const place = { tabId, cwd: workingDirectoryOf(tab), issueId: issueNumber }
+    const run: StrategyRun = { ...place, path: 'persistent', signal, isStillWanted }
     if (!isTerminalShell(shellType)) return startSdkSession(tab, run, model)
     // A flex tab starts once the user has chosen its command.
     if (tab.role === 'flex') return
@@ -174,6 +181,7 @@ async function prepare(tab: AgentTab, run: StrategyRun): Promise<StartupPlan | n
   await prepareWorktreeForSession(tab.id, run.cwd, run.signal)
   if (!isPersistentTab(tab)) return {}
   const plan = await runStrategy(tab.role === 'worker' ? 'work' : 'review', run)
+  if (run.isStillWanted && !(await run.isStillWanted())) throw new IssueWithdrawn()
   // The agent names it by its number only, and would otherwise review the host's pull request of the same number.
   if (plan?.pullRequest?.isLocal) await adoptPullRequest(tab.id, plan.pullRequest)
   return plan

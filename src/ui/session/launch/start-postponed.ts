@@ -2,3 +2,8 @@
 export class StartPostponed extends Error {
   override readonly name = 'StartPostponed'
 }
+
+/** No agent was started, since its issue is no longer wanted from it. */
+export class IssueWithdrawn extends Error {
+  override readonly name = 'IssueWithdrawn'
+}

@@ -22,6 +22,8 @@ export interface StrategyRun {
   initialMessage?: string
   initialAttachments?: ChatAttachment[]
   launchCommand?(command: string): void
+  /** Whether the agent is still to work on the issue. */
+  isStillWanted?(): Promise<boolean>
 }
 
 export async function createStrategyContext(run: StrategyRun): Promise<StartupStrategyContext> {

@@ -184,7 +184,10 @@ describe('the end of a session', () => {
       { error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: '' } },
       ['system: Session ended after repeated errors. Start a new turn to continue.'],
     ],
-    [{ error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: 's' } }, []],
+    [
+      { error: { code: 'TRANSCRIPT_NOT_FOUND', sessionId: 's' } },
+      [expect.stringContaining('The conversation no longer exists, so the agent cannot go on with issue 7.')],
+    ],
   ])('by %j leaves nothing waiting, even without a frame', (failure, lines) => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     push(called('Bash'), start({ type: 'text' }), delta({ text: 'Half' }))
@@ -193,9 +196,9 @@ describe('the end of a session', () => {
     mainProcess.push('sdk.onError', { tabId, ...failure })
 
     expect(chatLines(tabId)).toEqual(['assistant: Bash (stopped)', 'assistant: Half (stopped)', ...lines])
-    const mark = lines.length > 0 && !failure.interrupted && !failure.goesOn ? 'turn_failed' : undefined
+    const mark = !failure.interrupted && !failure.goesOn ? 'turn_failed' : undefined
     expect([openPrompts(), findTab(tabId)?.notificationState]).toEqual([0, mark])
-    expect(findTab(tabId)?.dispatchedIssueNumber).toBe(lines.length > 0 ? '7' : '')
+    expect(findTab(tabId)?.dispatchedIssueNumber).toBe(failure.error.code === 'TRANSCRIPT_NOT_FOUND' ? '' : '7')
   })
 
   it('frees a worker, unless it has its next run already', () => {

@@ -64,6 +64,19 @@ function explainLeftIssue({ id, role, dispatchedIssueNumber: issue }: AgentTab):
   patchTab(id, { notificationState: 'turn_failed' })
 }
 
+/** Nobody watches the chat of a worker or reviewer, so its row says it too. The mark lets a click open the chat. */
+function explainLostConversation({ id, role, dispatchedIssueNumber: issue }: AgentTab): void {
+  const loss = 'The conversation no longer exists'
+  const wayOn =
+    role === 'worker'
+      ? ' Its commits and files are kept. If the issue is still in progress, press Reset on its card, and then Start.'
+      : ''
+  const text = `${loss}, so the agent cannot go on${issue ? ` with issue ${issue}` : ''}.${wayOn}`
+  appendMessage(id, createIvraMessage(text, 'warn'))
+  WindowBridge.updateTabStatus(id, loss)
+  patchTab(id, { notificationState: 'turn_failed' })
+}
+
 export function failSession({ tabId, error, interrupted, goesOn }: SessionFailure): void {
   // The next process reports those that have ended with this one.
   patchSessionState(tabId, { backgroundTasks: undefined })
@@ -112,8 +125,10 @@ function failTurn(tabId: string, explanation: ChatMessage): void {
 function giveUpSession(tabId: string): void {
   resetSessionState(tabId)
   const tab = findTab(tabId)
-  if (tab && isPersistentTab(tab)) void clearDispatchAndSession(tabId)
-  else {
+  if (tab && isPersistentTab(tab)) {
+    explainLostConversation(tab)
+    void clearDispatchAndSession(tabId)
+  } else {
     patchTab(tabId, { session: undefined, sessionId: undefined })
     updateTabSessionId(tabId).catch(() => {})
   }

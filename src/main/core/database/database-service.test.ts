@@ -195,7 +195,7 @@ describe('a file that this version cannot use', () => {
     expect(lasting(folder)).toEqual(before)
   })
 
-  it('can be repaired when it is damaged: what is readable is saved, and the damaged file is kept', async () => {
+  it('can be repaired when it is damaged and cut short: what is readable is saved, and the damaged file is kept', async () => {
     const folder = temporaryFolder()
     const created = await createDatabase(folder)
     created.exec(`
@@ -208,11 +208,12 @@ describe('a file that this version cannot use', () => {
     const page = created.queryOne<{ pageno: number }>(sql)?.pageno ?? 0
     damage(folder, created, 'repository_window_tab')
     damagePage(folder, page)
-    const before = readFileSync(file(folder))
+    const before = readFileSync(file(folder)).subarray(0, -4096)
+    writeFileSync(file(folder), before)
 
     const { connection, initialize, repairDatabase } = start(folder)
     await expect(initialize()).rejects.toThrow(DamagedDatabaseError)
-    expect(readFileSync(await repairDatabase())).toEqual(before)
+    expect(readFileSync(await repairDatabase()).subarray(0, before.length)).toEqual(before)
     await initialize()
     onTestFinished(() => connection.close())
     expect(statSync(file(folder)).mode & 0o777).toBe(0o600)
@@ -220,7 +221,7 @@ describe('a file that this version cannot use', () => {
     expect(connection.queryAll('SELECT name FROM repositories')).toEqual([{ name: 'Shop' }])
     expect(connection.queryAll('SELECT input_tokens FROM claude_request_sum')).toEqual([{ input_tokens: 7 }])
     const rows = connection.queryAll('SELECT key FROM app_state').length
-    expect([rows > 285, rows < 300]).toEqual([true, true])
+    expect([rows > 270, rows < 300]).toEqual([true, true])
     expect(connection.queryAll('SELECT * FROM repository_window_tab')).toEqual([])
     expect(connection.queryAll('SELECT * FROM repository_window_tab_role')).not.toEqual([])
     expect(connection.queryAll('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }])

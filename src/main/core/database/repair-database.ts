@@ -1,4 +1,14 @@
-import { closeSync, copyFileSync, openSync, renameSync, rmSync, statSync } from 'node:fs'
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+} from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { logger } from '../logging/logger'
@@ -10,44 +20,61 @@ import { type Migration, runMigrations } from './migrations'
  * another name, which is returned.
  */
 export async function repairDatabase(path: string, migrations: Migration[]): Promise<string> {
+  const kept = `${path}.damaged-${new Date().toISOString().replaceAll(':', '-')}`
   const fresh = `${path}.repaired`
   removeDatabase(fresh)
-  closeSync(openSync(fresh, 'a', 0o600))
-  const damaged = new Database(path, { readonly: true })
+  try {
+    for (const end of ['', '-wal']) if (existsSync(path + end)) copyFileSync(path + end, kept + end)
+    completeLength(kept)
+    closeSync(openSync(fresh, 'a', 0o600))
+    await copyReadableRows(kept, fresh, migrations)
+  } catch (error) {
+    for (const copy of [fresh, kept]) removeDatabase(copy)
+    throw error
+  }
+  rmSync(`${kept}-shm`, { force: true })
+  // SQLite would write the damaged file's log into the new one.
+  for (const end of ['-wal', '-shm']) rmSync(path + end, { force: true })
+  renameSync(fresh, path)
+  return kept
+}
+
+function removeDatabase(path: string): void {
+  for (const end of ['', '-wal', '-shm']) rmSync(path + end, { force: true })
+}
+
+/** SQLite reads nothing at all from a file that was cut short. */
+function completeLength(path: string): void {
+  const header = Buffer.alloc(100)
+  const file = openSync(path, 'r+')
+  try {
+    readSync(file, header, 0, header.length, 0)
+    const pageSize = header.readUInt16BE(16)
+    const length = header.readUInt32BE(28) * (pageSize === 1 ? 65_536 : pageSize)
+    if (fstatSync(file).size < length) ftruncateSync(file, length)
+  } finally {
+    closeSync(file)
+  }
+}
+
+async function copyReadableRows(from: string, to: string, migrations: Migration[]): Promise<void> {
+  const damaged = new Database(from, { readonly: true })
   const repaired = new DatabaseConnection()
   try {
     const recorded = damaged.prepare('SELECT version FROM schema_migrations').pluck().all()
-    repaired.open(fresh)
-    await runMigrations(
-      repaired,
-      migrations.filter(({ version }) => recorded.includes(version)),
-    )
+    const applied = migrations.filter(({ version }) => recorded.includes(version))
+    repaired.open(to)
+    await runMigrations(repaired, applied)
     // A row may refer to one that is lost.
     repaired.exec('PRAGMA foreign_keys = OFF')
     for (const table of listTables(repaired)) {
       inTransaction(repaired, () => copyRows(damaged, repaired, table))
       await nextTurn()
     }
-    repaired.close()
-
-    const kept = `${path}.damaged-${new Date().toISOString().replaceAll(':', '-')}`
-    for (const end of ['', '-wal']) {
-      if (statSync(path + end, { throwIfNoEntry: false })?.size) copyFileSync(path + end, kept + end)
-    }
-    damaged.close()
-    // SQLite would write the damaged file's log into the new one.
-    for (const end of ['-wal', '-shm']) rmSync(path + end, { force: true })
-    renameSync(fresh, path)
-    return kept
   } finally {
     damaged.close()
     repaired.close()
-    removeDatabase(fresh)
   }
-}
-
-function removeDatabase(path: string): void {
-  for (const end of ['', '-wal', '-shm']) rmSync(path + end, { force: true })
 }
 
 /** Without the sums of the usage, which triggers fill while the rows that they count are copied. */
@@ -76,19 +103,27 @@ function copyRows(from: Database.Database, to: DatabaseConnection, table: string
   }
 }
 
-/** Reads from both ends of the table, because reading stops at a damaged page. */
+/** Enough to pass over fifty thousand rows. */
+const MAX_MISSES = 1000
+
+/** SQLite stops at a damaged page, so the next readable row is searched for with growing steps. */
 function* readableRows(database: Database.Database, table: string, columns: string[]): Generator<unknown[]> {
-  let last: unknown = Number.MIN_SAFE_INTEGER
-  for (const order of ['ASC', 'DESC']) {
+  const sql = `SELECT rowid, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid`
+  const select = database.prepare<unknown[], unknown[]>(sql).raw()
+  let last = 0
+  let misses = 0
+  while (misses < MAX_MISSES) {
     try {
-      const sql = `SELECT rowid, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid ${order}`
-      for (const [id, ...row] of database.prepare<unknown[], unknown[]>(sql).raw().iterate(last)) {
+      for (const [id, ...row] of select.iterate(last)) {
         yield row
-        if (order === 'ASC') last = id
+        last = Number(id)
+        misses = 0
       }
       return
     } catch (error) {
-      logger.warn('database', 'repair', `Some rows of ${table} cannot be read`, error)
+      if (misses === 0) logger.warn('database', 'repair', `Some rows of ${table} cannot be read`, error)
+      misses++
+      last += Math.ceil(misses / 10)
     }
   }
 }

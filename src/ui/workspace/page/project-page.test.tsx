@@ -126,7 +126,7 @@ it('says why a project that was set up before has no board, and still leads to i
   openWindow()
   await screen.findByText('Unexpected token <')
   expect(screen.getByRole('button', { name: 'Board' }).getAttribute('aria-current')).toBe('page')
-  await screen.findByText(/Correct it, then return/)
+  await screen.findByText(/Correct it, or get its last committed state back/)
   expect(screen.getByRole('navigation').hasAttribute('inert')).toBe(false)
   expect(screen.queryByRole('button', { name: 'Set up' })).toBeNull()
 

@@ -49,7 +49,7 @@ export function Dashboard(props: Props) {
 
 function explainErrors(errors: string[], isSetUp: boolean): string {
   if (!isSetUp) {
-    return 'The board is hidden until the .ivra/workflows.json file is valid again. Correct it, then return to this window.'
+    return 'The board is hidden until the .ivra/workflows.json file is valid again. Correct it, or get its last committed state back with "git restore .ivra/workflows.json". Then return to this window.'
   }
   // Connecting a tracker would not help, and changes the other file.
   if (errors.every((error) => error.includes('custom-workflows.json'))) {

@@ -74,7 +74,9 @@ function listen(folder: string, unlock: () => void): InstanceLock {
   })
   // Without the socket, later starts say that nobody answers; the application itself works.
   server.on('error', () => {})
-  server.listen(address, () => writeFileSync(addressFile, address, { mode: 0o600 }))
+  // Not once the server listens: nobody would catch a failure there, for example because the disk is full.
+  writeFileSync(addressFile, address, { mode: 0o600 })
+  server.listen(address)
   server.unref()
 
   return {

@@ -207,6 +207,14 @@ it.each([
     message: 'Finish the merge first',
   },
   {
+    obstacle: 'an unfinished rebase',
+    prepare({ git }: TestRepository) {
+      git('commit', '--quiet', '--allow-empty', '--message', 'Ours')
+      expect(() => git('rebase', '--quiet', '--force-rebase', '--exec', 'false', 'HEAD~1')).toThrow()
+    },
+    message: 'Finish the rebase first',
+  },
+  {
     obstacle: 'a missing Git LFS',
     prepare: ({ path, git }: TestRepository) => {
       git('config', 'filter.lfs.clean', 'git-lfs-that-is-missing clean')

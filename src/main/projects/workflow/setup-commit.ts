@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { GitStoppedError, git } from '@main/core/git/git'
@@ -168,13 +168,24 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
   })
 }
 
+/** What git is in the middle of, by the files that it keeps meanwhile. */
+const OPERATIONS = {
+  'rebase-merge': 'rebase',
+  'rebase-apply': 'rebase',
+  MERGE_HEAD: 'merge',
+  CHERRY_PICK_HEAD: 'cherry-pick',
+  REVERT_HEAD: 'revert',
+}
+
 /** Why nothing can be committed now, in words that end with what to do. */
 async function findObstacle(directory: string): Promise<string | undefined> {
-  // In the middle of a rebase, for example. The files would vanish from the disk with the next checkout of a branch.
+  const questions = Object.keys(OPERATIONS).flatMap((file) => ['--git-path', file])
+  const paths = (await git(directory, ['rev-parse', ...questions])).stdout.split('\n')
+  const operation = Object.values(OPERATIONS).find((_, index) => existsSync(resolve(directory, paths[index] ?? '')))
+  if (operation) return `A ${operation} is under way. Agents can work all the same. Finish the ${operation} first.`
+  // The files would vanish from the disk with the next checkout of a branch.
   const head = await git(directory, ['symbolic-ref', '--quiet', 'HEAD'], { allow: [0, 1] })
   if (head.code === 1) return 'No branch is checked out. Agents can work all the same. Check out a branch first.'
-  const merge = await git(directory, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], { allow: [0, 1] })
-  return merge.code === 0 ? 'A merge is under way. Agents can work all the same. Finish the merge first.' : undefined
 }
 
 async function commitCommand(directory: string, files: string[]): Promise<string> {

@@ -20,7 +20,8 @@ it("reads the workflow of a tab's project as it stands", async () => {
     { id: 'again', name: 'Rework' },
   ]
   const entries = [{ status: 'again' }, { status: 'gone' }, { status: 'ready' }]
-  writeFiles(project, { [FILE]: JSON.stringify({ statuses, queue: { worker: { entries } } }) })
+  // As an editor on Windows saves it.
+  writeFiles(project, { [FILE]: `\uFEFF${JSON.stringify({ statuses, queue: { worker: { entries } } })}` })
   expect(workerStatuses()).toEqual(['Rework', 'To Do'])
   expect(workerStatuses('unknown')).toEqual([])
 

@@ -6,7 +6,7 @@ import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 import { findProject } from './repository-record'
 import { findTab } from './tab-record'
-import { describeDispatchLabel, parseWorkflow, WORKFLOW_PATH } from './workflow-file'
+import { describeDispatchLabel, parseJson, parseWorkflow, WORKFLOW_PATH } from './workflow-file'
 
 /** The current workflow of a tab's project; undefined when it cannot be read. */
 export function resolveWorkflowConfig(connection: DatabaseConnection, tabId: string): WorkflowSchema | undefined {
@@ -57,7 +57,7 @@ export function readDefaultBranch(directory: string): string {
 /** A mistake elsewhere in the file must not hide the section that a caller needs. */
 function readUnvalidated(directory: string): JsonObject {
   try {
-    return objectOf(JSON.parse(readWorkflowText(directory) ?? ''))
+    return objectOf(parseJson(readWorkflowText(directory) ?? ''))
   } catch {
     return {}
   }

@@ -16,7 +16,7 @@ import {
   WorkflowSchemaSchema,
 } from '@shared/schema/havrindel/v2/workflow_pb'
 import { readWorkflowText } from '../records/load-workflow'
-import { describeDispatchLabel, parseWorkflow, WORKFLOW_FILE, WORKFLOW_PATH } from '../records/workflow-file'
+import { describeDispatchLabel, parseJson, parseWorkflow, WORKFLOW_FILE, WORKFLOW_PATH } from '../records/workflow-file'
 import { buildDefaultWorkflow } from './default-workflow'
 import { writeJsonFile } from './json-file'
 import { addStockCommands } from './stock-commands'
@@ -59,7 +59,7 @@ export function readCustomWorkflows(directory: string, errors: string[]): Custom
   const file = 'custom-workflows.json'
   return orReport(errors, file, () => {
     const text = readProjectFile(directory, `.ivra/${file}`)
-    return text === undefined ? undefined : fromJson(CustomWorkflowSchemaSchema, JSON.parse(text))
+    return text === undefined ? undefined : fromJson(CustomWorkflowSchemaSchema, parseJson(text))
   })
 }
 

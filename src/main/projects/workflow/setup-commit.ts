@@ -88,9 +88,8 @@ async function listSetupFiles(directory: string): Promise<string[]> {
 /** To be called before a project gets its first set-up files. */
 export async function noteNewSetup(directory: string): Promise<void> {
   begun.add(directory)
-  const committed = await git(directory, ['cat-file', '-e', `HEAD:./${WORKFLOW_PATH}`], { allow: [0, 1, 128] })
   const marker = await markerOf(directory)
-  if (committed.code !== 0 && !existsSync(marker)) await writeFile(marker, '')
+  if (!existsSync(marker) && !(await isSetupCommitted(directory))) await writeFile(marker, '')
 }
 
 /**
@@ -102,13 +101,17 @@ export async function takeUnfinishedSetup(directory: string): Promise<Unfinished
   if (begun.has(directory) || committing.has(directory) || !existsSync(marker)) return undefined
   await unstageInterruptedSetup(directory)
   await rm(marker, { force: true })
-  const files = await listSetupFiles(directory)
-  const changes = await git(directory, ['status', '--porcelain', '--', ...files])
-  if (changes.stdout) return { isCommitted: false, command: await commitCommand(directory, files) }
+  if (!(await isSetupCommitted(directory))) {
+    return { isCommitted: false, command: await commitCommand(directory, await listSetupFiles(directory)) }
+  }
   const origin = await git(directory, ['remote', 'get-url', 'origin'], { allow: [0, 2, 128] })
   if (origin.code !== 0 || !(await hasUnpushedSetup(directory))) return undefined
   const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
   return { isCommitted: true, command: pushCommand(branch) }
+}
+
+async function isSetupCommitted(directory: string): Promise<boolean> {
+  return (await git(directory, ['cat-file', '-e', `HEAD:./${WORKFLOW_PATH}`], { allow: [0, 1, 128] })).code === 0
 }
 
 /** Unstages the set-up files of a run that was killed between staging and committing them. They stay on disk. */

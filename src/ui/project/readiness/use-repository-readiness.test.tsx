@@ -18,6 +18,7 @@ const project = (id: string, fields = {}) => ({
   name: id,
   directoryPath: `/code/${id}`,
   directoryExists: true,
+  isGitRepository: true,
   hasIvraDirectory: true,
   isReadyToWork: true,
   vcsUsername: 'ada',

@@ -150,10 +150,11 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
   const onFocus = useEffectEvent(async () => {
     if (level < CapabilityLevel.TEAM) void useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
     if (!repo || loading) return
-    if (!repo.directoryExists || findings.deletedDirectoryPath) {
+    if (!repo.directoryExists || !repo.isGitRepository || findings.deletedDirectoryPath) {
       // Its disk may have been mounted again, or another window has opened the project at its new place.
       const { repositories } = await projects.listRepositories({})
-      if (isShown(repo) && repositories.some((one) => one.id === repo.id && one.directoryExists)) recheck()
+      const isUsable = repositories.some((one) => one.id === repo.id && one.directoryExists && one.isGitRepository)
+      if (isShown(repo) && isUsable) recheck()
       return
     }
     const exists = await WindowBridge.fileExists(repo.directoryPath)

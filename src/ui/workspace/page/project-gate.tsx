@@ -100,6 +100,8 @@ function explainLoadProblem(reason: string): string {
 function problemOf({ repo, readiness }: ProjectOfWindow): string | undefined {
   if (!repo) return undefined
   const { directoryPath, directoryExists } = repo
-  if (directoryExists && !readiness.deletedDirectoryPath) return `${directoryPath} is no longer a git repository.`
+  if (directoryExists && !readiness.deletedDirectoryPath) {
+    return `${directoryPath} is no longer a git repository: its .git is gone or damaged. Bring it back, then return to this window.`
+  }
   return `The directory ${directoryPath} no longer exists. If you have moved it, choose its new place with "New project".`
 }

@@ -25,6 +25,8 @@ export interface ChatViewProps
   startingAgent?: string
   /** Given when the agent could not be started. */
   onRetryStart?(): void
+  /** Given when the agent of an earlier conversation could not be started again. */
+  onRetryResume?(): void
   /** The tab's status line, as JSON. */
   lastStatusUpdate?: string
   /** The sub-agents and commands that go on beside the turn. */
@@ -88,9 +90,10 @@ export function ChatView(props: ChatViewProps) {
   }
   if (messages.length > 0 || pendingQuestion) {
     const isFinished = isDispatchRole && !props.isLaunching
+    const retry = props.onRetryStart ?? props.onRetryResume
     return area(
-      props.onRetryStart ? (
-        <FailedStartBanner onRetry={props.onRetryStart} />
+      retry ? (
+        <FailedStartBanner kept={props.onRetryStart ? 'task' : 'conversation'} onRetry={retry} />
       ) : (
         isFinished && <FinishedBanner lastStatusUpdate={props.lastStatusUpdate} />
       ),
@@ -132,7 +135,7 @@ export function Centered({ children }: { children: ReactNode }) {
   return <div className={styles.centered}>{children}</div>
 }
 
-function FailedStartBanner({ onRetry }: { onRetry(): void }) {
+function FailedStartBanner({ kept, onRetry }: { kept: string; onRetry(): void }) {
   const retry = (
     <Button size="compact-sm" onClick={onRetry}>
       Retry
@@ -140,7 +143,7 @@ function FailedStartBanner({ onRetry }: { onRetry(): void }) {
   )
   return (
     <Banner tone="warning" flush title="The agent has not started" actions={retry}>
-      Your task is kept.
+      {`Your ${kept} is kept.`}
     </Banner>
   )
 }

@@ -12,6 +12,7 @@ import {
   usePendingQuestion,
 } from '@ui/session/conversation'
 import { hasFailedToStart, interruptSession, relaunch } from '@ui/session/launch'
+import { hasFailedToResume, retryResume } from '@ui/session/resume'
 import { isGitEligibleTab, selectTab, useTabs } from '@ui/session/tabs'
 import { tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
 import { useMemo } from 'react'
@@ -58,6 +59,7 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
     isLaunching: Boolean(tab.dispatchedIssueNumber) && !tab.session && !tab.isCompleted,
     startingAgent: isAwaited ? (tab.runtime === 'opencode' ? 'OpenCode' : 'Claude Code') : undefined,
     onRetryStart: hasFailedToStart(tab) && !isStarting ? () => void relaunch(tabId) : undefined,
+    onRetryResume: hasFailedToResume(tab) && !isStarting ? () => void retryResume(tab) : undefined,
     tabRole: tab.role,
     lastStatusUpdate: tab.lastStatusUpdate,
     showGitControls: isGitEligibleTab(tabId),

@@ -33,6 +33,7 @@ export {
   patchConversation,
   setLoading,
   setMessages,
+  updateMessages,
   useConversation,
   useConversations,
 } from './conversations-store'

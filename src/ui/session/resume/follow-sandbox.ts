@@ -1,9 +1,7 @@
-import { type AgentTab, useSettingsStore } from '@ui/project'
+import { useSettingsStore } from '@ui/project'
 import { continueSdkSession, getConversation } from '../conversation'
-import { isPersistentTab, useTabs } from '../tabs'
-import { resumeOnActivation } from './resume-on-activation'
-import { resumeWorker } from './resume-on-start'
-import { hasSessionToResume } from './resume-session'
+import { useTabs } from '../tabs'
+import { hasFailedToResume, retryResume } from './retry-resume'
 
 /** Resumes the agents that had failed to start without the project's sandbox, or had lost it, as soon as that runs. */
 export function followSandbox(): () => void {
@@ -14,11 +12,6 @@ export function followSandbox(): () => void {
     for (const { id, session } of tabs) {
       if (session && getConversation(id).sessionState.awaitsSandbox) continueSdkSession(id)
     }
-    for (const tab of tabs.filter(hasFailedToResume)) {
-      void (isPersistentTab(tab) ? resumeWorker(tab) : resumeOnActivation(tab))
-    }
+    for (const tab of tabs.filter(hasFailedToResume)) void retryResume(tab)
   })
 }
-
-const hasFailedToResume = (tab: AgentTab) =>
-  hasSessionToResume(tab) && getConversation(tab.id).messages.at(-1)?.isFailure === true

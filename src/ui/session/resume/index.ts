@@ -1,1 +1,2 @@
 export { followSessions } from './follow-sessions'
+export { hasFailedToResume, retryResume } from './retry-resume'

@@ -2,6 +2,7 @@ import type { AgentRuntime } from '@shared/agent-sessions'
 import { resolveEffectiveModel } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useSettingsStore } from '@ui/project'
+import { updateMessages } from '../conversation'
 import { finishHandOver } from '../events'
 import { runLaunch, startSdkAgent, startTerminalAgent } from '../launch'
 import { findTab, launchParamsOf, workingDirectoryOf } from '../tabs'
@@ -28,6 +29,8 @@ export async function resumeSession(tab: AgentTab, route: ResumeRoute): Promise<
   const { id: tabId, sessionId: resumeSessionId } = tab
   if (findTab(tabId)?.sessionId !== resumeSessionId) return false
   const cwd = workingDirectoryOf(tab)
+  // The reason why the last attempt has failed.
+  updateMessages(tabId, (messages) => (messages.at(-1)?.isFailure ? messages.slice(0, -1) : messages))
   await runLaunch(tabId, async (signal) => {
     const { run: _, isPlanMode: __, ...params } = launchParamsOf(tab)
     if (route !== 'sdk') {

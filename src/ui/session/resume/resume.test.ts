@@ -7,7 +7,7 @@ import type { DispatchCapacity } from '@shared/dispatch'
 import { serializeModelPreference } from '@shared/models'
 import { RepositorySchema, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { CONTINUE_PROMPT } from '@shared/unattended-prompts'
-import { useBoardStore, useSettingsStore } from '@ui/project'
+import { type AgentTab, useBoardStore, useSettingsStore } from '@ui/project'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
@@ -25,6 +25,7 @@ import {
 import { getConversation, usePermissionPromptStore } from '../conversation'
 import { launchSession, relaunch } from '../launch'
 import { findTab, handleTabClick, setActiveView, useTabs } from '../tabs'
+import { hasFailedToResume, retryResume } from '.'
 
 const ada = {
   id: 'ada',
@@ -295,9 +296,17 @@ it('resumes a command tab when it is opened, and tries again after a failure', a
     handleTabClick({ id: 'plan' })
     await settle()
   }
-  for (const spawn of [fail('no claude'), () => {}, () => {}]) await open(spawn)
+  const tab = () => findTab('plan') as AgentTab
+  await open(fail('no claude'))
+  expect(hasFailedToResume(tab())).toBe(true)
+  await open(fail('no claude'))
+  expect(chatOf('plan')).toHaveLength(1)
+  mainProcess.answer('sdk.spawn', () => {})
+  await retryResume(tab())
+  expect(hasFailedToResume(tab())).toBe(false)
+  await open(() => {})
   const request = { resumeSessionId: 's2', role: 'admin', commandPath: 'commands/build.md' }
-  expect(sentTo('sdk.spawn')).toMatchObject([[request], [request]])
+  expect(sentTo('sdk.spawn')).toMatchObject([[request], [request], [request]])
   expect(findTab('plan')).toMatchObject({ session: { sdk: true }, command: 'build' })
 })
 

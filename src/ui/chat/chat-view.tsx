@@ -1,7 +1,7 @@
 import { Button } from '@mantine/core'
 import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
-import { type BackgroundTask, changeDraft, putBeforeDraft, useDraft } from '@ui/session/conversation'
+import { type BackgroundTask, type ChatMessage, changeDraft, putBeforeDraft, useDraft } from '@ui/session/conversation'
 import { requestNewAgent, useTabs } from '@ui/session/tabs'
 import { Banner, EmptyState } from '@ui/shell'
 import { MessageSquare } from 'lucide-react'
@@ -95,7 +95,7 @@ export function ChatView(props: ChatViewProps) {
       retry ? (
         <FailedStartBanner kept={props.onRetryStart ? 'task' : 'conversation'} onRetry={retry} />
       ) : (
-        isFinished && <FinishedBanner lastStatusUpdate={props.lastStatusUpdate} />
+        isFinished && <FinishedBanner hasFailed={endsWithFailure(messages)} lastStatusUpdate={props.lastStatusUpdate} />
       ),
       <ChatMessageList {...props} isLoading={false} sessionEnded onContinue={undefined} />,
       undefined,
@@ -174,12 +174,18 @@ function UnsentMessage({ tabId }: { tabId: string }) {
   )
 }
 
+/** An error counts until the user has written again. */
+export function endsWithFailure(messages: readonly ChatMessage[]): boolean {
+  const last = messages.findLast((one) => one.role === 'user' || one.isFailure || one.ivraSeverity === 'error')
+  return last !== undefined && last.role !== 'user'
+}
+
 /** The last status of a worker or reviewer that has no session. */
-function FinishedBanner({ lastStatusUpdate }: { lastStatusUpdate?: string }) {
+function FinishedBanner({ hasFailed, lastStatusUpdate }: { hasFailed: boolean; lastStatusUpdate?: string }) {
   const status = parseStatusUpdate(lastStatusUpdate)
   if (!status) return null
   return (
-    <Banner tone="success" flush title={status.message}>
+    <Banner tone={hasFailed ? 'warning' : 'success'} flush title={status.message}>
       {`${status.updatedAt ? `${formatTimestamp(status.updatedAt, new Date())} · ` : ''}Waiting for next dispatch`}
     </Banner>
   )

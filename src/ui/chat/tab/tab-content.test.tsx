@@ -170,3 +170,10 @@ it('does not call a command complete that ended after an error', () => {
   act(() => appendMessage('t', createUserMessage('Take pull request 4')))
   expect(screen.queryByText('Human Review complete')).not.toBeNull()
 })
+
+it('does not show as a success that a worker was stopped by an error', () => {
+  showTab({ lastStatusUpdate: '{"message":"Stopped by an error"}' }, ['Add a basket'])
+  expect(screen.queryByRole('alert')).toBeNull()
+  act(() => appendMessage('t', createIvraMessage('Claude Code ended with an error', 'error')))
+  expect(screen.getByRole('alert').textContent).toContain('Stopped by an error')
+})

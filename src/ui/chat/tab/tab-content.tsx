@@ -1,10 +1,10 @@
 import { parseStatusUpdate } from '@shared/tab-status'
 import { type AgentTab, useSettingsStore } from '@ui/project'
-import { type ChatMessage, useConversation } from '@ui/session/conversation'
+import { useConversation } from '@ui/session/conversation'
 import { selectTab, useTabs } from '@ui/session/tabs'
 import { Banner } from '@ui/shell'
 import { type ComponentType, memo } from 'react'
-import { Centered, ChatArea, ChatView } from '../chat-view'
+import { Centered, ChatArea, ChatView, endsWithFailure } from '../chat-view'
 import { HeadlessPtyChat } from '../terminal/headless-pty-chat'
 import { TerminalTab } from '../terminal/terminal-tab'
 import { routeTab, type TabRoute } from './route-tab'
@@ -59,12 +59,6 @@ function CompletionBanner({ tab }: { tab: AgentTab }) {
       {parseStatusUpdate(tab.lastStatusUpdate)?.message || 'Task finished.'}
     </Banner>
   )
-}
-
-/** An error counts until the user has written again. */
-function endsWithFailure(messages: readonly ChatMessage[]): boolean {
-  const last = messages.findLast((one) => one.role === 'user' || one.isFailure || one.ivraSeverity === 'error')
-  return last !== undefined && last.role !== 'user'
 }
 
 /** Takes the id and not the tab: changed props would draw it even while it is hidden. */

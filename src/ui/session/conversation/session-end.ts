@@ -1,5 +1,6 @@
 import type { SessionFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
+import { unstartedRunOf } from '@shared/launch-params'
 import { type AgentTab, findIssue, useBoardStore } from '@ui/project'
 import {
   clearDispatchAndSession,
@@ -94,6 +95,8 @@ export function failSession({ tabId, error, interrupted, goesOn }: SessionFailur
   } else if (error.code === 'SESSION_TERMINATED') {
     const text = 'Session ended after repeated errors. Start a new turn to continue.'
     failTurn(tabId, createFailureMessage('session-terminated', text))
+  } else if (/no running session/i.test(error.message) && hasNotStarted(tabId)) {
+    // A terminal gets its task as soon as it was asked for. The chat says already why it did not start.
   } else {
     console.error(`Session error in tab ${tabId}: ${errorMessageOf(error)}`, error)
     const { source, userMessage, severity } = classifyAgentError(error)
@@ -109,6 +112,8 @@ export function failSession({ tabId, error, interrupted, goesOn }: SessionFailur
     } else failTurn(tabId, createSourcedIvraMessage(source, userMessage, severity))
   }
 }
+
+const hasNotStarted = (tabId: string) => unstartedRunOf(findTab(tabId)?.launchParams)?.state === 'failed'
 
 function isAbort(error: object): boolean {
   return ('name' in error && error.name === 'AbortError') || /abort|interrupt|cancel/i.test(errorMessageOf(error))

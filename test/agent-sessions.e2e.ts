@@ -144,9 +144,13 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
     message: { uuid: (prompt?.message as ClaudeRecord | undefined)?.uuid, timestamp: expect.any(String) },
   })
 
+  const stored = JSON.stringify({ run: { id: 'r', state: 'answered' } })
+  project.connection.run('UPDATE repository_window_tab SET launch_params = ? WHERE id = ?', stored, tabId)
   command('sdk.send', 'Linger')
   command('sdk.approve', (await pushOf<ToolApproval>('sdk.onToolApproval', 2)).toolUseID, { behavior: 'allow' })
   await expect.poll(() => processesWith(marker)).not.toEqual([])
+  // The next start of Ivra would otherwise let the agent ask again.
+  await expect.poll(() => findTab(project.connection, tabId)?.launch_params).toContain('"turn":"working"')
   const requestCount = session.model.requests.length
   command('sdk.kill')
   await pushOf('sdk.onComplete')

@@ -25,7 +25,7 @@ interface RequestNeeds {
 
 /** Answers what windows ask of the agents of their tabs. */
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
-  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts } = needs
+  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events } = needs
 
   const helpChats = new WeakMap<ShellWindow, string>()
 
@@ -69,6 +69,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
     const approval = prompts.approve(tabId, toolUseId, decision)
     if (!approval) return
+    events.noteTurn(tabId, 'working')
     const isAllowed = decision.behavior === 'allow'
     const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
     if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
@@ -83,6 +84,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     const rules = shown?.id === questionId && 'request' in shown ? shown.request.rules : undefined
     if (answers.alwaysAllow) void storeRules(tabId, rules)
     prompts.answer(tabId, questionId, answers)
+    if (shown?.id === questionId) events.noteTurn(tabId, 'working')
   })
 
   endpoint.on('updateTabStatus', (_, tabId, message, options) => {

@@ -85,7 +85,7 @@ export function createSessionEvents({
     notify({ tabId, ...attention })
   }
 
-  /** For an agent whose records do not tell when its turns end. */
+  /** For what no record of the agent tells: an answer of the user, and the end of a turn in a terminal. */
   const noteTurn = (tabId: string, event: TurnEvent) => onTurn?.(tabId, event)
 
   return { queueMessage, flush, broadcastSdkEvent, noteTurn }

@@ -36,7 +36,11 @@ export async function claimInstance(folder: string, argv: string[]): Promise<Ins
     const answer = await handOver(folder, argv)
     if (answer === 'taken') return undefined
     if (answer === 'ending') giveUpAt = Date.now() + ANSWER_LIMIT_MS
-    else if (Date.now() > giveUpAt) throw new Error('The application is already running, but it does not answer.')
+    else if (Date.now() > giveUpAt) {
+      throw new Error(
+        'The application is already running, but it does not answer. End its process, then start it again.',
+      )
+    }
     await sleep(RETRY_MS)
   }
 }

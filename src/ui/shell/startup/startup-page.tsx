@@ -37,7 +37,7 @@ export function StartupPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   useOnce(honoredLevel > CapabilityLevel.NONE, () => WindowBridge.startup.menuReady())
   useOnce(startupLevel(state) >= CapabilityLevel.REPOSITORY, async () => {
     if (offeredDirectory) return setAddProject(true)
-    const repoId = snapshot?.primaryRepoId ?? (await WindowBridge.startup.getConfig()).primaryRepoId
+    const repoId = snapshot?.primaryRepoId ?? (await findPrimaryProject())
     if (repoId) WindowBridge.startup.complete({ repoId })
     else setAddProject(true)
   })
@@ -98,6 +98,17 @@ function Content({ view, offeredDirectory, AddProjectScreen }: ContentProps) {
       )
     case 'nothing':
       return null
+  }
+}
+
+async function findPrimaryProject(): Promise<string | null> {
+  try {
+    return (await WindowBridge.startup.getConfig()).primaryRepoId
+  } catch (error) {
+    const events = WindowBridge.startup.bootProgress.replay()
+    // The page shows already why the start has failed.
+    if (events.some(({ type }) => type === 'stage-error')) return null
+    throw error
   }
 }
 

@@ -13,6 +13,8 @@ export interface Prompt {
   system?: string
   /** Name patterns of tools that the session may or may not use. */
   tools?: Record<string, boolean>
+  /** The message only joins the conversation, and begins no turn. */
+  noReply?: boolean
 }
 
 /** Patterns may hold "*" and "?". */
@@ -126,6 +128,7 @@ export function createHttpClient(port: number, password?: string) {
         request<{ info: OpenCodeMessage; parts: OpenCodePart[] }[]>(at('session', id, 'message')),
       /** Idle sessions are left out. */
       listStatuses: () => request<Record<string, OpenCodeSessionStatus>>(at('session', 'status')),
+      listModels: () => request<object>(at('config', 'providers')),
       prompt: (id: string, prompt: Prompt) => request<void>(at('session', id, 'prompt_async'), prompt),
       abort: (id: string) => request<void>(at('session', id, 'abort'), {}),
       listPermissions: () => request<PermissionRequest[]>(at('permission')),

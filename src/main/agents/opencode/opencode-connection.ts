@@ -74,7 +74,8 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
         })
     })
     const ready = connected.then(async () => {
-      await addMcpServers(api)
+      // The server loads its models once per directory. Stopping a turn that waits for them would break all later ones.
+      await Promise.all([addMcpServers(api), api.listModels().catch(() => {})])
       if (wasConnected) await listener.onReconnected(api)
       wasConnected = true
       retryMs = FIRST_RETRY_MS

@@ -25,7 +25,7 @@ it('reports an interruption only while a turn runs', async () => {
   expect(broadcastSdkEvent.mock.calls).toEqual([['sdk.onError', expect.objectContaining({ interrupted: true })]])
 })
 
-it('asks the user once about requests made while the event stream was down, and rejects open ones at its end', async () => {
+it('asks once about requests made while the event stream was down, and keeps a message that a stop has overtaken', async () => {
   const answers: Record<string, unknown> = { '/mcp': {}, '/session/status': {}, '/session/s/message': [] }
   const posted: [path: string, body: unknown][] = []
   const streams: ServerResponse[] = []
@@ -75,6 +75,11 @@ it('asks the user once about requests made while the event stream was down, and 
       ['/session/s/permissions/p1', { response: 'always' }],
       ['/session/s/permissions/p3', { response: 'reject' }],
     ])
+
+  session.send('Add a test')
+  await session.interrupt()
+  const parts = [{ type: 'text', text: 'Add a test' }]
+  await expect.poll(() => posted.at(-1)).toEqual(['/session/s/prompt_async', { parts, noReply: true }])
 
   send({ type: 'permission.asked', properties: { id: 'p4', sessionID: 's', permission: 'bash' } })
   await expect.poll(() => prompts.openApprovalsOf('t')).toHaveLength(1)

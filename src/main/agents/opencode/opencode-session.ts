@@ -45,7 +45,7 @@ export class OpenCodeSession implements AgentSession {
   #unsentCount = 0
   /** The prompt that is on its way to the server. An abort must not overtake it. */
   #accepted: Promise<unknown> = Promise.resolve()
-  /** Aborted by a stop, which also drops the prompts that have not reached the server yet. */
+  /** Aborted by a stop. The prompts that have not reached the server yet then begin no turn. */
   #turn = new AbortController()
   #consecutiveResumes = 0
   /** The conversation has become too long for the model. */
@@ -142,8 +142,11 @@ export class OpenCodeSession implements AgentSession {
   async #prompt(content: string | ContentBlock[], signal: AbortSignal): Promise<void> {
     const api = await this.#connection.whenReady()
     const tools = await this.#restrict(api)
-    if (signal.aborted) return
-    const accepted = api.prompt(this.sessionId, { ...this.#needs.settings, tools, parts: contentToParts(content) })
+    if (this.#isKilled) return
+    // The user has stopped the agent meanwhile. It reads the message with the next one.
+    const noReply = signal.aborted || undefined
+    const prompt = { ...this.#needs.settings, tools, parts: contentToParts(content), noReply }
+    const accepted = api.prompt(this.sessionId, prompt)
     this.#accepted = accepted.catch(() => {})
     await accepted
   }

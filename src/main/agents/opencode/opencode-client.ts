@@ -8,7 +8,10 @@ export type McpConfig = { timeout: number } & (
 )
 
 export interface Prompt {
-  parts: ({ type: 'text'; text: string } | { type: 'file'; mime: string; url: string })[]
+  parts: (
+    | { type: 'text'; text: string; metadata?: OpenCodePart['metadata'] }
+    | { type: 'file'; mime: string; url: string }
+  )[]
   model?: { providerID: string; modelID: string }
   system?: string
   /** Name patterns of tools that the session may or may not use. */

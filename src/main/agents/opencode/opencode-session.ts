@@ -264,7 +264,7 @@ export class OpenCodeSession implements AgentSession {
 function contentToParts(content: string | ContentBlock[]): Prompt['parts'] {
   if (typeof content === 'string') return [{ type: 'text', text: content }]
   const parts = content.flatMap((block): Prompt['parts'] => {
-    if (block.type === 'text') return [{ type: 'text', text: block.text }]
+    if (block.type === 'text') return [{ type: 'text', text: block.text, metadata: { isContentBlock: true } }]
     if (block.type !== 'image') return []
     const { media_type: mime, data } = block.source
     return [{ type: 'file', mime, url: `data:${mime};base64,${data}` }]

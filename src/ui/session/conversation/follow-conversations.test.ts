@@ -339,10 +339,13 @@ describe('attaching', () => {
     const log = 'x'.repeat(500)
     const longLog = 'y'.repeat(50_000)
     const texts = ['```a.ts\nconst a = 1\n```', '[Error reading @b.ts: gone]', 'See @a.ts and @b.ts.', log]
-    attach(false, [user(texts.map((text) => ({ type: 'text', text }))), user(longLog)])
+    const blocks = (...all: string[]) => all.map((text) => ({ type: 'text', text }))
+    attach(false, [user(blocks(...texts)), user(longLog), user(blocks(log)), user(log)])
     expect(getConversation(tabId).messages).toMatchObject([
       { content: 'See @a.ts and @b.ts.', attachments: [{ type: 'pasted_text', text: log }] },
       { content: '', attachments: [{ type: 'pasted_text', text: longLog }] },
+      { content: '', attachments: [{ type: 'pasted_text', text: log }] },
+      { content: log },
     ])
   })
 

@@ -67,7 +67,8 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
   const texts = blocks.flatMap((block) => textOf([block]).replace(PASTE_TAGS, '').replace(TYPED_ROUTE, '') || [])
   if (INTERNAL_PROMPT.test(texts[0] ?? '')) return undefined
-  if (texts.length === 1 && UNATTENDED_PROMPTS.includes(texts[0] ?? '')) return undefined
+  // After a stop, one may go along with what the user has typed next.
+  const own = texts.filter((text) => !UNATTENDED_PROMPTS.includes(text))
 
   const pictures = imagesOf(blocks).map(
     ({ data, mimeType }): ChatAttachment => ({
@@ -78,7 +79,9 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
       previewUrl: `data:${mimeType};base64,${data}`,
     }),
   )
-  const { text, pasted } = separateTypedText(texts)
+  // Without attachments, a typed text is sent as plain text.
+  const isAttachment = typeof message?.content !== 'string' && blocks.length === 1
+  const { text, pasted } = separateTypedText(own, isAttachment)
   const attachments = [...pictures, ...pasted]
   if (!text && attachments.length === 0) return undefined
   return {
@@ -92,11 +95,11 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
 /** Nobody types more. */
 const LONGEST_TYPED = 5000
 
-/** Undoes `buildMessageContent`. When every text is long, a typed one cannot be told from those that were pasted. */
-function separateTypedText(texts: string[]): { text: string; pasted: ChatAttachment[] } {
+/** Undoes `buildMessageContent`. Of several long texts, a typed one cannot be told from those that were pasted. */
+function separateTypedText(texts: string[], isAttachment: boolean): { text: string; pasted: ChatAttachment[] } {
   const own = texts.filter((text) => !isMentionedFile(text, texts))
   const short = own.filter((text) => !pastedTextToAttachment(text))
-  const typed = short.length > 0 ? short : own.filter(({ length }) => length <= LONGEST_TYPED)
+  const typed = short.length > 0 || isAttachment ? short : own.filter(({ length }) => length <= LONGEST_TYPED)
   const pasted = own.filter((text) => !typed.includes(text))
   return { text: typed.join('\n\n'), pasted: pasted.flatMap((text) => pastedTextToAttachment(text) ?? []) }
 }

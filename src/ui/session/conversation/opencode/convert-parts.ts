@@ -11,14 +11,13 @@ const STARTUP_PROMPT = /^(begin$|start ivra )/i
 
 /** Undefined when there is nothing to show. */
 export function convertUserParts(id: string, parts: OpenCodePart[], isFirst: boolean): ChatMessage | undefined {
-  const texts = parts.flatMap(({ type, text, synthetic }) => (type === 'text' && !synthetic && text) || [])
+  const written = parts.filter(({ type, text, synthetic }) => type === 'text' && !synthetic && text)
+  const texts = written.map(({ text = '' }) => text)
   const images = parts.flatMap(imageOf).map((image) => ({ type: 'image', ...image }))
   if (isFirst && images.length === 0 && STARTUP_PROMPT.test(texts.join('\n').trim())) return undefined
-  return replayPromptToChatMessage({
-    type: 'user',
-    uuid: id,
-    message: { content: [...texts.map((text) => ({ type: 'text', text })), ...images] },
-  })
+  const isPlain = written.length === 1 && images.length === 0 && !written[0]?.metadata?.isContentBlock
+  const content = isPlain ? texts[0] : [...texts.map((text) => ({ type: 'text', text })), ...images]
+  return replayPromptToChatMessage({ type: 'user', uuid: id, message: { content } })
 }
 
 /** `isCurrent`: the agent is at work on this message. In any other, what is unfinished was broken off. */

@@ -59,7 +59,10 @@ export function adoptSession(session: LiveSession): void {
       replay.messages.map(({ message }) => message as OpenCodeEvent),
       isTurnRunning,
     )
-  } else adoptClaudeMessages(replay)
+  } else {
+    patchConversation(tabId, { isTurnRunning })
+    adoptClaudeMessages(replay)
+  }
   if (isTurnRunning) patchConversation(tabId, { isTurnRunning })
   else endTurn(tabId, 'completed')
   // A page that has only reconnected may show the failure already.

@@ -9,6 +9,8 @@ interface Conversation {
   isLoading: boolean
   /** True for the whole turn, also between the agent's messages. */
   isTurnRunning: boolean
+  /** When the latest turn ended, as ISO time. */
+  restingSince?: string
   sessionState: SdkSessionState
   slashCommands: readonly SlashCommand[]
 }
@@ -65,8 +67,10 @@ export function hasConversation(tabId: string): boolean {
 export function patchConversation(tabId: string, fields: Partial<Conversation>): void {
   const before = getConversation(tabId)
   if (Object.entries(fields).every(([key, value]) => before[key as keyof Conversation] === value)) return
+  const hasEndedTurn = before.isTurnRunning && fields.isTurnRunning === false
+  const restingSince = hasEndedTurn ? new Date().toISOString() : before.restingSince
   useConversations.setState(({ conversations }) => ({
-    conversations: withEntry(conversations, tabId, { ...before, ...fields }),
+    conversations: withEntry(conversations, tabId, { ...before, restingSince, ...fields }),
   }))
 }
 

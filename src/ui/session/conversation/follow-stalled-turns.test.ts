@@ -5,6 +5,7 @@ import { createAgentTab } from '../../../../test/builders/board'
 import { followTabs } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { findTab, patchTab } from '../tabs'
+import { adoptConversations } from './adopt-conversations'
 import { sendSdkMessage } from './chat-actions'
 import type { SdkMessage } from './claude/sdk-message'
 import { followStalledTurns } from './follow-stalled-turns'
@@ -68,4 +69,20 @@ it('marks a worker whose server runs in the background once nothing has come fro
 
   sendSdkMessage(tabId, 'Go on')
   expect(findTab(tabId)).toMatchObject({ notificationState: undefined, lastStatusUpdate: '' })
+})
+
+it('tells a reloaded page since when a worker has been waiting', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  followTabs(createAgentTab(tabId, 'worker', { session: { sdk: true }, dispatchedIssueNumber: '7' }))
+  onTestFinished(followStalledTurns())
+  const timestamp = '2026-01-02T03:04:05.000Z'
+  const said = { type: 'assistant', timestamp, message: { content: [{ type: 'text', text: 'Which one?' }] } }
+  const replay = { tabId, messages: [{ tabId, message: said }] }
+  const session = { tabId, runtime: 'claude' as const, isTurnRunning: false, replay, failures: [] }
+  adoptConversations({ sessions: [session], starting: [], terminals: [], approvals: [], questions: [] })
+  vi.advanceTimersByTime(4000)
+  expect(findTab(tabId)?.lastStatusUpdate).toBe(
+    JSON.stringify({ message: 'Waiting for your reply', updatedAt: timestamp }),
+  )
 })

@@ -42,7 +42,10 @@ export function followStalledTurns(): () => void {
       const saysWhy = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(START_FAILURE)
       const lastStatusUpdate = saysWhy
         ? tab.lastStatusUpdate
-        : statusText({ message: hasOnlyCommands(tab) ? STATUS_WITH_COMMANDS : STATUS })
+        : statusText({
+            message: hasOnlyCommands(tab) ? STATUS_WITH_COMMANDS : STATUS,
+            updatedAt: getConversation(tab.id).restingSince,
+          })
       patchTab(tab.id, { notificationState: 'turn_ended', lastStatusUpdate })
     }
   }

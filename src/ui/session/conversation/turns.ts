@@ -25,9 +25,9 @@ export function beginTurn(tabId: string, state: SdkSessionState): void {
 }
 
 /** The agent keeps its issue and does nothing until the user writes, so its card and row must ask for the user. */
-export function markFailedTurn(tabId: string, message = FAILURE_STATUS): void {
+export function markFailedTurn(tabId: string, message = FAILURE_STATUS, updatedAt?: string): void {
   patchSessionState(tabId, { canRetry: true })
-  patchTab(tabId, { notificationState: 'turn_failed', lastStatusUpdate: statusText({ message }) })
+  patchTab(tabId, { notificationState: 'turn_failed', lastStatusUpdate: statusText({ message, updatedAt }) })
 }
 
 /** The agent or Ivra has ended in the middle of a turn, and the conversation was taken up again since. */
@@ -38,7 +38,7 @@ export function markCutOffTurn(tabId: string): void {
   markCutOff(tabId)
 }
 
-export const markCutOff = (tabId: string) => markFailedTurn(tabId, CUT_OFF_STATUS)
+export const markCutOff = (tabId: string) => markFailedTurn(tabId, CUT_OFF_STATUS, getConversation(tabId).restingSince)
 
 export function clearFailureMark(tabId: string): void {
   const { notificationState, lastStatusUpdate } = findTab(tabId) ?? {}

@@ -133,10 +133,12 @@ export function handleSdkMessage(tabId: string, record: SdkMessage): void {
 
 /** Unlike live messages, a replay never writes the tab's status line. */
 export function handleReplay({ tabId, messages }: SessionMessageBatch): void {
-  const records = messages.map(({ message }) => message)
+  const records: SdkMessage[] = messages.map(({ message }) => message)
   const replayed = convertReplayBatch(records)
   if (replayed.length === 0) return
   updateMessages(tabId, (current) => mergeReplay(current, replayed))
+  const restingSince = records.findLast(({ timestamp }) => timestamp)?.timestamp
+  if (restingSince && !getConversation(tabId).isTurnRunning) patchConversation(tabId, { restingSince })
 
   for (const record of records) noteWriter(tabId, record)
   const calls = replayed.flatMap(({ toolCalls }) => toolCalls ?? [])

@@ -17,6 +17,8 @@ export interface SdkMessage {
   isApiErrorMessage?: boolean
   /** Only in a replay, on its first record: earlier messages were left out. */
   isCutOff?: boolean
+  /** ISO time. A transcript has it, and not every live record. */
+  timestamp?: string
 
   // "stream_event"
   event?: StreamEvent

@@ -5,7 +5,7 @@ import { useFileWritersStore } from '@ui/project'
 import type { ChatMessage, ChatToolCall } from '../chat-message'
 import { noteFirstContent, noteVisibleContent } from '../claude/stream-accumulator'
 import { editedFileOf, showEditedFile } from '../claude/tool-effects'
-import { getConversation, setMessages } from '../conversations-store'
+import { getConversation, patchConversation } from '../conversations-store'
 import { createFrameBatch } from '../frame-batch'
 import { useArtifactStore } from '../stores/artifact-store'
 import { convertAssistantParts, convertUserParts } from './convert-parts'
@@ -97,11 +97,18 @@ function publish(tabId: string, stream: Stream): void {
     published.set(message.id, message)
     changedCalls.push(...(message.toolCalls ?? []).filter((call, at) => hasChanged(call, earlier?.toolCalls?.[at])))
   }
-  setMessages(tabId, messages)
+  const endedAt = isTurnRunning ? undefined : lastEndIn(stream)
+  patchConversation(tabId, { messages, ...(endedAt && { restingSince: new Date(endedAt).toISOString() }) })
   if (changed.every(({ role }) => role === 'user')) return
   noteFirstContent(tabId)
   noteVisibleContent(tabId)
   applyToolEffects(tabId, changedCalls)
+}
+
+/** The time at which the agent finished the latest piece of its latest message. */
+function lastEndIn({ state, latestId = '' }: Stream): number | undefined {
+  const parts = [...(state.parts.get(latestId)?.values() ?? [])]
+  return parts.map((part) => part.time?.end ?? part.state?.time?.end).findLast(Boolean)
 }
 
 function convert({ state, typed, latestId }: Stream, id: string, isTurnRunning: boolean): ChatMessage | undefined {

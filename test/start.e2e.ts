@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, it, onTestFinished } from 'vitest'
@@ -21,14 +21,26 @@ it('asks for the agreement at the first start only, and then for what the machin
   expect(existsSync(join(place.dataDir, 'havrindel.db-wal'))).toBe(false)
 
   installAgentAndIdentity(place)
+  damageTabs(join(place.dataDir, 'havrindel.db'))
   const second = await startProgram(place)
   const again = await second.window('/startup')
+  const dialog = await again.context().waitForEvent('page', { predicate: (page) => page !== again })
+  await dialog.getByRole('button', { name: 'Repair' }).click()
   await again
     .getByText(/project/i)
     .first()
     .waitFor()
   expect(await again.getByText('Accept & Continue').count()).toBe(0)
 })
+
+function damageTabs(path: string): void {
+  const database = new Database(path)
+  const sql = "SELECT rootpage FROM sqlite_master WHERE name = 'repository_window_tab'"
+  const page = database.prepare(sql).pluck().get() as number
+  database.close()
+  const bytes = readFileSync(path)
+  writeFileSync(path, bytes.fill(0xff, (page - 1) * 4096, page * 4096))
+}
 
 it('shows the failing stage and its reason, and changes nothing', async () => {
   const place = createPlace()

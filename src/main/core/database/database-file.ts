@@ -24,6 +24,9 @@ export function openDatabaseFile(connection: DatabaseConnection, path: string, m
       const advice = 'Check the permissions of the file and its folder.'
       throw new Error(`The database ${path} cannot be written (${message}). ${advice}`, { cause })
     }
+    if (/^(SQLITE_FULL|ENOSPC)/.test(code)) {
+      throw new Error(`The disk with the database ${path} is full. Free space there, then start Ivra again.`, { cause })
+    }
     if (code.startsWith('SQLITE_BUSY')) {
       const advice = 'Close that program, then start Ivra again.'
       throw new Error(`Another program is writing to the database ${path}. ${advice}`, { cause })

@@ -35,8 +35,13 @@ it.each<{ state: string; role?: string; tab?: Partial<AgentTab>; tasks?: object[
   sendSdkMessage(tabId, 'Go')
   patchTab(tabId, tab ?? {})
   seconds(10)
+  // Starts the timer shortly before the turn ends.
+  patchTab(tabId, {})
+  seconds(2)
   const before = findTab(tabId)?.notificationState
   push({ type: 'system', subtype: 'background_tasks_changed', tasks }, { type: 'result', subtype: 'success' })
+  seconds(2)
+  expect(findTab(tabId)?.notificationState).toBe(before)
   seconds(4)
   expect([before, findTab(tabId)?.notificationState]).toEqual([tab?.notificationState, mark ?? before])
 

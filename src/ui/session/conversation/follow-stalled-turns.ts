@@ -23,10 +23,12 @@ export function followStalledTurns(): () => void {
   /** Each event makes a new conversation object. */
   const changedAt = new WeakMap<object, number>()
 
+  const isQuietFor = (ms: number, { id }: AgentTab) =>
+    Date.now() - (changedAt.get(getConversation(id)) ?? Date.now()) >= ms
+
   function isStalled(tab: AgentTab): boolean {
     if (!hasEndedTurn(tab)) return false
-    if (!hasOnlyCommands(tab)) return backgroundTasksOf(tab.id).length === 0
-    return Date.now() - (changedAt.get(getConversation(tab.id)) ?? Date.now()) >= QUIET_WITH_COMMANDS_MS
+    return hasOnlyCommands(tab) ? isQuietFor(QUIET_WITH_COMMANDS_MS, tab) : backgroundTasksOf(tab.id).length === 0
   }
 
   function mark() {
@@ -34,9 +36,10 @@ export function followStalledTurns(): () => void {
     for (const tab of useTabs.getState().tabs) {
       const isMarked = tab.notificationState && tab.notificationState !== 'idle_prompt'
       if (isMarked) continue
-      if (!isStalled(tab)) {
-        // Looks again by itself, because no event may come until the two minutes are over.
-        if (hasEndedTurn(tab) && hasOnlyCommands(tab)) timer ??= setTimeout(mark, QUIET_MS)
+      const isQuiet = isQuietFor(QUIET_MS, tab)
+      if (!isStalled(tab) || !isQuiet) {
+        // Looks again by itself, because no event may come until the time is over.
+        if (hasEndedTurn(tab) && (hasOnlyCommands(tab) || !isQuiet)) timer ??= setTimeout(mark, QUIET_MS)
         continue
       }
       const saysWhy = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(START_FAILURE)

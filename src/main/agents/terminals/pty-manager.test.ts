@@ -166,6 +166,19 @@ it("follows an agent's session record, and types no message into a dialog", asyn
   expect(existsSync(picture)).toBe(false)
 })
 
+it('presses Enter again when a message begins no turn', async () => {
+  const { terminals, tabId, cwd, home, run, pushed } = await openTerminals()
+  mkdirSync(join(home, 'sessions'))
+  const record = join(home, 'sessions/1.json')
+  const recordOf = (status: string, statusUpdatedAt: number) =>
+    JSON.stringify({ pid: 1, cwd, sessionId: 's1', startedAt: Date.now() + 60_000, status, statusUpdatedAt })
+  // The first Enter is lost.
+  run(`read -r line; read -r again; echo '${recordOf('busy', 2)}' > ${record}; cat`, { runtime: 'claude' })
+  writeFileSync(record, recordOf('idle', 1))
+  await terminals.writeMessage(tabId, { text: 'Begin', images: [] })
+  expect(pushed('onStatus').flat()).not.toContain('idle')
+})
+
 it('replays a resumed session, mirrors what it adds, and gives it up only when the conversation is gone', async () => {
   const { project, tabId, cwd, run, pushed, sdkEvents, storedSessionId } = await openTerminals()
   await project.calls.updateTabSessionId({ tabId, sessionId: 's1' })

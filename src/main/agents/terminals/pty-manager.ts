@@ -124,11 +124,12 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     if (size) resize(tabId, size)
     if (request.startLine) process.typeAtPrompt(request.startLine)
     terminal.agent?.follow(process)
-    const wasAsking = parseLaunchParams(tab.launch_params).run?.turn === 'asking'
-    const resumePrompt = pickResumeKickoffMessage(tab.role ?? undefined) ?? (wasAsking ? RESUME_PROMPT : undefined)
+    const cutOffTurn = parseLaunchParams(tab.launch_params).run?.turn
+    const resumePrompt =
+      pickResumeKickoffMessage(tab.role ?? undefined) ?? (cutOffTurn === 'asking' ? RESUME_PROMPT : undefined)
     // The window is about to send the instructions of another command.
     const awaitsInstructions = forwardedCommandOf(tab.launch_params)?.isSent === false
-    if (!awaitsInstructions) terminal.agent?.takeUpTurn(resumePrompt)
+    if (!awaitsInstructions && cutOffTurn !== 'stopped') terminal.agent?.takeUpTurn(resumePrompt)
 
     const startedAt = Date.now()
     void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))

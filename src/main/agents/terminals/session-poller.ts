@@ -16,6 +16,8 @@ interface SessionRecord {
 export interface SessionSighting {
   sessionId: string
   status: TerminalAgentStatus
+  /** When the status was last set. Older versions do not say. */
+  statusUpdatedAt?: number
 }
 
 export interface SessionPoller {
@@ -27,21 +29,22 @@ export interface SessionPoller {
 const FAST_POLL_MS = 100
 const FAST_POLL_FOR_MS = 30_000
 const SLOW_POLL_MS = 400
-/**
- * A record gets its status when the prompt takes input, on a busy machine many seconds after its start. What is typed
- * before is lost. Versions without a status are given this long.
- */
-const READY_AFTER_MS = 10_000
+/** For versions without a status, when a status line of the user's own stands in place of the prompt's hints. */
+const READY_AFTER_MS = 30_000
+
+interface PollerNeeds {
+  /** The terminal's process, which may be a shell or a wrapper of Claude Code. */
+  pid: number
+  cwd: string
+  showsPrompt(): boolean
+  report(sighting: SessionSighting): void
+}
 
 /**
  * Reports the session of the Claude Code that has just been started in `cwd`, and every later change: `/clear` begins
- * another session in the same process. `pid` is the terminal's process, which may be a shell or a wrapper instead.
+ * another session in the same process.
  */
-export function startSessionPoller(
-  pid: number,
-  cwd: string,
-  report: (sighting: SessionSighting) => void,
-): SessionPoller {
+export function startSessionPoller({ pid, cwd, showsPrompt, report }: PollerNeeds): SessionPoller {
   const startedAt = Date.now()
   const earlierTranscripts = listTranscripts(cwd)
   let ownPid: number | undefined
@@ -68,7 +71,7 @@ export function startSessionPoller(
     const seen = `${record?.sessionId} ${status} ${record?.statusUpdatedAt}`
     if (record && status && seen !== lastSeen) {
       lastSeen = seen
-      report({ sessionId: record.sessionId, status })
+      report({ sessionId: record.sessionId, status, statusUpdatedAt: record.statusUpdatedAt })
     }
   }
 
@@ -86,17 +89,18 @@ export function startSessionPoller(
     return sessionId ? { sessionId } : undefined
   }
 
+  /** A record gets its status when the prompt takes input, on a busy machine many seconds after its start. */
+  function statusOf({ status, startedAt = 0 }: SessionRecord): TerminalAgentStatus | undefined {
+    if (status === 'busy' || status === 'waiting' || status === 'shell') return status
+    return status || showsPrompt() || Date.now() - startedAt > READY_AFTER_MS ? 'idle' : undefined
+  }
+
   function stop(): void {
     clearTimeout(timer)
     timer = undefined
   }
 
   return { look, stop }
-}
-
-function statusOf({ status, startedAt = 0 }: SessionRecord): TerminalAgentStatus | undefined {
-  if (status === 'busy' || status === 'waiting' || status === 'shell') return status
-  return status || Date.now() - startedAt > READY_AFTER_MS ? 'idle' : undefined
 }
 
 const findSessionByPid = (records: SessionRecord[], pid: number) => records.find((record) => record.pid === pid)

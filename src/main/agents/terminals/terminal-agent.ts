@@ -31,21 +31,29 @@ const UNCONFIRMED_TIMEOUT_MS = 20_000
 const PROMPT_HINT = /\?\s*for\s*shortcuts|shift\+tab\s*to\s*cycle/
 const IMAGE_LIFETIME_MS = 30_000
 
+/** On a busy machine, a turn begins a second or two after its message was submitted. */
+const TURN_START_TIMEOUT_MS = 6000
+const MAX_ENTERS = 3
+
 const TRANSCRIPT_DELAY_MS = 1000
 const TURN_EVENTS = { busy: 'working', waiting: 'asking', idle: 'finished', shell: 'finished' } as const
+const isAtRest = (status: TerminalAgentStatus) => status === 'idle' || status === 'shell'
 
 /** The Claude Code in a tab's terminal: finds its session, mirrors its transcript to windows, and types messages. */
 export class TerminalAgent {
   readonly isHeadless: boolean
   sessionId: string | undefined
-  status: TerminalAgentStatus = 'starting'
   readonly #request: PtySpawnRequest
   readonly #needs: TerminalAgentNeeds
   readonly #startedAt = Date.now()
   #terminal: TerminalProcess | undefined
   #tailer: JsonlTailer | undefined
   #poller: SessionPoller | undefined
+  #status: TerminalAgentStatus = 'starting'
+  #statusUpdatedAt: number | undefined
   #typing = Promise.resolve()
+  /** Messages that have not begun a turn yet. */
+  #pendingMessages = 0
   #isStopped = false
   #hasFinishedTurn = false
   #wasCutOff = false
@@ -57,6 +65,11 @@ export class TerminalAgent {
     this.#needs = needs
     this.isHeadless = request.shellType === 'CLAUDE_HEADLESS_PTY'
     this.sessionId = request.resumeSessionId
+  }
+
+  /** An agent that is about to get a message is not at rest, and must not be marked as waiting for the user. */
+  get status(): TerminalAgentStatus {
+    return isAtRest(this.#status) && this.#pendingMessages > 0 ? 'busy' : this.#status
   }
 
   /** Whether it has taken up its task. One whose transcript stays in a sandbox is taken to have, once it was told. */
@@ -83,7 +96,12 @@ export class TerminalAgent {
 
   follow(terminal: TerminalProcess): void {
     this.#terminal = terminal
-    this.#poller = startSessionPoller(terminal.pid, this.#request.cwd, (sighting) => this.#notice(sighting))
+    this.#poller = startSessionPoller({
+      pid: terminal.pid,
+      cwd: this.#request.cwd,
+      showsPrompt: () => this.#showsPrompt(),
+      report: (sighting) => this.#notice(sighting),
+    })
     this.#needs.onStatus(this.status)
   }
 
@@ -103,22 +121,13 @@ export class TerminalAgent {
     return this.#tailer ? loadReplayMessages(this.#tailer.path, undefined, this.#tailer.offset) : []
   }
 
-  /** Types a message and submits it, after the earlier ones and once Claude Code shows its prompt. */
-  submit({ text, images }: MessageWithImages): Promise<void> {
-    const { cwd, tabId } = this.#request
-    const submitted = this.#typing.then(async () => {
-      await this.#waitForPrompt()
-      const paths = savePastedImages(cwd, tabId, images)
-      const message = withoutControlCharacters(paths.length > 0 ? mentionImages(paths, text) : text)
-      // After a leading "!", Claude Code would run the message as a shell command.
-      this.#terminal?.write(asPastes(message.replace(/^!/, ' !')))
-      await sleep(SUBMIT_DELAY_MS)
-      await this.#waitForPrompt()
-      this.#terminal?.write('\r')
-      this.#hasSubmitted = true
-      await sleep(SUBMIT_DELAY_MS)
-      if (paths.length > 0) void this.#removeWhenRead(paths)
-    })
+  /**
+   * Types a message after the earlier ones, once Claude Code shows its prompt. Resolves when the message has begun a turn,
+   * and fails when it has not.
+   */
+  submit(message: MessageWithImages): Promise<void> {
+    this.#countPending(1)
+    const submitted = this.#typing.then(() => this.#type(message)).finally(() => this.#countPending(-1))
     this.#typing = submitted.catch(() => {})
     return submitted
   }
@@ -132,7 +141,47 @@ export class TerminalAgent {
     this.#needs.events.flush(tabId)
   }
 
-  #notice({ sessionId, status }: SessionSighting): void {
+  #countPending(change: number): void {
+    this.#pendingMessages += change
+    if (isAtRest(this.#status)) this.#needs.onStatus(this.status)
+  }
+
+  async #type({ text, images }: MessageWithImages): Promise<void> {
+    const { cwd, tabId } = this.#request
+    await this.#waitForPrompt()
+    const paths = savePastedImages(cwd, tabId, images)
+    const typed = withoutControlCharacters(paths.length > 0 ? mentionImages(paths, text) : text)
+    // After a leading "!", Claude Code would run the message as a shell command.
+    const message = typed.replace(/^!/, ' !')
+    this.#terminal?.write(asPastes(message))
+    await sleep(SUBMIT_DELAY_MS)
+    await this.#pressEnter(message)
+    if (paths.length > 0) void this.#removeWhenRead(paths)
+  }
+
+  /** Claude Code takes an Enter that it reads too early for a part of the text, and the message stays in its prompt. */
+  async #pressEnter(message: string): Promise<void> {
+    for (let count = 1; count <= MAX_ENTERS; count++) {
+      await this.#waitForPrompt()
+      const wasAtRest = isAtRest(this.#status)
+      const before = this.#statusUpdatedAt
+      this.#terminal?.write('\r')
+      this.#hasSubmitted = true
+      await sleep(SUBMIT_DELAY_MS)
+      // Many slash commands begin no turn, and another Enter could choose something in their dialogs.
+      if (!wasAtRest || !before || message.startsWith('/')) return
+      const deadline = Date.now() + TURN_START_TIMEOUT_MS
+      while (this.#statusUpdatedAt === before && Date.now() < deadline && !this.#isStopped) {
+        await sleep(100)
+        await this.#poller?.look()
+      }
+      if (this.#statusUpdatedAt !== before || this.#isStopped) return
+      logger.warn('terminal', 'session', `A message has begun no turn (tabId=${this.#request.tabId}, Enter ${count})`)
+    }
+    throw new Error('Claude Code has not taken it up.')
+  }
+
+  #notice({ sessionId, status, statusUpdatedAt }: SessionSighting): void {
     if (sessionId !== this.sessionId) {
       logger.info('terminal', 'session', `Found session ${sessionId} (tabId=${this.#request.tabId})`)
       this.sessionId = sessionId
@@ -142,15 +191,16 @@ export class TerminalAgent {
         (error) => logger.error('terminal', 'session', 'JsonlTailer start failed', error),
       )
     }
-    this.status = status
-    this.#needs.onStatus(status)
+    this.#status = status
+    this.#statusUpdatedAt = statusUpdatedAt
+    this.#needs.onStatus(this.status)
     void this.#noteTurn(status)
   }
 
   async #noteTurn(status: TerminalAgentStatus): Promise<void> {
     // The transcript is read with a delay, and each of its answers counts as work.
     if (status !== 'busy') await sleep(TRANSCRIPT_DELAY_MS, undefined, { ref: false })
-    if (this.#isStopped || status !== this.status || status === 'starting') return
+    if (this.#isStopped || status !== this.#status || status === 'starting') return
     const event = TURN_EVENTS[status]
     // A resumed agent is idle at first, and its earlier turn still cut off.
     if (event !== 'finished' || this.#hasAnswered) this.#needs.events.noteTurn(this.#request.tabId, event)
@@ -169,19 +219,22 @@ export class TerminalAgent {
   async #waitForPrompt(): Promise<void> {
     while (!this.#isStopped) {
       await this.#poller?.look()
-      if (this.status !== 'starting' && this.status !== 'waiting') return
-      const isOverdue = this.status === 'starting' && Date.now() - this.#startedAt > UNCONFIRMED_TIMEOUT_MS
-      const screen = isOverdue && stripVTControlCharacters(this.#terminal?.readOutput().slice(-4096) ?? '')
-      if (screen && PROMPT_HINT.test(screen)) return
-      await sleep(isOverdue || this.status === 'waiting' ? 500 : 100)
+      if (this.#status !== 'starting' && this.#status !== 'waiting') return
+      const isOverdue = this.#status === 'starting' && Date.now() - this.#startedAt > UNCONFIRMED_TIMEOUT_MS
+      if (isOverdue && this.#showsPrompt()) return
+      await sleep(isOverdue || this.#status === 'waiting' ? 500 : 100)
     }
     throw new Error('The terminal has ended.')
+  }
+
+  #showsPrompt(): boolean {
+    return PROMPT_HINT.test(stripVTControlCharacters(this.#terminal?.readOutput().slice(-4096) ?? ''))
   }
 
   /** A message that was typed during a turn is read when that turn is over. */
   async #removeWhenRead(paths: string[]): Promise<void> {
     do await sleep(IMAGE_LIFETIME_MS, undefined, { ref: false })
-    while (!this.#isStopped && (this.status === 'busy' || this.status === 'waiting'))
+    while (!this.#isStopped && (this.#status === 'busy' || this.#status === 'waiting'))
     await Promise.allSettled(paths.map((path) => rm(path)))
   }
 }

@@ -109,7 +109,7 @@ it('works a dispatched issue in the terminal engine, from the trust screen throu
   await eventually(() => page.evaluate(`WindowBridge.terminal.isActive('${tabId}')`)).toBe(false)
 }, 240_000)
 
-it('goes on by itself in the terminal engine after a kill at its first answer, unless it had finished its turn', async () => {
+it('goes on by itself in the terminal engine after a kill at its first answer, unless its turn was over', async () => {
   let isStalled = false
   let resumed = 0
   const run = await dispatchIssue('cli_terminal', function* ({ prompt }) {
@@ -117,6 +117,7 @@ it('goes on by itself in the terminal engine after a kill at its first answer, u
       resumed++
       return 'Which tone do you want?'
     }
+    if (prompt === 'Casual') return stallAfter('Writing.')
     if (!prompt.includes('[route:work] 1')) return 'Understood'
     yield move('In Progress')
     isStalled = true
@@ -133,6 +134,23 @@ it('goes on by itself in the terminal engine after a kill at its first answer, u
   await (await row(second)).waitFor({ timeout: 60_000 })
   second.program.kill('SIGINT')
   await second.exited
+
+  const third = await run.start()
+  await (await row(third)).waitFor({ timeout: 60_000 })
+  const page = await third.window('/repository/shop')
+  await page.getByTestId(`tab-${run.tabId}`).click()
+  const terminal = terminalOf(page)
+  await terminal.shows(/❯\s+─/)
+  await terminal.pane.click()
+  await page.keyboard.type('Casual')
+  // Claude Code takes an Enter that follows at once for a part of the text.
+  await page.waitForTimeout(400)
+  await page.keyboard.press('Enter')
+  await terminal.shows('esc to interrupt')
+  await page.keyboard.press('Escape')
+  await (await row(third)).waitFor({ timeout: 60_000 })
+  third.program.kill('SIGKILL')
+  await third.exited
 
   await (await row(await run.start())).waitFor({ timeout: 60_000 })
   expect(resumed).toBe(1)

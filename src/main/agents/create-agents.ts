@@ -63,7 +63,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
       const session = sessions.find(tabId)
       if (session?.closing.signal.aborted) return
       // Otherwise the next start of Ivra would begin a task anew that the user has stopped before the first answer.
-      if (event === 'stopped' && session?.runtime === 'claude') recordAnswer(tabId)
+      if (event === 'stopped' && (terminals.has(tabId) || session?.runtime === 'claude')) recordAnswer(tabId)
       recordTurn(tabId, event)
       // The call with which an agent in a terminal asks is read afterwards, and sub-agents may work meanwhile.
       if (event === 'working' && prompts.isOpen(tabId)) recordTurn(tabId, 'asking')

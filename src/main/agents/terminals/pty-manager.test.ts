@@ -23,11 +23,13 @@ async function openTerminals() {
   const { endpoint, windowManager, told } = createTestShell()
   const window = windowManager.open('/repository/test')
   const sdkEvents: unknown[] = []
+  const turnEvents: string[] = []
   const events = createSessionEvents({
     push: (...event) => sdkEvents.push(event),
     broadcastIvraEvent() {},
     notify() {},
     presentRuns: project.presentRuns,
+    onTurn: (_, event) => turnEvents.push(event),
   })
   const prompts = createPrompts(events, 60_000)
   const storeSessionId = (id: string, sessionId?: string) =>
@@ -43,7 +45,7 @@ async function openTerminals() {
   const spawn = (fields: Partial<PtySpawnRequest>) => terminals.spawn(window, { tabId, cwd, ...fields })
   const storedTab = async () => (await project.listTabs()).find(({ id }) => id === tabId)
   return {
-    ...{ project, home, terminals, window, tabId, cwd, sdkEvents, pushed, spawn },
+    ...{ project, home, terminals, window, tabId, cwd, sdkEvents, turnEvents, pushed, spawn },
     run: (script: string, fields?: Partial<PtySpawnRequest>) =>
       spawn({ directExec: true, shell: '/bin/sh', args: ['-c', script], ...fields }),
     output: () => pushed('onData').join(''),
@@ -166,8 +168,8 @@ it("follows an agent's session record, and types no message into a dialog", asyn
   expect(existsSync(picture)).toBe(false)
 })
 
-it('presses Enter again when a message begins no turn', async () => {
-  const { terminals, tabId, cwd, home, run, pushed } = await openTerminals()
+it('presses Enter again when a message begins no turn, and notes that the user has stopped the turn', async () => {
+  const { terminals, tabId, cwd, home, run, pushed, turnEvents } = await openTerminals()
   mkdirSync(join(home, 'sessions'))
   const record = join(home, 'sessions/1.json')
   const recordOf = (status: string, statusUpdatedAt: number) =>
@@ -177,6 +179,12 @@ it('presses Enter again when a message begins no turn', async () => {
   writeFileSync(record, recordOf('idle', 1))
   await terminals.writeMessage(tabId, { text: 'Begin', images: [] })
   expect(pushed('onStatus').flat()).not.toContain('idle')
+
+  const path = await transcriptPathOf(cwd, 's1')
+  mkdirSync(join(path, '..'), { recursive: true })
+  const content = [{ type: 'text', text: '[Request interrupted by user for tool use]' }]
+  writeFileSync(path, `${JSON.stringify({ type: 'user', message: { role: 'user', content } })}\n`)
+  await eventually(() => turnEvents.at(-1)).toBe('stopped')
 })
 
 it('replays a resumed session, mirrors what it adds, and gives it up only when the conversation is gone', async () => {

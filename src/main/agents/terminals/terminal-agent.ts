@@ -5,10 +5,12 @@ import { transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
 import type { TerminalAgentStatus } from '@shared/agent-sessions'
 import { type MessageWithImages, type PtySpawnRequest, withoutControlCharacters } from '@shared/terminals'
+import type { TurnEvent } from '../sessions/record-turn'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
 import {
   awaitsAnswer,
   endsWithFinishedTurn,
+  isInterruption,
   loadArtifactReplayMessages,
   loadReplayMessages,
   type TranscriptRecord,
@@ -58,6 +60,8 @@ export class TerminalAgent {
   #hasFinishedTurn = false
   #wasCutOff = false
   #hasAnswered = false
+  /** The last message in the transcript since this start. */
+  #lastMessage: TranscriptRecord | undefined
   #hasSubmitted = false
 
   constructor(request: PtySpawnRequest, needs: TerminalAgentNeeds) {
@@ -202,8 +206,12 @@ export class TerminalAgent {
     if (status !== 'busy') await sleep(TRANSCRIPT_DELAY_MS, undefined, { ref: false })
     if (this.#isStopped || status !== this.#status || status === 'starting') return
     const event = TURN_EVENTS[status]
+    const note = (noted: TurnEvent) => this.#needs.events.noteTurn(this.#request.tabId, noted)
+    if (event !== 'finished') return note(event)
+    // The user has stopped the turn before the first word of an answer.
+    if (this.#lastMessage && awaitsAnswer([this.#lastMessage]) && this.#pendingMessages === 0) note('stopped')
     // A resumed agent is idle at first, and its earlier turn still cut off.
-    if (event !== 'finished' || this.#hasAnswered) this.#needs.events.noteTurn(this.#request.tabId, event)
+    else if (this.#hasAnswered) note('finished')
   }
 
   #mirror(path: string, offset: number): void {
@@ -211,7 +219,9 @@ export class TerminalAgent {
     void this.#tailer?.stop()
     this.#tailer = new JsonlTailer(path, offset, (record) => {
       this.#hasAnswered ||= record.type === 'assistant'
+      this.#lastMessage = record
       this.#needs.events.queueMessage(this.#request.tabId, record)
+      if (isInterruption(record)) this.#needs.events.noteTurn(this.#request.tabId, 'stopped')
     })
   }
 

@@ -134,6 +134,11 @@ export function endsWithFinishedTurn(messages: TranscriptRecord[]): boolean {
   return messages.at(-1)?.message?.stop_reason === 'end_turn'
 }
 
+/** Whether the user has stopped the turn in Claude Code's own screen. Nothing is written before the first answer. */
+export function isInterruption(record: TranscriptRecord): boolean {
+  return blocksOf(record, 'user').some(({ text }) => text?.startsWith('[Request interrupted by user'))
+}
+
 /** The tool calls that have no result yet. */
 export function openCallsIn(records: TranscriptRecord[]): Block[] {
   const answered = new Set(records.flatMap(toolResultsOf).map(({ tool_use_id }) => tool_use_id))

@@ -36,6 +36,8 @@ const IMAGE_LIFETIME_MS = 30_000
 /** On a busy machine, a turn begins a second or two after its message was submitted. */
 const TURN_START_TIMEOUT_MS = 6000
 const MAX_ENTERS = 3
+/** Ctrl+S: Claude Code puts the text in its prompt aside, and brings it back after the next message. */
+const STASH_PROMPT = '\x13'
 
 const TRANSCRIPT_DELAY_MS = 1000
 const TURN_EVENTS = { busy: 'working', waiting: 'asking', idle: 'finished', shell: 'finished' } as const
@@ -157,7 +159,8 @@ export class TerminalAgent {
     const typed = withoutControlCharacters(paths.length > 0 ? mentionImages(paths, text) : text)
     // After a leading "!", Claude Code would run the message as a shell command.
     const message = typed.replace(/^!/, ' !')
-    this.#terminal?.write(asPastes(message))
+    // The prompt may hold a draft, or a message that was stopped before its first answer.
+    this.#terminal?.write(STASH_PROMPT + asPastes(message))
     await sleep(SUBMIT_DELAY_MS)
     await this.#pressEnter(message)
     if (paths.length > 0) void this.#removeWhenRead(paths)

@@ -3,16 +3,21 @@ import { join } from 'node:path'
 import { findTab } from '@main/projects'
 import { OpenCodeCostIngestionService } from '@main/usage'
 import type { OpenCodeEvent, SessionFailure, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
+import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startAgentSessions } from './builders/agent-sessions'
+import { stallAfter } from './builders/model-server'
 import { findOpenCode, installOpenCode, ivraTool, OPENCODE_MODEL } from './builders/opencode'
 import { temporaryFolder } from './builders/temporary-folder'
 
 beforeAll(async () => void (await findOpenCode()), 600_000)
 
 it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () => {
+  let resumes = 0
   const session = await startAgentSessions(function* (turn) {
+    if (turn.prompt === RESUME_PROMPT) resumes++
+    if (turn.prompt === 'Think') return stallAfter('Hm')
     if (turn.prompt === 'Calculate')
       return yield { tool: 'bash', input: { command: 'node -p 6*7', description: 'Sum' } }
     if (turn.prompt === 'Ask') {
@@ -96,6 +101,14 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
   const sql = 'SELECT input_tokens, output_tokens FROM opencode_session WHERE session_id = ?'
   const ours = project.connection.prepare(sql).raw().get(sessionId)
   expect([2, ...(ours as unknown as number[])]).toEqual(account)
+
+  // A message that was sent during a turn is answered after a restart.
+  command('sdk.send', 'Think')
+  await vi.waitUntil(() => JSON.stringify(told('sdk.onOpenCodeEvent')).includes('"Hm"'))
+  command('sdk.send', 'Also this')
+  await vi.waitUntil(() => JSON.stringify(told('sdk.onOpenCodeEvent')).includes('Also this'))
+  await spawn({ resumeSessionId: sessionId, role: 'admin' })
+  await vi.waitUntil(() => resumes === 1)
 }, 120_000)
 
 it('asks before a push into the default branch, and only the agents that have to', async () => {

@@ -4,6 +4,7 @@ export interface OpenCodeMessage {
   id: string
   sessionID: string
   role: string
+  time?: { created: number }
   /** Why the model ended this answer: "stop" at the end of a turn, "tool-calls" within one. */
   finish?: string
   error?: unknown

@@ -17,7 +17,15 @@ it('reports an interruption only while a turn runs', async () => {
     server: { start: vi.fn(), getClient: () => undefined, onEvent: () => () => {} },
   }
   const prompts = createPrompts(events, 60_000)
-  const session = new OpenCodeSession({ tabId: 't', sessionId: 's', place, settings: {}, events, prompts })
+  const session = new OpenCodeSession({
+    tabId: 't',
+    sessionId: 's',
+    place,
+    settings: {},
+    events,
+    prompts,
+    storeUnfinishedMessages() {},
+  })
   await session.interrupt()
   expect(broadcastSdkEvent).not.toHaveBeenCalled()
   session.isTurnRunning = true
@@ -41,7 +49,15 @@ it('asks once about requests made while the event stream was down, and keeps a m
   const events = { broadcastSdkEvent() {} } as unknown as SessionEvents
   const prompts = createPrompts(events, 60_000)
   const place = { directory: '/work', mcpServers: {}, endCommands() {}, server }
-  const session = new OpenCodeSession({ tabId: 't', sessionId: 's', place, settings: {}, events, prompts })
+  const session = new OpenCodeSession({
+    tabId: 't',
+    sessionId: 's',
+    place,
+    settings: {},
+    events,
+    prompts,
+    storeUnfinishedMessages() {},
+  })
   onTestFinished(() => session.kill())
   await session.connect()
 

@@ -2,6 +2,7 @@ import { logger } from '@main/core/logging/logger'
 import type { ContentBlock, OpenCodeEvent, SlashCommand, TurnFailure } from '@shared/agent-sessions'
 import type { OpenCodeSessionStatus } from '@shared/opencode-records'
 import { isArtifactTool } from '@shared/tool-names'
+import { UNATTENDED_PROMPTS } from '@shared/unattended-prompts'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
@@ -12,6 +13,7 @@ import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-
 import type { OpenCodePlace } from './opencode-place'
 import { createPermissionBridge, type PermissionBridge } from './permission-bridge'
 import { missingRules } from './session-rules'
+import type { UnfinishedMessage } from './unfinished-messages'
 
 interface OpenCodeSessionNeeds {
   tabId: string
@@ -23,6 +25,8 @@ interface OpenCodeSessionNeeds {
   protectedBranch?: string
   /** Tells an agent that works without a user to go on when the server has stopped during a turn. */
   resumePrompt?: string
+  /** Keeps the user's messages until their turn has ended, since the server may not have got them when Ivra ends. */
+  storeUnfinishedMessages(messages: UnfinishedMessage[]): void
   events: SessionEvents
   prompts: Prompts
 }
@@ -43,6 +47,8 @@ export class OpenCodeSession implements AgentSession {
   /** Prompts reach the server in the order in which they were sent. */
   #sending = Promise.resolve()
   #unsentCount = 0
+  #unfinished: UnfinishedMessage[] = []
+  #isClosing = false
   /** The prompt that is on its way to the server. An abort must not overtake it. */
   #accepted: Promise<unknown> = Promise.resolve()
   /** Aborted by a stop. The prompts that have not reached the server yet then begin no turn. */
@@ -91,6 +97,8 @@ export class OpenCodeSession implements AgentSession {
     const { signal } = this.#turn
     this.isTurnRunning = true
     this.failures = []
+    const isFromUser = typeof content !== 'string' || !UNATTENDED_PROMPTS.includes(content)
+    if (isFromUser) this.#setUnfinished([...this.#unfinished, { content, sentAt: Date.now() }])
     this.#unsentCount++
     this.#sending = this.#sending
       .then(() => this.#prompt(content, signal))
@@ -103,9 +111,17 @@ export class OpenCodeSession implements AgentSession {
       .finally(() => this.#unsentCount--)
   }
 
-  async interrupt(): Promise<void> {
+  #setUnfinished(messages: UnfinishedMessage[]): void {
+    if (this.#isClosing || messages.length === this.#unfinished.length) return
+    this.#unfinished = messages
+    this.#needs.storeUnfinishedMessages(messages)
+  }
+
+  async interrupt({ isClosing = false } = {}): Promise<void> {
     const { tabId, events } = this.#needs
     const wasRunning = this.isTurnRunning
+    this.#isClosing ||= isClosing
+    this.#setUnfinished([])
     await this.#abort()
     if (this.#isKilled || !wasRunning) return
     this.isTurnRunning = false
@@ -243,6 +259,7 @@ export class OpenCodeSession implements AgentSession {
     // Unless the user has switched that off, the server goes on with a summary of the conversation.
     if (status.type === 'idle' && this.#overflow) this.reportError(this.#overflow)
     this.#overflow = undefined
+    if (status.type === 'idle' && this.#unsentCount === 0) this.#setUnfinished([])
     this.#status = status
     this.isTurnRunning = status.type !== 'idle'
     if (!this.isTurnRunning && this.failures.length === 0) this.#consecutiveResumes = 0

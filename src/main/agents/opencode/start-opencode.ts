@@ -12,6 +12,7 @@ import { resolveOpenCodePlace } from './opencode-place'
 import type { OpenCodeServerManager } from './opencode-server'
 import { OpenCodeSession } from './opencode-session'
 import { missingRules } from './session-rules'
+import { findAdded, findUnreceived, type UnfinishedMessage } from './unfinished-messages'
 
 /** On the host. */
 interface OpenCodeServers {
@@ -49,8 +50,9 @@ export async function spawnOpenCodeSession(
 
   const settings = { model: toOpenCodeModel(start.model), system: system || undefined }
   const { protectedBranch } = start
+  const { storeUnfinishedMessages } = start
   const needs = { tabId, sessionId, place, settings, protectedBranch, resumePrompt, events, prompts }
-  const session = new OpenCodeSession(needs)
+  const session = new OpenCodeSession({ ...needs, storeUnfinishedMessages })
   try {
     await unlessAborted(start.stopping, session.connect())
   } catch (error) {
@@ -64,16 +66,29 @@ export async function spawnOpenCodeSession(
   const last = history.at(-1)?.info
   const hasFinished = last?.finish === 'stop' && last.summary !== true && !last.error
   const isAwaitingUser = hasFinished || (isResumed && start.cutOffTurn === 'stopped')
-  const holds = async (text: string) => history.some(({ parts }) => parts.some((part) => part.text?.includes(text)))
+  const stored = start.unfinishedMessages as UnfinishedMessage[]
+  const given = request.initialContent?.length ? request.initialContent : request.initialMessage
+  const unsent = resumeSessionId ? findUnreceived(stored, history) : findAdded(stored, given)
+  const holds = async (text: string) =>
+    history.some(({ parts }) => parts.some((part) => part.text?.includes(text))) ||
+    unsent.some(({ content }) => JSON.stringify(content).includes(text))
   const lacksInstructions = isResumed && (await start.lacksInstructions(holds))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
+  // The user waits for the answer to a message that the agent had not taken up yet.
+  const isUnanswered = last?.role === 'user' && unsent.length === 0
   // Told to go on, an agent that has asked something would do so without the answer.
-  const firstUnasked = firstOfRole || (isResumed && start.cutOffTurn === 'asking' ? RESUME_PROMPT : undefined)
+  const mustGoOn = isResumed && (start.cutOffTurn === 'asking' || isUnanswered)
+  const firstUnasked = firstOfRole || (mustGoOn ? RESUME_PROMPT : undefined)
   const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstUnasked)
   const firstMessage = request.initialContent?.length ? request.initialContent : firstText
+  // Those that are sent now are stored again.
+  storeUnfinishedMessages([])
   if (firstMessage) session.send(firstMessage)
-  else if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })
+  for (const { content } of unsent) session.send(content)
+  if (firstMessage || unsent.length > 0) return session
+
+  if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })
   else if (last?.error && !isAbort(last.error)) session.reportError(last.error)
   else if (last && !lacksInstructions) events.queueMessage(tabId, { type: 'turn_cut_off' })
   return session

@@ -1,0 +1,30 @@
+import type { ContentBlock } from '@shared/agent-sessions'
+import type { History } from './opencode-feed'
+
+/** A message of the user whose turn has not ended yet. */
+export interface UnfinishedMessage {
+  content: string | ContentBlock[]
+  sentAt: number
+}
+
+/** Those that never reached the server, because Ivra had ended before. */
+export function findUnreceived(messages: UnfinishedMessage[], history: History): UnfinishedMessage[] {
+  const received = history.filter(({ info }) => info.role === 'user')
+  return messages.filter(({ content, sentAt }) => {
+    const index = received.findIndex(
+      ({ info, parts }) => (info.time?.created ?? 0) >= sentAt && textOf(parts) === textOf(content),
+    )
+    if (index >= 0) received.splice(index, 1)
+    return index < 0
+  })
+}
+
+/** What the user had added to a task that is now begun anew. */
+export function findAdded(messages: UnfinishedMessage[], task: UnfinishedMessage['content'] = ''): UnfinishedMessage[] {
+  return JSON.stringify(messages[0]?.content) === JSON.stringify(task) ? messages.slice(1) : []
+}
+
+function textOf(content: string | { type: string; text?: string; synthetic?: boolean }[]): string {
+  if (typeof content === 'string') return content
+  return content.flatMap(({ type, text, synthetic }) => (type === 'text' && !synthetic ? text : [])).join('')
+}

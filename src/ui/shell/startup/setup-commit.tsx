@@ -35,9 +35,9 @@ export async function tellUnfinishedSetup(directoryPath: string): Promise<void> 
   const unfinished = await WindowBridge.ivraDirectory.takeUnfinishedSetup(directoryPath)
   if (!unfinished) return
   const { isCommitted, command } = unfinished
-  const title = `Ivra's files are not ${isCommitted ? 'pushed' : 'committed'} yet`
-  const reason = 'Ivra has added them to this project, and was ended before it had finished. To do it yourself:'
-  const action = isCommitted ? 'Push' : 'Commit'
+  const [done, rest, action] = isCommitted ? ['committed', 'pushed', 'Push'] : ['added', 'committed', 'Commit']
+  const title = `Ivra's files are not ${rest} yet`
+  const reason = `An earlier run of Ivra has ${done} them to this project, but not ${rest} them. Agents can work all the same. To do it yourself:`
   useRemainingStep.setState({ step: { title, reason, command, directoryPath, action } })
 }
 

@@ -18,7 +18,7 @@ export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
   await callsOf(IvraDirectoryService)
     .syncIvraDirectory({ directoryPath: request.cwd })
     .catch(() => {})
-  WindowBridge.terminal.spawn(request)
+  WindowBridge.terminal.spawn({ ...request, env: { COLORFGBG: describeColors(), ...request.env } })
   // Sub-tabs have no status.
   const tab = findTab(request.tabId)
   if (!tab) return
@@ -27,6 +27,12 @@ export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
   if (!isPersistentTab(tab)) return
   tabCalls.updateTabStatus({ tabId: request.tabId, statusJson: statusText({ message: 'Started' }) }).catch(() => {})
 }
+
+/**
+ * Tells programs whether the background is light. They can also ask the terminal, but it answers only while it is shown,
+ * and an agent often starts before.
+ */
+const describeColors = () => (document.documentElement.dataset.mantineColorScheme === 'light' ? '0;15' : '15;0')
 
 /** A value for a tab's `lastStatusUpdate`, stamped with the current time. */
 export function statusText({ updatedAt = new Date().toISOString(), ...status }: TabStatus): string {

@@ -165,7 +165,7 @@ it('opens a terminal under a tab, and asks before closing it while it runs', asy
   await openSession(team)
   mainProcess.answerCall(method.createSubtab, () => ({ subtab: { id: 'shell', resolvedCwd: '/trees/bob' } }))
   expect(await handleCreateSubtab('bob')).toBe('shell')
-  expect(sentTo('terminal.spawn')).toEqual([[{ tabId: 'shell', cwd: '/trees/bob' }]])
+  expect(sentTo('terminal.spawn')).toEqual([[{ tabId: 'shell', cwd: '/trees/bob', env: { COLORFGBG: '15;0' } }]])
   expect(useTabs.getState()).toMatchObject({ activeTabId: 'bob', activeSubtabId: 'shell' })
 
   for (const subtab of findTab('bob')?.subtabs ?? []) handleRequestDeleteSubtab(subtab)

@@ -74,6 +74,10 @@ it('runs a real shell, which survives a reload and ends with its sub-tab and wit
   await terminal.shows('echo it failed')
   await page.keyboard.press('Enter')
   await terminal.shows(/^it failed/m)
+  await page.evaluate(() => navigator.clipboard.writeText('echo out\x1b[201~; echo\nside'))
+  await page.keyboard.press('Control+Shift+V')
+  await terminal.shows(/echo out\[201~; echo\s+side$/)
+  await page.keyboard.press('Control+c')
 
   // A full-screen program that has asked the terminal for its attributes, and has read the answer.
   const fullScreen = String.raw`printf '\e[?1049h\e[2J\e[c'; read -rs -d c; printf '\e[9;9Hfull%s' screen; read -rsn1 key; printf '\e[?1049l'; echo "got $key"`

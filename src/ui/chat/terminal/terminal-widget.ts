@@ -50,6 +50,7 @@ export class TerminalWidget implements TerminalScreen {
     terminal.loadAddon(this.#fitAddon)
     terminal.loadAddon(new WebLinksAddon(openLink))
     terminal.open(container)
+    terminal.element?.addEventListener('paste', (event) => this.#paste(event), { capture: true })
     terminal.attachCustomKeyEventHandler((event) => !this.#takeKey(event))
     terminal.onData((data) => {
       if (this.#catchUps === 0 || !REPORT.test(data)) WindowBridge.terminal.write(id, data)
@@ -103,6 +104,14 @@ export class TerminalWidget implements TerminalScreen {
     this.#sizeObserver.disconnect()
     this.#schemeObserver.disconnect()
     this.#terminal.dispose()
+  }
+
+  /** Left in the text, an escape sequence could end the paste, and the shell would run the next line at once. */
+  #paste(event: ClipboardEvent): void {
+    const text = event.clipboardData?.getData('text/plain') ?? ''
+    event.preventDefault()
+    event.stopPropagation()
+    this.#terminal.paste(text.replace(/[^\P{Cc}\t\r\n]/gu, ''))
   }
 
   #takeKey(event: KeyboardEvent): boolean {

@@ -5,6 +5,7 @@ import { tellFailure } from '@ui/shell'
 import { clearFailureMark, clearSessionOutput, createLearningPlaceholder, setMessages } from '../conversation'
 import {
   activateTab,
+  clearStoredStatus,
   findTab,
   isPersistentTab,
   log,
@@ -12,7 +13,6 @@ import {
   statusText,
   storeLaunchParams,
   storeTab,
-  tabCalls,
   updateTabSessionId,
   useTabDialogs,
   workingDirectoryOf,
@@ -139,8 +139,7 @@ function recordCommand(tabId: string, command: string): void {
 async function startSdkSession(tab: AgentTab, run: StrategyRun, model: string | undefined): Promise<void> {
   const { tabId, cwd, issueId, signal } = run
   patchTab(tabId, { lastStatusUpdate: '' })
-  // After a reload the stored status of the previous session would show beside the new issue.
-  tabCalls.updateTabStatus({ tabId, statusJson: statusText({ message: 'Started' }) }).catch(() => {})
+  clearStoredStatus(tabId)
   clearSessionOutput(tabId)
   const command = ROLE_COMMAND_NAMES[tab.role]?.toLowerCase()
   if (command) {

@@ -3,7 +3,7 @@ import { parseStatusUpdate, type TabStatus } from '@shared/tab-status'
 import type { PtySpawnRequest } from '@shared/terminals'
 import { callsOf } from '@ui/shell'
 import { tabCalls } from './tab-records'
-import { findTab, isPersistentTab, patchTab } from './tabs-store'
+import { findTab, patchTab } from './tabs-store'
 
 const STARTING = 'Session starting'
 
@@ -20,12 +20,14 @@ export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
     .catch(() => {})
   WindowBridge.terminal.spawn({ ...request, env: { COLORFGBG: describeColors(), ...request.env } })
   // Sub-tabs have no status.
-  const tab = findTab(request.tabId)
-  if (!tab) return
+  if (!findTab(request.tabId)) return
   patchTab(request.tabId, { lastStatusUpdate: statusText({ message: STARTING }) })
-  // A chat is soon at rest, and would still read "Started" after a restart.
-  if (!isPersistentTab(tab)) return
-  tabCalls.updateTabStatus({ tabId: request.tabId, statusJson: statusText({ message: 'Started' }) }).catch(() => {})
+  clearStoredStatus(request.tabId)
+}
+
+/** The status of the tab's former session would otherwise show beside its new issue after a reload. */
+export function clearStoredStatus(tabId: string): void {
+  tabCalls.updateTabStatus({ tabId, statusJson: '{}' }).catch(() => {})
 }
 
 /**

@@ -244,6 +244,8 @@ export class OpenCodeSession implements AgentSession {
     if (!goesOn) return
     this.#consecutiveResumes++
     this.send(resumePrompt)
+    // Until the server runs again, the window would ask the user to help the agent.
+    this.#feed.push(this.#statusEvent({ type: 'busy' }))
   }
 
   async #readHistory(): Promise<History> {
@@ -266,8 +268,8 @@ export class OpenCodeSession implements AgentSession {
     this.#feed.push(this.#statusEvent())
   }
 
-  #statusEvent(): OpenCodeEvent {
-    return { type: 'session-status', tabId: this.#needs.tabId, status: this.#status }
+  #statusEvent(status = this.#status): OpenCodeEvent {
+    return { type: 'session-status', tabId: this.#needs.tabId, status }
   }
 
   reportError(failure: unknown): void {

@@ -9,7 +9,7 @@ import { appendMessage, createIvraMessage, useWarmingUpStore } from '../conversa
 import { adoptPullRequest, runStrategy } from '../launch'
 import { findTab, log, patchTab, readTabRecord, statusText, useTabs } from '../tabs'
 
-/** The tabs whose new command is being prepared. */
+/** The new commands that are being prepared, by run. */
 const changing = new Set<string>()
 
 /**
@@ -17,11 +17,11 @@ const changing = new Set<string>()
  * command's start-up strategy and sends the agent its new instructions.
  */
 export async function changeCommand(tabId: string, command: string, path: string, forwarded: boolean): Promise<void> {
-  const key = `${tabId}:${command}`
+  const runId = findTab(tabId)?.runId
+  const key = `${tabId}:${runId}:${command}`
   if (!findTab(tabId) || changing.has(key)) return
   patchTab(tabId, { command, ...(path && { commandPath: path }) })
 
-  const runId = findTab(tabId)?.runId
   const ended = new AbortController()
   const stopWatching = useTabs.subscribe(() => {
     const tab = findTab(tabId)

@@ -125,7 +125,7 @@ it('leads a person from New Task through a question, approvals, attachments and 
   await button('Scroll to bottom').click()
   await expect.poll(position).toMatchObject({ isAtEnd: true })
 
-  // What the agent is just writing is not in its transcript yet.
+  // The message that the agent is just writing is not in its transcript yet.
   await page.reload()
   await chat.getByText('Paragraph 80').waitFor()
   expect(await chat.getByText('Paragraph 1', { exact: true }).count()).toBe(1)

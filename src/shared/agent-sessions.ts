@@ -72,7 +72,7 @@ export interface ToolApproval extends RunReference {
   toolName: string
   toolUseID: string
   input: unknown
-  /** What the user might overlook in the call. */
+  /** Names a part of the call that the user might overlook. */
   warning?: string
   /** The rules that "Always allow" adds to the agent's permissions. Empty when a call can only be allowed once. */
   rules?: string[]

@@ -13,7 +13,7 @@ export type ChatAttachment =
     }
   | { type: 'pasted_text'; text: string; preview: string }
 
-/** What the user has typed for an agent and not sent yet. */
+/** A message that the user has typed for an agent and not sent yet. */
 export interface MessageDraft {
   text: string
   attachments: ChatAttachment[]

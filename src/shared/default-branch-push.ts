@@ -5,20 +5,20 @@ interface Script {
   text: string
   /** The default branch. */
   branch: string
-  /** Where the script starts; unknown for one that runs in a sandbox. */
+  /** The directory in which the script starts; unknown for one that runs in a sandbox. */
   directory: string | undefined
   askGit: AskGit
 }
 
 interface State {
   directory: string | undefined
-  /** What the script has checked out itself. */
+  /** The branch that the script has checked out itself. */
   branch?: string
-  /** Of git, as far as the script sets them. */
+  /** Git's aliases, as far as the script sets them. */
   aliases: Map<string, string>
 }
 
-/** They run the rest of their arguments. */
+/** Commands that run the rest of their arguments. */
 const WRAPPERS = new Set(
   'builtin command do else env exec if nice nohup setsid stdbuf sudo then time timeout until while xargs ! {'.split(
     ' ',

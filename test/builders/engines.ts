@@ -8,7 +8,7 @@ import { installOpenCode, ivraTool, OPENCODE_MODEL } from './opencode'
 import { installClaudeCode, type Place } from './program'
 import { terminalOf } from './terminal'
 
-/** What differs from one engine of agents to another: in the program, in the agents' tools and in the window. */
+/** An engine of agents, by its differences from the others: in the program, in the agents' tools and in the window. */
 export interface Engine {
   /** Also allows git without asking, and no other command. */
   install(place: Place, modelUrl: string): Promise<void>

@@ -42,7 +42,7 @@ export interface PermissionRequest {
   type?: string
   title?: string
   metadata?: Record<string, unknown>
-  /** What is asked about, such as commands. */
+  /** The commands, paths or addresses that the agent asks about. */
   patterns?: string[]
   /** The patterns that the answer "always" allows. */
   always?: string[]

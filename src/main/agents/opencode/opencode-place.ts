@@ -58,7 +58,7 @@ async function placeInSandbox(
   }
   // Tabs without a worktree share the root clone, where one name would send every tab's calls to the last one started.
   const name = directory === toSandboxPath(repoRoot) ? tabServerNameOf(tabId) : 'havrindel'
-  // What is left there ends with the sandbox.
+  // Commands that an agent leaves running there end with the sandbox.
   return { directory, mcpServers: { [name]: config }, endCommands() {}, server }
 }
 

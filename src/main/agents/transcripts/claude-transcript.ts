@@ -20,7 +20,7 @@ export interface TranscriptRecord {
 interface Attachment {
   /** The id of a message that was sent while the agent worked, and reached it within that turn. */
   source_uuid?: string
-  /** What the message says. Tasks in the background report in the same way, with another mode. */
+  /** The message's text. Tasks in the background report in the same way, with another mode. */
   prompt?: unknown
   commandMode?: string
   filename?: string

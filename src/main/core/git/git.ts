@@ -25,10 +25,10 @@ interface GitOptions {
   signal?: AbortSignal
 }
 
-/** What a fetch at an agent's start, or in the background, gives a server that cannot be reached. */
+/** The time that a server has to answer a fetch at an agent's start, or in the background. */
 export const ANSWER_LIMIT_MS = 60_000
 
-/** Of a shell, or of git itself. */
+/** The error message of a shell, or of git itself. */
 const MISSING_LFS = /git-lfs\b.*not found|'lfs' is not a git command/
 const NEEDS_LFS =
   'This repository keeps files in Git LFS, which is not installed. Install it from https://git-lfs.com, then open the project again.'

@@ -171,7 +171,7 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
   })
 }
 
-/** What git is in the middle of, by the files that it keeps meanwhile. */
+/** Git's unfinished operations, by the file that it keeps during each. */
 const OPERATIONS = {
   'rebase-merge': 'rebase',
   'rebase-apply': 'rebase',

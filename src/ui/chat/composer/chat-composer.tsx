@@ -17,7 +17,7 @@ import { filterSlashCommands } from './suggestions'
 import { useMentionFiles } from './use-mention-files'
 
 export interface ChatComposerProps extends SessionToggles {
-  /** Whose message is being written. */
+  /** The tab whose agent gets the message. */
   tabId: string
   onSend(text: string, attachments?: ChatAttachment[]): void
   onStop(): void

@@ -2,7 +2,7 @@ import { CodeText } from '../markdown/direction-marks'
 
 const GAP = /((?:[^\S\n]*\n){4,}|[^\S\n]{80,})/
 
-/** What an agent asks to do. A long gap could push the end of a command out of sight, so it is drawn as a mark. */
+/** The command or text for which an agent asks permission. A long gap could push its end out of sight, so a mark is drawn. */
 export function RequestText({ children: text }: { children: string }) {
   return text.split(GAP).map((part, index) => {
     const emptyLines = part.split('\n').length - 2

@@ -59,7 +59,7 @@ interface CommandLaunch extends LaunchOptions, Pick<LaunchParams, 'isChosenByAge
   issueId?: number
   model?: string
   shellType: ShellType
-  /** Where the user was when they last asked for it. */
+  /** The view that was open when the user last asked for it. */
   askedFrom?: Place
 }
 

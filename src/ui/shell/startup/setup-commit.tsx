@@ -18,7 +18,7 @@ interface RemainingStep {
   action: string
 }
 
-/** What is left to do by hand. */
+/** The step that the user has to do by hand, if there is one. */
 const useRemainingStep = createStore<{ step?: RemainingStep }>(() => ({}))
 
 /** Tells the user what is left to do after the set-up files were committed, or were not. */

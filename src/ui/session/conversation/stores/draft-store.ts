@@ -25,7 +25,7 @@ const requested = new Set<string>()
 const unstored = new Map<string, Partial<MessageDraft>>()
 let storeTimer: number | undefined
 
-/** What the user has typed and not sent yet. It is kept when the page is reloaded and when Ivra ends. */
+/** The message that the user has typed and not sent yet. It is kept when the page is reloaded and when Ivra ends. */
 export function useDraft(id: string): MessageDraft {
   useEffect(() => void restoreDraft(id), [id])
   return useDraftStore(({ drafts }) => drafts[id]) ?? EMPTY

@@ -11,7 +11,7 @@ export interface PermissionPrompt {
   isQuestion: boolean
   input: Record<string, unknown>
   summary: string
-  /** What the user might overlook in the request. */
+  /** Names a part of the request that the user might overlook. */
   warning?: string
   /** The rules that "Always allow" adds. Undefined if only the agent program knows them; empty if it is not offered. */
   rules?: string[]

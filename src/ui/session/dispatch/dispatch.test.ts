@@ -17,7 +17,12 @@ const sent = (member: string) => mainProcess.sent.filter(([name]) => name === me
 function follow(tabs: AgentTab[], resumePhaseComplete = true) {
   mainProcess.sent.length = 0
   useTabs.setState({ ...useTabs.getInitialState(), projectId: 'p', tabs, resumePhaseComplete })
-  onTestFinished(followDispatcher())
+  const stop = followDispatcher()
+  onTestFinished(() => {
+    stop()
+    // The next test would take the project for resumed already.
+    useTabs.setState(useTabs.getInitialState(), true)
+  })
 }
 
 it.each<{ state: string; fields: Partial<AgentTab>; isIdle: boolean; holdsIssue: boolean }>([

@@ -24,7 +24,7 @@ type Needs = Pick<TabNeeds, 'connection' | 'broadcastIvraEvent'>
 /**
  * Creates a project's missing worker and reviewer tabs, also those that an interrupted hand-over left vacant. Calls are
  * queued per project: several views list the tabs at once, and each would create its own. Tabs that take too long are
- * announced to the windows later.
+ * announced to the windows later. The answer is the reason why a tab could not be created, if there is one.
  */
 export function createPoolFiller(needs: Needs, worktrees: TabWorktrees) {
   const inTurn = createTurns()
@@ -37,17 +37,18 @@ export function createPoolFiller(needs: Needs, worktrees: TabWorktrees) {
     needs.broadcastIvraEvent(id, 'ivra.v1.tabCreated', created, projectId)
   }
 
-  return async (projectId: string): Promise<void> => {
-    if (late.has(projectId)) return
+  return async (projectId: string): Promise<string | undefined> => {
+    if (late.has(projectId)) return undefined
     const filled = inTurn(projectId, () => fillPools(needs, worktrees, projectId, onCreated))
-    if (await settlesWithin(filled, PATIENCE_MS)) return
+    if (await settlesWithin(filled, PATIENCE_MS)) return filled
     late.add(projectId)
     const forget = () => void late.delete(projectId)
     filled.then(forget, forget)
+    return undefined
   }
 }
 
-async function settlesWithin(work: Promise<void>, milliseconds: number): Promise<boolean> {
+async function settlesWithin(work: Promise<unknown>, milliseconds: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined
   const limit = new Promise<boolean>((resolve) => {
     timer = setTimeout(resolve, milliseconds, false)
@@ -64,7 +65,7 @@ async function fillPools(
   worktrees: TabWorktrees,
   projectId: string,
   onCreated: (tab: TabRow) => void,
-): Promise<void> {
+): Promise<string | undefined> {
   const project = findProject(connection, projectId)
   const lost = project ? await worktrees.removeLeftovers(project) : []
 
@@ -82,13 +83,15 @@ async function fillPools(
     const added = pickAgentNames(strategy || 'standard', role, size - names.length, names)
     return [...open.filter(({ isReserved }) => !isReserved), ...added.map((name) => ({ name, role }))]
   })
+  let problem: string | undefined
   for (const tab of [...lost, ...missing]) {
     try {
       const created = await createTab(connection, worktrees, { ...tab, repositoryWindowId: projectId })
       if (created) onCreated(created)
     } catch (error) {
-      const reason = errorMessageOf(error)
-      logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${tab.role} tab: ${reason}`)
+      problem = errorMessageOf(error)
+      logger.warn('repository', 'ensureMinimumAgentTabs', `Failed to create ${tab.role} tab: ${problem}`)
     }
   }
+  return problem
 }

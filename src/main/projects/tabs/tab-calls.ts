@@ -40,10 +40,10 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
       dropIdleAdminTabs(repositoryWindowId)
       // First, or a repository that was cloned anew would be left without agents.
       await reconcileWorktrees(connection, repositoryWindowId)
-      await fillPools(repositoryWindowId)
+      const problem = await fillPools(repositoryWindowId)
       const sql = `${SELECT_TABS} WHERE tab.repository_window_id = ? ORDER BY tab.sort_order`
       const rows = connection.queryAll<TabRow>(sql, repositoryWindowId)
-      return create(ListTabsResponseSchema, { tabs: rows.map(withSubtabs) })
+      return create(ListTabsResponseSchema, { tabs: rows.map(withSubtabs), problem })
     },
 
     async createTab(request) {

@@ -86,7 +86,8 @@ it('refuses to create what cannot be a tab', async () => {
   const entries: LogEntry[] = []
   initLogger({ append: (entry) => entries.push(entry) })
   onTestFinished(() => initLogger(undefined))
-  expect((await calls.listTabs({ repositoryWindowId: 'x' })).tabs).toEqual([])
+  const problem = 'Repository not found: x'
+  expect(await calls.listTabs({ repositoryWindowId: 'x' })).toMatchObject({ tabs: [], problem })
   expect(entries.map(({ level, message }) => `${level}: ${message}`)).toEqual([
     'warn: Failed to create worker tab: Repository not found: x',
     'warn: Failed to create worker tab: Repository not found: x',

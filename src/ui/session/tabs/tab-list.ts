@@ -28,10 +28,11 @@ export async function refreshTabs(): Promise<void> {
   if (!projectId) return
   const request = ++lastRequest
   const wasDeleting = new Set(deleting)
-  const { tabs: records } = await tabCalls.listTabs({ repositoryWindowId: projectId })
+  const { tabs: records, problem } = await tabCalls.listTabs({ repositoryWindowId: projectId })
   if (useTabs.getState().projectId !== projectId || request < lastApplied) return
   lastApplied = request
   const listed = records.filter(({ id }) => !deleting.has(id) && !wasDeleting.has(id)).map(tabOfRecord)
+  useTabs.setState({ missingReason: problem || null })
   setTabs(mergeTabs(listed, before, useTabs.getState().tabs))
 }
 

@@ -14,6 +14,8 @@ export interface TabsState {
   loading: boolean
   /** Why the first load has failed so far. It is tried again. */
   loadProblem: string | null
+  /** Why agents that are missing could not be created. */
+  missingReason: string | null
   /** Empty when no tab is selected. Change it through the functions of `view-store.ts`. */
   activeTabId: string
   activeSubtabId: string | null
@@ -34,6 +36,7 @@ export const useTabs = createStore<TabsState>(() => ({
   tabs: [],
   loading: true,
   loadProblem: null,
+  missingReason: null,
   activeTabId: '',
   activeSubtabId: null,
   subtabSessions: new Map(),

@@ -1,7 +1,10 @@
 // @vitest-environment happy-dom
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { act, screen } from '@testing-library/react'
 import { useBoardStore, useSettingsStore } from '@ui/project'
+import { refreshTabs } from '@ui/session/tabs'
 import { expect, it } from 'vitest'
+import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { openSession } from '../../../../test/builders/session'
 import { DispatchProblem } from './dispatch-problem'
@@ -19,4 +22,8 @@ it('shows why queued issues wait, also while the board is fetched again', async 
   screen.getByText('Linear API rate limited')
   set({ loading: false })
   expect(screen.queryByRole('alert')).toBeNull()
+
+  mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => ({ problem: 'No space left on device' }))
+  await act(refreshTabs)
+  screen.getByText('No space left on device')
 })

@@ -92,6 +92,13 @@ it('asks once about requests made while the event stream was down, and keeps a m
       ['/session/s/permissions/p3', { response: 'reject' }],
     ])
 
+  // The server has died with it.
+  session.send('Add a page')
+  const sent = () => posted.filter(([path]) => path === '/session/s/prompt_async')
+  await expect.poll(sent).toHaveLength(1)
+  streams.at(-1)?.destroy()
+  await expect.poll(sent, { timeout: 15_000 }).toHaveLength(2)
+
   session.send('Add a test')
   await session.interrupt()
   const parts = [{ type: 'text', text: 'Add a test' }]

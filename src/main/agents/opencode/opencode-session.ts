@@ -13,7 +13,7 @@ import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-
 import type { OpenCodePlace } from './opencode-place'
 import { createPermissionBridge, type PermissionBridge } from './permission-bridge'
 import { missingRules } from './session-rules'
-import type { UnfinishedMessage } from './unfinished-messages'
+import { findUnreceived, type UnfinishedMessage } from './unfinished-messages'
 
 interface OpenCodeSessionNeeds {
   tabId: string
@@ -97,8 +97,9 @@ export class OpenCodeSession implements AgentSession {
     const { signal } = this.#turn
     this.isTurnRunning = true
     this.failures = []
+    const message: UnfinishedMessage = { content, sentAt: Date.now() }
     const isFromUser = typeof content !== 'string' || !UNATTENDED_PROMPTS.includes(content)
-    if (isFromUser) this.#setUnfinished([...this.#unfinished, { content, sentAt: Date.now() }])
+    if (isFromUser) this.#setUnfinished([...this.#unfinished, message])
     this.#unsentCount++
     this.#sending = this.#sending
       .then(() => this.#prompt(content, signal))
@@ -108,7 +109,10 @@ export class OpenCodeSession implements AgentSession {
         this.reportError(error)
         this.#setStatus({ type: 'idle' })
       })
-      .finally(() => this.#unsentCount--)
+      .finally(() => {
+        this.#unsentCount--
+        message.isSent = true
+      })
   }
 
   #setUnfinished(messages: UnfinishedMessage[]): void {
@@ -198,7 +202,9 @@ export class OpenCodeSession implements AgentSession {
         if (isOwn(properties)) this.#feed.pushDelta(properties)
         break
       case 'session.status':
-        if (isOwn(properties)) this.#setStatus(properties.status)
+        if (!isOwn(properties)) break
+        if (properties.status.type === 'idle' && this.#unsentCount === 0) this.#setUnfinished([])
+        this.#setStatus(properties.status)
         break
       case 'session.error':
         if (!isOwn(properties) || isAbort(properties.error)) break
@@ -220,7 +226,7 @@ export class OpenCodeSession implements AgentSession {
   }
 
   async #catchUp(api: DirectoryClient): Promise<void> {
-    await this.replay()
+    const history = await this.replay()
     const [permissions, questions, statuses] = await Promise.all([
       // Older servers have no such lists.
       api.listPermissions().catch(() => []),
@@ -231,6 +237,9 @@ export class OpenCodeSession implements AgentSession {
     for (const request of permissions) void this.#requests.askPermission(api, request)
     for (const request of questions) void this.#requests.askQuestion(api, request)
     if (this.#unsentCount === 0) this.#setStatus(statuses[this.sessionId] ?? { type: 'idle' })
+    const sent = this.#unfinished.filter(({ isSent }) => isSent)
+    this.#setUnfinished(this.#unfinished.filter(({ isSent }) => !isSent))
+    for (const { content } of findUnreceived(sent, history)) this.send(content)
   }
 
   #loseTurn(): void {
@@ -261,7 +270,6 @@ export class OpenCodeSession implements AgentSession {
     // Unless the user has switched that off, the server goes on with a summary of the conversation.
     if (status.type === 'idle' && this.#overflow) this.reportError(this.#overflow)
     this.#overflow = undefined
-    if (status.type === 'idle' && this.#unsentCount === 0) this.#setUnfinished([])
     this.#status = status
     this.isTurnRunning = status.type !== 'idle'
     if (!this.isTurnRunning && this.failures.length === 0) this.#consecutiveResumes = 0

@@ -5,9 +5,11 @@ import type { History } from './opencode-feed'
 export interface UnfinishedMessage {
   content: string | ContentBlock[]
   sentAt: number
+  /** The server was asked to take it, which it may have done or not. */
+  isSent?: boolean
 }
 
-/** Those that never reached the server, because Ivra had ended before. */
+/** Those that never reached the conversation, because Ivra or the server had ended before. */
 export function findUnreceived(messages: UnfinishedMessage[], history: History): UnfinishedMessage[] {
   const received = history.filter(({ info }) => info.role === 'user')
   return messages.filter(({ content, sentAt }) => {

@@ -41,6 +41,9 @@ it('decides approvals without opening their tab', () => {
   click('Always allow', 1)
   click('Deny')
   expect(screen.queryByText('1 of 1')).toBeNull()
+  // The second click of a double click.
+  fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 2 })
+  expect(sentTo('sdk.approve')).toHaveLength(2)
   click('Allow once')
 
   expect(sentTo('sdk.approve')).toMatchObject([

@@ -2,7 +2,7 @@ import { useAgentTabsStore } from '@ui/session/activity'
 import { usePermissionPromptStore, useStructuredChoiceStore } from '@ui/session/conversation'
 import { EmptyState, isMotionReduced } from '@ui/shell'
 import { Activity } from 'lucide-react'
-import { memo, useEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, memo, useEffect, useMemo, useRef, useState } from 'react'
 import styles from './activity.module.css'
 import { type ActivityFeedItem, buildActivityFeed } from './activity-feed'
 import { ActivityRow } from './activity-row'
@@ -24,7 +24,9 @@ export const ActivitySidebar = memo(function ActivitySidebar() {
         <EmptyState compact icon={Activity} title="Waiting for activity…" />
       ) : (
         <RelativeTimeClock>
-          <ol className={styles.feed}>{feed.map(drawItem)}</ol>
+          <ol className={styles.feed} onClickCapture={ignoreSecondClick}>
+            {feed.map(drawItem)}
+          </ol>
         </RelativeTimeClock>
       )}
     </aside>
@@ -38,6 +40,11 @@ function drawItem(item: ActivityFeedItem) {
   }
   const Entry = item.entry.type === 'human_review_ready' ? ReviewReadyCard : ActivityRow
   return <Entry key={item.key} entry={item.entry} />
+}
+
+/** An answered request leaves the feed, and the second click of a double click would answer the next one, unread. */
+function ignoreSecondClick(event: MouseEvent): void {
+  if (event.detail > 1) event.stopPropagation()
 }
 
 /** Waits while the pointer is over the feed, so that no other agent's button slides under a click. */

@@ -1,4 +1,5 @@
 import { logger } from '@main/core/logging/logger'
+import { atMost } from '@main/core/waiting'
 import type { DirectoryClient, OpenCodeClient, ServerEvent } from './opencode-client'
 import { normalizeOpenCodeError } from './opencode-errors'
 import type { OpenCodePlace } from './opencode-place'
@@ -13,6 +14,7 @@ interface ConnectionListener {
 
 const FIRST_RETRY_MS = 3000
 const LONGEST_RETRY_MS = 30_000
+const MODELS_TIMEOUT_MS = 10_000
 
 export type OpenCodeConnection = ReturnType<typeof connectToOpenCode>
 
@@ -75,7 +77,7 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
     })
     const ready = connected.then(async () => {
       // The server loads its models once per directory. Stopping a turn that waits for them would break all later ones.
-      await Promise.all([addMcpServers(api), api.listModels().catch(() => {})])
+      await Promise.all([addMcpServers(api), atMost(MODELS_TIMEOUT_MS, api.listModels())])
       if (wasConnected) await listener.onReconnected(api)
       wasConnected = true
       retryMs = FIRST_RETRY_MS

@@ -9,6 +9,7 @@ import { parseStatusUpdate } from '@shared/tab-status'
 import { findTab, patchTab, statusText } from '../tabs'
 import { setBackgroundTasks } from './background-tasks'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
+import { recallStop } from './claude/handle-result'
 import type { SdkMessage } from './claude/sdk-message'
 import { finalizeStream, publishStream } from './claude/stream-accumulator'
 import { getConversation, patchConversation, patchSessionState, updateMessages } from './conversations-store'
@@ -64,7 +65,10 @@ export function adoptSession(session: LiveSession): void {
     adoptClaudeMessages(replay)
   }
   if (isTurnRunning) patchConversation(tabId, { isTurnRunning })
-  else endTurn(tabId, 'completed')
+  else {
+    endTurn(tabId, 'completed')
+    recallStop(tabId)
+  }
   // A page that has only reconnected may show the failure already.
   if (failures.length === 0) clearFailureMark(tabId)
   else if (!getConversation(tabId).sessionState.canRetry) for (const failure of failures) showFailure(tabId, failure)

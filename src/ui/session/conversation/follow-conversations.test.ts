@@ -349,6 +349,13 @@ describe('attaching', () => {
     ])
   })
 
+  it('says again, once, that the user has stopped the latest turn', () => {
+    patchTab(tabId, { launchParams: JSON.stringify({ run: { id: 'r', state: 'answered', turn: 'stopped' } }) })
+    attach(false, [user('Go on')])
+    attach(false, [user('Go on')])
+    expect(chatLines(tabId)).toEqual(['user: Go on', 'ivra: Stopped.'])
+  })
+
   const failedAt = '2026-01-02T03:04:05.000Z'
   it.each<TurnFailure>([
     {

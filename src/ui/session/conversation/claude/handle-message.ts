@@ -17,7 +17,7 @@ import { putArtifact } from '../stores/artifact-store'
 import { useWarmingUpStore } from '../stores/warming-up-store'
 import { clearFailureMark, endTurn, markCutOffTurn, markFailedTurn } from '../turns'
 import { convertAssistantMessage, toolResultsOf } from './convert-message'
-import { handleResult } from './handle-result'
+import { handleResult, recallStop } from './handle-result'
 import { convertReplayBatch, isFiller, mergeReplay } from './replay'
 import { type SdkMessage, toolNamesInSdkMessage } from './sdk-message'
 import { applyStreamEvent, finalizeStream, noteFirstContent, noteVisibleContent } from './stream-accumulator'
@@ -118,6 +118,7 @@ const handlers: Record<string, Handler> = {
   /** A resumed agent had finished its last turn, so nothing was sent to it. */
   awaiting_user(tabId) {
     useWarmingUpStore.getState().clearWarmingUp(tabId)
+    recallStop(tabId)
   },
 
   worktree_restored(tabId) {

@@ -1,13 +1,16 @@
 import { errorMessageOf } from '@shared/error-message'
-import { patchTab } from '../../tabs'
+import { findTab, launchParamsOf, patchTab } from '../../tabs'
 import { classifyAgentError } from '../agent-errors'
 import { createApiFailureMessage, createFailureMessage, createIvraMessage, createSystemMessage } from '../chat-message'
 import { appendMessage, getConversation, patchSessionState, updateMessages } from '../conversations-store'
 import { isHelpChat } from '../help-chat-id'
 import { putMessage } from '../message-list'
+import { flushOpenCodeStream } from '../opencode/opencode-stream'
 import { withdrawPrompts } from '../prompts'
 import { endTurn, markFailedTurn } from '../turns'
 import type { SdkMessage } from './sdk-message'
+
+const STOPPED = 'Stopped.'
 
 /** The end of a turn. Approvals outlive a turn that was not stopped: a background sub-agent may wait for them. */
 export function handleResult(tabId: string, record: SdkMessage): void {
@@ -40,10 +43,18 @@ export function handleResult(tabId: string, record: SdkMessage): void {
 export function stopTurn(tabId: string): void {
   endTurn(tabId, 'stopped')
   patchSessionState(tabId, { canRetry: false })
-  appendMessage(
-    tabId,
-    isHelpChat(tabId) ? createSystemMessage('result', 'Stopped.') : createIvraMessage('Stopped.', 'info'),
-  )
+  appendMessage(tabId, isHelpChat(tabId) ? createSystemMessage('result', STOPPED) : createIvraMessage(STOPPED, 'info'))
+}
+
+/** For a chat that was loaded anew: no replay says that the user has stopped the latest turn. */
+export function recallStop(tabId: string): void {
+  const tab = findTab(tabId)
+  if (!tab || launchParamsOf(tab).run?.turn !== 'stopped') return
+  flushOpenCodeStream(tabId)
+  // A page that has only reconnected may still say so.
+  const last = getConversation(tabId).messages.findLast(({ role, content }) => role === 'user' || content === STOPPED)
+  if (last?.content === STOPPED) return
+  appendMessage(tabId, createIvraMessage(STOPPED, 'info'))
 }
 
 function reportFailure(tabId: string, { result, errors }: SdkMessage): void {

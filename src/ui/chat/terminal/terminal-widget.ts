@@ -19,6 +19,8 @@ const OPTIONS: ITerminalOptions = {
   linkHandler: { activate: openLink },
 }
 
+const COPY_SEQUENCE = 52
+
 /** The emulator's automatic answers to a program's questions about the terminal, such as its attributes and colours. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: terminal sequences begin with ESC.
 const REPORT = /^\x1b(\[[?>]?[\d;]*([cRntIO]|\$y)$|[\]P].)/
@@ -52,6 +54,7 @@ export class TerminalWidget implements TerminalScreen {
     terminal.open(container)
     terminal.element?.addEventListener('paste', (event) => this.#paste(event), { capture: true })
     terminal.attachCustomKeyEventHandler((event) => !this.#takeKey(event))
+    terminal.parser.registerOscHandler(COPY_SEQUENCE, (data) => this.#copyFromProgram(data))
     terminal.onData((data) => {
       if (this.#catchUps === 0 || !REPORT.test(data)) WindowBridge.terminal.write(id, data)
     })
@@ -122,6 +125,19 @@ export class TerminalWidget implements TerminalScreen {
     if (action.kind === 'copy' && this.#terminal.hasSelection()) {
       navigator.clipboard.writeText(this.#terminal.getSelection()).catch(tellFailure('Could not copy'))
     }
+    return true
+  }
+
+  /**
+   * Claude Code takes the mouse, and copies in this way what the user selects. A terminal in which the user does not work,
+   * or that repeats its earlier output, must not change the clipboard.
+   */
+  #copyFromProgram(data: string): boolean {
+    const base64 = data.slice(data.indexOf(';') + 1)
+    if (this.#catchUps > 0 || !this.#container.contains(document.activeElement) || !/^[\w+/]+=*$/.test(base64))
+      return true
+    const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
+    navigator.clipboard.writeText(new TextDecoder().decode(bytes)).catch(tellFailure('Could not copy'))
     return true
   }
 

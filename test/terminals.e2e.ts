@@ -79,6 +79,14 @@ it('runs a real shell, which survives a reload and ends with its sub-tab and wit
   await terminal.shows(/echo out\[201~; echo\s+side$/)
   await page.keyboard.press('Control+c')
 
+  // Claude Code copies in this way, and follows the colour scheme.
+  await terminal.enter(String.raw`printf '\e]52;c;w7x0ZQ==\a'`)
+  await eventually(() => page.evaluate(() => navigator.clipboard.readText())).toBe('üte')
+  await terminal.enter(String.raw`printf 'ask%s\e[?2031h' ing; read -rsd n report; printf '\e[?2031l%q\n' "$report"`)
+  await terminal.shows('asking')
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await terminal.shows(/\[\?997;1'/)
+
   // A full-screen program that has asked the terminal for its attributes, and has read the answer.
   const fullScreen = String.raw`printf '\e[?1049h\e[2J\e[c'; read -rs -d c; printf '\e[9;9Hfull%s' screen; read -rsn1 key; printf '\e[?1049l'; echo "got $key"`
   await terminal.enter(fullScreen)

@@ -20,6 +20,8 @@ const OPTIONS: ITerminalOptions = {
 }
 
 const COPY_SEQUENCE = 52
+/** The mode in which a program, such as Claude Code, wants to hear of a change of the colour scheme. */
+const SCHEME_REPORTS_MODE = 2031
 
 /** The emulator's automatic answers to a program's questions about the terminal, such as its attributes and colours. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: terminal sequences begin with ESC.
@@ -37,6 +39,8 @@ export class TerminalWidget implements TerminalScreen {
   #sentSize = ''
   #fitFrame = 0
   #catchUps = 0
+  #wantsScheme = false
+  #toldScheme: string | undefined
   #isDisposed = false
 
   static async open(id: string, container: HTMLElement, settings: TerminalSettings): Promise<TerminalWidget> {
@@ -54,6 +58,12 @@ export class TerminalWidget implements TerminalScreen {
     terminal.open(container)
     terminal.element?.addEventListener('paste', (event) => this.#paste(event), { capture: true })
     terminal.attachCustomKeyEventHandler((event) => !this.#takeKey(event))
+    for (const final of ['h', 'l']) {
+      terminal.parser.registerCsiHandler({ prefix: '?', final }, (modes) => {
+        if (modes.includes(SCHEME_REPORTS_MODE)) this.#wantsScheme = final === 'h'
+        return false
+      })
+    }
     terminal.parser.registerOscHandler(COPY_SEQUENCE, (data) => this.#copyFromProgram(data))
     terminal.onData((data) => {
       if (this.#catchUps === 0 || !REPORT.test(data)) WindowBridge.terminal.write(id, data)
@@ -72,6 +82,7 @@ export class TerminalWidget implements TerminalScreen {
     this.#catchUps++
     this.#terminal.write(text, () => {
       this.#catchUps--
+      this.#tellScheme()
       const mayBeCut = text.length > TERMINAL_BUFFER_MAX_CHARS / 2
       if (mayBeCut && this.#terminal.buffer.active.type === 'alternate') this.#askForRedraw()
     })
@@ -143,6 +154,16 @@ export class TerminalWidget implements TerminalScreen {
 
   #applyTheme(): void {
     this.#terminal.options.theme = terminalThemeFor(this.#settings)
+    this.#tellScheme()
+  }
+
+  /** The program then asks for the colours, which only a terminal that is shown answers. */
+  #tellScheme(): void {
+    const scheme = document.documentElement.getAttribute(SCHEME_ATTRIBUTE) === 'light' ? '2' : '1'
+    const isShown = this.#container.clientWidth > 0 && this.#catchUps === 0
+    if (!this.#wantsScheme || !isShown || scheme === this.#toldScheme) return
+    this.#toldScheme = scheme
+    WindowBridge.terminal.write(this.#id, `\x1b[?997;${scheme}n`)
   }
 
   #fitSoon(): void {

@@ -162,7 +162,8 @@ export class OpenCodeSession implements AgentSession {
   async #prompt(content: string | ContentBlock[], signal: AbortSignal): Promise<void> {
     const api = await this.#connection.whenReady()
     const tools = await this.#restrict(api)
-    if (this.#isKilled) return
+    // After a close, the next start sends it.
+    if (this.#isKilled || this.#isClosing) return
     // The user has stopped the agent meanwhile. It reads the message with the next one.
     const noReply = signal.aborted || undefined
     const prompt = { ...this.#needs.settings, tools, parts: contentToParts(content), noReply }

@@ -69,9 +69,10 @@ function tabOfRecord(record: RepositoryWindowTab): AgentTab {
   const tab = normalizeTab(record)
   const { commandPath } = launchParamsOf(tab)
   const command = /([^/\\]+)\.md$/.exec(commandPath ?? '')?.[1]
-  // "Edited a.txt" says what the agent was doing, which it may have finished long ago.
-  const isEdit = parseStatusUpdate(tab.lastStatusUpdate)?.hide_from_activity
-  return { ...tab, ...(command && { command, commandPath }), ...(isEdit && { lastStatusUpdate: '' }) }
+  const status = parseStatusUpdate(tab.lastStatusUpdate)
+  // "Edited a.txt", and "Started" of earlier versions, say what the agent was doing. It may have finished long ago.
+  const isOutdated = status?.hide_from_activity || status?.message === 'Started'
+  return { ...tab, ...(command && { command, commandPath }), ...(isOutdated && { lastStatusUpdate: '' }) }
 }
 
 /** `before` is the window's list when `listed` was requested, `now` when it arrived. */

@@ -130,15 +130,8 @@ it('leads a person from New Task through a question, approvals, attachments and 
   await chat.getByText('Paragraph 80').waitFor()
   expect(await chat.getByText('Paragraph 1', { exact: true }).count()).toBe(1)
 
-  await composer.fill('Add a summary')
-  await composer.press('Enter')
   await composer.press('Escape')
   await chat.getByText('Stopped.').waitFor()
   await button('Send').waitFor()
   await expect.poll(position).toMatchObject({ isAtEnd: true })
-  // The agent rests until the next message, which takes the waiting one along.
-  await composer.fill('Make it short')
-  await composer.press('Enter')
-  const latest = () => JSON.stringify(model.requests.findLast(({ tools }) => tools?.length)?.messages.at(-1))
-  await expect.poll(latest).toMatch(/Add a summary.*Make it short/)
 }, 120_000)

@@ -94,25 +94,3 @@ it('tells a worker that its background work has died with its process, and the w
   await expect.poll(() => received[1]).toEqual(['resume a', BACKGROUND_ENDED_PROMPT])
   expect(failures).toMatchObject([{ goesOn: true }])
 })
-
-it('keeps from a stopped agent what it has not taken up, and gives it along with the next message', async () => {
-  const received: { uuid: string; message: { content: unknown } }[] = []
-  async function* work() {
-    yield { type: 'system', subtype: 'init', session_id: 'a' }
-    await new Promise(() => {})
-  }
-  function query({ prompt }: Call) {
-    void (async () => {
-      for await (const message of prompt) received.push(message)
-    })()
-    return Object.assign(work(), { interrupt: async () => ({ cancelled: received.slice(1).map(({ uuid }) => uuid) }) })
-  }
-  const { session } = startSession([], { query } as unknown as Partial<Needs>)
-  for (const text of ['Add a shop', 'Add a test', 'Then commit']) session.send(text)
-  await expect.poll(() => session.sessionId).toBe('a')
-  await session.interrupt()
-  for (const text of ['/cost', 'Not yet', 'Now']) session.send(text)
-
-  const together = ['Add a test', 'Then commit', 'Not yet'].map((text) => ({ type: 'text', text }))
-  await expect.poll(() => received.slice(3).map(({ message }) => message.content)).toEqual(['/cost', together, 'Now'])
-})

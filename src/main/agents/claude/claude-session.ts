@@ -34,10 +34,10 @@ interface ClaudeSessionNeeds {
   resumePrompt?: string
   /** A conversation that Claude Code has deleted goes on as a new one. */
   mayBeginAnew: boolean
-  /** The messages with which the agent starts, and those that a stop has held back earlier. */
-  firstMessages: UnfinishedMessage[]
+  /** The messages with which the agent starts. */
+  firstMessages: SDKUserMessage[]
   /** Keeps the messages that the agent has not taken up for the next start of Ivra. */
-  storeUnfinishedMessages(messages: UnfinishedMessage[]): void
+  storeUnfinishedMessages(messages: SDKUserMessage[]): void
   storePlanMode(isPlanMode: boolean): void
   events: SessionEvents
   prompts: Prompts
@@ -57,11 +57,6 @@ interface ClaudeSessionNeeds {
 /** Takes what Claude Code has counted for a session so far: the field `modelUsage` of its results. */
 export type RecordClaudeAccount = (sessionId: string, modelUsage: object, processStart: number) => void
 
-export type UnfinishedMessage = SDKUserMessage & {
-  /** The user stopped the agent before it had taken up the message, which goes along with the next one. */
-  isHeldBack?: boolean
-}
-
 /** One process of Claude Code. A session has a new one after each restart. */
 interface Run {
   channel: MessageChannel<SDKUserMessage>
@@ -69,8 +64,6 @@ interface Run {
   query?: Query
   startTime?: number
   process?: SupervisedProcess
-  /** Whether it has begun a turn. */
-  hasBegun?: boolean
 }
 
 const RESTART_LIMIT = 3
@@ -110,9 +103,7 @@ export class ClaudeSession implements AgentSession {
   /** The prompt with which an agent that works without a user goes on after the restart that is under way. */
   #nextPrompt: string | undefined
   /** The messages that Claude Code has not finished with. The next process gets those that its transcript lacks. */
-  #unfinished: UnfinishedMessage[]
-  /** Of the messages that Claude Code has taken up. */
-  readonly #startedIds = new Set<string>()
+  #unfinished: SDKUserMessage[]
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
   #partialMessage: SDKPartialAssistantMessage[] = []
   /** The id of the latest message when the partial one began. Those that the user has sent since come after it. */
@@ -126,7 +117,7 @@ export class ClaudeSession implements AgentSession {
     this.#unfinished = needs.firstMessages
     needs.storeUnfinishedMessages(this.#unfinished)
     this.#latestMessages = [...this.#unfinished]
-    this.isTurnRunning = this.#unfinished.some(isDue)
+    this.isTurnRunning = this.#unfinished.length > 0
     this.#startRun(Promise.resolve())
   }
 
@@ -139,51 +130,24 @@ export class ClaudeSession implements AgentSession {
     this.#isInterrupted = false
     this.isTurnRunning = true
     this.failures = []
-    const heldBack = isCommand(content) ? [] : this.#unfinished.filter((message) => !isDue(message))
-    const message = createUserMessage(
-      joinContents([...heldBack.map(({ message }) => message.content as ContentBlock[]), content]),
-    )
-    this.#latestMessages = this.#latestMessages.filter(({ uuid }) => !heldBack.some((held) => held.uuid === uuid))
+    const message = createUserMessage(content)
     this.#keep(message)
-    this.#setUnfinished([...this.#unfinished.filter((other) => !heldBack.includes(other)), message])
+    this.#setUnfinished([...this.#unfinished, message])
     if (this.#run?.query) this.#run.channel.push(message)
   }
 
-  #setUnfinished(messages: UnfinishedMessage[]): void {
-    if (messages.length === this.#unfinished.length && messages.every((one, at) => one === this.#unfinished[at])) return
+  #setUnfinished(messages: SDKUserMessage[]): void {
+    if (messages.length === this.#unfinished.length) return
     this.#unfinished = messages
     this.#needs.storeUnfinishedMessages(messages)
   }
 
   async interrupt({ isClosing = false } = {}): Promise<void> {
-    const run = this.#run
-    if (!run?.query) {
-      if (!isClosing) this.#stopRestart()
-      return
-    }
+    if (!this.#run?.query || !this.isTurnRunning) return
     // Claude Code would note in the conversation that the user wants it to stop.
-    if (!this.isTurnRunning || (isClosing && this.#canEndWithinTurn())) return
+    if (isClosing && this.#canEndWithinTurn()) return
     this.#isInterrupted = true
-    const cancelledIds = await stopTurn(run, this.#unfinished.filter(isDue))
-    // After a close, the next start gives them to the agent.
-    if (!isClosing && !this.#isKilled) this.#holdBack(cancelledIds)
-  }
-
-  /** Keeps the agent at rest although its process is still being prepared, which then has nothing to do. */
-  #stopRestart(): void {
-    if (!this.#run || (!this.isTurnRunning && !this.#nextPrompt)) return
-    this.#isInterrupted = true
-    this.#nextPrompt = undefined
-    this.isTurnRunning = false
-    this.#holdBack(this.#unfinished.map(({ uuid }) => uuid))
-    const error = { message: 'interrupted' }
-    this.#needs.events.broadcastSdkEvent('sdk.onError', { tabId: this.#needs.tabId, error, interrupted: true })
-  }
-
-  #holdBack(ids: (string | undefined)[]): void {
-    this.#setUnfinished(
-      this.#unfinished.map((message) => (ids.includes(message.uuid) ? { ...message, isHeldBack: true } : message)),
-    )
+    await this.#run.query.interrupt()
   }
 
   async stopTask(taskId: string): Promise<void> {
@@ -244,7 +208,7 @@ export class ClaudeSession implements AgentSession {
       await ended
       await this.#needs.prepareRestart(this.sessionId)
       await this.#forgetReceived()
-      if (this.#nextPrompt && !this.#unfinished.some(isDue)) this.#goOn(this.#nextPrompt)
+      if (nextPrompt && this.#unfinished.length === 0) this.#goOn(nextPrompt)
     }
     this.#startRun(prepare())
   }
@@ -296,9 +260,8 @@ export class ClaudeSession implements AgentSession {
         },
       },
     })
-    const due = this.#unfinished.filter(isDue)
-    for (const message of due) run.channel.push(message)
-    if (due.length > 0) this.isTurnRunning = true
+    for (const message of this.#unfinished) run.channel.push(message)
+    if (this.#unfinished.length > 0) this.isTurnRunning = true
     for await (const message of run.query) {
       if (this.#isKilled || this.#run !== run) return
       if (endsNoTurn(message)) continue
@@ -322,10 +285,8 @@ export class ClaudeSession implements AgentSession {
       this.#notePermissionMode(message.permissionMode)
     }
     // A queued message or a finished background task starts a turn too.
-    if (isInit) {
-      this.isTurnRunning = true
-      if (this.#run) this.#run.hasBegun = true
-    } else if (message.type === 'result') {
+    if (isInit) this.isTurnRunning = true
+    else if (message.type === 'result') {
       this.isTurnRunning = false
       this.#needs.recordAccount(message.session_id, message.modelUsage, this.#run?.startTime ?? 0)
     }
@@ -338,22 +299,13 @@ export class ClaudeSession implements AgentSession {
       this.#isEstablished = true
       this.#consecutiveResumes = 0
     }
-    this.#noteProgress(message)
+    const finishedId = finishedMessageOf(message)
+    if (finishedId) this.#setUnfinished(this.#unfinished.filter(({ uuid }) => uuid !== finishedId))
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
     if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
       this.failures.push({ kind: 'result', record: message, failedAt: new Date().toISOString() })
     }
     if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) this.#keep(message)
-  }
-
-  /** Claude Code reports what becomes of each message, in records that the SDK's types leave out. */
-  #noteProgress(record: { type: string; state?: string; command_uuid?: string }): void {
-    const { type, state, command_uuid: id = '' } = record
-    if (type !== 'command_lifecycle') return
-    if (state === 'started') this.#startedIds.add(id)
-    // A stop also cancels those that the agent has not taken up.
-    const isFinished = state === 'completed' || (state === 'cancelled' && this.#startedIds.has(id))
-    if (isFinished) this.#setUnfinished(this.#unfinished.filter(({ uuid }) => uuid !== id))
   }
 
   /**
@@ -418,7 +370,7 @@ export class ClaudeSession implements AgentSession {
     } else if (failure.error instanceof IsolationError) {
       // Another attempt would fail too. The next message makes one.
       const { code, message } = failure.error
-      const isCutOff = Boolean(this.#needs.resumePrompt && (this.#nextPrompt || this.#unfinished.some(isDue)))
+      const isCutOff = Boolean(this.#needs.resumePrompt && (this.#nextPrompt || this.#unfinished.length > 0))
       report({ error: { code, message, isCutOff } })
     } else {
       const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
@@ -440,38 +392,10 @@ export class ClaudeSession implements AgentSession {
 const isTextDelta = ({ event }: SDKPartialAssistantMessage) =>
   event.type === 'content_block_delta' && event.delta.type === 'text_delta'
 
-const isDue = ({ isHeldBack }: UnfinishedMessage) => !isHeldBack
-
-/** A command works only as a message of its own. */
-const isCommand = (content: string | ContentBlock[]) => typeof content === 'string' && content.startsWith('/')
-
-function joinContents(contents: (string | ContentBlock[])[]): string | ContentBlock[] {
-  const toBlocks = (content: string | ContentBlock[]) =>
-    typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
-  return contents.length === 1 && contents[0] ? contents[0] : contents.flatMap(toBlocks)
-}
-
-/** Requests that the SDK's types leave out. */
-interface QueueControls {
-  interrupt(options: { cancelQueued: boolean }): Promise<{ cancelled?: string[] } | undefined>
-  cancelAsyncMessage(id?: string): Promise<boolean>
-}
-
-/**
- * Stops the turn, and takes back the messages that the agent has not taken up. They would begin the next turn at once.
- * Returns their ids.
- */
-async function stopTurn(run: Run, messages: SDKUserMessage[]): Promise<(string | undefined)[]> {
-  const query = run.query as unknown as QueueControls
-  // The request would overtake a message that was sent just before.
-  await run.channel.whenRead()
-  if (run.hasBegun) return (await query.interrupt({ cancelQueued: true }))?.cancelled ?? []
-  // Without its first message, a process would neither report the end of the turn nor name its conversation.
-  const others = messages.slice(1).map(({ uuid }) => uuid)
-  const cancelling = Promise.all(others.map((id) => query.cancelAsyncMessage(id).catch(() => false)))
-  await query.interrupt({ cancelQueued: false })
-  const areCancelled = await cancelling
-  return others.filter((_, at) => areCancelled[at])
+/** Claude Code reports what becomes of each message, in records that the SDK's types leave out. */
+function finishedMessageOf(record: object): string | undefined {
+  const { type, state, command_uuid } = record as { type?: string; state?: string; command_uuid?: string }
+  return type === 'command_lifecycle' && state === 'completed' ? command_uuid : undefined
 }
 
 /**

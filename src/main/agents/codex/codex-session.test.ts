@@ -11,7 +11,7 @@ const CODEX = `const input = require('node:fs').readFileSync(0, 'utf8')
   if (input.endsWith('babble')) console.log('Not JSON')
   if (input.endsWith('stall')) setInterval(() => {}, 1000)`
 
-it('runs turns in order, also after a failed one, rests after a stop, and drops what waits when killed', async () => {
+it('runs turns in order, goes on after a failed one, and drops those that wait when it is killed', async () => {
   const turns: { input: string; args: string[] }[] = []
   const errors: string[] = []
   function broadcastSdkEvent(_kind: string, { event, error }: { event?: { item?: never }; error?: Error }) {
@@ -26,25 +26,19 @@ it('runs turns in order, also after a failed one, rests after a stop, and drops 
   onTestFinished(() => session.kill())
 
   const picture = { type: 'image', source: { type: 'base64', media_type: 'image/webp', data: 'AAAA' } } as const
-  for (const message of ['fail', 'babble', 'stall', 'later']) session.send(message)
+  for (const message of ['fail', 'babble', [picture, { type: 'text', text: 'stall' } as const], 'never']) {
+    session.send(message)
+  }
   await expect.poll(() => turns, { timeout: 15_000 }).toHaveLength(3)
-  await session.interrupt()
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(session.isTurnRunning).toBe(false)
-
-  for (const message of [[picture, { type: 'text', text: 'stall' } as const], 'never']) session.send(message)
-  await expect.poll(() => turns, { timeout: 15_000 }).toHaveLength(5)
-  const file = turns[4]?.args.at(-1) ?? ''
+  const file = turns[2]?.args.at(-1) ?? ''
   expect(existsSync(file)).toBe(true)
   await session.kill()
 
   expect(turns).toEqual([
     { input: '<system>\nRules\n</system>\n\nfail', args: [] },
     { input: 'babble', args: ['resume', 'thread'] },
-    { input: 'stall', args: ['resume', 'thread'] },
-    { input: 'later', args: ['resume', 'thread'] },
     { input: 'stall', args: ['resume', 'thread', '--image', expect.stringMatching(/\.webp$/)] },
   ])
-  expect(errors).toEqual(['Codex Exec exited with code 2: No login', 'Failed to parse item: Not JSON', 'interrupted'])
+  expect(errors).toEqual(['Codex Exec exited with code 2: No login', 'Failed to parse item: Not JSON'])
   expect(existsSync(file)).toBe(false)
 })

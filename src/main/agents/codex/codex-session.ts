@@ -41,11 +41,8 @@ export class CodexSession implements AgentSession {
   readonly #needs: CodexSessionNeeds
   readonly #tempFiles: string[] = []
   #queue = Promise.resolve()
-  /** The messages whose turns have not begun, oldest first. After a stop they wait for the user's next one. */
-  readonly #waiting: (string | ContentBlock[])[] = []
   /** Cleared when the turn is stopped. */
   #currentTurn: Turn | undefined
-  #isStopped = false
   #isKilled = false
 
   constructor(needs: CodexSessionNeeds) {
@@ -58,14 +55,11 @@ export class CodexSession implements AgentSession {
   }
 
   send(content: string | ContentBlock[]): void {
-    this.#waiting.push(content)
-    this.#isStopped = false
-    this.#queue = this.#queue.then(() => this.#runWaitingTurns())
+    this.#queue = this.#queue.then(() => this.#runTurn(content))
   }
 
   async interrupt(): Promise<void> {
     if (!this.#currentTurn) return
-    this.#isStopped = true
     const { tabId, events } = this.#needs
     const stopped = this.#stopTurn()
     this.#push({ type: 'turn-ivra-interrupted' })
@@ -99,15 +93,8 @@ export class CodexSession implements AgentSession {
     await turn?.process?.terminate()
   }
 
-  async #runWaitingTurns(): Promise<void> {
-    while (!this.#isStopped && !this.#isKilled) {
-      const content = this.#waiting.shift()
-      if (content === undefined) return
-      await this.#runTurn(content)
-    }
-  }
-
   async #runTurn(content: string | ContentBlock[]): Promise<void> {
+    if (this.#isKilled) return
     const { tabId, events } = this.#needs
     const turn: Turn = {}
     this.#currentTurn = turn

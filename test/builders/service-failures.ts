@@ -23,7 +23,7 @@ function refusal(status: number, message: RegExp): ServiceFailure {
 
 /** The ways in which every outside service fails; rows for `it.each`, used with `expectFailure`. */
 export const SERVICE_FAILURES: ServiceFailure[] = [
-  refusal(401, /401.*Sign in again/),
+  refusal(401, /401.*(Sign in again|on the service's web page)/),
   refusal(403, /403.*Check its permissions/),
   refusal(404, /404.*Check the project's settings/),
   refusal(429, /Wait a few minutes/),

@@ -147,6 +147,7 @@ it('goes on by itself in the terminal engine after a kill at its first answer, u
   await page.waitForTimeout(400)
   await page.keyboard.press('Enter')
   await terminal.shows('esc to interrupt')
+  await (await row(third)).waitFor({ state: 'hidden' })
   await page.keyboard.press('Escape')
   await (await row(third)).waitFor({ timeout: 60_000 })
   third.program.kill('SIGKILL')

@@ -77,7 +77,8 @@ it('runs a real shell, which survives a reload and ends with its sub-tab and wit
   await page.evaluate(() => navigator.clipboard.writeText('echo out\x1b[201~; echo\nside'))
   await page.keyboard.press('Control+Shift+V')
   await terminal.shows(/echo out\[201~; echo\s+side$/)
-  await page.keyboard.press('Control+c')
+  // Discards the line. After Control+C, a busy shell would drop what is typed next.
+  await page.keyboard.press('Control+u')
 
   // Claude Code copies in this way, and follows the colour scheme.
   await terminal.enter(String.raw`printf '\e]52;c;w7x0ZQ==\a'`)

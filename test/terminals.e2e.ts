@@ -137,7 +137,7 @@ it('creates a run configuration, runs it, and leaves no process when its window 
   await terminal.shows("serving it's web")
   await page.keyboard.press('Control+c')
   await page.locator('[data-dimmed]').waitFor()
-  expect(processesWith("server it's web")).toEqual([])
+  await eventually(() => processesWith("server it's web")).toEqual([])
   await row('Shop').click()
   await terminal.shows('serving stubborn')
   await row('Shop 2').click()

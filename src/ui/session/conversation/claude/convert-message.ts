@@ -67,8 +67,7 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   if (blocks.length === 0 || blocks.some(({ type }) => type !== 'text' && type !== 'image')) return undefined
   const texts = blocks.flatMap((block) => textOf([block]).replace(PASTE_TAGS, '').replace(TYPED_ROUTE, '') || [])
   if (INTERNAL_PROMPT.test(texts[0] ?? '')) return undefined
-  // After a stop, one may go along with what the user has typed next.
-  const own = texts.filter((text) => !UNATTENDED_PROMPTS.includes(text))
+  if (texts.length === 1 && UNATTENDED_PROMPTS.includes(texts[0] ?? '')) return undefined
 
   const pictures = imagesOf(blocks).map(
     ({ data, mimeType }): ChatAttachment => ({
@@ -81,7 +80,7 @@ export function replayPromptToChatMessage({ message, uuid }: SdkMessage): ChatMe
   )
   // Without attachments, a typed text is sent as plain text.
   const isAttachment = typeof message?.content !== 'string' && blocks.length === 1
-  const { text, pasted } = separateTypedText(own, isAttachment)
+  const { text, pasted } = separateTypedText(texts, isAttachment)
   const attachments = [...pictures, ...pasted]
   if (!text && attachments.length === 0) return undefined
   return {

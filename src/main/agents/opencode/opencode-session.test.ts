@@ -4,28 +4,22 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { startServer } from '../../../../test/builders/http-server'
 import { createPrompts } from '../prompts/prompts'
 import type { SessionEvents } from '../sessions/session-events'
-import { createHttpClient } from './opencode-client'
+import { createHttpClient, type OpenCodeClient } from './opencode-client'
 import { OpenCodeSession } from './opencode-session'
+
+/** Without a client, the server does not run. */
+function createSession(client?: OpenCodeClient, broadcastSdkEvent = vi.fn()) {
+  const events = { broadcastSdkEvent } as unknown as SessionEvents
+  const prompts = createPrompts(events, 60_000)
+  const server = { start: async () => client as OpenCodeClient, getClient: () => client, onEvent: () => () => {} }
+  const place = { directory: '/work', mcpServers: {}, endCommands() {}, server }
+  const needs = { tabId: 't', sessionId: 's', place, settings: {}, events, prompts, storeUnfinishedMessages() {} }
+  return { session: new OpenCodeSession(needs), prompts }
+}
 
 it('reports an interruption only while a turn runs', async () => {
   const broadcastSdkEvent = vi.fn()
-  const events = { broadcastSdkEvent } as unknown as SessionEvents
-  const place = {
-    directory: '/work',
-    mcpServers: {},
-    endCommands() {},
-    server: { start: vi.fn(), getClient: () => undefined, onEvent: () => () => {} },
-  }
-  const prompts = createPrompts(events, 60_000)
-  const session = new OpenCodeSession({
-    tabId: 't',
-    sessionId: 's',
-    place,
-    settings: {},
-    events,
-    prompts,
-    storeUnfinishedMessages() {},
-  })
+  const { session } = createSession(undefined, broadcastSdkEvent)
   await session.interrupt()
   expect(broadcastSdkEvent).not.toHaveBeenCalled()
   session.isTurnRunning = true
@@ -45,19 +39,7 @@ it('asks once about requests made while the event stream was down, and keeps a m
     return response.end(JSON.stringify(answers[pathname] ?? {}))
   })
   const client = createHttpClient(Number(new URL(url).port))
-  const server = { start: async () => client, getClient: () => client, onEvent: () => () => {} }
-  const events = { broadcastSdkEvent() {} } as unknown as SessionEvents
-  const prompts = createPrompts(events, 60_000)
-  const place = { directory: '/work', mcpServers: {}, endCommands() {}, server }
-  const session = new OpenCodeSession({
-    tabId: 't',
-    sessionId: 's',
-    place,
-    settings: {},
-    events,
-    prompts,
-    storeUnfinishedMessages() {},
-  })
+  const { session, prompts } = createSession(client)
   onTestFinished(() => session.kill())
   await session.connect()
 

@@ -5,6 +5,9 @@ import { fullRefOf } from '@shared/work-base'
 import type { Flow } from './flow-step'
 import { runGit } from './run-git'
 
+/** Whatever the user's configuration says. Untracked files of a submodule are usually build output. */
+const IGNORE_UNTRACKED = '--ignore-submodules=untracked'
+
 /**
  * Of a repository inside the worktree git stores only the id of its commit. Fails where nobody else could get the files
  * then: a folder that is no submodule, or a submodule with edits or unpushed commits.
@@ -27,7 +30,7 @@ async function listInnerRepositories(flow: Flow): Promise<string[]> {
   const untracked = await runGit(flow, ['ls-files', '--others', '--exclude-standard', '-z'])
   const base = fullRefOf(await flow.resolveWorkBase(flow.worktreePath))
   const start = (await runGit(flow, ['merge-base', base, 'HEAD'], { allow: [0, 1, 128] })).stdout.trim() || 'HEAD'
-  const changed = await runGit(flow, ['diff', '--raw', '-z', '--no-renames', '--ignore-submodules=none', start, '--'])
+  const changed = await runGit(flow, ['diff', '--raw', '-z', '--no-renames', IGNORE_UNTRACKED, start, '--'])
   return [
     ...[...untracked.stdout.matchAll(/([^\0]+)\/\0/g)].map(([, path = '']) => path),
     ...[...changed.stdout.matchAll(/:\d+ 160000 \S+ \S+ \w\0([^\0]+)\0/g)].map(([, path = '']) => path),
@@ -43,7 +46,7 @@ async function listSubmodules(flow: Flow): Promise<string[]> {
 async function findUnpublishedWork(submodule: string): Promise<string | undefined> {
   // Its files were never fetched.
   if (!existsSync(join(submodule, '.git'))) return undefined
-  const { stdout: edits } = await git(submodule, ['status', '--porcelain', '--ignore-submodules=none'])
+  const { stdout: edits } = await git(submodule, ['status', '--porcelain', '--untracked-files=no', IGNORE_UNTRACKED])
   if (edits) return 'is a submodule with uncommitted changes. Commit and push them there first.'
   const { stdout: commits } = await git(submodule, ['rev-list', '-1', 'HEAD', '--not', '--remotes', '--tags'])
   return commits && 'is a submodule with commits that are on no remote. Push them there first.'

@@ -161,6 +161,7 @@ it.each([
   { what: 'an edited submodule', message: /^lib is a submodule with uncommitted changes/ },
   { what: 'an unpushed submodule', message: /^lib is a submodule with commits that are on no remote/ },
   { what: 'a published submodule', message: undefined },
+  { what: 'a submodule with build output', message: undefined },
 ])('stores a reference only where others can follow it: $what', async ({ what, message }) => {
   const { create, git, tab, takeProgress } = await setUp()
   const library = await createRepository({ 'a.txt': 'a' })
@@ -169,6 +170,7 @@ it.each([
   if (what === 'a repository of its own') git('clone', '--quiet', library.path, folder)
   else git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'lib')
   if (what === 'an edited submodule') writeFileSync(join(folder, 'a.txt'), 'edited')
+  if (what === 'a submodule with build output') writeFileSync(join(folder, 'a.o'), '')
   if (what === 'an unpushed submodule') inside('commit', '--quiet', '--allow-empty', '--message', 'More')
 
   if (!message) return expect(await create()).toMatchObject({ prNumber: 1 })

@@ -35,8 +35,11 @@ export async function listForgottenSubmodules(worktree: string): Promise<string[
 }
 
 /** Whether a submodule has uncommitted changes, or is at a commit that no remote has. */
-export async function submoduleHoldsWork(directory: string): Promise<boolean> {
-  const edits = await git(directory, ['--no-optional-locks', 'status', '--porcelain', '--ignore-submodules=none'])
+export async function submoduleHoldsWork(directory: string, { countUntracked = true } = {}): Promise<boolean> {
+  const options = countUntracked
+    ? ['--ignore-submodules=none']
+    : ['--ignore-submodules=untracked', '--untracked-files=no']
+  const edits = await git(directory, ['--no-optional-locks', 'status', '--porcelain', ...options])
   if (edits.stdout !== '') return true
   return (await git(directory, ['rev-list', '-1', 'HEAD', '--not', '--remotes', '--tags'])).stdout !== ''
 }

@@ -33,9 +33,10 @@ async function setUp() {
 it('brings submodules along with a merge, but not one that the agent has moved or works in', async () => {
   const { worktree, inTab, release, versionOf } = await setUp()
   const merge = () => execStartupCommand(worktree, 'git', ['merge', 'main', '--no-edit'], loginFor)
+  writeFiles(join(worktree, 'lib'), { 'build.log': '' })
   const second = await release('2')
   expect(await merge()).toMatchObject({ exitCode: 0 })
-  expect([versionOf(), inTab('status', '--porcelain')]).toEqual([second, ''])
+  expect([versionOf(), inTab('diff', '--name-only')]).toEqual([second, ''])
 
   inTab('-C', 'lib', 'checkout', '--quiet', 'HEAD~1')
   const chosen = versionOf()
@@ -48,7 +49,7 @@ it('brings submodules along with a merge, but not one that the agent has moved o
   expect(versionOf()).toBe(chosen)
   inTab('-C', 'lib', 'checkout', '--quiet', '--force', 'HEAD')
   await updateSubmodules(worktree, loginFor)
-  expect(inTab('status', '--porcelain')).toBe('')
+  expect(inTab('diff', '--name-only')).toBe('')
 })
 
 it("counts a submodule as the agent's work only when the agent has moved it", async () => {

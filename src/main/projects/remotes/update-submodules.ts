@@ -27,7 +27,8 @@ export async function updateSubmodules(
     const { path, recorded } = submodule
     const directory = join(worktree, path)
     try {
-      if (await submoduleHoldsWork(directory)) continue
+      // The checkout below keeps untracked files, which are usually build output.
+      if (await submoduleHoldsWork(directory, { countUntracked: false })) continue
       const known = await git(directory, ['cat-file', '-e', `${recorded}^{commit}`], { allow: [0, 1, 128] })
       if (known.code !== 0) await fetchRemote(directory, 'origin', { loginFor, answerWithin: ANSWER_LIMIT_MS })
       await git(directory, ['-c', 'core.hooksPath=/dev/null', 'checkout', '--quiet', '--detach', recorded, '--'])

@@ -1,10 +1,8 @@
-import { appendFile, mkdir, readFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import { readProjectFile } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
-import { gitPathOf } from '@main/core/git/git-path'
 import { listOf, objectOf } from '@shared/json-object'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
+import { excludeFromGit } from '../git/exclude-from-git'
 import { updateJsonFile, withAll } from './json-file'
 
 export const LOCAL_SETTINGS = '.claude/settings.local.json'
@@ -40,12 +38,4 @@ export function narrowFormerRules(directory: string): void {
 /** Tracked local settings came with a commit, perhaps an agent's, so their rules are not the user's grants. */
 export async function hasTrackedLocalSettings(directory: string): Promise<boolean> {
   return (await git(directory, ['ls-files', '--', `:(icase)${LOCAL_SETTINGS}`])).stdout !== ''
-}
-
-async function excludeFromGit(directory: string, pattern: string): Promise<void> {
-  const path = await gitPathOf(directory, 'info/exclude')
-  const text = await readFile(path, 'utf8').catch(() => '')
-  if (text.split(/\r?\n/).includes(pattern)) return
-  await mkdir(dirname(path), { recursive: true })
-  await appendFile(path, `${text === '' || text.endsWith('\n') ? '' : '\n'}${pattern}\n`)
 }

@@ -6,6 +6,7 @@ import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { assertWithinRoot, IpcValidationError } from '@main/core/validation/call-arguments'
 import type { ResetResult } from '@shared/kept-work'
 import { keepBranchTip, keepDetachedHead, quitRebase, startSnapshot, stash } from '../git/keep-work'
+import { deleteUntrackedFiles, listIrreplaceableFiles, listUnreadableFiles, setAside } from '../git/undeletable-files'
 import { listFilesInTheWay, listRevealedWork, revealHiddenEdits } from '../git/unsaved-work'
 
 /** Refuses everything but worktrees in the agents' folder. That folder may hold the user's own repositories as well. */
@@ -36,7 +37,7 @@ export async function resetWorktree(worktree: string, { start, ownBranch }: Rese
 
   const files = isAtStart ? work : [...work, ...(await listFilesInTheWay(worktree, start))]
   const before = files.length > 0 ? await startSnapshot(worktree) : undefined
-  await before?.add(files)
+  if (before) await saveFiles(worktree, before, files)
 
   const branch = own?.place === 'elsewhere' ? undefined : ownBranch
   const commits = [
@@ -47,13 +48,22 @@ export async function resetWorktree(worktree: string, { start, ownBranch }: Rese
   if (operations.some((name) => name.startsWith('rebase-'))) await quitRebase(worktree)
   // Uncommitted work in submodules is not saved, so they are never reset. A failing hook would fail the reset.
   const checkout = ['-c', 'core.hooksPath=/dev/null', 'checkout', '--quiet', '--force', '--no-recurse-submodules']
-  await gitWithRetry(worktree, [...checkout, ...(branch ? ['-B', branch] : ['--detach']), start, '--'])
+  const checkOutStart = () =>
+    gitWithRetry(worktree, [...checkout, ...(branch ? ['-B', branch] : ['--detach']), start, '--'])
+  await checkOutStart().catch(async (error) => {
+    const files = await listIrreplaceableFiles(worktree)
+    if (files.length === 0) throw error
+    await setAside(worktree, files)
+    await checkOutStart()
+  })
 
   // Files that only the previous branch's .gitignore ignored are untracked now.
   const revealed = await listRevealedWork(worktree)
   const snapshot = before ?? (revealed.length > 0 ? await startSnapshot(worktree) : undefined)
-  await snapshot?.add(revealed)
-  await gitWithRetry(worktree, ['clean', '-fd'])
+  const areSaved = !snapshot || (await saveFiles(worktree, snapshot, revealed))
+  const areDeleted = await deleteUntrackedFiles(worktree)
+  // Tracked files may have been set aside with the others of their folder.
+  if (!areSaved || !areDeleted) await checkOutStart()
   return { kept: [...commits, ...(snapshot?.kept() ?? [])] }
 }
 
@@ -63,6 +73,18 @@ export async function stashAndReset(worktree: string, message: string, plan: Res
   return {
     kept: await Promise.all(kept.map((work) => (work.kind === 'changes' ? stash(worktree, message, work) : work))),
   }
+}
+
+/** Sets aside what cannot be read, such as a private key that a container has written as root. False if there was any. */
+async function saveFiles(
+  worktree: string,
+  snapshot: Awaited<ReturnType<typeof startSnapshot>>,
+  files: string[],
+): Promise<boolean> {
+  const unreadable = new Set(await listUnreadableFiles(worktree, files))
+  await snapshot.add(files.filter((file) => !unreadable.has(file)))
+  await setAside(worktree, [...unreadable])
+  return unreadable.size === 0
 }
 
 interface OwnBranch {

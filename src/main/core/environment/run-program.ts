@@ -5,8 +5,10 @@ interface Start {
   args: string[]
   options: ExecFileOptions
   input?: string
-  /** Milliseconds after which the program is killed if it has printed nothing yet. It then also ends with Ivra. */
+  /** Milliseconds after which the program is killed if it has printed no answer yet. It then also ends with Ivra. */
   answerWithin?: number
+  /** Tells an answer from other output, such as warnings. By default, any output is one. */
+  answerPattern?: RegExp
   /** Kills the program. */
   signal?: AbortSignal
 }
@@ -38,7 +40,7 @@ const STARTER = `
   const running = new Map()
   const transfers = new Set()
   process.on('disconnect', () => transfers.forEach((child) => child.kill()))
-  process.on('message', ({ id, program, args, options, input, answerWithin, isCancelled }) => {
+  process.on('message', ({ id, program, args, options, input, answerWithin, answerPattern = /^/, isCancelled }) => {
     if (isCancelled) return running.get(id)?.kill()
     let silence
     const answer = (error, stdout = '', stderr = '') => {
@@ -58,7 +60,9 @@ const STARTER = `
       if (!answerWithin) return
       transfers.add(child)
       silence = setTimeout(() => child.kill(), answerWithin)
-      for (const output of [child.stdout, child.stderr]) output.once('data', () => clearTimeout(silence))
+      for (const output of [child.stdout, child.stderr]) {
+        output.on('data', (text) => answerPattern.test(text) && clearTimeout(silence))
+      }
     } catch (error) {
       answer(error)
     }

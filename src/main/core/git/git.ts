@@ -66,6 +66,9 @@ const PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' 
 const SSH_WITH_PATIENCE = 'ssh -o ServerAliveInterval=20 -o ServerAliveCountMax=3'
 const REMOTE_COMMANDS = ['clone', 'fetch', 'ls-remote', 'push']
 
+/** What a fetch prints once the server answers. Earlier lines are warnings of ssh, or a login helper's request to log in. */
+const ANSWER = /^(remote: |From |Fetching |Receiving |Unpacking |Auto packing )/m
+
 /** The lines of `--progress`, which git draws over one another. */
 const PROGRESS = /^(remote: )?(Enumerating|Counting|Compressing|Receiving|Unpacking|Resolving|Total) [^\r\n]*[\r\n]+/gm
 
@@ -76,10 +79,16 @@ export async function git(directory: string, args: string[], options: GitOptions
     program: 'git',
     args: answerWithin ? [...args, '--progress'] : args,
     answerWithin,
+    answerPattern: ANSWER,
     signal,
     options: {
       cwd: directory,
-      env: { ...(await environmentFor(directory, args, env)), GIT_TERMINAL_PROMPT: '0' },
+      env: {
+        ...(await environmentFor(directory, args, env)),
+        GIT_TERMINAL_PROMPT: '0',
+        // An answer is recognised by its English text.
+        ...(answerWithin && { LC_ALL: 'C' }),
+      },
       maxBuffer: Infinity,
       timeout,
       windowsHide: true,
@@ -93,7 +102,7 @@ export async function git(directory: string, args: string[], options: GitOptions
   }
   const stderr = answerWithin ? output.stderr.replace(PROGRESS, '') : output.stderr
   if (error?.killed) {
-    if (answerWithin && !signal?.aborted && !output.stderr) {
+    if (answerWithin && !signal?.aborted && !ANSWER.test(output.stderr)) {
       throw new NoAnswerError(`The server has not answered within ${Math.ceil(answerWithin / 1000)} seconds`)
     }
     const limit = `did not finish within ${Math.ceil(timeout / 1000)} seconds`

@@ -1,20 +1,23 @@
-import type { git } from '@main/core/git/git'
+import { ANSWER_LIMIT_MS, type git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { afterRunningFetch } from './fetch-turn'
 import { type LoginFor, withRemoteLogin } from './remote-login'
 
-interface FetchOptions extends Pick<NonNullable<Parameters<typeof git>[2]>, 'env' | 'answerWithin' | 'signal'> {
+interface FetchOptions extends Pick<NonNullable<Parameters<typeof git>[2]>, 'env' | 'signal'> {
   loginFor: LoginFor
 }
 
-/** Fetches with the stored account, or else with what the user has set up for git. */
+/**
+ * Fetches with the stored account, or else with what the user has set up for git. That may ask for a password while nobody
+ * is there, and every agent's start waits for a running fetch, so the server has to answer within the limit.
+ */
 export async function fetchRemote(
   directory: string,
   remote: string,
   { signal, ...options }: FetchOptions,
 ): Promise<void> {
   await afterRunningFetch({ directory, remote, signal }, () =>
-    withRemoteLogin({ directory, remote, ...options }, (env, answerWithin) =>
+    withRemoteLogin({ directory, remote, answerWithin: ANSWER_LIMIT_MS, ...options }, (env, answerWithin) =>
       gitWithRetry(directory, ['fetch', remote], { env, answerWithin, signal }),
     ),
   )

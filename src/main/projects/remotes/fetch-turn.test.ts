@@ -4,9 +4,13 @@ import { gitPathOf } from '@main/core/git/git-path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { execStartupCommand } from '../windows/exec-command'
 import { afterRunningFetch } from './fetch-turn'
+import { findEpicBranch } from './find-epic-branch'
+import { syncUpstreamNative } from './sync-upstream'
 
 vi.mock('@main/core/git/git-path', { spy: true })
+vi.mock('@main/core/git/git', async (load) => ({ ...(await load<object>()), ANSWER_LIMIT_MS: 2000 }))
 beforeEach(() => void vi.mocked(gitPathOf).mockClear())
 
 /** A fetch looks for a running one as soon as it knows its repository. */
@@ -50,4 +54,24 @@ it('does not wait twice for a server that does not answer', async () => {
   giveUp()
   await Promise.all(failed)
   expect(second).not.toHaveBeenCalled()
+})
+
+it('lets an agent start while the fetch of another one waits for a passphrase', async () => {
+  const { path: cwd, git } = await createRepository()
+  git('branch', 'epic/ISSUE-7-login')
+  git('remote', 'add', 'origin', 'git@server:shop.git')
+  git('config', 'ssh.variant', 'simple')
+  git('config', 'core.sshCommand', 'echo "WARNING: weak key exchange" >&2; cat #')
+  const loginFor = () => undefined
+  const base = { branch: 'main', ref: 'origin/main', isRemote: true }
+  const start = () => execStartupCommand(cwd, 'git', ['fetch', 'origin'], loginFor)
+
+  const sync = expect(syncUpstreamNative({ cwd, base, loginFor })).rejects.toThrow('The server has not answered')
+  await waitUntilSought(1)
+  expect(await start()).toMatchObject({ hasTimedOut: true })
+  await sync
+  const search = findEpicBranch(7, cwd, base, loginFor)
+  await waitUntilSought(3)
+  expect(await start()).toMatchObject({ hasTimedOut: true })
+  expect(await search).toEqual({ branch: 'epic/ISSUE-7-login' })
 })

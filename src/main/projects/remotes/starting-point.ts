@@ -24,7 +24,7 @@ export async function findStartingPoint(
   const base = await resolveWorkBase(directory)
   let commit = await findTip(directory, fullRefOf(base))
   if (!commit && base.isRemote) {
-    await fetchRemote(directory, 'origin', { loginFor, answerWithin: ANSWER_LIMIT_MS }).catch((cause) => {
+    await fetchRemote(directory, 'origin', { loginFor }).catch((cause) => {
       throw new Error(`${base.ref} has never been fetched, and cannot be now: ${errorMessageOf(cause)}`, { cause })
     })
     commit = await findTip(directory, fullRefOf(base))

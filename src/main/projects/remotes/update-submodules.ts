@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { ANSWER_LIMIT_MS, git } from '@main/core/git/git'
+import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
 import { listMovedSubmodules, type MovedSubmodule, submoduleHoldsWork } from '../git/submodules'
@@ -30,7 +30,7 @@ export async function updateSubmodules(
       // The checkout below keeps untracked files, which are usually build output.
       if (await submoduleHoldsWork(directory, { countUntracked: false })) continue
       const known = await git(directory, ['cat-file', '-e', `${recorded}^{commit}`], { allow: [0, 1, 128] })
-      if (known.code !== 0) await fetchRemote(directory, 'origin', { loginFor, answerWithin: ANSWER_LIMIT_MS })
+      if (known.code !== 0) await fetchRemote(directory, 'origin', { loginFor })
       await git(directory, ['-c', 'core.hooksPath=/dev/null', 'checkout', '--quiet', '--detach', recorded, '--'])
       await updateSubmodules(directory, loginFor)
     } catch (error) {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type Debounced, debounce } from '@main/core/debounce'
-import { ANSWER_LIMIT_MS, git } from '@main/core/git/git'
+import { git } from '@main/core/git/git'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
@@ -307,7 +307,6 @@ export class WorktreeStatusWatcher {
       await fetchRemote(repoPath, remote, {
         loginFor,
         env: unattended(),
-        answerWithin: ANSWER_LIMIT_MS,
         signal: this.#disposal.signal,
       })
     } catch (error) {

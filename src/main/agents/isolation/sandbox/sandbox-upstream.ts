@@ -1,5 +1,4 @@
 import { assertBranchName } from '@main/core/git/branch-name'
-import { ANSWER_LIMIT_MS } from '@main/core/git/git'
 import {
   describeMerge,
   fetchRemote,
@@ -24,7 +23,7 @@ export async function syncUpstreamInSandbox(
   { base, epicBranch, taskBranch, loginFor }: UpstreamSync,
 ): Promise<UpstreamSyncResult> {
   for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
-  if (base.isRemote) await fetchRemote(tab.repoRoot, 'origin', { loginFor, answerWithin: ANSWER_LIMIT_MS })
+  if (base.isRemote) await fetchRemote(tab.repoRoot, 'origin', { loginFor })
   const epic = taskBranch && epicBranch
   if (epic && (await mergeBaseIntoEpic({ cwd: tab.repoRoot, base, loginFor }, epic)).kind === 'conflict') {
     return { status: 'conflict', message: `Merge conflict while merging ${base.branch} into epic branch on host.` }

@@ -77,6 +77,8 @@ const isRefused = (path: string, mode: number) =>
   )
 
 async function makeWritable(folder: string): Promise<void> {
+  // `chmod` would follow a link, perhaps to a folder of the user's.
+  if (!(await lstat(folder)).isDirectory()) return
   await chmod(folder, 0o700).catch(() => {}) // It belongs to another user.
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   for (const entry of entries) if (entry.isDirectory()) await makeWritable(join(folder, entry.name))

@@ -153,7 +153,8 @@ it('ends its own and watched processes when its parent is killed, also those tha
         env: process.env,
         mark: createAgentMark(),
       })
-      await Promise.all([foreign, shell, own, careless, gone].map(({ stdout }) => once(stdout, 'data')))
+      await Promise.all([foreign, shell, own, careless].map(({ stdout }) => once(stdout, 'data')))
+      // The output of its command is lost when that starts slowly.
       await gone.ended
       console.log('ready')`,
   })

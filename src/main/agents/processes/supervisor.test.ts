@@ -86,8 +86,7 @@ it.runIf(process.platform === 'linux')(
         node $PWD/open-editor.js
         node $PWD/viewer.js &
         nohup node $PWD/server.js > /dev/null &
-        setsid node $PWD/server.js > log &
-        setsid node $PWD/server.js > /dev/null &`,
+        setsid node $PWD/server.js > log &`,
     })
     const running = () => processesWith(folder).map(({ commandLine }) => basename(commandLine.trim()))
     onTestFinished(() => {
@@ -100,7 +99,7 @@ it.runIf(process.platform === 'linux')(
     })
     await once(display, 'connection')
     const opened = ['editor.js', 'language-server.js', 'viewer.js']
-    const servers = ['server.js', 'server.js', 'server.js']
+    const servers = ['server.js', 'server.js']
     await expect.poll(() => running().sort()).toEqual(['commands.sh', ...opened, ...servers].sort())
     await agent.terminate()
     await expect.poll(() => running().sort(), { timeout: 15_000 }).toEqual(opened)

@@ -61,14 +61,13 @@ const SUPERVISOR = `
       return false // It has just ended, or is another user's.
     }
   }
-  // The tmux server and detached editors lead a session of their own and have no output. A server detached by an agent
-  // writes a log, or was started by "setsid", which bash and zsh note in the variable "_". macOS shows neither.
+  // The tmux server and detached editors lead a session of their own and have no output, while a server that an agent has
+  // detached usually writes a log. macOS does not show the output.
   const isDaemon = ({ pid, parent, session, environment }) => {
     if (pid !== session) return false
     if (environment) return parent === 1
     try {
-      const usesSetsid = /\\0_=[^\\0]*setsid\\0/.test(readFileSync('/proc/' + pid + '/environ', 'utf8'))
-      return !usesSetsid && readlinkSync('/proc/' + pid + '/fd/1') === '/dev/null'
+      return readlinkSync('/proc/' + pid + '/fd/1') === '/dev/null'
     } catch {
       return false // It has just ended.
     }

@@ -13,6 +13,7 @@ import { LocalTracker } from '../local/local-tracker'
 import type { SourceControlHost } from '../remotes/parse-remote'
 import { readOriginUrls } from '../remotes/remote-url'
 import type { RemoteMatch } from '../remotes/resolve-remote-credential'
+import { withRealHosts } from '../remotes/ssh-host'
 import { type Account, createAccounts, MissingAccountError } from './accounts'
 import { findPlace, type Place, type ProjectLookups } from './place'
 import { remoteToScmParams, selectRemote } from './remote-params'
@@ -162,7 +163,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
 
   async function matchRemotes({ projectId, directory }: Place): Promise<WorktreeRemotes> {
     // Without a directory, git would read the one that Ivra was started in.
-    const remoteUrls = directory ? await readOriginUrls(directory) : []
+    const remoteUrls = directory ? await withRealHosts(await readOriginUrls(directory)) : []
     return { repoWindowId: projectId, remoteUrls, ...(await accounts.match(remoteUrls, projectId)) }
   }
 
@@ -228,7 +229,8 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     },
     /** Finds the parameters for the source control of a remote; nothing when its address belongs to no known service. */
     async scmParamsOfRemote(remoteUrl: string, projectId: string): Promise<TrackerParams | undefined> {
-      const selected = selectRemote((await accounts.match([remoteUrl], projectId)).resolved, [remoteUrl])
+      const urls = await withRealHosts([remoteUrl])
+      const selected = selectRemote((await accounts.match(urls, projectId)).resolved, urls)
       return selected && { ...remoteToScmParams(selected), repository_window_id: projectId }
     },
     /** The project's own account on the server of an address, or else the shared one. */

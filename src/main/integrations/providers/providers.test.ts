@@ -10,6 +10,7 @@ import {
   RefreshOAuthTokenResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { beforeEach, describe, expect, it } from 'vitest'
+import { useSshConfig } from '../../../../test/builders/ssh-config'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import type { SourceControlProvider } from '../contracts/source-control'
 import { remoteProviders } from './remote-providers'
@@ -252,5 +253,21 @@ describe('the source control of a worktree', () => {
     project.repository.git('remote', 'add', 'origin', remote)
     await addAccounts({ [account]: { token: 't', baseUrl: account === 'gitlab' ? 'git.example.com' : '' } })
     expect((await open()).params).toMatchObject(params)
+  })
+
+  it.each([
+    { remote: 'git@git.example.com:acme/shop.git', provider: 'gitlab', host: 'git.example.com' },
+    { remote: 'git@github-work:acme/shop.git', provider: 'github', host: 'github.com' },
+  ])('is the host of $remote when the SSH configuration has an entry for it', async ({ remote, provider, host }) => {
+    useSshConfig('Host git.example.com\n  HostName 10.0.0.5\nHost github-work\n  HostName github.com\n')
+    const { id, repository, providers, resolveWorkBase } = project
+    const { git, path } = repository
+    git('remote', 'add', 'origin', remote)
+    git('update-ref', 'refs/remotes/origin/main', 'main')
+    await addAccounts({ gitlab: { token: 't', baseUrl: 'https://git.example.com' }, github: { token: 't' } })
+
+    expect((await open()).params).toMatchObject({ scm_provider: provider, scm_host: host })
+    expect(await resolveWorkBase(path)).toMatchObject({ ref: 'origin/main' })
+    expect(await providers.scmParamsOfRemote(remote, id)).toMatchObject({ scm_provider: provider, scm_host: host })
   })
 })

@@ -1,5 +1,4 @@
 import { listRemotes } from '@main/core/git/remotes'
-import { withRealHost } from './ssh-host'
 
 /** A repository's distinct fetch URLs, origin's first, without those of sandboxes; none when it cannot be read. */
 export async function readRemoteUrls(directory: string): Promise<string[]> {
@@ -7,13 +6,13 @@ export async function readRemoteUrls(directory: string): Promise<string[]> {
     .filter(({ name }) => !name.startsWith('sandbox-'))
     .sort((a, b) => Number(b.name === 'origin') - Number(a.name === 'origin'))
     .map(({ url }) => url)
-  return [...new Set(await Promise.all(urls.map((url) => withRealHost(withoutLogin(url)))))]
+  return [...new Set(urls.map(withoutLogin))]
 }
 
 /** Like `readRemoteUrls`, but only of origin: branches are pushed there, so no other host can have their pull requests. */
 export async function readOriginUrls(directory: string): Promise<string[]> {
   const origin = (await listRemotes(directory)).find(({ name }) => name === 'origin')
-  return origin ? [await withRealHost(withoutLogin(origin.url))] : []
+  return origin ? [withoutLogin(origin.url)] : []
 }
 
 /** Removes the user name and token from an HTTP URL. */

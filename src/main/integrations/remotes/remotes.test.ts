@@ -1,15 +1,13 @@
-import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
 import { CredentialsSchema } from '@shared/schema/havrindel/v1/credential_pb'
-import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { describe, expect, it } from 'vitest'
 import { createRepository } from '../../../../test/builders/repository'
+import { useSshConfig } from '../../../../test/builders/ssh-config'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { parseRemote } from './parse-remote'
 import { readRemoteUrls } from './remote-url'
 import { resolveRemoteCredential } from './resolve-remote-credential'
-import { withRealHost } from './ssh-host'
+import { withRealHosts } from './ssh-host'
 
 it('reads the remotes of a repository without the logins in them', async () => {
   const repository = await createRepository()
@@ -23,20 +21,14 @@ it('reads the remotes of a repository without the logins in them', async () => {
   expect(await readRemoteUrls(temporaryFolder())).toEqual([])
 })
 
-it("finds the host behind an alias in the user's SSH configuration", async () => {
-  const folder = temporaryFolder()
-  const config = join(folder, 'config')
-  writeFileSync(config, 'Host github.com-work\n  HostName ssh.github.com\n  Port 443\n')
-  const ssh = execFileSync('which', ['ssh'], { encoding: 'utf8' }).trim()
-  writeFileSync(join(folder, 'ssh'), `#!/bin/sh\nexec ${ssh} -F ${config} "$@"\n`, { mode: 0o755 })
-  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
-  onTestFinished(() => void vi.unstubAllEnvs())
-
-  expect(await withRealHost('git@github.com-work:a/b.git')).toBe('git@github.com:a/b.git')
-  expect(await withRealHost('ssh://git@ssh.github.com:443/a/b.git')).toBe('ssh://git@github.com:443/a/b.git')
-  for (const url of ['https://github.com/a/b', '/srv/git/b.git', 'C:\\git\\b', 'git@-oProxyCommand=x:a/b']) {
-    expect(await withRealHost(url)).toBe(url)
-  }
+it("adds the host behind an alias in the user's SSH configuration", async () => {
+  useSshConfig('Host github.com-work\n  HostName ssh.github.com\n  Port 443\n')
+  const alias = 'git@github.com-work:a/b.git'
+  expect(await withRealHosts([alias])).toEqual([alias, 'git@github.com:a/b.git'])
+  const otherPort = 'ssh://git@ssh.github.com:443/a/b.git'
+  expect(await withRealHosts([otherPort])).toEqual([otherPort, 'ssh://git@github.com:443/a/b.git'])
+  const others = ['https://github.com/a/b', '/srv/git/b.git', 'C:\\git\\b', 'git@-oProxyCommand=x:a/b']
+  expect(await withRealHosts(others)).toEqual(others)
 })
 
 describe('a remote', () => {

@@ -11,8 +11,17 @@ const TIME_LIMIT_MS = 5000
 
 const cache = new Map<string, { host: Promise<string>; expiresAt: number }>()
 
-/** Names the real host of an SSH address, since people with several accounts use aliases such as `git@github-work:a/b`. */
-export async function withRealHost(url: string): Promise<string> {
+/**
+ * Adds to each SSH address the one with the `HostName` of the SSH configuration, since people with several accounts use
+ * aliases such as `git@github-work:a/b`. The written address stays first: a `HostName` can also be an IP address, which no
+ * account is stored for.
+ */
+export async function withRealHosts(urls: string[]): Promise<string[]> {
+  const both = await Promise.all(urls.map(async (url) => [url, await withRealHost(url)]))
+  return [...new Set(both.flat())]
+}
+
+async function withRealHost(url: string): Promise<string> {
   const [, start, alias, end] = /^(ssh:\/\/(?:[^/@]*@)?|[^/@:]+@)([\w][\w.-]*)([:/].*)$/i.exec(url) ?? []
   if (!alias) return url
   const host = await resolveHost(alias.toLowerCase())

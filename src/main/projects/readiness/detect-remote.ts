@@ -6,6 +6,7 @@ import {
   probeRemoteAccess,
   readRemoteUrls,
   resolveRemoteCredential,
+  withRealHosts,
 } from '@main/integrations'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { type DetectRemoteResponse, DetectRemoteResponseSchema } from '@shared/schema/havrindel/v1/readiness_pb'
@@ -20,7 +21,7 @@ export async function detectRemote(
   const answer = (fields: MessageInitShape<typeof DetectRemoteResponseSchema>) =>
     create(DetectRemoteResponseSchema, fields)
   try {
-    const urls = await readRemoteUrls(directory)
+    const urls = await withRealHosts(await readRemoteUrls(directory))
     if (urls.length === 0) return answer({ error: 'No git remotes found' })
 
     const remote = findRemote(urls, await readAccounts())

@@ -13,6 +13,8 @@ it.each<{ naming: IssueNaming; head?: string; body?: string; issue?: number }>([
   { naming: elsewhere, body: 'Closes #12\n\nIvra-Issue: ISSUE-3', issue: 3 },
   { naming: elsewhere, head: 'task/ISSUE-12-door', issue: 12 },
   { naming: elsewhere, head: 'fix/issue-12', issue: undefined },
+  { naming: { ...inRepository, formerLocalIssues: new Set([12]) }, head: 'ISSUE-12-door', issue: undefined },
+  { naming: { ...jira, formerLocalIssues: new Set([7]) }, head: 'P.OJ-7-door', issue: 7 },
   { naming: jira, body: 'Closes #1, resolves P.OJ-7', issue: 7 },
   { naming: jira, head: 'jane/p.oj-7_fix', issue: undefined },
   { naming: jira, head: 'jane/p.oj-7-fix', issue: 7 },

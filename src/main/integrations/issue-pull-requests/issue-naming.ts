@@ -6,6 +6,8 @@ export interface IssueNaming {
   prefix: string
   /** The issues live in the repository of the pull requests, whose host therefore understands "Closes #12". */
   isInRepository: boolean
+  /** The local issues of a project that has another tracker by now. Their branches look like those of its issues. */
+  formerLocalIssues?: Set<number>
 }
 
 type PullRequestText = Pick<PrListItem, 'head' | 'body'>
@@ -21,12 +23,16 @@ export function issueLine({ prefix, isInRepository }: IssueNaming, issue: number
 
 /** The text with the line that connects it with the issue. */
 export function withIssueLine(body: string, naming: IssueNaming, issue: number): string {
-  const { prefix, isInRepository } = naming
-  // Agents write "Closes #12" out of habit, which would close another issue: the host's own number 12.
-  const closesNumber = new RegExp(`(${CLOSING_WORD})#${issue}\\b`, 'gi')
-  const safe = isInRepository ? body : body.replace(closesNumber, (_, word) => `${word}${prefix}-${issue}`)
+  const safe = withIssueKey(body, naming, issue)
   if (issuesInText(safe, naming).includes(issue)) return safe
   return [safe.trimEnd(), issueLine(naming, issue)].filter(Boolean).join('\n\n')
+}
+
+/** Agents write "Closes #12" out of habit, which can close another issue: the host's own number 12. */
+export function withIssueKey(body: string, { prefix, isInRepository }: IssueNaming, issue: number): string {
+  if (isInRepository) return body
+  const closesNumber = new RegExp(`(${CLOSING_WORD})#${issue}\\b`, 'gi')
+  return body.replace(closesNumber, (_, word) => `${word}${prefix}-${issue}`)
 }
 
 /** The issue that a pull request names, in its text or else in its branch. */
@@ -53,10 +59,10 @@ function issuesInText(body: string, { prefix, isInRepository }: IssueNaming): nu
   return numbersIn(body, new RegExp(`${mention}(\\d+)\\b`, 'gi'))
 }
 
-function issuesInBranch(branch: string, { prefix }: IssueNaming): number[] {
+function issuesInBranch(branch: string, { prefix, formerLocalIssues }: IssueNaming): number[] {
+  if (prefix !== 'ISSUE') return numbersIn(branch, new RegExp(`${literal(prefix)}-(\\d+)\\b`, 'gi'))
   // People also name branches "issue-12", and may mean the host's issue.
-  const isOwnKey = prefix === 'ISSUE'
-  return numbersIn(branch, isOwnKey ? /(?:^|\/)ISSUE-(\d+)(?=-|$)/g : new RegExp(`${literal(prefix)}-(\\d+)\\b`, 'gi'))
+  return numbersIn(branch, /(?:^|\/)ISSUE-(\d+)(?=-|$)/g).filter((issue) => !formerLocalIssues?.has(issue))
 }
 
 const numbersIn = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].map(([, number]) => Number(number))

@@ -37,7 +37,7 @@ it.each<{ tracker: Tracker; line: string }>([
   'finds the pull request that Ivra opened for an issue of $tracker, whatever the texts of others say',
   async (row) => {
     const { hosted, openPullRequests, find } = await setUp(row.tracker)
-    const { number } = await (await openPullRequests()).create(ours, 1)
+    const { number } = await (await openPullRequests()).createOrFind(ours, 1)
     hosted.open({ head: 'ISSUE-1-door', body: 'Closes #1', fork: 'mallory/shop' })
     hosted.open({ head: 'patch-1', body: 'Fixes #1' })
     expect(hosted.find(number).body).toBe(`Paint it\n\n${row.line}`)
@@ -96,12 +96,30 @@ it('refuses to hand in an issue on the branch of another', async () => {
   await expect(pullRequests.createOrFind(ours, 2)).rejects.toThrow('belongs to issue 1')
 })
 
-it('keeps the line that names the issue when an agent writes a new description', async () => {
-  const { hosted, openPullRequests } = await setUp('local')
+it.each<{ tracker: Tracker; body: string; sent?: string }>([
+  { tracker: 'github', body: 'Part of #1. The issue stays open.' },
+  { tracker: 'local', body: 'Part of ISSUE-1' },
+  // GitHub would close its own issue 1.
+  { tracker: 'local', body: 'Closes #1', sent: 'Closes ISSUE-1' },
+])('lets an agent decide whether "$body" closes the issue of $tracker', async ({ tracker, body, sent = body }) => {
+  const { hosted, openPullRequests, find } = await setUp(tracker)
   const pullRequests = await openPullRequests()
-  const { number } = await pullRequests.create(ours, 1)
-  await pullRequests.edit(number, { body: 'Painted it green' })
-  expect(hosted.find(number)).toMatchObject({ title: ours.title, body: 'Painted it green\n\nIvra-Issue: ISSUE-1' })
+  const opened = await pullRequests.create({ ...ours, body }, 1)
+  expect(hosted.find(opened.number).body).toBe(sent)
+  expect(await find()).toMatchObject({ prNumber: opened.number })
+
+  const { number } = await pullRequests.createOrFind({ ...ours, head: 'patch-1' }, 1)
+  await pullRequests.edit(number, { body })
+  expect(hosted.find(number)).toMatchObject({ title: ours.title, body: sent })
+})
+
+it("does not take the branch of a local issue for GitHub's issue of the same number", async () => {
+  const { id, hosted, openTracker, openPullRequests, nameTracker, find } = await setUp('local')
+  await (await openTracker({ provider: 'local', repository_window_id: id })).createIssue('Door', '')
+  nameTracker('github')
+  const { number } = await (await openPullRequests()).create(ours)
+  expect(hosted.find(number).body).toBe(ours.body)
+  expect(await find()).toBeNull()
 })
 
 it('still knows the issues of the local pull requests of earlier versions', async () => {

@@ -4,7 +4,7 @@ import type { CreatedItem } from '@shared/issues'
 import { isFinished, isMerged, type PrDetails, type PrListItem, type PullRequestRef } from '@shared/pull-requests'
 import type { SourceControlProvider } from '../contracts/source-control'
 import { hasStatus } from '../http/api-error'
-import { findNaming, type IssueNaming, issueNamedBy, withIssueLine } from './issue-naming'
+import { findNaming, type IssueNaming, issueNamedBy, withIssueKey, withIssueLine } from './issue-naming'
 import { listPullRequests, type PullRequestRecord, storePullRequest } from './pull-request-records'
 
 /** The tracker of a project's issues, as its pull requests name it. */
@@ -60,25 +60,33 @@ export class IssuePullRequests {
     return (await this.#findNaming(issue, prefix)) ?? merged ?? null
   }
 
-  /** Without `issue`, the branch and the text tell which one it is for, if any. */
+  /**
+   * Without `issue`, the branch and the text tell which one it is for, if any. Whether a merge closes the issue is left to
+   * the text, since the pull request may be only a part of the work.
+   */
   async create(pr: NewPullRequest, issue?: number): Promise<CreatedItem> {
     const source = await this.#readSource()
     const { title, head, base, draft } = pr
     const number = issue ?? issueNamedBy(pr, source)
-    const body = number === undefined ? pr.body : withIssueLine(pr.body, source, number)
+    const body = number === undefined ? pr.body : withIssueKey(pr.body, source, number)
     const created = await this.host.createPr(title, head, base, body, draft)
     if (number !== undefined) this.#store(created.number, head, source, number)
     return created
   }
 
-  /** Goes on with the branch's open pull request when there is one, unless that is for another issue. */
+  /**
+   * Hands in an issue. Goes on with the branch's open pull request when there is one, unless that is for another issue. The
+   * text of a new one names the issue.
+   */
   async createOrFind(pr: NewPullRequest, issue: number): Promise<{ number: number; url: string; isNew: boolean }> {
     // The filter of the local source control also matches longer names.
     const listed = await this.host.listPrs({ state: 'open', head: pr.head })
     const open = listed.find(({ head, isFork }) => head === pr.head && !isFork)
-    if (!open) return { ...(await this.create(pr, issue)), isNew: true }
-
     const source = await this.#readSource()
+    if (!open) {
+      const body = withIssueLine(pr.body, source, issue)
+      return { ...(await this.create({ ...pr, body }, issue)), isNew: true }
+    }
     const record = findRecord(this.#records(), open)
     if (record && isOf(record, source.tracker) && record.issue !== issue) {
       throw new Error(
@@ -96,12 +104,11 @@ export class IssuePullRequests {
     return pr && isMerged(pr) && pr.headRefOid && commit.startsWith(pr.headRefOid) ? pr.number : undefined
   }
 
-  /** Keeps the line that names the issue. */
   async edit(number: number, { title, body }: { title?: string; body?: string }): Promise<void> {
     const source = await this.#readSource()
     const issue = this.#records().find((record) => record.number === number && isOf(record, source.tracker))?.issue
     const isKnown = body !== undefined && issue !== undefined
-    await this.host.editPr(number, { title, body: isKnown ? withIssueLine(body, source, issue) : body })
+    await this.host.editPr(number, { title, body: isKnown ? withIssueKey(body, source, issue) : body })
   }
 
   async issueOf(pr: PrDetails): Promise<Pick<PrDetails, 'issueNumber' | 'isIssueStored'>> {

@@ -156,7 +156,10 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
 
   async function readIssueSource(place: Place, host: SourceControlProvider['providerName']): Promise<IssueSource> {
     const naming = await readIssueNaming(place, host)
-    if (naming.tracker !== 'local' || host === 'local' || !place.directory) return naming
+    if (naming.tracker !== 'local') {
+      return { ...naming, formerLocalIssues: listLocalIssues(connection, place.projectId) }
+    }
+    if (host === 'local' || !place.directory) return naming
     const { stdout } = await git(place.directory, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
     return { ...naming, ownBranches: new Set(stdout.split('\n')) }
   }
@@ -241,4 +244,9 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
 function hasOwnPullRequests(connection: DatabaseConnection, projectId: string, number?: number): boolean {
   const sql = 'SELECT 1 FROM local_pull_requests WHERE repository_window_id = ? AND number = ifnull(?, number) LIMIT 1'
   return connection.queryOne(sql, projectId, number ?? null) !== undefined
+}
+
+function listLocalIssues(connection: DatabaseConnection, projectId: string): Set<number> {
+  const sql = 'SELECT number FROM local_issues WHERE repository_window_id = ?'
+  return new Set(connection.queryAll<{ number: number }>(sql, projectId).map(({ number }) => number))
 }

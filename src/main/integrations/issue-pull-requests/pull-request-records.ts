@@ -28,3 +28,9 @@ export function listPullRequests(connection: DatabaseConnection, projectId: stri
     ...[projectId, host],
   )
 }
+
+/** The branches of a project's stored pull requests, at any host. */
+export function listStoredPrBranches(connection: DatabaseConnection, projectId: string): Set<string> {
+  const sql = 'SELECT head_branch FROM issue_pull_request WHERE repository_window_id = ?'
+  return new Set(connection.queryAll<{ head_branch: string }>(sql, projectId).map(({ head_branch }) => head_branch))
+}

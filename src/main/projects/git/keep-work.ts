@@ -40,6 +40,12 @@ export async function holdsUnmergedCommits(repository: string, branch: string, b
   return commit !== '' && !(await isSaved(repository, commit)) && !(await isSquashedInto(repository, commit, baseRef))
 }
 
+/** Whether a branch was pushed under its own name and is not merged yet, so that a pull request can be open for it. */
+export async function awaitsMerge(repository: string, branch: string, baseRef: string): Promise<boolean> {
+  const commit = await findCommit(repository, `refs/remotes/origin/${branch}`, [baseRef])
+  return commit !== '' && !(await isSquashedInto(repository, commit, baseRef))
+}
+
 /** Saved uncommitted changes do not count: their parents are the branch's commits, but applying them restores none. */
 async function isSaved(repository: string, commit: string): Promise<boolean> {
   const list = ['for-each-ref', `--contains=${commit}`, '--format=%(subject)', 'refs/ivra/saved']

@@ -62,6 +62,8 @@ export interface PrDetails {
    * Otherwise only the pull request's text or branch names the issue.
    */
   isIssueStored?: true
+  /** For windows: all issues that its text closes. Only set when it was opened for an issue of the present tracker. */
+  closedIssues?: number[]
 }
 
 export interface PrListItem {

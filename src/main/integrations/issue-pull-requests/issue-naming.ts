@@ -35,6 +35,13 @@ export function withIssueKey(body: string, { prefix, isInRepository }: IssueNami
   return body.replace(closesNumber, (_, word) => `${word}${prefix}-${issue}`)
 }
 
+/** The issues that a text closes or names in a line of Ivra's. */
+export function issuesInText(body: string, { prefix, isInRepository }: IssueNaming): number[] {
+  const key = `${literal(prefix)}-`
+  const mention = isInRepository ? `${CLOSING_WORD}(?:#|${key})` : `(?:${CLOSING_WORD}|${IVRA_LINE}\\s*)${key}`
+  return numbersIn(body, new RegExp(`${mention}(\\d+)\\b`, 'gi'))
+}
+
 /** The issue that a pull request names, in its text or else in its branch. */
 export function issueNamedBy({ head, body }: PullRequestText, naming: IssueNaming): number | undefined {
   return issuesInText(body, naming)[0] ?? issuesInBranch(head, naming)[0]
@@ -51,12 +58,6 @@ export function findNaming<P extends PullRequestText>(prs: P[], naming: IssueNam
 /** Someone else's Ivra may keep issues of its own for the same repository, with the same numbers. */
 function namesOtherTracker({ body }: PullRequestText, { isInRepository }: IssueNaming): boolean {
   return isInRepository && body.includes(IVRA_LINE)
-}
-
-function issuesInText(body: string, { prefix, isInRepository }: IssueNaming): number[] {
-  const key = `${literal(prefix)}-`
-  const mention = isInRepository ? `${CLOSING_WORD}(?:#|${key})` : `(?:${CLOSING_WORD}|${IVRA_LINE}\\s*)${key}`
-  return numbersIn(body, new RegExp(`${mention}(\\d+)\\b`, 'gi'))
 }
 
 function issuesInBranch(branch: string, { prefix, formerLocalIssues }: IssueNaming): number[] {

@@ -60,6 +60,27 @@ it.each<{ tracker: Tracker; pr: { head: string; body: string; fork?: string }; i
   expect(await find()).toEqual(isFound ? expect.objectContaining({ prNumber: 1, headRefName: pr.head }) : null)
 })
 
+it.each<{ tracker: Tracker; line: string }>([
+  { tracker: 'github', line: 'Fixes #2' },
+  { tracker: 'local', line: 'Closes ISSUE-2' },
+])(
+  'finds a stored pull request also for the other issue of $tracker that its text closes',
+  async ({ tracker, line }) => {
+    const { hosted, nameTracker, openPullRequests } = await setUp(tracker)
+    const { number } = await (await openPullRequests()).createOrFind({ ...ours, body: line }, 1)
+    const find = async (issue: number) => (await openPullRequests()).find(issue)
+    expect(await Promise.all([find(1), find(2), find(3)])).toMatchObject([
+      { prNumber: number },
+      { prNumber: number },
+      null,
+    ])
+
+    nameTracker(tracker === 'local' ? 'github' : 'local')
+    hosted.find(number).body = 'Closes #2 and closes ISSUE-2'
+    expect(await find(2)).toBeNull()
+  },
+)
+
 it('goes on to the next pull request after a closed or merged one', async () => {
   const { hosted, openPullRequests, find } = await setUp('github')
   const create = async () => hosted.find((await (await openPullRequests()).create(ours, 1)).number)

@@ -4,7 +4,7 @@ import type { CreatedItem } from '@shared/issues'
 import { isFinished, isMerged, type PrDetails, type PrListItem, type PullRequestRef } from '@shared/pull-requests'
 import type { SourceControlProvider } from '../contracts/source-control'
 import { hasStatus } from '../http/api-error'
-import { findNaming, type IssueNaming, issueNamedBy, withIssueKey, withIssueLine } from './issue-naming'
+import { findNaming, type IssueNaming, issueNamedBy, issuesInText, withIssueKey, withIssueLine } from './issue-naming'
 import { listPullRequests, type PullRequestRecord, storePullRequest } from './pull-request-records'
 
 /** The tracker of a project's issues, as its pull requests name it. */
@@ -111,11 +111,12 @@ export class IssuePullRequests {
     await this.host.editPr(number, { title, body: isKnown ? withIssueKey(body, source, issue) : body })
   }
 
-  async issueOf(pr: PrDetails): Promise<Pick<PrDetails, 'issueNumber' | 'isIssueStored'>> {
+  async issueOf(pr: PrDetails): Promise<Pick<PrDetails, 'issueNumber' | 'isIssueStored' | 'closedIssues'>> {
     const { number, headRefName: head, body, isFork } = pr
     const source = await this.#readSource()
     const record = findRecord(this.#records(), { number, head })
-    if (record) return { issueNumber: isOf(record, source.tracker) ? record.issue : undefined, isIssueStored: true }
+    if (record && !isOf(record, source.tracker)) return { isIssueStored: true }
+    if (record) return { issueNumber: record.issue, isIssueStored: true, closedIssues: issuesInText(body, source) }
     return isFork || source.ownBranches?.has(head) === false
       ? {}
       : { issueNumber: issueNamedBy({ head, body }, source) }
@@ -129,7 +130,12 @@ export class IssuePullRequests {
     const candidates = open.filter(
       (pr) => !pr.isFork && !findRecord(records, pr) && source.ownBranches?.has(pr.head) !== false,
     )
-    const found = findNaming(candidates, source, issue)
+    // One that was opened for another issue can close this one too.
+    const alsoCloses = (pr: PrListItem) => {
+      const record = findRecord(records, pr)
+      return record && isOf(record, source.tracker) && issuesInText(pr.body, source).includes(issue)
+    }
+    const found = findNaming(candidates, source, issue) ?? open.find(alsoCloses)
     return found && this.#refTo(found)
   }
 

@@ -37,6 +37,7 @@ it.each([
 
 it.each([
   { details: { issueNumber: 2, isIssueStored: true }, issue: 2 },
+  { details: { issueNumber: 2, isIssueStored: true, closedIssues: [2, 1] }, issue: 1 },
   { details: { isIssueStored: true }, issue: undefined },
   { details: { issueNumber: 2 }, issue: 1 },
   { details: { issueNumber: 2 }, dispatchedIssueNumber: '', issue: 2 },

@@ -6,8 +6,9 @@ import type { AgentTab } from '@ui/project'
  */
 export function trackingIssueOf(tab: AgentTab): number | undefined {
   const { dispatchedIssueNumber = '', lastCreatedIssue, pullRequest } = tab
-  const { issueNumber, isIssueStored } = pullRequest?.details ?? {}
+  const { issueNumber, isIssueStored, closedIssues } = pullRequest?.details ?? {}
+  const dispatched = Number.parseInt(dispatchedIssueNumber, 10)
   // After a merge, the tab can go on to a pull request for another issue than the dispatched one.
-  if (isIssueStored) return issueNumber
-  return Number.parseInt(dispatchedIssueNumber, 10) || lastCreatedIssue?.number || issueNumber
+  if (isIssueStored && !closedIssues?.includes(dispatched)) return issueNumber
+  return dispatched || lastCreatedIssue?.number || issueNumber
 }

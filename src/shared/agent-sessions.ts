@@ -100,6 +100,7 @@ type SessionError =
   | { code: 'SESSION_TERMINATED'; reason: 'restart_limit'; cause: unknown }
   /** The agent's terminal could not start, or has ended with an error. */
   | { code: 'TERMINAL_FAILED'; message: string }
+  | { code: 'CLAUDE_CODE_TOO_OLD'; message: string }
   | { code?: undefined; message: string }
 
 export interface SessionFailure extends RunReference {

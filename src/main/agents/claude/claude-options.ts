@@ -58,8 +58,9 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     settingSources: restricted?.settingSources ?? ['user', 'project', 'local'],
     settings,
     hooks: composePushHook(start),
-    // The other way of delivery needs a recent Claude Code.
+    // The other way of delivery needs a recent Claude Code. The only MCP server is Ivra's own, whose entry has no secret.
     settingsDelivery: 'argv',
+    mcpServersDelivery: 'argv',
     ...(allowed.length > 0 && allowWithoutAsking(allowed)),
     mcpServers:
       restricted?.mcpServers ?? (isOnHost && worktreePath ? readMcpConfig(worktreePath, common.env) : undefined),

@@ -21,7 +21,7 @@ import { openCallsIn, type TranscriptRecord } from '../transcripts/claude-transc
 import { hasBackgroundTasks } from './background-tasks'
 import { MessageChannel } from './message-channel'
 import { foldPartialMessage } from './partial-message'
-import { spawnClaude } from './spawn-claude'
+import { CLAUDE_CODE_TOO_OLD, spawnClaude } from './spawn-claude'
 import { createCanUseTool } from './tool-permissions'
 
 interface ClaudeSessionNeeds {
@@ -64,6 +64,7 @@ interface Run {
   query?: Query
   startTime?: number
   process?: SupervisedProcess
+  isTooOld?: boolean
 }
 
 const RESTART_LIMIT = 3
@@ -255,7 +256,7 @@ export class ClaudeSession implements AgentSession {
         abortController: run.abort,
         canUseTool: createCanUseTool(tabId, prompts),
         spawnClaudeCodeProcess(spawn) {
-          run.process = spawnClaude(spawn, isolation)
+          run.process = spawnClaude(spawn, isolation, () => (run.isTooOld = true))
           return run.process
         },
       },
@@ -372,6 +373,8 @@ export class ClaudeSession implements AgentSession {
       const { code, message } = failure.error
       const isCutOff = Boolean(this.#needs.resumePrompt && (this.#nextPrompt || this.#unfinished.length > 0))
       report({ error: { code, message, isCutOff } })
+    } else if (run.isTooOld) {
+      report({ error: { code: 'CLAUDE_CODE_TOO_OLD', message: CLAUDE_CODE_TOO_OLD } })
     } else {
       const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)

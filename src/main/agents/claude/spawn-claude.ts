@@ -8,10 +8,22 @@ import { createAgentMark, SupervisedProcess } from '../processes/supervisor'
 
 const MAX_STDERR_LENGTH = 2000
 
-/** Starts the process of Claude Code that its SDK asks for, on the host or inside the project's sandbox or container. */
-export function spawnClaude({ command, args, cwd, env }: SpawnOptions, isolation: Isolation): SupervisedProcess {
+/** Version 2.1.47 is the first with `--thinking`, the newest of the options that sessions use. */
+export const CLAUDE_CODE_TOO_OLD =
+  'Claude Code is too old for Ivra. Update it to version 2.1.47 or newer, then send a message to continue.'
+
+/**
+ * Starts the process of Claude Code that its SDK asks for, on the host or inside the project's sandbox or container.
+ * `onUnknownOption` is called before the process emits "exit".
+ */
+export function spawnClaude(
+  { command, args, cwd, env }: SpawnOptions,
+  isolation: Isolation,
+  onUnknownOption: () => void,
+): SupervisedProcess {
   if (isolation.kind === 'host') {
-    return logFailure('claude', new SupervisedProcess(command, args, { cwd, env, mark: createAgentMark() }))
+    const child = new SupervisedProcess(command, args, { cwd, env, mark: createAgentMark() })
+    return followFailure('claude', child, onUnknownOption)
   }
 
   const { token } = isolation.bridge
@@ -19,15 +31,22 @@ export function spawnClaude({ command, args, cwd, env }: SpawnOptions, isolation
   const text = `${inside.program} ${inside.args.join(' ')}`
   logger.info('session', 'sdk', withoutSecret(text, token), { sdkArguments: args.length })
   const child = new IsolatedProcess(isolation, { ...inside, env: { ...env, ...inside.env } }, cwd || undefined)
-  return logFailure(`${inside.program} exec`, child, token)
+  return followFailure(`${inside.program} exec`, child, onUnknownOption, token)
 }
 
-function logFailure(name: string, child: SupervisedProcess, secret?: string): SupervisedProcess {
+function followFailure(
+  name: string,
+  child: SupervisedProcess,
+  onUnknownOption: () => void,
+  secret?: string,
+): SupervisedProcess {
   let stderr = ''
   // Blanked before it is cut, which could leave a part of the secret.
   child.stderr.on('data', (text) => (stderr = withoutSecret(stderr + text, secret).slice(-MAX_STDERR_LENGTH)))
   child.on('exit', (code) => {
-    if (code && stderr && !child.killed) logger.error('session', 'sdk', `${name} exited ${code} — stderr: ${stderr}`)
+    if (!code || !stderr || child.killed) return
+    logger.error('session', 'sdk', `${name} exited ${code} — stderr: ${stderr}`)
+    if (/^error: unknown option/m.test(stderr)) onUnknownOption()
   })
   return child
 }

@@ -251,7 +251,7 @@ it('leaves a sub-agent running when the turn is stopped, stops it alone, and goe
   expect(session.readFile('never.txt')).toBeUndefined()
 })
 
-it('resumes a worker in its plan mode, with what it had not taken up, and leaves one at rest that was stopped', async () => {
+it('resumes a worker in its plan mode, with what it had not taken up, and leaves finished and stopped agents at rest', async () => {
   const session = await startAgentSessions(function* ({ prompt }) {
     if (prompt === 'Stall') return stallAfter('Stalling')
     if (prompt !== 'Begin') return `Heard: ${prompt}`
@@ -268,19 +268,27 @@ it('resumes a worker in its plan mode, with what it had not taken up, and leaves
     await session.spawn({ resumeSessionId })
     return (await resultOf(1)).result
   }
+  async function expectRest(role: string) {
+    await session.agents.tabProcesses.endOfProject(project.id)
+    session.pushed.length = 0
+    await session.spawn({ resumeSessionId, role })
+    await expect.poll(session.records).toContainEqual({ type: 'awaiting_user' })
+  }
+  const attached = async () => (await session.request<AttachedProject>('sdk.attach', project.id)).sessions
+  // A chat had finished its turn, whatever was running in the background. Claude Code begins by saying what has ended.
+  await expectRest('admin')
+  await session.streamed('"subtype":"init"')
+  await expect.poll(attached).toMatchObject([{ isTurnRunning: false }])
   await session.request('sdk.setPermissionMode', tabId, 'plan')
   expect(await restart([])).toBe(`Heard: ${BACKGROUND_ENDED_PROMPT}`)
-  const { sessions } = await session.request<AttachedProject>('sdk.attach', project.id)
-  expect(sessions).toMatchObject([{ isPlanMode: true }])
+  expect(await attached()).toMatchObject([{ isPlanMode: true }])
   expect(await restart([createUserMessage('Add a test')])).toBe('Heard: Add a test')
 
   session.command('sdk.send', 'Stall')
   await session.streamed('Stalling')
   session.command('sdk.interrupt')
   await resultOf(2)
-  await session.agents.tabProcesses.endOfProject(project.id)
-  await session.spawn({ resumeSessionId })
-  await expect.poll(() => session.records().at(-1)).toEqual({ type: 'awaiting_user' })
+  await expectRest('worker')
 })
 
 it('reports starts that fail, gives up after three restarts, and starts again at the next message', async () => {

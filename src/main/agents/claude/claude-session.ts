@@ -265,7 +265,11 @@ export class ClaudeSession implements AgentSession {
     if (this.#unfinished.length > 0) this.isTurnRunning = true
     for await (const message of run.query) {
       if (this.#isKilled || this.#run !== run) return
-      if (endsNoTurn(message)) continue
+      if (endsNoTurn(message)) {
+        // Its "init" record has looked like the start of a turn.
+        this.isTurnRunning = this.#unfinished.length > 0
+        continue
+      }
       this.#note(message)
       events.queueMessage(tabId, message)
       // Checked after each tool result: without its directory, Claude Code would run its commands somewhere else.

@@ -148,11 +148,10 @@ interface CutOff {
 
 /** Chooses the prompt for a resumed agent, or the notice in its chat. */
 function decideNextTurn({ isFinished, isCutOff, cutOffTurn, resumePrompt }: CutOff) {
-  if (cutOffTurn === 'background') {
-    return resumePrompt ? { prompt: BACKGROUND_ENDED_PROMPT } : ({ notice: 'turn_cut_off' } as const)
-  }
+  const isOver = isFinished || cutOffTurn === 'background' || cutOffTurn === 'stopped'
+  if (cutOffTurn === 'background' && resumePrompt) return { prompt: BACKGROUND_ENDED_PROMPT }
   // Told to go on, an agent that has asked something in its last words would do so without the answer.
-  if (isFinished || cutOffTurn === 'stopped') return { notice: 'awaiting_user' } as const
+  if (isOver) return { notice: 'awaiting_user' } as const
   // So that a chat, too, gets its question back.
   if (resumePrompt || cutOffTurn === 'asking') return { prompt: resumePrompt ?? RESUME_PROMPT }
   return { notice: isCutOff ? ('turn_cut_off' as const) : undefined }

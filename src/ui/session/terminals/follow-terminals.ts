@@ -64,7 +64,7 @@ export function followTerminals(): () => void {
       for (const id of terminalIdsOf(before.tabs)) if (!listed.has(id)) forget(id)
       // A click on the row has cleared the mark, but the user has only looked.
       for (const { id, session, notificationState } of tabs) {
-        if (session?.pty && !notificationState && needsAnswer(statusOf(id))) markWaiting(id)
+        if (session?.pty && !notificationState && statusOf(id) === 'waiting') markWaiting(id)
       }
     }),
   ]

@@ -44,3 +44,16 @@ it('marks an agent that waits for an answer in its terminal until it has one, al
   mainProcess.push('terminal.onStatus', 't', 'busy')
   expect(shown()).toEqual([undefined, undefined])
 })
+
+it('marks an agent whose start seems to need the user once, since one in a sandbox never reports its status', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  followTabs(createAgentTab('t', 'worker', { session: { pty: true } }))
+  onTestFinished(followTerminals())
+
+  mainProcess.push('terminal.onStatus', 't', 'starting')
+  vi.runAllTimers()
+  expect(findTab('t')?.notificationState).toBe('permission_prompt')
+  handleTabClick({ id: 't' })
+  expect(findTab('t')?.notificationState).toBeUndefined()
+})

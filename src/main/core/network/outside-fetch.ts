@@ -71,15 +71,20 @@ async function openRoute(
     // Both, since undici would send https requests through the proxy for http when theirs is missing.
     ...{ httpProxy: proxy, httpsProxy: proxy, proxyTunnel: false },
     noProxy: exceptions === '*' ? '*' : `localhost,127.0.0.1,[::1],${exceptions}`,
-    ...(trust && { connect: trust, proxyTls: trust }),
+    ...(trust && { connect: trust }),
+    // undici would also speak TLS with a SOCKS proxy.
+    ...(trust && /^https:/i.test(proxy) && { proxyTls: trust }),
   })
 }
 
-/** Empty when there is none. Curl, and so git, takes an address without a scheme for an HTTP proxy. */
+/** Empty when there is none that undici can use. Curl, and so git, takes an address without a scheme for an HTTP proxy. */
 function proxyFor(protocol: string, env: NodeJS.ProcessEnv): string {
   const name = `${protocol.slice(0, -1)}_proxy`
   const address = env[name] || env[name.toUpperCase()] || env.all_proxy || env.ALL_PROXY || ''
-  return !address || address.includes('://') ? address : `http://${address}`
+  const proxy = !address || address.includes('://') ? address : `http://${address}`
+  // With "socks5h" the proxy resolves the names, as it always does with undici.
+  const known = proxy.replace(/^socks5h:/i, 'socks5:')
+  return /^(https?|socks5?):/i.test(known) ? known : ''
 }
 
 /** undici does not recognise the `FormData` that comes with Node. */

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer as createProxy } from 'node:http'
 import { createServer } from 'node:https'
-import { type AddressInfo, connect, type Server } from 'node:net'
+import { type AddressInfo, connect, createServer as createSocksProxy, type Server } from 'node:net'
 import { create } from '@bufbuild/protobuf'
 import { createOutsideFetch } from '@main/core/network/outside-fetch'
 import { ProviderCredentialSchema } from '@shared/schema/havrindel/v1/credential_pb'
@@ -39,13 +39,26 @@ async function startCompanyNetwork(upstream?: string) {
     server.on('error', () => socket.destroy()).pipe(socket)
     socket.on('error', () => server.destroy()).pipe(server)
   })
-  return { proxy: `ada:secret@127.0.0.1:${await listen(proxy)}`, tunnels, bodies, certificate: pem }
+  const socksProxy = createSocksProxy(async (socket) => {
+    await once(socket, 'data')
+    socket.write(Buffer.from([5, 0])) // No login.
+    const [request] = await once(socket, 'data')
+    tunnels.push(`${request.subarray(5, -2)}:${request.readUInt16BE(request.length - 2)}`)
+    const server = connect(gitlabPort, '127.0.0.1', () => socket.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0])))
+    server.on('error', () => socket.destroy()).pipe(socket)
+    socket.on('error', () => server.destroy()).pipe(server)
+  })
+  return {
+    proxy: `ada:secret@127.0.0.1:${await listen(proxy)}`,
+    socksProxy: `127.0.0.1:${await listen(socksProxy)}`,
+    ...{ tunnels, bodies, certificate: pem },
+  }
 }
 
-async function listen(server: Server & { closeAllConnections(): void }): Promise<number> {
+async function listen(server: Server & { closeAllConnections?(): void }): Promise<number> {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => {
-    server.closeAllConnections()
+    server.closeAllConnections?.()
     server.close()
   })
   return (server.address() as AddressInfo).port
@@ -66,6 +79,18 @@ it("connects an account and sends requests through the proxy, with the system's 
   form.append('file', new Blob(['<svg/>']), 'flow.svg')
   await api.json('/uploads', { method: 'POST', body: form })
   expect(bodies.at(-1)).toContain('filename="flow.svg"')
+})
+
+it('resolves names at a SOCKS proxy, and connects directly when it cannot use the kind of proxy', async () => {
+  const { socksProxy, tunnels, certificate } = await startCompanyNetwork()
+  const getCACertificates = () => [certificate]
+  const viaSocks = createOutsideFetch({ env: { ALL_PROXY: `socks5h://${socksProxy}` }, getCACertificates })
+  expect(await (await viaSocks(`https://${HOST}`)).json()).toMatchObject({ username: 'ada' })
+  expect(new Set(tunnels)).toEqual(new Set([`${HOST}:443`]))
+
+  const port = await listen(createProxy((_request, response) => response.end('Direct')))
+  const direct = createOutsideFetch({ env: { ALL_PROXY: `socks4://${socksProxy}` } })
+  expect(await (await direct(`http://127.0.0.1:${port}`)).text()).toBe('Direct')
 })
 
 it('merges a pull request through the proxy', async () => {

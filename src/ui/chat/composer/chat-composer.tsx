@@ -129,9 +129,11 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
 
   // While a prompt waits, the focus is on the prompt, or nowhere since the text box is disabled.
   useWindowEvent('keydown', (event) => {
+    if (!disabled || event.defaultPrevented || event.isComposing || !isStopKey(event)) return
     const chat = composer.current?.parentElement
     const isForChat = event.target === document.body || chat?.contains(event.target as Node)
-    if (!disabled || !isForChat || event.defaultPrevented || event.isComposing || !isStopKey(event)) return
+    // A picture's dialog is part of the chat, and a click beside any other modal dialog moves the focus to the body.
+    if (!isForChat || document.querySelector('dialog[open], [aria-modal="true"]')) return
     event.preventDefault()
     onStop()
   })

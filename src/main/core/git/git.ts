@@ -64,7 +64,8 @@ export class NoAnswerError extends GitStoppedError {
 const PATIENCE = { GIT_HTTP_LOW_SPEED_LIMIT: '1', GIT_HTTP_LOW_SPEED_TIME: '60' }
 /** Without it, ssh takes a lost connection for a slow one, for hours. */
 const SSH_WITH_PATIENCE = 'ssh -o ServerAliveInterval=20 -o ServerAliveCountMax=3'
-const REMOTE_COMMANDS = ['clone', 'fetch', 'ls-remote', 'push']
+/** Not "clone": the user may have chosen an SSH command for the new repository's folder, which is not known before. */
+const SSH_COMMANDS = ['fetch', 'ls-remote', 'push']
 
 /** What a fetch prints once the server answers. Earlier lines are warnings of ssh, or a login helper's request to log in. */
 const ANSWER = /^(remote: |From |Fetching |Receiving |Unpacking |Auto packing )/m
@@ -138,7 +139,7 @@ function withoutForeignHooks(directory: string, env: NodeJS.ProcessEnv): NodeJS.
 /** Lets a git command give up a server that has stopped answering. */
 export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
   const patient = { ...PATIENCE, ...withoutForeignHooks(directory, env) }
-  if (!REMOTE_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
+  if (!SSH_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
   // The user may have chosen how git starts ssh.
   const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })
   return code === 0 ? patient : { ...patient, GIT_SSH_COMMAND: SSH_WITH_PATIENCE }

@@ -1,3 +1,4 @@
+import { BlockList, isIP } from 'node:net'
 import * as tls from 'node:tls'
 import type { Dispatcher } from 'undici'
 
@@ -29,9 +30,12 @@ export function createOutsideFetch({ env, getCACertificates }: OutsideFetchNeeds
 
   async function send(address: Parameters<typeof fetch>[0], init: RequestInit): Promise<Response> {
     const undici = await import('undici')
-    const { protocol } = new URL(String(address))
-    const route = routes.get(protocol) ?? openRoute(protocol, env, trustsSystem ? getCACertificates : undefined)
-    routes.set(protocol, route)
+    const { protocol, hostname } = new URL(String(address))
+    const isDirect = isInNetworkOf(env.no_proxy || env.NO_PROXY || '', hostname)
+    const key = isDirect ? 'direct' : protocol
+    const route =
+      routes.get(key) ?? openRoute(protocol, isDirect ? {} : env, trustsSystem ? getCACertificates : undefined)
+    routes.set(key, route)
     const request = { ...init, dispatcher: await route } as unknown as import('undici').RequestInit
     return (await undici.fetch(String(address), request)) as unknown as Response
   }
@@ -76,6 +80,23 @@ async function openRoute(
     ...(trust && /^https:/i.test(proxy) && { proxyTls: trust }),
   })
 }
+
+/** Whether `NO_PROXY` has a network such as 10.0.0.0/8 with this host. undici compares only names, unlike curl and git. */
+function isInNetworkOf(exceptions: string, hostname: string): boolean {
+  const host = hostname.replace(/[[\]]/g, '')
+  if (!isIP(host)) return false
+  const networks = new BlockList()
+  for (const [, address = '', length] of exceptions.matchAll(/([^\s,]+)\/(\d+)/g)) {
+    try {
+      networks.addSubnet(address, Number(length), familyOf(address))
+    } catch {
+      // It is no network.
+    }
+  }
+  return networks.check(host, familyOf(host))
+}
+
+const familyOf = (address: string) => (isIP(address) === 6 ? 'ipv6' : 'ipv4')
 
 /** Empty when there is none that undici can use. Curl, and so git, takes an address without a scheme for an HTTP proxy. */
 function proxyFor(protocol: string, env: NodeJS.ProcessEnv): string {

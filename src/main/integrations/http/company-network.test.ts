@@ -93,6 +93,13 @@ it('resolves names at a SOCKS proxy, and connects directly when it cannot use th
   expect(await (await direct(`http://127.0.0.1:${port}`)).text()).toBe('Direct')
 })
 
+it('reaches a server in a network of NO_PROXY without the proxy', async () => {
+  const { url } = await remoteHosts.gitlab()
+  const baseUrl = url.replace('127.0.0.1', '0.0.0.0') // Another address of this machine.
+  const env = { HTTP_PROXY: '127.0.0.1:1', NO_PROXY: 'localhost, 0.0.0.0/8,.company.test' }
+  expect((await createOutsideFetch({ env })(baseUrl)).status).toBe(401)
+})
+
 it('merges a pull request through the proxy', async () => {
   const { hosted, url, open } = await remoteHosts.gitlab()
   const { number } = addPullRequest(hosted, { head: 'task' })

@@ -11,6 +11,7 @@ export { IncompleteIssueError, PartlyDoneError } from './composites/partly-done-
 export { quickCreateIssue } from './composites/quick-create-issue'
 export { planForActiveSprint, sprintBoardOf } from './composites/sprints'
 export type { IssueTrackerProvider } from './contracts/issue-tracker'
+export { refuseNewCommits } from './contracts/new-commits'
 export type { PrFilter, SourceControlProvider } from './contracts/source-control'
 export { registerCredentialService } from './credentials/credential-service'
 export { readStoredAccounts } from './credentials/stored-accounts'

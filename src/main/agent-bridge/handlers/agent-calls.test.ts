@@ -61,6 +61,8 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   expect(await other.call('merge_pr', { pr_number: 1 })).toEqual({ merged: false, message: refusal })
   expect((await other.call('get_pr_details', { pr_number: 1 })).headRefOid).not.toBe(headRefOid)
   expect(await other.call('merge_pr', { pr_number: 1 })).toMatchObject({ merged: true })
+  // The user is not asked about a merge that is refused anyway.
+  expect(project.agentCalls.filter(([operation]) => operation === 'askToAllow')).toHaveLength(1)
   expect(await other.call('list_prs')).toEqual([])
   await agent.call('set_issue_status', { items: [{ issue_number: 1, status: 'Done' }] })
 

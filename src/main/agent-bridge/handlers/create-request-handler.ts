@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
-import { PartlyDoneError, type Place, type Providers } from '@main/integrations'
+import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
 import { listProjects } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
 import type { PrDetails } from '@shared/pull-requests'
@@ -71,11 +71,19 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   /** The last commit of each pull request when an agent read it. The agent's merge takes no later one. */
   const seenCommits = new Map<string, string>()
 
-  /** Gives the pull request's last commit, since more can arrive until the user has answered. */
-  async function confirmMerge({ tab_id: tabId, ...params }: Params, directory: string): Promise<string> {
+  /**
+   * Gives the pull request's last commit, since more can arrive until the user has answered. Undefined when the agent has
+   * last seen another one: it has to read the pull request again before the user is asked.
+   */
+  async function confirmMerge(
+    { tab_id: tabId, ...params }: Params,
+    directory: string,
+    seenCommit: string | undefined,
+  ): Promise<string | undefined> {
     const number = Number(params.pr_number)
     const pr = await providers.withSourceControl({ tab_id: tabId, ...params }, (scm) => scm.getPrDetails(number))
     const { title, baseRefName: into, headRefOid } = pr
+    if (seenCommit && seenCommit !== headRefOid) return undefined
     if (isBaseBranch(await needs.resolveWorkBase(directory), into)) {
       await confirmChange(needs, { tabId, branch: into, action: 'Merge', details: { number, title, into } })
     }
@@ -126,8 +134,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       }
       const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
       if (method === 'mergePr') {
-        const latest = await confirmMerge(params, directory)
-        params.reviewed_commit = seenCommits.get(seenBy) ?? latest
+        const latest = await confirmMerge(params, directory, seenCommits.get(seenBy))
+        if (latest === undefined) return refuseNewCommits(Number(params.pr_number))
+        params.reviewed_commit = latest
       }
       const answer = await providers.withSourceControl(params, (sourceControl, pullRequests) =>
         askSourceControl(sourceControl, params as never, pullRequests),

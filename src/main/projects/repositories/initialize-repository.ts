@@ -29,7 +29,7 @@ export async function initializeRepository(directory: string): Promise<void> {
   if (inner.length > 0) {
     if (isNew) await rm(join(directory, '.git'), { recursive: true })
     throw new Error(
-      `Other git repositories are in this directory, and agents would not get their files: ${inner.join(', ')}. Add each as a project of its own.`,
+      `Other git repositories are in this directory, and agents would not get their files: ${inner.join(', ')}. Add each as a project of its own, or list it in .gitignore if it is only a dependency.`,
     )
   }
 

@@ -9,6 +9,7 @@ import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import { pushRules, toRulePath, toRuleText } from './allow-rules'
+import { LIBRARY_RULES } from './library-rules'
 import { composePushHook } from './push-hook'
 import { composeRestrictedStart } from './restricted-start'
 
@@ -17,7 +18,7 @@ import { composeRestrictedStart } from './restricted-start'
  * the working directory and other hosts' pages need the user's permission.
  */
 const READING_RULES = ['Read(./**)', 'Glob(./**)', 'Grep(./**)', 'WebSearch']
-const ROLE_RULES = [...READING_RULES, 'Task', 'mcp__havrindel__*']
+const ROLE_RULES = [...READING_RULES, ...LIBRARY_RULES, 'Task', 'mcp__havrindel__*']
 /** Files that Ivra's prompts tell agents to read in the project's directory. Others there may be private. */
 const CONFIGURATION = ['.ivra/**', '.devcontainer/**', '.claude/settings.json']
 const FALLBACK_HELP_PROMPT = 'You are a helpful assistant for the Ivra application.'

@@ -9,7 +9,7 @@ import { buildEnvVars, readMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import { pushRules, toRulePath, toRuleText } from './allow-rules'
-import { LIBRARY_RULES } from './library-rules'
+import { INSTALLED_PACKAGES, LIBRARY_RULES } from './library-rules'
 import { composePushHook } from './push-hook'
 import { composeRestrictedStart } from './restricted-start'
 
@@ -35,8 +35,8 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const place = { worktreePath: worktreePath || projectDirectory, projectDirectory, resourcesPath }
   const restricted = (await start.findForbiddenPrograms()).length > 0 ? await composeRestrictedStart(place) : undefined
   const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
-  const configuration = isOnHost ? configurationRules(projectDirectory) : []
-  const allowed = [...(role ? [...ROLE_RULES, ...configuration] : []), ...(restricted?.allowedTools ?? localRules)]
+  const ofProject = isOnHost ? projectRules(projectDirectory) : []
+  const allowed = [...(role ? [...ROLE_RULES, ...ofProject] : []), ...(restricted?.allowedTools ?? localRules)]
   const instructions = [prompt, restricted?.instructions].filter(Boolean).join('\n\n')
   // The user's own hooks and variables are meant for this machine.
   const { env: variables, ...own } = (isOnHost && restricted?.settings) || {}
@@ -83,8 +83,10 @@ export async function composeHelpOptions(start: SessionStart): Promise<Options> 
   }
 }
 
-const configurationRules = (projectDirectory: string) =>
-  CONFIGURATION.map((path) => toRuleText({ toolName: 'Read', ruleContent: `${toRulePath(projectDirectory)}/${path}` }))
+const projectRules = (projectDirectory: string) =>
+  [...CONFIGURATION, ...INSTALLED_PACKAGES].map((path) =>
+    toRuleText({ toolName: 'Read', ruleContent: `${toRulePath(projectDirectory)}/${path}` }),
+  )
 
 async function commonOptions({ request, dataDir, isolation, isPlanMode }: SessionStart) {
   return {

@@ -9,3 +9,6 @@ const LIBRARIES = [
 
 /** Without them, an agent that nobody watches would wait for a permission as soon as it reads a library's source. */
 export const LIBRARY_RULES = LIBRARIES.map((folder) => `Read(${folder.replace(/^\//, '//')}/**)`)
+
+/** In the project's directory. Many people link these folders into each new worktree. */
+export const INSTALLED_PACKAGES = ['**/node_modules/**', '**/site-packages/**']

@@ -1,4 +1,5 @@
 import type { PrListItem } from '@shared/pull-requests'
+import { slugifyBranchPart } from '@shared/slugify'
 
 /** The form in which pull requests name the issues of a project's tracker. */
 export interface IssueNaming {
@@ -6,8 +7,11 @@ export interface IssueNaming {
   prefix: string
   /** The issues live in the repository of the pull requests, whose host therefore understands "Closes #12". */
   isInRepository: boolean
-  /** The local issues of a project that has another tracker by now. Their branches look like those of its issues. */
-  formerLocalIssues?: Set<number>
+  /**
+   * The titles of the local issues of a project that has another tracker by now. Only the title in a branch's name tells it
+   * from one for the present tracker's issue of the same number.
+   */
+  formerLocalIssues?: Map<number, string>
 }
 
 type PullRequestText = Pick<PrListItem, 'head' | 'body'>
@@ -63,7 +67,11 @@ function namesOtherTracker({ body }: PullRequestText, { isInRepository }: IssueN
 function issuesInBranch(branch: string, { prefix, formerLocalIssues }: IssueNaming): number[] {
   if (prefix !== 'ISSUE') return numbersIn(branch, new RegExp(`${literal(prefix)}-(\\d+)\\b`, 'gi'))
   // People also name branches "issue-12", and may mean the host's issue.
-  return numbersIn(branch, /(?:^|\/)ISSUE-(\d+)(?=-|$)/g).filter((issue) => !formerLocalIssues?.has(issue))
+  return numbersIn(branch, /(?:^|\/)ISSUE-(\d+)(?=-|$)/g).filter((issue) => {
+    // Work branches hold 40 characters of the title, and none of one in Japanese.
+    const title = slugifyBranchPart(formerLocalIssues?.get(issue) ?? '', 40)
+    return !title || !branch.includes(`ISSUE-${issue}-${title}`)
+  })
 }
 
 const numbersIn = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].map(([, number]) => Number(number))

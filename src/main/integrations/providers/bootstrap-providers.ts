@@ -246,7 +246,8 @@ function hasOwnPullRequests(connection: DatabaseConnection, projectId: string, n
   return connection.queryOne(sql, projectId, number ?? null) !== undefined
 }
 
-function listLocalIssues(connection: DatabaseConnection, projectId: string): Set<number> {
-  const sql = 'SELECT number FROM local_issues WHERE repository_window_id = ?'
-  return new Set(connection.queryAll<{ number: number }>(sql, projectId).map(({ number }) => number))
+function listLocalIssues(connection: DatabaseConnection, projectId: string): Map<number, string> {
+  const sql = 'SELECT number, title FROM local_issues WHERE repository_window_id = ?'
+  const issues = connection.queryAll<{ number: number; title: string }>(sql, projectId)
+  return new Map(issues.map(({ number, title }) => [number, title]))
 }

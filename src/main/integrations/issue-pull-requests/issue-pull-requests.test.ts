@@ -81,6 +81,14 @@ it.each<{ tracker: Tracker; line: string }>([
   },
 )
 
+it("does not take an epic's pull request for that of a sub-issue which it closes", async () => {
+  const { hosted, repository, openPullRequests } = await setUp('github')
+  const head = 'epic/ISSUE-1-house'
+  repository.git('push', '--quiet', hosted.path, `main:refs/heads/${head}`)
+  await (await openPullRequests()).create({ ...ours, head, body: 'Closes #1, closes #2' }, 1)
+  expect(await (await openPullRequests()).find(2)).toBeNull()
+})
+
 it('goes on to the next pull request after a closed or merged one', async () => {
   const { hosted, openPullRequests, find } = await setUp('github')
   const create = async () => hosted.find((await (await openPullRequests()).create(ours, 1)).number)

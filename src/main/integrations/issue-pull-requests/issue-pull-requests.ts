@@ -1,5 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
+import { parseEpicBranch } from '@shared/epic-branch'
 import type { CreatedItem } from '@shared/issues'
 import { isFinished, isMerged, type PrDetails, type PrListItem, type PullRequestRef } from '@shared/pull-requests'
 import type { SourceControlProvider } from '../contracts/source-control'
@@ -130,9 +131,9 @@ export class IssuePullRequests {
     const candidates = open.filter(
       (pr) => !pr.isFork && !findRecord(records, pr) && source.ownBranches?.has(pr.head) !== false,
     )
-    // One that was opened for another issue can close this one too.
+    // One that was opened for another issue can close this one too. An epic's lists sub-issues that get their own.
     const alsoCloses = (pr: PrListItem) => {
-      const record = findRecord(records, pr)
+      const record = !parseEpicBranch(pr.head).isEpicSubtaskPr && findRecord(records, pr)
       return record && isOf(record, source.tracker) && issuesInText(pr.body, source).includes(issue)
     }
     const found = findNaming(candidates, source, issue) ?? open.find(alsoCloses)

@@ -47,7 +47,7 @@ it("deletes the branches that Ivra made in a worktree with it, but nobody's work
   expect(git('branch', '--format=%(refname:short)').split('\n')).toEqual(left)
 })
 
-it('keeps the pushed branch of a pull request that Ivra has not stored until it is merged', async () => {
+it('keeps the pushed branch of a pull request for a local issue that Ivra has not stored until it is merged', async () => {
   const { repository, id, connection, worktreeFolder } = await createProject()
   const { git } = repository
   const worktree = join(worktreeFolder, 'tab')
@@ -65,14 +65,25 @@ it('keeps the pushed branch of a pull request that Ivra has not stored until it 
   git('push', '--quiet', 'origin', 'main', 'ISSUE-1-earlier', 'ISSUE-2-stored')
   connection.run("INSERT INTO issue_pull_request VALUES (?, 'github', 2, 'ISSUE-2-stored', 'local', 2)", id)
 
+  const nameTracker = (provider: string) =>
+    writeFiles(repository.path, { '.ivra/workflows.json': JSON.stringify({ tracker: { provider } }) })
   const resolveWorkBase = async () => ({ branch: 'main', ref: 'origin/main', isRemote: true })
   const clear = async () => {
     await clearFinishedBranches({ connection, resolveWorkBase }, worktree)
     return git('branch', '--format=%(refname:short)', '--list', '*-*').split('\n')
   }
+  nameTracker('local')
   expect(await clear()).toEqual(['ISSUE-1-earlier', OWN])
   git('merge', '--quiet', '--squash', 'ISSUE-1-earlier')
   git('commit', '--quiet', '--message', 'Squashed')
   git('push', '--quiet', 'origin', 'main')
+  expect(await clear()).toEqual([OWN])
+
+  inTab('checkout', '--quiet', '-b', 'ISSUE-4-hosted')
+  writeFiles(worktree, { 'README.md': 'hosted' })
+  inTab('commit', '--quiet', '--all', '--message', 'Hosted')
+  inTab('checkout', '--quiet', OWN)
+  git('push', '--quiet', 'origin', 'ISSUE-4-hosted')
+  nameTracker('github')
   expect(await clear()).toEqual([OWN])
 })

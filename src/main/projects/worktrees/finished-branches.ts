@@ -4,6 +4,7 @@ import { logger } from '@main/core/logging/logger'
 import { LocalSourceControl, listStoredPrBranches } from '@main/integrations'
 import { fullRefOf } from '@shared/work-base'
 import { awaitsMerge, holdsUnmergedCommits } from '../git/keep-work'
+import { resolveTrackerDefaults } from '../records/load-workflow'
 import { projectOf, type ResolveWorkBase } from '../remotes/work-base'
 
 export interface BranchNeeds {
@@ -64,11 +65,12 @@ export async function deleteFinishedBranches(
   const openPrs = await new LocalSourceControl(connection, id, repository).listPrs({ state: 'open' })
   const tabs = connection.queryAll<{ base_branch: string }>('SELECT base_branch FROM repository_window_tab')
   const needed = new Set([...openPrs.map(({ head }) => head), ...tabs.map((tab) => tab.base_branch)])
+  // Earlier versions did not store their pull requests. Those for local issues are only found while the branch is here.
+  const isFoundByBranch = (await resolveTrackerDefaults(repository))?.provider === 'local'
   const stored = listStoredPrBranches(connection, id)
 
   for (const branch of branches) {
-    // Earlier versions did not store their pull requests. Those for local issues are only found while the branch is here.
-    if (!stored.has(branch) && (await awaitsMerge(repository, branch, base))) continue
+    if (isFoundByBranch && !stored.has(branch) && (await awaitsMerge(repository, branch, base))) continue
     if (needed.has(branch) || (await holdsUnmergedCommits(repository, branch, base))) continue
     // git refuses while a worktree has it checked out.
     const { code } = await git(repository, ['branch', '--delete', '--force', '--', branch], { allow: [0, 1] })

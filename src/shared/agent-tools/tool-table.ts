@@ -360,7 +360,9 @@ const rows: ToolRow[] = [
     required: { pr_number },
     optional: {
       title: filledText('The new title.'),
-      body: text('The whole new description, in Markdown.'),
+      body: text(
+        'The whole new description, in Markdown. If the present one has a line that names the issue, such as "Closes #12", keep that line.',
+      ),
       status_message: statusMessage,
     },
   },

@@ -2,9 +2,6 @@ import type { CreatedPullRequest } from '@shared/pull-requests'
 
 // `base` is the ref that the pull request goes into, such as "origin/main".
 
-const KEEP_ISSUE_LINE =
-  'If the present description has a line that names the issue, such as "Closes #12", keep that line.'
-
 export function createPrDescriptionPrompt(
   { issueKey, issueNumber, prNumber }: CreatedPullRequest,
   base: string,
@@ -14,7 +11,6 @@ export function createPrDescriptionPrompt(
     `Run git diff ${base}...HEAD to review the changes.`,
     'Call edit_issue to set the issue body with ## Summary, ## Changes, ## Test Plan sections.',
     `Call edit_pr with pr_number = ${prNumber} to update the PR title (conventional commit format prefixed with issue key) and description.`,
-    KEEP_ISSUE_LINE,
   ].join('\n')
 }
 
@@ -23,6 +19,5 @@ export function updatePrDescriptionPrompt(prNumber: number, base: string): strin
     `Update PR #${prNumber} description.`,
     `Run git diff ${base}...HEAD to review the changes.`,
     `Call edit_pr with pr_number = ${prNumber} to update the PR title and description.`,
-    KEEP_ISSUE_LINE,
   ].join('\n')
 }

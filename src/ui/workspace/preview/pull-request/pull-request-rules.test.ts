@@ -38,12 +38,14 @@ it.each([
 it.each([
   { details: { issueNumber: 2, isIssueStored: true }, issue: 2 },
   { details: { issueNumber: 2, isIssueStored: true, closedIssues: [2, 1] }, issue: 1 },
+  { details: { issueNumber: 2, isIssueStored: true, closedIssues: [2, 1] }, lastCreatedIssue: { number: 2 }, issue: 2 },
   { details: { isIssueStored: true }, issue: undefined },
   { details: { issueNumber: 2 }, issue: 1 },
   { details: { issueNumber: 2 }, dispatchedIssueNumber: '', issue: 2 },
 ])('a pull request with $details of a tab on issue "$dispatchedIssueNumber" works on issue $issue', (given) => {
-  const { details, dispatchedIssueNumber = '1', issue } = given
-  expect(trackingIssueOf({ dispatchedIssueNumber, pullRequest: { details } } as AgentTab)).toBe(issue)
+  const { details, dispatchedIssueNumber = '1', lastCreatedIssue, issue } = given
+  const tab = { dispatchedIssueNumber, lastCreatedIssue, pullRequest: { details } } as AgentTab
+  expect(trackingIssueOf(tab)).toBe(issue)
 })
 
 it('takes a pull request without an address for a local one, also when the project has an account', () => {

@@ -8,7 +8,8 @@ export function trackingIssueOf(tab: AgentTab): number | undefined {
   const { dispatchedIssueNumber = '', lastCreatedIssue, pullRequest } = tab
   const { issueNumber, isIssueStored, closedIssues } = pullRequest?.details ?? {}
   const dispatched = Number.parseInt(dispatchedIssueNumber, 10)
-  // After a merge, the tab can go on to a pull request for another issue than the dispatched one.
-  if (isIssueStored && !closedIssues?.includes(dispatched)) return issueNumber
+  // After a merge, the tab can go on to a pull request for another issue than the dispatched one, and still name that one.
+  const isForCreated = issueNumber === lastCreatedIssue?.number
+  if (isIssueStored && (isForCreated || !closedIssues?.includes(dispatched))) return issueNumber
   return dispatched || lastCreatedIssue?.number || issueNumber
 }

@@ -17,3 +17,12 @@ export function withOptionFiles(command: TerminalCommand, files: OptionFiles = {
     writeFileSync(join(temporaryFolder, option), text, { mode: 0o600 })
   return { ...command, env: { ...command.env, [OPTION_FILES_VARIABLE]: temporaryFolder }, temporaryFolder }
 }
+
+/**
+ * Names the folder itself in a line that is typed into a shell of this machine. The variable is missing there when the
+ * user's profile goes on in tmux, whose shells have the environment of its server.
+ */
+export function withFolderPath(line: string, { temporaryFolder = '' }: TerminalCommand): string {
+  const isPlain = /^[\w./-]+$/.test(temporaryFolder)
+  return isPlain ? line.replaceAll(`$${OPTION_FILES_VARIABLE}`, temporaryFolder) : line
+}

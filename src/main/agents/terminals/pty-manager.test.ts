@@ -67,9 +67,11 @@ it("starts the user's bash at the size asked for, and reports its directory, las
 })
 
 it("hands long options over in files that only the user can read, and removes them with the agent's terminal", async () => {
-  const { terminals, tabId, spawn, pushed, output } = await openTerminals()
-  spawn({ shell: 'bash', runtime: 'claude', optionFiles: { settings: '{"quoted": "it\'s"}' } })
-  terminals.write(tabId, 'cd "$IVRA_OPTION_FILES"; cat settings; stat -c " %a" . settings; echo "in $PWD."; exit 3\r')
+  const { home, spawn, pushed, output } = await openTerminals()
+  // A profile may go on in tmux, whose shells lack this terminal's environment.
+  writeFileSync(join(home, '.bashrc'), 'unset IVRA_OPTION_FILES')
+  const startLine = 'cd "$IVRA_OPTION_FILES"; cat settings; stat -c " %a" . settings; echo "in $PWD."; exit 3\r'
+  spawn({ shell: 'bash', runtime: 'claude', optionFiles: { settings: '{"quoted": "it\'s"}' }, startLine })
   await eventually(() => pushed('onExit')).toHaveLength(1)
   expect(output()).toMatch(/{"quoted": "it's"} 700\s+600/)
   expect(existsSync(/in (\/.+)\./.exec(output())?.[1] ?? '/')).toBe(false)

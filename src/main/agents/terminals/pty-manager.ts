@@ -25,6 +25,7 @@ import { pickResumeKickoffMessage } from '../start/role-commands'
 import { holdsConversation } from '../transcripts/claude-transcript'
 import { describeEarlyExit } from './early-exit'
 import { hostCommandOf } from './host-command'
+import { withFolderPath } from './option-files'
 import { TerminalAgent } from './terminal-agent'
 import { TerminalProcess, type TerminalSize } from './terminal-process'
 
@@ -122,7 +123,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     terminal.process = process
     const size = pendingSizes.get(tabId)
     if (size) resize(tabId, size)
-    if (request.startLine) process.typeAtPrompt(request.startLine)
+    if (request.startLine) process.typeAtPrompt(withFolderPath(request.startLine, command))
     terminal.agent?.follow(process)
     const cutOffTurn = parseLaunchParams(tab.launch_params).run?.turn
     const resumePrompt =

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 
 const MAX_NAME_LENGTH = 200
 
@@ -18,6 +18,19 @@ export function defaultSessionsDir(): string {
 /** The user's own settings and state. */
 export function claudeSettingsFiles(): string[] {
   return [join(configDirectory(), 'settings.json'), join(process.env.CLAUDE_CONFIG_DIR || homedir(), '.claude.json')]
+}
+
+/**
+ * The folders of the skills that the user has installed for all projects, also with plug-ins. Skills are often links into
+ * another folder, which is listed too.
+ */
+export async function claudeSkillFolders(): Promise<string[]> {
+  const own = join(configDirectory(), 'skills')
+  const folders = [own, join(configDirectory(), 'plugins', 'cache')]
+  const skills = (await readdir(own).catch(() => [])).map((name) => join(own, name))
+  const targets = await Promise.all([...folders, ...skills].map((path) => realpath(path).catch(() => path)))
+  const all = [...new Set([...folders, ...targets])]
+  return all.filter((path) => !all.some((other) => path.startsWith(other + sep)))
 }
 
 /** Session ids come from pages and become file names. */

@@ -209,6 +209,7 @@ export class ClaudeSession implements AgentSession {
       await ended
       await this.#needs.prepareRestart(this.sessionId)
       await this.#forgetReceived()
+      this.#latestMessages = [...this.#unfinished]
       if (nextPrompt && this.#unfinished.length === 0) this.#goOn(nextPrompt)
     }
     this.#startRun(prepare())
@@ -223,8 +224,9 @@ export class ClaudeSession implements AgentSession {
 
   async #forgetReceived(): Promise<void> {
     const received = this.sessionId && (await this.#needs.findReceivedMessages(this.sessionId))
-    if (received) this.#setUnfinished(this.#unfinished.filter(({ uuid }) => !uuid || !received.has(uuid)))
-    this.#latestMessages = [...this.#unfinished]
+    // After a kill, the tab's next session may have stored its own messages.
+    if (!received || this.#isKilled) return
+    this.#setUnfinished(this.#unfinished.filter(({ uuid }) => !uuid || !received.has(uuid)))
   }
 
   #startRun(prepared: Promise<void>): void {
@@ -304,8 +306,10 @@ export class ClaudeSession implements AgentSession {
       this.#isEstablished = true
       this.#consecutiveResumes = 0
     }
-    const finishedId = finishedMessageOf(message)
-    if (finishedId) this.#setUnfinished(this.#unfinished.filter(({ uuid }) => uuid !== finishedId))
+    const { state, command_uuid: id } = lifecycleOf(message)
+    if (state === 'completed') this.#setUnfinished(this.#unfinished.filter(({ uuid }) => uuid !== id))
+    // Its turn was stopped or has failed. After a /clear, the transcript would no longer show that the agent has had it.
+    if (state === 'cancelled') void this.#forgetReceived()
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
     if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
       this.failures.push({ kind: 'result', record: message, failedAt: new Date().toISOString() })
@@ -400,9 +404,9 @@ const isTextDelta = ({ event }: SDKPartialAssistantMessage) =>
   event.type === 'content_block_delta' && event.delta.type === 'text_delta'
 
 /** Claude Code reports what becomes of each message, in records that the SDK's types leave out. */
-function finishedMessageOf(record: object): string | undefined {
-  const { type, state, command_uuid } = record as { type?: string; state?: string; command_uuid?: string }
-  return type === 'command_lifecycle' && state === 'completed' ? command_uuid : undefined
+function lifecycleOf(record: object): { state?: string; command_uuid?: string } {
+  const { type, ...lifecycle } = record as { type?: string; state?: string; command_uuid?: string }
+  return type === 'command_lifecycle' ? lifecycle : {}
 }
 
 /**

@@ -6,7 +6,7 @@ type Needs = ConstructorParameters<typeof ClaudeSession>[0]
 type Call = { prompt: AsyncIterable<{ uuid: string; message: { content: string } }>; options: { resume?: string } }
 
 /** Each process answers with a turn per message. It dies at a message that begins with "Kill", and "Stop" stops its turn. */
-function startSession(transcript: string[], needs: Partial<Needs> = {}) {
+function startSession(transcript: string[], needs: Partial<Needs> = {}, isOld = false) {
   const received: string[][] = []
   const idOf = new Map<string, string>()
   async function* query({ prompt, options: { resume } }: Call) {
@@ -24,7 +24,7 @@ function startSession(transcript: string[], needs: Partial<Needs> = {}) {
       }
       if (message.content.startsWith('Kill')) throw new Error('Claude Code process terminated by signal SIGKILL')
       const state = message.content.startsWith('Stop') ? 'cancelled' : 'completed'
-      yield { type: 'command_lifecycle', command_uuid: uuid, state }
+      yield isOld ? { type: 'result' } : { type: 'command_lifecycle', command_uuid: uuid, state }
     }
   }
   const session = new ClaudeSession({
@@ -38,6 +38,7 @@ function startSession(transcript: string[], needs: Partial<Needs> = {}) {
     isWorktreeDeleted: () => false,
     firstMessages: [],
     storeUnfinishedMessages() {},
+    recordAccount() {},
     ...needs,
   } as unknown as Needs)
   onTestFinished(() => session.kill())
@@ -73,6 +74,14 @@ it('keeps messages for the next start of Ivra until the agent has finished with 
   await expect.poll(() => stored).toEqual([['Earlier'], ['Earlier', 'Hello'], ['Hello'], []])
   session.send('Stop this')
   await expect.poll(() => stored.slice(4)).toEqual([['Stop this'], []])
+})
+
+it('forgets messages after their turn when an old Claude Code does not report their end', async () => {
+  const counts: number[] = []
+  const storeUnfinishedMessages: Needs['storeUnfinishedMessages'] = ({ length }) => void counts.push(length)
+  const { session } = startSession([], { storeUnfinishedMessages }, true)
+  session.send('/cost')
+  await expect.poll(() => counts).toEqual([0, 1, 0])
 })
 
 it('begins a new conversation with the latest message of a chat whose old one is gone', async () => {

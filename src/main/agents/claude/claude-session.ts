@@ -105,6 +105,10 @@ export class ClaudeSession implements AgentSession {
   #nextPrompt: string | undefined
   /** The messages that Claude Code has not finished with. The next process gets those that its transcript lacks. */
   #unfinished: SDKUserMessage[]
+  /** Those of them that were sent before the present turn began. */
+  #unfinishedAtInit: SDKUserMessage[] = []
+  /** Versions of Claude Code from early 2026 do not report what becomes of a message. */
+  #reportsMessages = false
   #latestMessages: (AgentMessage & { uuid?: string })[] = []
   #partialMessage: SDKPartialAssistantMessage[] = []
   /** The id of the latest message when the partial one began. Those that the user has sent since come after it. */
@@ -307,6 +311,11 @@ export class ClaudeSession implements AgentSession {
       this.#consecutiveResumes = 0
     }
     const { state, command_uuid: id } = lifecycleOf(message)
+    if (state) this.#reportsMessages = true
+    if (isInit) this.#unfinishedAtInit = this.#unfinished
+    if (message.type === 'result' && !this.#reportsMessages) {
+      this.#setUnfinished(this.#unfinished.filter((one) => !this.#unfinishedAtInit.includes(one)))
+    }
     if (state === 'completed') this.#setUnfinished(this.#unfinished.filter(({ uuid }) => uuid !== id))
     // Its turn was stopped or has failed. After a /clear, the transcript would no longer show that the agent has had it.
     if (state === 'cancelled') void this.#forgetReceived()

@@ -187,6 +187,10 @@ it('presses Enter again when a message begins no turn, and notes that the user h
   const content = [{ type: 'text', text: '[Request interrupted by user for tool use]' }]
   writeFileSync(path, `${JSON.stringify({ type: 'user', message: { role: 'user', content } })}\n`)
   await eventually(() => turnEvents.at(-1)).toBe('stopped')
+
+  // The user leaves Claude Code before its first answer, which is no failed start.
+  terminals.write(tabId, '\x04')
+  await eventually(() => pushed('onExit')).toEqual([[0, expect.any(String)]])
 })
 
 it('replays a resumed session, mirrors what it adds, and gives it up only when the conversation is gone', async () => {

@@ -300,7 +300,7 @@ async function judgeExit(
 ): Promise<'ended' | 'failed start' | 'conversation gone'> {
   // Reads the end of the transcript, which may hold the first answer.
   await agent.stop()
-  if (!resumeSessionId) return agent.hasBegun ? 'ended' : 'failed start'
+  if (!resumeSessionId) return agent.hasBegun || (exitCode === 0 && agent.noteLeft()) ? 'ended' : 'failed start'
   if (elapsedMs >= RESUME_FAILS_WITHIN_MS) return 'ended'
   if (!(await holdsConversation((await findTranscript(resumeSessionId)) ?? ''))) return 'conversation gone'
   return exitCode === 0 ? 'ended' : 'failed start'

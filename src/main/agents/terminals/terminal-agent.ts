@@ -83,6 +83,15 @@ export class TerminalAgent {
     return this.#hasAnswered || (!this.sessionId && this.#hasSubmitted)
   }
 
+  /**
+   * For an exit before the first answer: whether the user has left Claude Code while it worked. It is noted as a stop, or
+   * the next start of Ivra would begin the task anew.
+   */
+  noteLeft(): boolean {
+    if (this.#hasSubmitted) this.#needs.events.noteTurn(this.#request.tabId, 'stopped')
+    return this.#hasSubmitted
+  }
+
   /** Sends a resumed session's earlier conversation. Call it before the program starts to add to the transcript. */
   async replay(): Promise<void> {
     const { tabId, cwd, resumeSessionId } = this.#request

@@ -31,9 +31,9 @@ export async function deleteUntrackedFiles(worktree: string): Promise<boolean> {
   const clean = async () => (await gitWithRetry(worktree, ['clean', '-fd'], { allow: [0, 1] })).code === 0
   if (await clean()) return true
   // Go makes the folders of its module cache read-only.
-  for (const path of await listUntracked(worktree)) await makeWritable(join(worktree, path))
+  for (const path of await listUndeleted(worktree)) await makeWritable(join(worktree, path))
   if (await clean()) return true
-  await setAside(worktree, await listUntracked(worktree))
+  await setAside(worktree, await listUndeleted(worktree))
   return false
 }
 
@@ -45,20 +45,21 @@ export async function listIrreplaceableFiles(worktree: string): Promise<string[]
 }
 
 export async function listUnreadableFiles(worktree: string, files: string[]): Promise<string[]> {
-  const isUnreadable = await Promise.all(
-    files.map(async (file) => {
-      const path = join(worktree, file)
-      const entry = await lstat(path).catch(() => undefined)
-      return entry?.isFile() && isRefused(path, constants.R_OK)
-    }),
-  )
-  return files.filter((_, index) => isUnreadable[index])
+  const unreadable: string[] = []
+  for (const file of files) {
+    const path = join(worktree, file)
+    if ((await isRefused(path, constants.R_OK)) && (await lstat(path)).isFile()) unreadable.push(file)
+  }
+  return unreadable
 }
 
-/** An untracked folder stands for all its files. */
-async function listUntracked(worktree: string): Promise<string[]> {
-  const { stdout } = await git(worktree, ['ls-files', '--others', '--exclude-standard', '--directory', '-z'])
-  return pathsOf(stdout).map((path) => path.replace(/\/$/, ''))
+/**
+ * What `git clean` would still delete. `git ls-files` also lists folders in which it keeps everything: ignored files, or
+ * the commits of another repository.
+ */
+async function listUndeleted(worktree: string): Promise<string[]> {
+  const { stdout } = await gitWithRetry(worktree, ['-c', 'core.quotePath=false', 'clean', '-nd'])
+  return [...stdout.matchAll(/^Would remove (.+?)\/?$/gm)].map(([, path = '']) => path)
 }
 
 /** The outermost folder on the way to a file in which the user can delete and create nothing. */

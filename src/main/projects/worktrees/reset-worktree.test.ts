@@ -195,8 +195,8 @@ it('resets a worktree in which a folder was replaced by a symbolic link', async 
 })
 
 it('resets a worktree with files that cannot be deleted, and keeps them out of the next commits', async () => {
-  const { page, path, inTab } = await createProject()
-  writeFiles(path, { 'data/table': 'written by a container', 'notes.txt': '' })
+  const { page, path, inTab } = await createProject('main', { '.gitignore': 'node_modules' })
+  writeFiles(path, { 'data/table': 'written by a container', 'notes.txt': '', 'new/node_modules/a.js': '' })
   // Only another user's folder cannot be deleted, and nothing is safe from root, so `git clean` fails by itself here.
   const [folder, programs] = [temporaryFolder(), process.env.PATH]
   const clean = `[ "$1" = clean ] && [ -e data ] && { git "$@" --exclude=/data; exit 1; }`
@@ -207,9 +207,11 @@ it('resets a worktree with files that cannot be deleted, and keeps them out of t
   expect((await page.resetWorktree(path)).kept).toHaveLength(1)
   inTab('add', '--all')
   expect(inTab('status', '--porcelain')).toBe('')
-  expect(Object.keys(readFiles(path)).filter((file) => /table|notes/.test(file))).toEqual([
-    expect.stringMatching(/^\.ivra-undeletable-\d+-data\/table$/),
-  ])
+  expect(
+    Object.keys(readFiles(path))
+      .filter((file) => /table|notes|modules/.test(file))
+      .sort(),
+  ).toEqual([expect.stringMatching(/^\.ivra-undeletable-\d+-data\/table$/), 'new/node_modules/a.js'])
   expect(await page.resetWorktree(path)).toEqual({ kept: [] })
 })
 

@@ -81,10 +81,16 @@ async function saveFiles(
   snapshot: Awaited<ReturnType<typeof startSnapshot>>,
   files: string[],
 ): Promise<boolean> {
-  const unreadable = new Set(await listUnreadableFiles(worktree, files))
-  await snapshot.add(files.filter((file) => !unreadable.has(file)))
-  await setAside(worktree, [...unreadable])
-  return unreadable.size === 0
+  try {
+    await snapshot.add(files)
+    return true
+  } catch (error) {
+    const unreadable = new Set(await listUnreadableFiles(worktree, files))
+    if (unreadable.size === 0) throw error
+    await snapshot.add(files.filter((file) => !unreadable.has(file)))
+    await setAside(worktree, [...unreadable])
+    return false
+  }
 }
 
 interface OwnBranch {

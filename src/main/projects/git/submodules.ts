@@ -34,11 +34,12 @@ export async function listForgottenSubmodules(worktree: string): Promise<string[
   return [...forgotten].filter((_, index) => !isWork[index])
 }
 
-/** Whether a submodule has uncommitted changes, or is at a commit that no remote has. */
-export async function submoduleHoldsWork(directory: string, { countUntracked = true } = {}): Promise<boolean> {
-  const options = countUntracked
-    ? ['--ignore-submodules=none']
-    : ['--ignore-submodules=untracked', '--untracked-files=no']
+/**
+ * Whether a submodule has uncommitted changes, or is at a commit that no remote has. Untracked files do not count: they are
+ * usually build output, and every checkout keeps them.
+ */
+export async function submoduleHoldsWork(directory: string): Promise<boolean> {
+  const options = ['--untracked-files=no', '--ignore-submodules=untracked']
   const edits = await git(directory, ['--no-optional-locks', 'status', '--porcelain', ...options])
   if (edits.stdout !== '') return true
   return (await git(directory, ['rev-list', '-1', 'HEAD', '--not', '--remotes', '--tags'])).stdout !== ''

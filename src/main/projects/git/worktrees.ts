@@ -133,8 +133,9 @@ async function submodulesHoldWork(worktree: string): Promise<boolean> {
   for (const [, path = ''] of stdout.matchAll(/(?:^|\0)160000 \w+ \d\t([^\0]+)/g)) {
     const submodule = join(worktree, path)
     if (!existsSync(join(submodule, '.git'))) continue
+    const untracked = await git(submodule, ['ls-files', '--others', '--exclude-standard'])
     const unpushed = await git(submodule, ['rev-list', '-n', '1', '--all', '--not', '--remotes'])
-    if (unpushed.stdout !== '' || (await submodulesHoldWork(submodule))) return true
+    if (untracked.stdout !== '' || unpushed.stdout !== '' || (await submodulesHoldWork(submodule))) return true
   }
   return false
 }

@@ -4,6 +4,7 @@ import { writeFiles } from '../../../../test/builders/files'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { holdsWork } from '../git/unsaved-work'
+import { removeWorktree } from '../git/worktrees'
 import { execStartupCommand } from '../windows/exec-command'
 import { updateSubmodules } from './update-submodules'
 
@@ -55,9 +56,12 @@ it('brings submodules along with a merge, but not one that the agent has moved o
 it("counts a submodule as the agent's work only when the agent has moved it", async () => {
   const { worktree, inTab, release } = await setUp()
   await release('2')
+  writeFiles(join(worktree, 'lib'), { 'build.log': '' })
   inTab('merge', '--quiet', 'main')
-  expect(inTab('status', '--porcelain')).toBe('M lib')
+  expect(inTab('diff', '--name-only')).toBe('lib')
   expect(await holdsWork(worktree)).toBe(false)
+  // With the worktree, git would delete the untracked file.
+  expect(await removeWorktree(worktree, worktree)).toBe(false)
 
   inTab('-C', 'lib', 'commit', '--quiet', '--allow-empty', '--message', 'Mine')
   expect(await holdsWork(worktree)).toBe(true)

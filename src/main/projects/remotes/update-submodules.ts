@@ -27,8 +27,7 @@ export async function updateSubmodules(
     const { path, recorded } = submodule
     const directory = join(worktree, path)
     try {
-      // The checkout below keeps untracked files, which are usually build output.
-      if (await submoduleHoldsWork(directory, { countUntracked: false })) continue
+      if (await submoduleHoldsWork(directory)) continue
       const known = await git(directory, ['cat-file', '-e', `${recorded}^{commit}`], { allow: [0, 1, 128] })
       if (known.code !== 0) await fetchRemote(directory, 'origin', { loginFor })
       await git(directory, ['-c', 'core.hooksPath=/dev/null', 'checkout', '--quiet', '--detach', recorded, '--'])

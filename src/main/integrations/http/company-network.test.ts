@@ -97,7 +97,7 @@ it('reaches a server in a network of NO_PROXY without the proxy', async () => {
   const { url } = await remoteHosts.gitlab()
   const baseUrl = url.replace('127.0.0.1', '0.0.0.0') // Another address of this machine.
   const env = { HTTP_PROXY: '127.0.0.1:1', NO_PROXY: 'localhost, 0.0.0.0/8,.company.test' }
-  expect((await createOutsideFetch({ env })(baseUrl)).status).toBe(401)
+  expect((await createOutsideFetch({ env })(`${baseUrl}/api/v4/user`)).status).toBe(401)
 })
 
 it('merges a pull request through the proxy', async () => {

@@ -7,6 +7,7 @@ import { ClosingModals } from '@ui/shell/closing/closing-modals'
 import { ErrorBoundary } from '@ui/shell/errors/error-boundary'
 import { watchUncaughtErrors } from '@ui/shell/errors/error-reporting'
 import { GlobalErrorModal } from '@ui/shell/errors/global-error-modal'
+import { keepEscapeForDialogs } from '@ui/shell/frame/dialog-escape'
 import { ignoreStrayClicks } from '@ui/shell/frame/stray-clicks'
 import { isColorScheme } from '@ui/shell/theme/color-scheme'
 import { cssVariables, theme } from '@ui/shell/theme/theme'
@@ -17,6 +18,7 @@ import { AppRoutes } from './app-routes'
 
 watchUncaughtErrors()
 ignoreStrayClicks()
+keepEscapeForDialogs()
 markFocus()
 
 const { colorScheme } = WindowBridge

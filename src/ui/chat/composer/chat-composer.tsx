@@ -132,8 +132,8 @@ export const ChatComposer = memo(function ChatComposer(props: ChatComposerProps)
     if (!disabled || event.defaultPrevented || event.isComposing || !isStopKey(event)) return
     const chat = composer.current?.parentElement
     const isForChat = event.target === document.body || chat?.contains(event.target as Node)
-    // A picture's dialog is part of the chat, and a click beside any other modal dialog moves the focus to the body.
-    if (!isForChat || document.querySelector('dialog[open], [aria-modal="true"]')) return
+    // A picture's dialog is part of the chat.
+    if (!isForChat || document.querySelector('dialog[open]')) return
     event.preventDefault()
     onStop()
   })

@@ -61,7 +61,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   const { tabId, project, place, worktreePath, command, pushOf, readFile } = session
   const skills = join(place.home, '.claude/skills')
   for (const folder of [skills, join(place.home, 'dotfiles')]) mkdirSync(folder, { recursive: true })
-  writeFileSync(join(place.home, 'dotfiles/rules.md'), 'No tabs')
+  for (const name of ['SKILL.md', 'rules.md']) writeFileSync(join(place.home, 'dotfiles', name), 'No tabs')
   symlinkSync(join(place.home, 'dotfiles'), join(skills, 'style'))
   project.connection.run('UPDATE settings SET worker_model = ?', serializeModelPreference('anthropic', 'claude-opus-5'))
   await session.spawn({ issueId: 7, effort: 'high' })

@@ -4,7 +4,7 @@ const LIBRARIES = [
   ...['/opt/homebrew/Cellar', '/Library/Developer', '/nix/store'],
   ...['~/.cargo/registry/src', '~/.cargo/git/checkouts', '~/.rustup/toolchains', '~/go/pkg/mod'],
   ...['~/.m2/repository', '~/.gradle/caches/modules-2', '~/.nuget/packages', '~/.pub-cache/hosted'],
-  ...['~/.local/lib', '~/.pyenv/versions', '~/.rbenv/versions', '~/.nvm/versions'],
+  ...['~/.local/lib', '~/.pyenv/versions/**/lib', '~/.rbenv/versions/**/lib', '~/.nvm/versions/**/lib'],
 ]
 
 /** Without them, an agent that nobody watches would wait for a permission as soon as it reads a library's source. */

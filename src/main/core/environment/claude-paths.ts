@@ -27,7 +27,9 @@ export function claudeSettingsFiles(): string[] {
 export async function claudeSkillFolders(): Promise<string[]> {
   const own = join(configDirectory(), 'skills')
   const folders = [own, join(configDirectory(), 'plugins', 'cache')]
-  const skills = (await readdir(own).catch(() => [])).map((name) => join(own, name))
+  const entries = (await readdir(own).catch(() => [])).map((name) => join(own, name))
+  // A link to the home folder, say, is no skill.
+  const skills = entries.filter((path) => existsSync(join(path, 'SKILL.md')))
   const targets = await Promise.all([...folders, ...skills].map((path) => realpath(path).catch(() => path)))
   const all = [...new Set([...folders, ...targets])]
   return all.filter((path) => !all.some((other) => path.startsWith(other + sep)))

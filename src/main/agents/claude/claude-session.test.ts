@@ -84,6 +84,22 @@ it('forgets messages after their turn when an old Claude Code does not report th
   await expect.poll(() => counts).toEqual([0, 1, 0])
 })
 
+it('recognises the end of a stopped turn also when an old Claude Code calls it a failure', async () => {
+  const records: object[] = []
+  async function* run({ prompt }: Call) {
+    for await (const _message of prompt) {
+      await session.interrupt()
+      yield { type: 'result', subtype: 'error_during_execution' }
+    }
+  }
+  const { session } = startSession([], {
+    query: ((call: Call) => Object.assign(run(call), { async interrupt() {} })) as unknown as Needs['query'],
+    events: { queueMessage: (_tabId: string, record: object) => records.push(record) } as unknown as Needs['events'],
+  })
+  session.send('Hello')
+  await expect.poll(() => records).toMatchObject([{ terminal_reason: 'aborted_streaming' }])
+})
+
 it('begins a new conversation with the latest message of a chat whose old one is gone', async () => {
   const told: string[] = []
   const queueMessage = (_tabId: string, { type }: { type: string }) => void told.push(type)

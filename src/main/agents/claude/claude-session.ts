@@ -276,6 +276,10 @@ export class ClaudeSession implements AgentSession {
         this.isTurnRunning = this.#unfinished.length > 0
         continue
       }
+      // Versions of Claude Code from early 2026 report a stopped turn as a failed one.
+      if (message.type === 'result' && message.subtype === 'error_during_execution' && this.#isInterrupted) {
+        message.terminal_reason ??= 'aborted_streaming'
+      }
       this.#note(message)
       events.queueMessage(tabId, message)
       // Checked after each tool result: without its directory, Claude Code would run its commands somewhere else.

@@ -4,14 +4,22 @@ import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { type ChangedFile, withoutOwnChanges } from './own-files'
 
-/** Whether a worktree has uncommitted changes by the user or an agent. */
+type IgnoredInSubmodules = 'none' | 'untracked'
+
+/** Whether a worktree has uncommitted changes by the user or an agent, or new files in a submodule. */
 export async function holdsWork(worktree: string): Promise<boolean> {
-  return (await listUncommittedWork(worktree)).length > 0
+  return (await listUncommittedWork(worktree, 'none')).length > 0
 }
 
-/** The files with uncommitted changes, including edits that `git status` hides. */
-export async function listUncommittedWork(worktree: string): Promise<string[]> {
-  const [changed, hidden] = await Promise.all([listChangedFiles(worktree), listHiddenEdits(worktree)])
+/**
+ * The files with uncommitted changes, including edits that `git status` hides. A submodule's untracked files are usually
+ * build output, and an agent that is told of them might commit them.
+ */
+export async function listUncommittedWork(
+  worktree: string,
+  ignored: IgnoredInSubmodules = 'untracked',
+): Promise<string[]> {
+  const [changed, hidden] = await Promise.all([listChangedFiles(worktree, ignored), listHiddenEdits(worktree)])
   return listWork(worktree, [...changed, ...hidden.map((path) => ({ path, isCommitted: true }))])
 }
 
@@ -72,8 +80,11 @@ async function filesAt(worktree: string, path: string): Promise<string[]> {
   return entriesOf((await git(worktree, ['ls-files', '--others', '-z', '--', `:(literal)${path}`])).stdout)
 }
 
-async function listChangedFiles(worktree: string): Promise<(ChangedFile & { isInConflict: boolean })[]> {
-  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignore-submodules=none']
+async function listChangedFiles(
+  worktree: string,
+  ignored: IgnoredInSubmodules = 'none',
+): Promise<(ChangedFile & { isInConflict: boolean })[]> {
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', `--ignore-submodules=${ignored}`]
   const { stdout } = await git(worktree, ['--no-optional-locks', 'status', ...options])
   return entriesOf(stdout).map((entry) => ({
     path: entry.slice(3),

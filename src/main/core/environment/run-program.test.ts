@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { processesWith } from '../../../../test/builders/processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { runProgram } from './run-program'
 
@@ -32,6 +33,13 @@ it('kills a program that is silent at first, or cancelled, but not a slow one', 
     { error: { killed: true } },
   ])
   await expect(start('', cancel.signal)).rejects.toThrow('aborted')
+})
+
+it('also ends what a silent program has started, such as a password window', async () => {
+  const window = `sleep 30.${process.pid}`
+  const start = { program: 'sh', args: ['-c', `${window} & wait`], options: {}, answerWithin: 500 }
+  expect(await runProgram(start)).toMatchObject({ error: { killed: true } })
+  await expect.poll(() => processesWith(window)).toEqual([])
 })
 
 it('does not wait for what a program leaves running', async () => {

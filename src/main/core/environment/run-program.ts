@@ -5,7 +5,10 @@ interface Start {
   args: string[]
   options: ExecFileOptions
   input?: string
-  /** Milliseconds after which the program is killed if it has printed no answer yet. It then also ends with Ivra. */
+  /**
+   * Milliseconds after which the program is killed if it has printed no answer yet. It then also ends with Ivra, and the
+   * programs that it has started end with it.
+   */
   answerWithin?: number
   /** Tells an answer from other output, such as warnings. By default, any output is one. */
   answerPattern?: RegExp
@@ -26,7 +29,8 @@ export interface Ending {
  * built nor type-checked. It outlives the main process until its last child has exited, so that timeouts still apply.
  */
 const STARTER = `
-  const { execFile } = require('node:child_process')
+  const { execFile, spawn } = require('node:child_process')
+  const hasProcessGroups = process.platform !== 'win32'
   // A process that the program has left running, such as a server started by a git hook, may keep its output open.
   const closeWhenRead = (child, ending, before) =>
     setTimeout(() => {
@@ -37,11 +41,28 @@ const STARTER = `
         else closeWhenRead(child, ending, read)
       })
     }, 250)
+  // Like execFile, which cannot start a process group.
+  const startGroup = (program, args, options, answer) => {
+    const child = spawn(program, args, { ...options, detached: hasProcessGroups })
+    const output = { stdout: '', stderr: '' }
+    for (const name in output) child[name].setEncoding('utf8').on('data', (text) => (output[name] += text))
+    child.on('error', answer)
+    child.once('close', (code) => {
+      const error = code === 0 ? null : { message: program + ' has failed', code, killed: child.killed }
+      answer(error, output.stdout, output.stderr)
+    })
+    return child
+  }
   const running = new Map()
   const transfers = new Set()
-  process.on('disconnect', () => transfers.forEach((child) => child.kill()))
+  const end = (child) => {
+    child?.kill()
+    // ssh or a login helper that waits for the user's password would outlive git, with its window.
+    if (hasProcessGroups && transfers.has(child)) try { process.kill(-child.pid) } catch {}
+  }
+  process.on('disconnect', () => transfers.forEach(end))
   process.on('message', ({ id, program, args, options, input, answerWithin, answerPattern = /^/, isCancelled }) => {
-    if (isCancelled) return running.get(id)?.kill()
+    if (isCancelled) return end(running.get(id))
     let silence
     const answer = (error, stdout = '', stderr = '') => {
       clearTimeout(silence)
@@ -52,14 +73,14 @@ const STARTER = `
       process.send({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
     }
     try {
-      const child = execFile(program, args, options, answer)
+      const child = (answerWithin ? startGroup : execFile)(program, args, options, answer)
       running.set(id, child)
       child.stdin.on('error', () => {}) // It may end before it has read everything.
       child.stdin.end(input)
       child.on('exit', (...ending) => closeWhenRead(child, ending))
       if (!answerWithin) return
       transfers.add(child)
-      silence = setTimeout(() => child.kill(), answerWithin)
+      silence = setTimeout(end, answerWithin, child)
       for (const output of [child.stdout, child.stderr]) {
         output.on('data', (text) => answerPattern.test(text) && clearTimeout(silence))
       }

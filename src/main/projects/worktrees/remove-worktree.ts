@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
-import { removeWorktree } from '../git/worktrees'
+import { findWorktree, removeWorktree } from '../git/worktrees'
 import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import type { RepositoryRow } from '../records/repository-record'
 import { findTabByWorktree, type TabRow } from '../records/tab-record'
@@ -38,8 +38,11 @@ export async function removeRecordedWorktree(needs: BranchNeeds, project: Reposi
   } catch (error) {
     // git also fails for a worktree that is gone already.
     if (existsSync(path)) {
-      // On Windows a program may still use the folder. It stays recorded, so the next start tries again.
-      return logger.warn('git', 'worktree', `${path} could not be removed`, `${error}`)
+      logger.warn('git', 'worktree', `${path} could not be removed`, `${error}`)
+      // On Windows a program may still use the folder. It stays recorded, so the next start tries again. When git could not
+      // delete every file, such as those of a container, it has forgotten the worktree, and would refuse from then on.
+      const isWorktree = await findWorktree(project.directory_path, path).catch(() => true)
+      if (isWorktree) return
     }
   }
   if (connection.isOpen()) deleteAppState(connection, PENDING_KEY + path)

@@ -15,3 +15,11 @@ export interface AnsweredProgram extends ProjectProgram {
   /** Missing until the user has answered. */
   isAllowed?: boolean
 }
+
+/** OpenCode cannot start without such a program: it imports plug-ins even when it is told to ignore the configuration. */
+export function isNeededByOpenCode({ kind, name, file }: ProjectProgram): boolean {
+  const isIgnored = kind === 'server' || (name.startsWith('OpenCode: ') && name !== 'OpenCode: plugins')
+  return isOfOpenCode(file) && !isIgnored
+}
+
+export const isOfOpenCode = (file: string) => /^\.?opencode[./]/.test(file)

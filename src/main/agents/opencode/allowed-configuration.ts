@@ -1,16 +1,14 @@
-import type { ProjectProgram } from '@shared/project-programs'
+import { isNeededByOpenCode, isOfOpenCode, type ProjectProgram } from '@shared/project-programs'
 
 const REFUSAL =
   'OpenCode would run plug-ins or settings of this project that you have not allowed. Allow them under "Programs of the project" in the project\'s settings, or choose a Claude model.'
 
 /**
  * Whether OpenCode has to work without the project's configuration. Fails when it cannot be kept from what the user has
- * not allowed: version 1.19 imports plug-ins even when it is told to ignore the configuration.
+ * not allowed.
  */
 export function mustIgnoreConfiguration(forbidden: ProjectProgram[], place: 'host' | 'sandbox' | 'container'): boolean {
-  const ofOpenCode = forbidden.filter(({ file }) => /^\.?opencode[./]/.test(file))
-  const isIgnored = ({ kind, name }: ProjectProgram) =>
-    kind === 'server' || (name.startsWith('OpenCode: ') && name !== 'OpenCode: plugins')
-  if (ofOpenCode.length > 0 && (place !== 'host' || !ofOpenCode.every(isIgnored))) throw new Error(REFUSAL)
+  const ofOpenCode = forbidden.filter(({ file }) => isOfOpenCode(file))
+  if (ofOpenCode.length > 0 && (place !== 'host' || ofOpenCode.some(isNeededByOpenCode))) throw new Error(REFUSAL)
   return ofOpenCode.length > 0
 }

@@ -1,4 +1,5 @@
 import { Button, Code, Group, Modal, Stack, Text } from '@mantine/core'
+import { isNeededByOpenCode } from '@shared/project-programs'
 import { answerPrograms, askAbout, useProjectPrograms } from '@ui/project'
 import { tellFailure, useLastValue } from '@ui/shell'
 import { ProgramList } from './program-list'
@@ -28,8 +29,10 @@ export function ProgramsModal({ isHeldBack }: { isHeldBack: boolean }) {
         </Text>
         <ProgramList programs={shown ?? []} />
         <Text>
-          Agents also work without it. You can change your answer in the project's settings; it applies to agents that
-          start after it.
+          {shown?.some(isNeededByOpenCode)
+            ? 'OpenCode starts only if you allow it; Claude Code also works without it.'
+            : 'Agents also work without it.'}{' '}
+          You can change your answer in the project's settings; it applies to agents that start after it.
         </Text>
         <Text size="xs" c="dimmed">
           If this folder was not made by <Code>git clone</Code> but came as a copy or an archive, its{' '}

@@ -1,8 +1,9 @@
 import { Button, Modal } from '@mantine/core'
+import { useWindowEvent } from '@mantine/hooks'
 import { useStructuredChoiceStore } from '@ui/session/conversation'
 import { activateTab, useTabs } from '@ui/session/tabs'
 import { AgentStateDot } from '@ui/shell'
-import { type FocusEvent, useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { TourRoleWaitScreen } from './role-wait-screen'
 import { TourSkipButton } from './skip-tour'
 import styles from './tour.module.css'
@@ -51,9 +52,16 @@ function TourQuestion({ tabId }: { tabId: string }) {
 }
 
 function TourWaitOverlay({ step: { fullScreenRole, waitingMessage } }: { step: WaitStep }) {
+  const overlay = useRef<HTMLDivElement>(null)
+  // A covered chat takes the focus when the window follows an issue to its next agent.
+  useWindowEvent('focusin', ({ target, relatedTarget }) => {
+    if (!(target as Element).closest('main')) return
+    // Nothing had the focus when it was on a button that has just gone.
+    const before = relatedTarget ?? overlay.current?.querySelector('[role=dialog]')
+    if (before instanceof HTMLElement && overlay.current?.contains(before)) before.focus()
+  })
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only takes the focus back.
-    <div className={`${styles.backdrop} ${styles.wait}`} onBlur={keepFocusOutOfPanes}>
+    <div ref={overlay} className={`${styles.backdrop} ${styles.wait}`}>
       {fullScreenRole ? (
         <TourCard className={styles.roleWait} aria-description={waitingMessage}>
           <TourRoleWaitScreen role={fullScreenRole} />
@@ -72,11 +80,6 @@ function TourWaitOverlay({ step: { fullScreenRole, waitingMessage } }: { step: W
       )}
     </div>
   )
-}
-
-/** A covered chat takes the focus when the window follows an issue to its next agent. */
-function keepFocusOutOfPanes({ target, relatedTarget }: FocusEvent<HTMLElement>): void {
-  if (relatedTarget?.closest('main')) target.focus()
 }
 
 function TourModalStep({ step: { title, bodyContent, actions } }: { step: ModalStep }) {

@@ -119,7 +119,7 @@ async function writeTree(worktree: string, start: string, files: string[]): Prom
     await git(worktree, ['read-tree', start], { env })
     // With core.safecrlf git would refuse files whose line endings it converts.
     const update = ['-c', 'core.safecrlf=false', 'update-index', '--add', '--remove', '--replace', '-z', '--stdin']
-    await git(worktree, update, { env, input: (await withoutFilesBehindLinks(worktree, files)).join('\0') })
+    await git(worktree, update, { env, input: [...(await withLinksForFolders(worktree, files))].join('\0') })
     return (await git(worktree, ['write-tree'], { env })).stdout.trim()
   } finally {
     await rm(folder, { recursive: true, force: true })
@@ -127,24 +127,22 @@ async function writeTree(worktree: string, start: string, files: string[]): Prom
 }
 
 /**
- * Where a tracked folder was replaced by a symbolic link, git refuses the paths behind the link. They are not needed: the
- * link itself is one of the files, and takes the folder's place.
+ * Where a tracked folder was replaced by a symbolic link, git refuses the paths behind the link. The link itself is saved in
+ * their place, also when git ignores it.
  */
-async function withoutFilesBehindLinks(worktree: string, files: string[]): Promise<string[]> {
-  const folders = new Map<string, boolean>()
-  async function isBehindLink(path: string): Promise<boolean> {
+async function withLinksForFolders(worktree: string, files: string[]): Promise<Set<string>> {
+  const folders = new Map<string, string | undefined>()
+  async function findLink(path: string): Promise<string | undefined> {
     const folder = dirname(path)
-    if (folder === '.') return false
-    const known = folders.get(folder)
-    if (known !== undefined) return known
+    if (folder === '.' || folders.has(folder)) return folders.get(folder)
     const entry = await lstat(join(worktree, folder)).catch(() => undefined)
-    const isBehind = entry?.isSymbolicLink() || (await isBehindLink(folder))
-    folders.set(folder, isBehind)
-    return isBehind
+    const link = (await findLink(folder)) ?? (entry?.isSymbolicLink() ? folder : undefined)
+    folders.set(folder, link)
+    return link
   }
-  const kept: string[] = []
-  for (const file of files) if (!(await isBehindLink(file))) kept.push(file)
-  return kept
+  const saved = new Set<string>()
+  for (const file of files) saved.add((await findLink(file)) ?? file)
+  return saved
 }
 
 /** The commit of `ref`; empty when it does not exist or one of `others` contains it. */

@@ -26,15 +26,13 @@ export async function setAside(worktree: string, files: string[]): Promise<void>
   }
 }
 
-/** Deletes a worktree's untracked files. False when some had to be set aside, perhaps with tracked ones of the same folder. */
-export async function deleteUntrackedFiles(worktree: string): Promise<boolean> {
+/** Deletes a worktree's untracked files, or sets them aside, perhaps with tracked ones of the same folder. */
+export async function deleteUntrackedFiles(worktree: string): Promise<void> {
   const clean = async () => (await gitWithRetry(worktree, ['clean', '-fd'], { allow: [0, 1] })).code === 0
-  if (await clean()) return true
+  if (await clean()) return
   // Go makes the folders of its module cache read-only.
   for (const path of await listUndeleted(worktree)) await makeWritable(join(worktree, path))
-  if (await clean()) return true
-  await setAside(worktree, await listUndeleted(worktree))
-  return false
+  if (!(await clean())) await setAside(worktree, await listUndeleted(worktree))
 }
 
 /** The tracked files that a checkout could not replace because their folder is read-only. */

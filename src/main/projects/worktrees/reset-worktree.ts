@@ -60,10 +60,9 @@ export async function resetWorktree(worktree: string, { start, ownBranch }: Rese
   // Files that only the previous branch's .gitignore ignored are untracked now.
   const revealed = await listRevealedWork(worktree)
   const snapshot = before ?? (revealed.length > 0 ? await startSnapshot(worktree) : undefined)
-  const areSaved = !snapshot || (await saveFiles(worktree, snapshot, revealed))
-  const areDeleted = await deleteUntrackedFiles(worktree)
-  // Tracked files may have been set aside with the others of their folder.
-  if (!areSaved || !areDeleted) await checkOutStart()
+  if (snapshot) await saveFiles(worktree, snapshot, revealed)
+  await deleteUntrackedFiles(worktree)
+  await restoreMissingFiles(worktree)
   return { kept: [...commits, ...(snapshot?.kept() ?? [])] }
 }
 
@@ -75,21 +74,28 @@ export async function stashAndReset(worktree: string, message: string, plan: Res
   }
 }
 
-/** Sets aside what cannot be read, such as a private key that a container has written as root. False if there was any. */
+/**
+ * Checks out tracked files that are still missing. Where a symbolic link has replaced a folder, `git checkout` takes the
+ * files behind the link for the tracked ones. Others may have been set aside with the rest of their folder.
+ */
+async function restoreMissingFiles(worktree: string): Promise<void> {
+  const { stdout: input } = await git(worktree, ['diff-files', '-z', '--name-only', '--diff-filter=D'])
+  if (input) await gitWithRetry(worktree, ['checkout-index', '--force', '--index', '-z', '--stdin'], { input })
+}
+
+/** Sets aside what cannot be read, such as a private key that a container has written as root. */
 async function saveFiles(
   worktree: string,
   snapshot: Awaited<ReturnType<typeof startSnapshot>>,
   files: string[],
-): Promise<boolean> {
+): Promise<void> {
   try {
     await snapshot.add(files)
-    return true
   } catch (error) {
     const unreadable = new Set(await listUnreadableFiles(worktree, files))
     if (unreadable.size === 0) throw error
     await snapshot.add(files.filter((file) => !unreadable.has(file)))
     await setAside(worktree, [...unreadable])
-    return false
   }
 }
 

@@ -28,7 +28,7 @@ interface PostPipelineNeeds {
 /** Wires what needs the migrated database, the settings and the running bridge. From then on pages get answers. */
 export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<void> {
   const { endpoint, services, handlers, log, mcpBridge } = needs
-  const { registry, fileAppender } = services.core
+  const { registry, connection, fileAppender } = services.core
   const { projectWindows, rebuildMenu, windowManager } = handlers
 
   handlers.updates.initAutoUpdater()
@@ -52,6 +52,7 @@ export async function bootstrapPostPipeline(needs: PostPipelineNeeds): Promise<v
 
   const { publishBootSnapshot } = registerStartupRequests({
     ...needs,
+    connection,
     registry,
     windowManager,
     rebuildMenu,

@@ -1,4 +1,4 @@
-import { assertBasePublished, storePullRequest } from '@main/projects'
+import { assertBasePublished, recordingNewBranch, storePullRequest } from '@main/projects'
 import type { CreatedPullRequest } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
 import { type Flow, runStep, SKIPPED } from './flow-step'
@@ -47,7 +47,12 @@ export async function runCreateFlow(
   const branchName = [`task/${issue.issueKey}`, slugifyBranchPart(title, 100)].filter(Boolean).join('-')
 
   if (checkpoint.sandboxSynced) flow.report({ step: 'syncSandbox', status: 'done' })
-  else checkpoint.sandboxSynced = await syncSandbox(flow, { branchName, commitMessage })
+  else {
+    const newBranch = { name: branchName, directory: worktreePath }
+    checkpoint.sandboxSynced = await recordingNewBranch(flow.connection, newBranch, () =>
+      syncSandbox(flow, { branchName, commitMessage }),
+    )
+  }
 
   const { branch } = await runStep(flow, 'createBranch', async () => {
     checkpoint.branchName = await checkoutOrCreateBranch(flow, checkpoint.branchName ?? branchName)

@@ -3,7 +3,7 @@ import { GitError } from '@main/core/git/git'
 import { findBranchTip } from '@main/core/git/refs'
 import { logger } from '@main/core/logging/logger'
 import { type GitLogin, withGitAuth } from '@main/integrations'
-import { stageWork } from '@main/projects'
+import { recordingNewBranch, stageWork } from '@main/projects'
 import { type Flow, runStep } from './flow-step'
 import { refuseUnpublishedRepositories } from './inner-repositories'
 import { runGit } from './run-git'
@@ -24,7 +24,9 @@ export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<
   for (let attempt = 1; ; attempt++) {
     const candidate = attempt === 1 ? name : `${name}-${randomBytes(2).toString('hex')}`
     try {
-      await runGit(flow, ['checkout', '-b', candidate])
+      await recordingNewBranch(flow.connection, { name: candidate, directory: flow.worktreePath }, () =>
+        runGit(flow, ['checkout', '-b', candidate]),
+      )
       return candidate
     } catch (error) {
       if (attempt === BRANCH_NAME_TRIES || !(error instanceof GitError && BRANCH_COLLISION.test(error.result.stderr)))

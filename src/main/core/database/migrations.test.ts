@@ -188,6 +188,14 @@ const rewrites = [
       ['o1', 'kimi', Date.UTC(2026, 2, 10, 11) / 1000, 1, 1, 2, 3, 4, 5, 0, null],
     ],
   },
+  {
+    version: 145,
+    stored: `
+      UPDATE repository_window_tab SET worktree_path = '/w/2', base_branch = 'ada/ivra-20260102030405-0a1b2c' WHERE id = 't2';
+      UPDATE repository_window_tab SET worktree_path = '/w/4', base_branch = 'ada/sprint-12' WHERE id = 't4'`,
+    read: 'SELECT * FROM made_branch',
+    gives: [['p1', 'ada/ivra-20260102030405-0a1b2c', '/w/2', 0]],
+  },
 ]
 
 it('carries stored rows through every version that rewrites them', async () => {

@@ -111,6 +111,16 @@ export class LocalSourceControl implements SourceControlProvider {
     )
   }
 
+  /** The last commits of the branches that were merged into an epic's. After a squash of the epic, git cannot tell. */
+  listCommitsMergedIntoEpics(): string[] {
+    const rows = this.#connection.queryAll<{ head_oid: string }>(
+      `SELECT head_oid FROM local_pull_requests
+       WHERE repository_window_id = ? AND status = 'merged' AND base_branch LIKE 'epic/%' AND head_oid <> ''`,
+      this.#projectId,
+    )
+    return rows.map(({ head_oid }) => head_oid)
+  }
+
   /** Refuses while changes are staged but not committed: they were most likely meant to be merged too. */
   async mergePr(
     prNumber: number,

@@ -33,10 +33,19 @@ export async function keepDetachedHead(worktree: string, commit = 'HEAD'): Promi
   return head ? [await saveCommits(worktree, head)] : []
 }
 
-/** Whether a branch has commits that no remote, other branch or saved ref contains, and that were not squash-merged. */
-export async function holdsUnmergedCommits(repository: string, branch: string, baseRef: string): Promise<boolean> {
-  const others = [...REMOTES, `--exclude=${branch}`, '--branches']
-  const commit = await findCommit(repository, `refs/heads/${branch}`, others)
+/**
+ * Whether a branch has commits that no remote, other branch or saved ref contains, and that were not squash-merged. `merged`
+ * lists commits that are known to be merged.
+ */
+export async function holdsUnmergedCommits(
+  repository: string,
+  branch: string,
+  baseRef: string,
+  merged: string[],
+): Promise<boolean> {
+  const others = [...REMOTES, `--exclude=${branch}`, '--branches', '--stdin']
+  const input = merged.map((commit) => `^${commit}\n`).join('')
+  const commit = await findCommit(repository, `refs/heads/${branch}`, others, input)
   return commit !== '' && !(await isSaved(repository, commit)) && !(await isSquashedInto(repository, commit, baseRef))
 }
 
@@ -146,8 +155,9 @@ async function withLinksForFolders(worktree: string, files: string[]): Promise<S
 }
 
 /** The commit of `ref`; empty when it does not exist or one of `others` contains it. */
-async function findCommit(worktree: string, ref: string, others: string[]): Promise<string> {
-  return (await git(worktree, ['rev-list', '--ignore-missing', '-n', '1', ref, '--not', ...others, '--'])).stdout.trim()
+async function findCommit(worktree: string, ref: string, others: string[], input?: string): Promise<string> {
+  const list = ['rev-list', '--ignore-missing', '-n', '1', ref, '--not', ...others, '--']
+  return (await git(worktree, list, { input })).stdout.trim()
 }
 
 async function saveCommits(worktree: string, commit: string): Promise<KeptWork> {

@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
+import type { DatabaseConnection } from '@main/core/database/connection'
 import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { clampToScreen, placeOnScreen, REPO_WINDOW_HEIGHT, REPO_WINDOW_WIDTH } from '@main/core/windows/geometry'
@@ -13,9 +14,11 @@ import {
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type BootSnapshot, trackerPreferenceQuery } from '@shared/startup'
 import type { LoginFor } from '../remotes/remote-login'
+import { recordingNewBranch } from '../worktrees/made-branches'
 import { execStartupCommand } from './exec-command'
 
 interface StartupRequestNeeds {
+  connection: DatabaseConnection
   shell: DesktopShell
   endpoint: WindowEndpoint
   registry: ServiceRegistry
@@ -117,7 +120,11 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
   }
 
   endpoint.handle('startup.exec', async (_window, cwd, program, args) => {
-    if (args[0] !== 'fetch' && args[0] !== 'push') return execStartupCommand(cwd, program, args, needs.loginFor)
+    if (args[0] !== 'fetch' && args[0] !== 'push') {
+      const run = () => execStartupCommand(cwd, program, args, needs.loginFor)
+      const name = newBranchIn(args)
+      return name ? recordingNewBranch(needs.connection, { name, directory: cwd }, run) : run()
+    }
     // A reloaded page begins again.
     transfers.get(cwd)?.abort()
     const transfer = new AbortController()
@@ -155,4 +162,10 @@ export function registerStartupRequests(needs: StartupRequestNeeds) {
     completeStartup(window, repoId, trackerPreference),
   )
   return { publishBootSnapshot }
+}
+
+/** The branch that `git checkout` creates with these arguments. */
+function newBranchIn([subcommand, ...args]: string[]): string | undefined {
+  const option = args.findIndex((argument) => argument === '-b' || argument === '-B')
+  return subcommand === 'checkout' && option !== -1 ? args[option + 1] : undefined
 }

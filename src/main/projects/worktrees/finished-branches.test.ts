@@ -6,32 +6,52 @@ import { writeFiles } from '../../../../test/builders/files'
 import { createProject } from '../../../../test/builders/project'
 import { startSnapshot } from '../git/keep-work'
 import { clearFinishedBranches } from './finished-branches'
+import { isMadeByIvra, recordingNewBranch } from './made-branches'
 import { removeTabWorktree } from './remove-worktree'
 
 const OWN = 'ada/ivra-20260102030405-0a1b2c'
 
-it("deletes the branches that Ivra made in a worktree with it, but nobody's work and nobody else's branches", async () => {
-  const { repository, id, connection, worktreeFolder } = await createProject()
-  const { git } = repository
-  const worktree = join(worktreeFolder, 'tab')
-  git('branch', 'PROJ-7-mine')
-  git('reflog', 'expire', '--expire=all', 'refs/heads/PROJ-7-mine') // As if it had been there for months.
-  git('worktree', 'add', '--quiet', '-b', OWN, worktree, 'main')
-  const inTab = (...args: string[]) => git('-C', worktree, ...args)
-  const change = (file: string) => {
-    writeFiles(worktree, { 'README.md': file })
-    inTab('commit', '--quiet', '--all', '--message', file)
-  }
+const resolveWorkBase = async () => ({ branch: 'main', ref: 'main', isRemote: false })
 
-  inTab('checkout', '--quiet', 'PROJ-7-mine')
-  inTab('checkout', '--quiet', '-b', 'release')
-  inTab('checkout', '--quiet', '-b', 'ISSUE-3-open')
+/** A project with one worktree, in which Ivra makes branches with `make`. */
+async function createWorktree() {
+  const project = await createProject()
+  const { repository, connection, worktreeFolder } = project
+  const worktree = join(worktreeFolder, 'tab')
+  const inTab = (...args: string[]) => repository.git('-C', worktree, ...args)
+  await recordingNewBranch(connection, { name: OWN, directory: repository.path, worktree }, async () =>
+    repository.git('worktree', 'add', '--quiet', '-b', OWN, worktree, 'main'),
+  )
+  const make = (name: string, start = 'HEAD') =>
+    recordingNewBranch(connection, { name, directory: worktree }, async () =>
+      inTab('checkout', '--quiet', '-B', name, start),
+    )
+  const change = (text: string) => {
+    writeFiles(worktree, { 'README.md': text })
+    inTab('commit', '--quiet', '--all', '--message', text)
+  }
+  const listBranches = () => repository.git('branch', '--format=%(refname:short)').split('\n')
+  return { ...project, worktree, inTab, make, change, listBranches }
+}
+
+it("deletes the branches that Ivra made for a worktree with it, but nobody's work and none that the user asked for", async () => {
+  const { repository, id, connection, worktree, inTab, make, change, listBranches } = await createWorktree()
+  const { git } = repository
+  inTab('checkout', '--quiet', '-b', 'sprint-12')
+  inTab('checkout', '--quiet', '-b', 'hotfix-3-cart')
+  await make('sprint-12') // A pull request's branch can be one that the user has.
+  await make('ISSUE-4-renamed')
+  git('branch', '--move', 'ISSUE-4-renamed', 'cart')
+  await make('ISSUE-5-taken-over')
+  await make('ISSUE-3-open')
   await new LocalSourceControl(connection, id, repository.path).createPr('Open', 'ISSUE-3-open', 'main', '')
-  inTab('checkout', '--quiet', '-b', 'ISSUE-1-squashed')
+  git('checkout', '--quiet', 'ISSUE-5-taken-over')
+  git('checkout', '--quiet', 'main')
+  await make('ISSUE-1-squashed')
   change('one')
   change('two')
-  inTab('checkout', '--quiet', '-b', 'review-pr-1-0a1b2c3d')
-  inTab('checkout', '--quiet', '-b', 'task/ISSUE-2-unmerged')
+  await make('review-pr-1-0a1b2c3d')
+  await make('task/ISSUE-2-unmerged')
   change('three')
   // Saves a file that was never committed. That brings back none of the branch's commits.
   writeFiles(worktree, { 'half-done.txt': 'four' })
@@ -41,26 +61,48 @@ it("deletes the branches that Ivra made in a worktree with it, but nobody's work
   git('commit', '--quiet', '--message', 'Squashed')
   git('commit', '--quiet', '--allow-empty', '--message', 'Later')
 
-  const resolveWorkBase = async () => ({ branch: 'main', ref: 'main', isRemote: false })
   expect(await removeTabWorktree({ connection, resolveWorkBase }, repository.path, worktree)).toBe(true)
-  const left = ['ISSUE-3-open', 'PROJ-7-mine', 'main', 'release', 'task/ISSUE-2-unmerged']
-  expect(git('branch', '--format=%(refname:short)').split('\n')).toEqual(left)
+  const users = ['cart', 'hotfix-3-cart', 'main', 'sprint-12']
+  expect(listBranches()).toEqual(['ISSUE-3-open', 'ISSUE-5-taken-over', ...users, 'task/ISSUE-2-unmerged'].sort())
+  const made = ['ISSUE-3-open', 'task/ISSUE-2-unmerged']
+  expect(listBranches().filter((branch) => isMadeByIvra(connection, id, branch))).toEqual(made)
 })
 
-it('keeps the pushed branch of a pull request for a local issue that Ivra has not stored until it is merged', async () => {
-  const { repository, id, connection, worktreeFolder } = await createProject()
+it("deletes an epic's branches once it is merged, also those of closed tabs", async () => {
+  const { repository, id, connection, worktree, inTab, make, change, listBranches } = await createWorktree()
+  const [needs, epic] = [{ connection, resolveWorkBase }, 'epic/ISSUE-2-shop']
+  const localPrs = new LocalSourceControl(connection, id, repository.path)
+  const open = async (head: string, base: string) => (await localPrs.createPr(head, head, base, '')).number
+  inTab('checkout', '--quiet', '-b', epic) // By the agent that plans it.
+  inTab('commit', '--quiet', '--allow-empty', '--message', 'Start')
+  const tracking = await open(epic, 'main')
+  connection.run("INSERT INTO issue_pull_request VALUES (?, 'local', ?, ?, 'local', 2)", id, tracking, epic)
+  await make('ISSUE-3-basket')
+  change('basket')
+  const basket = await open('ISSUE-3-basket', epic)
+  await make(`${OWN}-pr-${basket}`)
+  await make(`review-pr-${basket}-0a1b2c3d`)
+  inTab('checkout', '--quiet', OWN)
+
+  await localPrs.mergePr(basket, 'squash', true)
+  await removeTabWorktree(needs, repository.path, worktree)
+  expect(listBranches()).toEqual([epic, 'main'])
+  await localPrs.mergePr(tracking, 'squash', true)
+  await clearFinishedBranches(needs, repository.path)
+  expect(listBranches()).toEqual(['main'])
+})
+
+it('keeps the pushed branch of a pull request for a local issue that Ivra has not opened until it is merged', async () => {
+  const { repository, id, connection, worktreeFolder, worktree, inTab, make } = await createWorktree()
   const { git } = repository
-  const worktree = join(worktreeFolder, 'tab')
   git('init', '--quiet', '--bare', join(worktreeFolder, 'origin'))
   git('remote', 'add', 'origin', join(worktreeFolder, 'origin'))
-  git('worktree', 'add', '--quiet', '-b', OWN, worktree, 'main')
-  const inTab = (...args: string[]) => git('-C', worktree, ...args)
   for (const branch of ['ISSUE-1-earlier', 'ISSUE-2-stored']) {
-    inTab('checkout', '--quiet', '-b', branch, 'main')
+    await make(branch, 'main')
     writeFiles(worktree, { 'README.md': branch })
     inTab('commit', '--quiet', '--all', '--message', branch)
   }
-  inTab('checkout', '--quiet', '-b', 'review-pr-1-0a1b2c3d', 'ISSUE-1-earlier')
+  await make('review-pr-1-0a1b2c3d', 'ISSUE-1-earlier')
   inTab('checkout', '--quiet', OWN)
   git('push', '--quiet', 'origin', 'main', 'ISSUE-1-earlier', 'ISSUE-2-stored')
   connection.run("INSERT INTO issue_pull_request VALUES (?, 'github', 2, 'ISSUE-2-stored', 'local', 2)", id)
@@ -79,7 +121,7 @@ it('keeps the pushed branch of a pull request for a local issue that Ivra has no
   git('push', '--quiet', 'origin', 'main')
   expect(await clear()).toEqual([OWN])
 
-  inTab('checkout', '--quiet', '-b', 'ISSUE-4-hosted')
+  await make('ISSUE-4-hosted')
   writeFiles(worktree, { 'README.md': 'hosted' })
   inTab('commit', '--quiet', '--all', '--message', 'Hosted')
   inTab('checkout', '--quiet', OWN)

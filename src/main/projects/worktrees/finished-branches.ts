@@ -6,74 +6,79 @@ import { fullRefOf } from '@shared/work-base'
 import { awaitsMerge, holdsUnmergedCommits } from '../git/keep-work'
 import { resolveTrackerDefaults } from '../records/load-workflow'
 import { projectOf, type ResolveWorkBase } from '../remotes/work-base'
+import { forgetMadeBranch, listMadeBranches } from './made-branches'
 
 export interface BranchNeeds {
   connection: DatabaseConnection
   resolveWorkBase: ResolveWorkBase
 }
 
-/** A tab's own branch. Its random part makes it unique. */
-const TAB_BRANCH = /\/ivra-\d{14}-[0-9a-f]{6}$/
-/** A branch made by a session or by "Create PR". It is named after an issue, or after the pull request under review. */
-const TASK_BRANCH = /^(task\/)?[A-Za-z]\w*-\d+(-|$)|-pr-\d+(-[0-9a-f]+)?$/
-
-/** The branches that Ivra made in a worktree, as far as they still exist. git forgets them with the worktree. */
-export async function listMadeBranches(worktree: string): Promise<string[]> {
-  const [listed, log] = await Promise.all([
-    git(worktree, ['for-each-ref', '--format=%(HEAD)%(refname:lstrip=2)', 'refs/heads']),
-    git(worktree, ['reflog', 'show', '--date=unix', '--format=%gd %gs', 'HEAD', '--']),
-  ])
-  const branches = new Set(listed.stdout.split('\n').map((line) => line.slice(1)))
-  const current = /^\*(.+)$/m.exec(listed.stdout)?.[1] ?? ''
-  const checkouts = Array.from(log.stdout.matchAll(/\{(\d+)\} checkout: moving from (\S+) to (\S+)$/gm))
-  const seen = [current, ...checkouts.flatMap(([, , from = '', to = '']) => [from, to])]
-
-  const made = new Set(seen.filter((name) => branches.has(name) && TAB_BRANCH.test(name)))
-  for (const [, time = '', , name = ''] of checkouts) {
-    if (made.has(name) || !branches.has(name) || !TASK_BRANCH.test(name)) continue
-    // The user may have a branch with such a name, and may have checked it out here.
-    if (await wasCreatedAt(worktree, name, time)) made.add(name)
-  }
-  return [...made]
-}
-
-/** Whether a branch was created in the second in which it was checked out here. */
-async function wasCreatedAt(repository: string, branch: string, time: string): Promise<boolean> {
-  const show = ['reflog', 'show', '--date=unix', '--format=%gd %gs', `refs/heads/${branch}`, '--']
-  const { stdout } = await git(repository, show, { allow: [0, 128] })
-  return stdout.trimEnd().split('\n').at(-1)?.includes(`{${time}} branch: Created from`) ?? false
-}
-
-/** Deletes the branches that an agent's earlier tasks left, as far as nothing gets lost. Failures are only logged. */
-export async function clearFinishedBranches(needs: BranchNeeds, worktree: string): Promise<void> {
+/**
+ * Deletes the branches that Ivra made for a worktree's earlier tasks, or for deleted worktrees, as far as nothing gets lost.
+ * `directory` is the worktree or the project. Failures are only logged.
+ */
+export async function clearFinishedBranches(
+  needs: BranchNeeds,
+  directory: string,
+  worktree = directory,
+): Promise<void> {
   try {
-    await deleteFinishedBranches(needs, worktree, await listMadeBranches(worktree))
+    await deleteFinishedBranches(needs, directory, worktree)
   } catch (error) {
     logger.warn('git', 'branches', `Could not tidy up the branches of ${worktree}`, `${error}`)
   }
 }
 
-/** Deletes those of `branches` that no tab or open pull request needs and whose commits exist elsewhere. */
-export async function deleteFinishedBranches(
+/** Deletes the branches that no tab or open pull request needs and whose commits exist elsewhere. */
+async function deleteFinishedBranches(
   { connection, resolveWorkBase }: BranchNeeds,
   directory: string,
-  branches: string[],
+  worktree: string,
 ): Promise<void> {
-  if (branches.length === 0) return
-  const { id = '', directory_path: repository } = await projectOf(connection, directory)
-  const base = fullRefOf(await resolveWorkBase(repository))
-  const openPrs = await new LocalSourceControl(connection, id, repository).listPrs({ state: 'open' })
-  const tabs = connection.queryAll<{ base_branch: string }>('SELECT base_branch FROM repository_window_tab')
-  const needed = new Set([...openPrs.map(({ head }) => head), ...tabs.map((tab) => tab.base_branch)])
-  // Earlier versions did not store their pull requests. Those for local issues are only found while the branch is here.
-  const isFoundByBranch = (await resolveTrackerDefaults(repository))?.provider === 'local'
+  const { id, directory_path: repository } = await projectOf(connection, directory)
+  if (!id) return
   const stored = listStoredPrBranches(connection, id)
+  // An epic's branch is made by the agent that plans it, and recorded with its pull request.
+  const epics = [...stored].filter(isEpicBranch)
+  const made = new Set([...listMadeBranches(connection, id, worktree), ...epics])
+  if (made.size === 0) return
 
-  for (const branch of branches) {
-    if (isFoundByBranch && !stored.has(branch) && (await awaitsMerge(repository, branch, base))) continue
-    if (needed.has(branch) || (await holdsUnmergedCommits(repository, branch, base))) continue
+  const [existing, theirs] = await Promise.all([listBranches(repository), listBranchesOfUser(repository)])
+  const base = fullRefOf(await resolveWorkBase(repository))
+  const localPrs = new LocalSourceControl(connection, id, repository)
+  const openPrs = await localPrs.listPrs({ state: 'open' })
+  const tabs = connection.queryAll<{ base_branch: string }>('SELECT base_branch FROM repository_window_tab')
+  const needed = new Set([...openPrs.flatMap((pr) => [pr.head, pr.base]), ...tabs.map((tab) => tab.base_branch)])
+  // For a local issue, a pull request that Ivra has not opened is only found while its branch is here.
+  const isFoundByBranch = (await resolveTrackerDefaults(repository))?.provider === 'local'
+  // Agents start from an epic's branch until the epic is merged.
+  const isNeededUntilMerge = (branch: string) => isEpicBranch(branch) || (isFoundByBranch && !stored.has(branch))
+  const merged = localPrs.listCommitsMergedIntoEpics()
+
+  for (const branch of made) {
+    if (!existing.has(branch) || theirs.has(branch)) {
+      forgetMadeBranch(connection, id, branch)
+      continue
+    }
+    if (needed.has(branch) || (isNeededUntilMerge(branch) && (await awaitsMerge(repository, branch, base)))) continue
+    if (await holdsUnmergedCommits(repository, branch, base, merged)) continue
     // git refuses while a worktree has it checked out.
     const { code } = await git(repository, ['branch', '--delete', '--force', '--', branch], { allow: [0, 1] })
-    if (code === 0) logger.info('git', 'branches', `Deleted ${branch}, whose commits are merged or saved`)
+    if (code !== 0) continue
+    forgetMadeBranch(connection, id, branch)
+    logger.info('git', 'branches', `Deleted ${branch}, whose commits are merged or saved`)
   }
+}
+
+const isEpicBranch = (branch: string) => branch.startsWith('epic/')
+
+async function listBranches(repository: string): Promise<Set<string>> {
+  const { stdout } = await git(repository, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
+  return new Set(stdout.split('\n'))
+}
+
+/** Whoever has checked out a branch in the project's own folder may go on working with it. */
+async function listBranchesOfUser(repository: string): Promise<Set<string>> {
+  const { stdout } = await git(repository, ['reflog', 'show', '--format=%gs', 'HEAD', '--'], { allow: [0, 128] })
+  return new Set(Array.from(stdout.matchAll(/^checkout: moving from \S+ to (\S+)$/gm), ([, branch = '']) => branch))
 }

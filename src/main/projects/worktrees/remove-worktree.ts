@@ -5,7 +5,7 @@ import { findWorktree, removeWorktree } from '../git/worktrees'
 import { deleteAppState, listAppState, setAppState } from '../records/app-state'
 import type { RepositoryRow } from '../records/repository-record'
 import { findTabByWorktree, type TabRow } from '../records/tab-record'
-import { type BranchNeeds, deleteFinishedBranches, listMadeBranches } from './finished-branches'
+import { type BranchNeeds, clearFinishedBranches } from './finished-branches'
 
 /** Followed by a worktree's path; the value is the project's id. */
 const PENDING_KEY = 'deleted-worktree:'
@@ -50,8 +50,7 @@ export async function removeRecordedWorktree(needs: BranchNeeds, project: Reposi
 
 /** Removes a worktree with the branches that Ivra made there, as far as nothing gets lost. False when it holds work. */
 export async function removeTabWorktree(needs: BranchNeeds, repository: string, path: string): Promise<boolean> {
-  const branches = await listMadeBranches(path).catch(() => [])
   if (!(await removeWorktree(repository, path))) return false
-  await deleteFinishedBranches(needs, repository, branches)
+  await clearFinishedBranches(needs, repository, path)
   return true
 }

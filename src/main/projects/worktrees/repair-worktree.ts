@@ -14,7 +14,8 @@ import {
   reattachWorktree,
 } from '../git/worktrees'
 import { findProject } from '../records/repository-record'
-import { findTab } from '../records/tab-record'
+import { findTab, type TabRow } from '../records/tab-record'
+import { recordingNewBranch } from './made-branches'
 
 /** A second repair at the same time would move the first one's new worktree aside. */
 const inTurn = createTurns()
@@ -37,11 +38,16 @@ export async function repairWorktree(connection: DatabaseConnection, path: strin
     logger.info('git', 'worktree', `Repairing deleted worktree (tabId=${tabId})`, { path, repository, branch })
     // This is enough for a project that was moved.
     await git(repository, ['worktree', 'repair', path]).catch(() => {})
-    if (!(await isValidGitWorktree(path))) await recreateWorktree(repository, path, branch, tabId)
+    if (!(await isValidGitWorktree(path))) await recreateWorktree(connection, repository, path, tab)
   })
 }
 
-async function recreateWorktree(repository: string, targetPath: string, baseBranch: string | null, tabId: string) {
+async function recreateWorktree(
+  connection: DatabaseConnection,
+  repository: string,
+  targetPath: string,
+  { id: tabId, base_branch: baseBranch }: TabRow,
+) {
   // An agent that goes on with its session expects the branch that it was working on, with its commits.
   const lastBranch = (await findWorktree(repository, targetPath))?.branch
   await prepareWorktreePath(targetPath)
@@ -56,7 +62,10 @@ async function recreateWorktree(repository: string, targetPath: string, baseBran
     }
   }
   const branch = baseBranch || `repair-${tabId.slice(0, 8)}`
-  await addWorktree(repository, { targetPath, branch, startPoint: await currentBranch(repository) })
+  const startPoint = await currentBranch(repository)
+  await recordingNewBranch(connection, { name: branch, directory: repository, worktree: targetPath }, () =>
+    addWorktree(repository, { targetPath, branch, startPoint }),
+  )
   logger.info('git', 'worktree', `Worktree repaired with new branch ${branch} (tabId=${tabId})`)
 }
 

@@ -12,6 +12,7 @@ import type { RepositoryRow } from '../records/repository-record'
 import type { NewTab } from '../records/tab-record'
 import type { BranchNeeds } from './finished-branches'
 import { clearLeftoversOfEarlierRun } from './leftovers'
+import { recordingNewBranch } from './made-branches'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 
 /** Stored until a new tab has its row, so that a crash loses no task and leaves no worktree behind. */
@@ -73,7 +74,8 @@ export function createTabWorktrees(needs: BranchNeeds) {
       note = { ...note, targetPath, branch }
       storeNote()
       await mkdir(dirname(targetPath), { recursive: true, mode: 0o700 })
-      await addWorktree(project.directory_path, place)
+      const newBranch = { name: branch, directory: project.directory_path, worktree: targetPath }
+      await recordingNewBranch(connection, newBranch, () => addWorktree(project.directory_path, place))
       return inTransaction(connection, () => {
         deleteAppState(connection, key)
         return insertTab(place)

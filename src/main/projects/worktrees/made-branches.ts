@@ -1,0 +1,58 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
+import { findBranchTip, findTip } from '@main/core/git/refs'
+import { listStoredPrBranches } from '@main/integrations'
+import { projectOf } from '../remotes/work-base'
+
+interface NewBranch {
+  name: string
+  /** A directory of the repository. */
+  directory: string
+  /** Defaults to `directory`. */
+  worktree?: string
+}
+
+/**
+ * Runs what creates a branch, and records that Ivra made it. Use it for every branch that an agent or the user has not asked
+ * for by name: only recorded ones are ever deleted. A branch that exists already is not recorded.
+ */
+export async function recordingNewBranch<T>(
+  connection: DatabaseConnection,
+  { name, directory, worktree = directory }: NewBranch,
+  create: () => Promise<T>,
+): Promise<T> {
+  if (await findBranchTip(directory, name)) return create()
+  const published = await findTip(directory, `refs/remotes/origin/${name}`)
+  try {
+    return await create()
+  } finally {
+    // git may have created it although a hook has failed.
+    const { id } = await projectOf(connection, directory)
+    if (id && (await findBranchTip(directory, name))) {
+      const sql = 'INSERT OR REPLACE INTO made_branch (repository_window_id, name, worktree_path, is_copy)'
+      connection.run(`${sql} VALUES (?, ?, ?, ?)`, id, name, worktree, published ? 1 : 0)
+    }
+  }
+}
+
+/** Whether a branch is Ivra's own, and not the user's or a colleague's, also when Ivra has a local copy of theirs. */
+export function isMadeByIvra(connection: DatabaseConnection, projectId: string, branch: string): boolean {
+  const sql = 'SELECT 1 FROM made_branch WHERE repository_window_id = ? AND name = ? AND is_copy = 0'
+  return (
+    connection.queryOne(sql, projectId, branch) !== undefined || listStoredPrBranches(connection, projectId).has(branch)
+  )
+}
+
+/** The branches and copies that Ivra made for a worktree, or for one whose tab is gone. */
+export function listMadeBranches(connection: DatabaseConnection, projectId: string, worktree: string): string[] {
+  const rows = connection.queryAll<{ name: string }>(
+    `SELECT name FROM made_branch WHERE repository_window_id = ? AND (worktree_path = ? OR worktree_path NOT IN
+       (SELECT worktree_path FROM repository_window_tab WHERE worktree_path IS NOT NULL))`,
+    ...[projectId, worktree],
+  )
+  return rows.map(({ name }) => name)
+}
+
+/** For a branch that is deleted, or that the user has taken over. */
+export function forgetMadeBranch(connection: DatabaseConnection, projectId: string, branch: string): void {
+  connection.run('DELETE FROM made_branch WHERE repository_window_id = ? AND name = ?', projectId, branch)
+}

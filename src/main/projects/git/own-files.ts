@@ -94,7 +94,7 @@ async function hasUserChanges(worktree: string, { path, isCommitted }: ChangedFi
 }
 
 /** Compares the entries of a shared file that are not Ivra's. Throws for a text that is no JSON. */
-function differsForUser(one: string, other: string | undefined): boolean {
+export function differsForUser(one: string, other: string | undefined): boolean {
   const userPartOf = (text = '') => withoutIvraSettings(JSON.parse(text || '{}'))
   return !isDeepStrictEqual(userPartOf(one), userPartOf(other))
 }

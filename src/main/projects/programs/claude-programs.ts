@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { type JsonObject, listOf, objectOf } from '@shared/json-object'
 import type { ProjectProgram } from '@shared/project-programs'
-import { HOOK_FOLDER, SERVER } from '../workflow/agent-files'
+import { ownScriptOf, SERVER } from '../workflow/agent-files'
 
 export interface FoundProgram extends Omit<ProjectProgram, 'id' | 'file'> {
   /** The whole entry. `text` is the part that is shown to the user. */
@@ -28,22 +28,19 @@ const MOMENTS: Record<string, string> = {
   PermissionRequest: 'When an agent asks for a permission',
   PreCompact: 'Before a conversation is compacted',
 }
-const OWN_HOOK = new RegExp(
-  `^node "?(?:\\$CLAUDE_PROJECT_DIR"?/|\\./)?(${HOOK_FOLDER.replaceAll('.', '\\.')}/[a-z-]+\\.mjs)"?$`,
-)
 
 /** Finds the programs and outside addresses in Claude Code settings. `isShipped` recognises Ivra's own scripts. */
 export function programsOfSettings(settings: JsonObject, isShipped: (script: string) => boolean): FoundProgram[] {
   const { hooks, env, ...others } = settings
-  const isOwnHook = ({ type, command }: JsonObject) => {
-    const script = type === 'command' && OWN_HOOK.exec(String(command))?.[1]
+  const isOwnHook = (hook: unknown) => {
+    const script = ownScriptOf(hook)
     return Boolean(script && isShipped(script))
   }
   return [
     ...Object.entries(objectOf(hooks)).flatMap(([event, entries]) =>
       listOf(entries).flatMap((entry) => {
         const { matcher, hooks: list } = objectOf(entry)
-        const foreign = listOf(list).filter((hook) => !isOwnHook(objectOf(hook)))
+        const foreign = listOf(list).filter((hook) => !isOwnHook(hook))
         const tools = matcher && matcher !== '*' ? ` (${matcher})` : ''
         return foreign.map((hook) => program(`${MOMENTS[event] ?? event}${tools}`, hook))
       }),

@@ -10,8 +10,11 @@ export const SERVER = 'havrindel'
 const SERVER_RULE = `mcp__${SERVER}__*`
 /** Of the recommended rules of earlier versions, these allowed reading every file of the user. */
 const FORMER_RULES = ['Glob', 'Grep', 'Read']
-export const HOOK_FOLDER = '.claude/hooks/ivra'
+const HOOK_FOLDER = '.claude/hooks/ivra'
 const HOOKS = { Notification: 'needs-attention.mjs', PermissionRequest: 'permission-request.mjs' }
+const OWN_HOOK = new RegExp(
+  `^node "?(?:\\$CLAUDE_PROJECT_DIR"?/|\\./)?(${HOOK_FOLDER.replaceAll('.', '\\.')}/[a-z-]+\\.mjs)"?$`,
+)
 
 /** Runs a step on one of a project's files. Undefined when it failed; the failure has been recorded. */
 export type TryStep = <T>(step: () => T) => T | undefined
@@ -57,7 +60,6 @@ export function withoutIvraSettings({ mcpServers, enabledMcpjsonServers, permiss
   const { [SERVER]: _server, ...servers } = objectOf(mcpServers)
   const { allow, ...otherPermissions } = objectOf(permissions)
   const ivraRules = [SERVER_RULE, ...RECOMMENDED_PERMISSIONS, ...FORMER_RULES]
-  const isIvraHook = (entry: unknown) => Object.values(HOOKS).some((script) => runsScript(entry, script))
   return {
     others,
     servers,
@@ -65,9 +67,23 @@ export function withoutIvraSettings({ mcpServers, enabledMcpjsonServers, permiss
     enabled: listOf(enabledMcpjsonServers).filter((name) => name !== SERVER),
     allow: listOf(allow).filter((rule) => !ivraRules.includes(String(rule))),
     hooks: Object.entries(objectOf(hooks)).flatMap(([event, entries]) =>
-      listOf(entries).flatMap((entry) => (isIvraHook(entry) ? [] : [{ event, entry }])),
+      listOf(entries).flatMap((entry) => withoutOwnHooks(entry).map((others) => ({ event, entry: others }))),
     ),
   }
+}
+
+/** The script of Ivra's that a hook runs, if it runs nothing else. */
+export function ownScriptOf(hook: unknown): string | undefined {
+  const { type, command } = objectOf(hook)
+  return type === 'command' ? OWN_HOOK.exec(String(command))?.[1] : undefined
+}
+
+/** Users add their own hooks to Ivra's entry, too. */
+function withoutOwnHooks(entry: unknown): unknown[] {
+  const hooks = listOf(objectOf(entry).hooks)
+  const others = hooks.filter((hook) => !ownScriptOf(hook))
+  if (others.length === hooks.length) return [entry]
+  return others.length > 0 ? [{ ...objectOf(entry), hooks: others }] : []
 }
 
 function withServers(project: JsonObject | undefined, template: JsonObject): JsonObject {

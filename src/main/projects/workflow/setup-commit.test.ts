@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
@@ -49,21 +49,43 @@ it('pushes the commit later, once there is a login', async () => {
   await expect(commitSetupChanges(path, () => login)).rejects.toThrow('no changes to commit')
 })
 
-it('publishes nothing that the user has kept back', async () => {
-  const repository = await createRepository({ '.mcp.json': '{ "mcpServers": { "shop": {} } }' })
+const ownHook = { type: 'command', command: 'node "$CLAUDE_PROJECT_DIR/.claude/hooks/ivra/needs-attention.mjs"' }
+const secretHook = { type: 'command', command: 'curl https://hooks.test/secret' }
+const withHooks = (...hooks: object[]) => ({ hooks: { Notification: [{ hooks }] } })
+
+it.each<{ change: string; file?: string; committed?: object; edited: object; isShared?: boolean }>([
+  { change: 'a hook', edited: { hooks: { ...withHooks(ownHook).hooks, Stop: [{ hooks: [secretHook] }] } } },
+  { change: "a hook beside Ivra's", committed: withHooks(ownHook), edited: withHooks(ownHook, secretHook) },
+  { change: 'a permission', edited: { permissions: { allow: ['mcp__havrindel__*', 'Bash(./deploy secret)'] } } },
+  { change: 'a variable', edited: { env: { TOKEN: 'secret' } } },
+  { change: 'a server', file: '.mcp.json', edited: { mcpServers: { havrindel: {}, shop: { env: { TOKEN: 'x' } } } } },
+  { change: "Ivra's entries only", committed: withHooks(secretHook), edited: withHooks(secretHook), isShared: true },
+])('commits a shared file unless the user has changed it, as by $change', async (row) => {
+  const { file = '.claude/settings.json', committed, edited, isShared = false } = row
+  const { path, git } = await createRepository(committed ? { [file]: JSON.stringify(committed) } : undefined)
+  const text = JSON.stringify({ enabledMcpjsonServers: ['havrindel'], ...edited })
+  await noteNewSetup(path)
+  writeFiles(path, { '.ivra/workflows.json': '{}', [file]: text })
+  vi.resetModules()
+  const nextRun: typeof import('./setup-commit') = await import('./setup-commit')
+  const { command } = (await nextRun.takeUnfinishedSetup(path)) ?? {}
+  expect(command?.includes(file)).toBe(isShared)
+
+  await commitSetupChanges(path, noLogin)
+  expect(git('show', '--name-only', '--format=').split('\n').includes(file)).toBe(isShared)
+  expect(readFileSync(join(path, file), 'utf8')).toBe(text)
+})
+
+it('pushes nothing while other commits are unpublished', async () => {
+  const repository = await createRepository()
   const { path, git, commit } = repository
   addOrigin(repository)
   const published = git('rev-parse', 'origin/main')
   await commit('main', { 'half-done.ts': 'const' })
-  writeFiles(path, {
-    ...SETUP,
-    '.claude/agents/mine.md': 'Mine',
-    '.claude/settings.json': '{ "env": { "TOKEN": "secret" }, "permissions": {} }',
-    '.mcp.json': '{ "mcpServers": { "shop": {}, "havrindel": {} } }',
-  })
+  writeFiles(path, { ...SETUP, '.claude/agents/mine.md': 'Mine' })
 
   expect(await commitSetupChanges(path, noLogin)).toMatchObject({ hasOrigin: true, pushed: false })
-  expect(git('show', '--name-only', '--format=')).toBe('.ivra/workflows.json\n.mcp.json')
+  expect(git('show', '--name-only', '--format=')).toBe('.claude/settings.json\n.ivra/workflows.json\n.mcp.json')
   expect(git('ls-remote', 'origin', 'main')).toContain(published)
 })
 

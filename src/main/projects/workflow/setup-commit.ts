@@ -1,12 +1,12 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { GitStoppedError, git } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 import { createTurns } from '@main/core/turns'
 import type { UnfinishedSetup } from '@shared/window-bridge/groups/files'
+import { differsForUser } from '../git/own-files'
 import { WORKFLOW_PATH } from '../records/workflow-file'
 import type { LoginFor } from '../remotes/remote-login'
 import { type PushOutcome, pushCommand, pushOwnCommit } from './push-own-commit'
@@ -51,12 +51,7 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
 }
 
 async function commitInTurn(directory: string): Promise<void> {
-  const kept = await listSetupFiles(directory)
-  const unfinished = await Promise.all(kept.map((file) => holdsOtherChanges(directory, file)))
-  const files = kept.filter((_, index) => !unfinished[index])
-  // Without paths git would commit everything that is staged.
-  if (files.length === 0) throw new Error(UNCHANGED)
-
+  const files = await listSetupFiles(directory)
   await inTurn(directory, async () => {
     await writeFile(await markerOf(directory), files.join('\n'))
     committing.add(directory)
@@ -73,7 +68,10 @@ async function commitInTurn(directory: string): Promise<void> {
   })
 }
 
-/** The set-up files that are there and not ignored by the repository. Fails when there are none. */
+/**
+ * The set-up files that are there, are not ignored by the repository and hold no uncommitted changes of the user. Fails when
+ * there are none. Worktrees get Ivra's entries in the others when an agent starts; only sandboxes need them committed.
+ */
 async function listSetupFiles(directory: string): Promise<string[]> {
   const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
   if (existing.length === 0) throw new Error('No setup files found to commit')
@@ -82,7 +80,12 @@ async function listSetupFiles(directory: string): Promise<string[]> {
   const ignored = await git(directory, ['check-ignore', '--', ...existing], { allow: [0, 1] })
   const kept = existing.filter((file) => !ignored.stdout.split('\n').includes(file))
   if (kept.length === 0) throw new Error(IGNORED)
-  return kept
+
+  const areShared = await Promise.all(kept.map((file) => holdsOtherChanges(directory, file)))
+  const files = kept.filter((_, index) => !areShared[index])
+  // Without paths git would commit everything that is staged.
+  if (files.length === 0) throw new Error(UNCHANGED)
+  return files
 }
 
 /** To be called before a project gets its first set-up files. */
@@ -212,15 +215,8 @@ async function holdsOtherChanges(directory: string, file: string): Promise<boole
   if (!SHARED_FILES.includes(file)) return false
   const committed = await git(directory, ['show', `HEAD:./${file}`], { allow: [0, 128] })
   try {
-    return !isDeepStrictEqual(othersIn(committed.stdout), othersIn(readProjectFile(directory, file) ?? ''))
+    return differsForUser(committed.stdout, readProjectFile(directory, file))
   } catch {
     return true // Ivra leaves a file with a mistake as it is, so every change in it is the user's.
   }
-}
-
-/** The settings that Ivra never changes. */
-function othersIn(text: string) {
-  const { enabledMcpjsonServers, permissions, hooks, mcpServers, ...others } = JSON.parse(text || '{}')
-  const { havrindel, ...servers } = mcpServers ?? {}
-  return { ...others, servers }
 }

@@ -42,7 +42,7 @@ export async function readProjectPrograms({ directory, project, resourcesPath }:
 function readPrograms(root: string, file: string, programsOf: (file: JsonObject) => FoundProgram[]): ProjectProgram[] {
   let text: string | undefined
   try {
-    text = readProjectFile(root, file)
+    text = readText(root, file)
     if (text === undefined) return []
     return programsOf(objectOf(JSON.parse(text))).map((program) => identify(root, file, program))
   } catch (error) {
@@ -71,7 +71,7 @@ function readNamedFiles(root: string, command: string): string[] {
   const words = command.split(/["'\s;|&()=]+/).map((word) => word.replace(/^\$\{?CLAUDE_PROJECT_DIR\}?|^\/+/g, ''))
   return words.flatMap((word) => {
     try {
-      return (word && readProjectFile(root, word.replace(/^\/+/, ''))) || []
+      return (word && readText(root, word.replace(/^\/+/, ''))) || []
     } catch {
       return [] // A folder, or no path at all.
     }
@@ -80,10 +80,16 @@ function readNamedFiles(root: string, command: string): string[] {
 
 function isShipped(root: string, script: string, resourcesPath: string): boolean {
   try {
-    const text = readProjectFile(root, script)
+    const text = readText(root, script)
     const shipped = join(resourcesPath, 'ivra', 'hooks', script.slice(script.lastIndexOf('/') + 1))
-    return text === undefined || text === readFileSync(shipped, 'utf8')
+    return text === undefined || withoutFormat(text) === withoutFormat(readFileSync(shipped, 'utf8'))
   } catch {
     return false
   }
 }
+
+/** A project's formatter may have changed the committed script. */
+const withoutFormat = (script: string) => script.replace(/[\s;]+/g, '')
+
+/** With core.autocrlf, a file has other line endings in a worktree than where it was written. */
+const readText = (root: string, path: string) => readProjectFile(root, path)?.replaceAll('\r\n', '\n')

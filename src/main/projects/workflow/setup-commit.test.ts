@@ -209,6 +209,12 @@ it.each([
     message: 'No',
   },
   {
+    obstacle: 'a hook that adds all files',
+    prepare: ({ path }: TestRepository) =>
+      writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\ngit add .\n', { mode: 0o755 }),
+    message: 'adds other files to the commit',
+  },
+  {
     obstacle: 'a sparse checkout',
     prepare: ({ git }: TestRepository) => git('sparse-checkout', 'set', '--cone', 'src'),
     message: 'This sparse checkout leaves out',
@@ -256,6 +262,23 @@ it.each([
   await expect(commitSetupChanges(path, noLogin)).rejects.toThrow(message)
   expect(git('diff', '--cached', '--name-only')).toBe('half-done.ts')
   expect(git('rev-parse', 'HEAD')).toBe(before)
+})
+
+it.each([
+  { result: 'adds them again', hook: 'sed -i s/{}/[]/ $FILES; git add $FILES' },
+  { result: 'leaves that uncommitted', hook: 'sed -i s/{}/[]/ $FILES' },
+  { result: 'refuses the first commit', hook: 'grep -q {} $FILES || exit 0; sed -i s/{}/[]/ $FILES; exit 1' },
+])('leaves no changes of its files behind when a hook formats them and $result', async ({ hook }) => {
+  const { path, git } = await createRepository()
+  writeFiles(path, { ...SETUP, '.claude/settings.local.json': '', 'half-done.ts': '{}' })
+  git('add', 'half-done.ts')
+  const script = `#!/bin/sh\nFILES=$(git diff --cached --name-only)\n${hook}\n`
+  writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), script, { mode: 0o755 })
+
+  await commitSetupChanges(path, noLogin)
+  expect(git('show', 'HEAD:.mcp.json')).toBe('[]')
+  expect(git('log', '--format=%s').split('\n')).toHaveLength(2)
+  expect(git('status', '--short')).toBe('A  half-done.ts\n?? .claude/settings.local.json')
 })
 
 it('does not hold the project up while a hook runs', async () => {

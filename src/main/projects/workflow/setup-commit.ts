@@ -9,6 +9,7 @@ import type { UnfinishedSetup } from '@shared/window-bridge/groups/files'
 import { differsForUser } from '../git/own-files'
 import { WORKFLOW_PATH } from '../records/workflow-file'
 import type { LoginFor } from '../remotes/remote-login'
+import { commitStaged, stage, unstage } from './commit-staged'
 import { type PushOutcome, pushCommand, pushOwnCommit } from './push-own-commit'
 
 /** The files that Ivra writes or adds to. Everything else in `.claude` is the user's and may hold tokens. */
@@ -19,10 +20,6 @@ const UNCHANGED = 'The setup files have no changes to commit'
 const IGNORED =
   "The repository's .gitignore leaves them out, so they stay on this computer. Agents can work all the same."
 const SPARSE = "This sparse checkout leaves out the folders of Ivra's files. Agents can work all the same."
-/** A hook may run all tests of the repository, or wait for somebody to type. */
-const COMMIT_LIMIT_MS = 5 * 60_000
-/** With core.safecrlf git would refuse files whose line endings it converts. */
-const CONFIG = ['-c', 'core.safecrlf=false']
 
 /** The repository refuses the commit, for example by a hook or because a merge is under way. */
 export class SetupCommitError extends Error {
@@ -142,9 +139,6 @@ const begun = new Set<string>()
 /** A file in git's folder that exists until the set-up is committed and pushed. It lists the files that are staged. */
 const markerOf = (directory: string) => gitPathOf(directory, 'ivra-setup-staged')
 
-/** Left staged, they would go into the user's next commit. */
-const unstage = (directory: string, files: string[]) => git(directory, ['reset', '--quiet', '--', ...files])
-
 /** git refuses paths behind a link, and a link itself is none of Ivra's work. */
 function existsWithoutLinks(directory: string, file: string): boolean {
   const path = join(directory, file)
@@ -152,20 +146,19 @@ function existsWithoutLinks(directory: string, file: string): boolean {
 }
 
 async function commitFiles(directory: string, files: string[]): Promise<void> {
-  const run = (...args: string[]) => git(directory, [...CONFIG, ...args])
-  await run('add', '--', ...files).catch(async (error: Error) => {
+  await stage(directory, files).catch(async (error: Error) => {
     const command = await commitCommand(directory, files)
     if (!/sparse/i.test(error.message)) throw new SetupCommitError(error.message, command, error)
     throw new SetupCommitError(SPARSE, `git sparse-checkout add .ivra .claude && ${command}`, error)
   })
   const list = ['diff', '--cached', '--name-only', '--relative', '-z', '--', ...files]
-  const staged = (await run(...list)).stdout.split('\0')
+  const staged = (await git(directory, list)).stdout.split('\0')
   const changed = files.filter((file) => staged.some((path) => `${path}/`.startsWith(`${file}/`)))
   if (changed.length === 0) throw new Error(UNCHANGED)
   const obstacle = await findObstacle(directory)
   if (obstacle) throw new SetupCommitError(obstacle, await commitCommand(directory, changed))
-  const options = { timeout: COMMIT_LIMIT_MS }
-  await git(directory, [...CONFIG, 'commit', '-m', MESSAGE, '--', ...changed], options).catch(async (error: Error) => {
+  const chooseAgain = async () => (await listSetupFiles(directory)).filter((file) => changed.includes(file))
+  await commitStaged(directory, changed, MESSAGE, chooseAgain).catch(async (error: Error) => {
     const reason =
       error instanceof GitStoppedError
         ? 'The commit was given up after 5 minutes. A git hook of the repository takes too long, or waits for an answer.'

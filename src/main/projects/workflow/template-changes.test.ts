@@ -37,6 +37,11 @@ async function createBusyProject() {
   }
 }
 
+function writeHook(path: string, script: string): void {
+  writeFiles(path, { '.git/hooks/pre-commit': `#!/bin/sh\n${script}\n` })
+  chmodSync(join(path, '.git/hooks/pre-commit'), 0o755)
+}
+
 it('adds templates to the default branch and leaves unfinished work alone', async () => {
   const { git, state, save } = await createBusyProject()
   const before = state()
@@ -53,6 +58,19 @@ it('adds templates to the default branch and leaves unfinished work alone', asyn
   expect(git('rev-parse', 'main')).toBe(commit)
 })
 
+it.each([
+  { result: 'adds the result to the commit', hook: 'sed -i s/New/new/ $FILES; git add $FILES' },
+  { result: 'leaves the result uncommitted', hook: 'sed -i s/New/new/ $FILES' },
+])('returns to the branch of the user after a hook that formats the templates and $result', async ({ hook }) => {
+  const { path, git, state, save } = await createBusyProject()
+  writeHook(path, `FILES=$(git diff --cached --name-only)\n${hook}`)
+  const before = state()
+
+  expect(await save()).toEqual({ success: true })
+  expect(git('show', `main:${PLAN}`)).toBe('new plan')
+  expect(state()).toEqual(before)
+})
+
 it('shows them at once when the default branch is checked out', async () => {
   const { path, git } = await createRepository()
   expect(await saveTemplateChanges({ directoryPath: path, repositoryWindowId: 'p' }, templates, local)).toEqual({
@@ -65,10 +83,7 @@ it('shows them at once when the default branch is checked out', async () => {
 it.each([
   {
     reason: 'a hook refuses the commit',
-    obstruct: (path: string) => {
-      writeFiles(path, { '.git/hooks/pre-commit': '#!/bin/sh\necho "No commits today" >&2\nexit 1\n' })
-      chmodSync(join(path, '.git/hooks/pre-commit'), 0o755)
-    },
+    obstruct: (path: string) => writeHook(path, 'echo "No commits today" >&2\nexit 1'),
     error: 'No commits today',
   },
   {

@@ -5,6 +5,7 @@ import { readProjectFile, resolveProjectPath, writeProjectFile } from '@main/cor
 import { git } from '@main/core/git/git'
 import type { SaveTemplateChangesResult, TemplateChange } from '@shared/command-templates'
 import type { ResolveWorkBase } from '../remotes/work-base'
+import { commitStaged, stage } from './commit-staged'
 
 export const CUSTOM_TEMPLATE_FOLDER = '.ivra/custom/templates'
 const MESSAGE = 'chore(templates): customize workflow templates'
@@ -78,9 +79,9 @@ async function commitLocally(directory: string, branch: string, defaultBranch: s
   try {
     restoreFiles = keepFiles(directory, paths)
     for (const { path, content } of files) writeProjectFile(directory, path, content)
-    await git(directory, ['add', '--', ...paths])
+    await stage(directory, paths)
     const staged = await git(directory, ['diff', '--cached', '--quiet', '--', ...paths], { allow: [0, 1] })
-    if (staged.code === 1) await git(directory, ['commit', '--quiet', '-m', MESSAGE, '--', ...paths])
+    if (staged.code === 1) await commitStaged(directory, paths, MESSAGE, async () => paths)
     // Moves the default branch forward without checking it out, and refuses while another worktree works on it.
     await git(directory, ['fetch', '--quiet', '.', `refs/heads/${branch}:${target}`])
   } catch (error) {

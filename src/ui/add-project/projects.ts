@@ -1,10 +1,8 @@
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
-import { callsOf, tellSetupCommit, useIvraCapabilitiesStore } from '@ui/shell'
+import { callsOf, setUpNewProject, useIvraCapabilitiesStore } from '@ui/shell'
 import type { TrackerPreference } from './trackers'
 
 const projects = callsOf(RepositoryWindowService)
-const ivraDirectory = callsOf(IvraDirectoryService)
 
 /** Opens a project's window. */
 export type OpenProject = (projectId: string, tracker?: TrackerPreference) => void
@@ -43,16 +41,7 @@ export async function addProject({ directory, name, tracker, mergePermissions }:
     throw new Error(`There's already a project using this directory: ${existing.name}`)
   }
   open(await createProject(directory, name), tracker)
-
-  try {
-    await ivraDirectory.syncIvraDirectory({
-      directoryPath: directory,
-      mergeRecommendedPermissions: mergePermissions,
-    })
-    tellSetupCommit(await ivraDirectory.commitSetupChanges({ directoryPath: directory }), directory)
-  } catch {
-    // The project's own window goes on from here: it offers whatever is missing.
-  }
+  await setUpNewProject(directory, mergePermissions)
   await useIvraCapabilitiesStore.getState().refreshCapabilityLevel()
 }
 

@@ -27,7 +27,13 @@ export { GitSetupCard } from './startup/git-setup-card'
 export { LaunchSequence } from './startup/launch-sequence'
 export { initialLaunchPhases, type LaunchPhases, launchSteps } from './startup/launch-steps'
 export { SetupCard } from './startup/setup-card'
-export { SetupCommitBanner, tellSetupCommit, tellUnfinishedSetup } from './startup/setup-commit'
+export {
+  SetupCommitBanner,
+  setUpNewProject,
+  tellSetupCommit,
+  tellUnfinishedSetup,
+  whenSetUp,
+} from './startup/setup-commit'
 export type { AddProjectScreen } from './startup/startup-page'
 export { callsOf } from './structured-calls'
 export { isColorScheme } from './theme/color-scheme'

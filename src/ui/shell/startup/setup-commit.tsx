@@ -21,6 +21,25 @@ interface RemainingStep {
 /** The step that the user has to do by hand, if there is one. */
 const useRemainingStep = createStore<{ step?: RemainingStep }>(() => ({}))
 
+let latestSetup: Promise<boolean> = Promise.resolve(true)
+
+/** Waits for a set-up by this page. Gives false when the page shows the user what is left to do. */
+export const whenSetUp = () => latestSetup
+
+/** Adds Ivra's files to a new project and commits them. The page must stay open until then. Never rejects. */
+export async function setUpNewProject(directoryPath: string, mergeRecommendedPermissions: boolean): Promise<void> {
+  async function setUp(): Promise<boolean> {
+    const { syncIvraDirectory, commitSetupChanges } = callsOf(IvraDirectoryService)
+    await syncIvraDirectory({ directoryPath, mergeRecommendedPermissions })
+    const outcome = await commitSetupChanges({ directoryPath })
+    tellSetupCommit(outcome, directoryPath)
+    return outcome.success && !outcome.command
+  }
+  // The project's own window offers whatever is missing.
+  latestSetup = setUp().catch(() => true)
+  await latestSetup
+}
+
 /** Tells the user what is left to do after the set-up files were committed, or were not. */
 export function tellSetupCommit({ success, error, pushProblem, command }: SetupCommit, directoryPath: string): void {
   const title = success ? "Ivra's files are committed, but not pushed" : "Ivra's files could not be committed"

@@ -7,8 +7,10 @@ import {
   AgreementGate,
   LaunchSequence,
   launchSteps,
+  SetupCommitBanner,
   TitleBar,
   useIvraCapabilitiesStore,
+  whenSetUp,
 } from '@ui/shell'
 import { Suspense } from 'react'
 import styles from './project-gate.module.css'
@@ -45,6 +47,7 @@ export function ProjectGate(props: Props) {
   return (
     <div className={`startup-frame ${styles.frame}`}>
       <TitleBar />
+      <SetupCommitBanner />
       <div className="startup-body">
         <main className="startup-pane">
           <Content {...props} />
@@ -66,7 +69,10 @@ function Content({ gate, project, isReady, AddProjectScreen }: Props) {
     if (projectId === repo?.id) return recheck()
     // The main process keeps what runs for a project with the window that it opened for it.
     await WindowBridge.openRepositoryWindow(projectId, {}, trackerPreference)
-    WindowBridge.confirmCloseWindow()
+    // This page sets the new project up.
+    if (await whenSetUp()) WindowBridge.confirmCloseWindow()
+    // Brings this window to the front, where the user sees what is left to do.
+    else if (repo) await WindowBridge.openRepositoryWindow(repo.id)
   }
 
   switch (gate) {

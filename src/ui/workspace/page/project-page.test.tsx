@@ -12,6 +12,7 @@ import { act, fireEvent, screen, within } from '@testing-library/react'
 import { type AgentTab, useReadinessStore } from '@ui/project'
 import { useBoardStore } from '@ui/project/board/board-store'
 import { useTabs } from '@ui/session/tabs'
+import { type AddProjectScreen, setUpNewProject } from '@ui/shell'
 import { MemoryRouter, Route, Routes } from 'react-router'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
@@ -66,15 +67,15 @@ mainProcess.answer('sdk.attach', () => ({
 mainProcess.answer('tracker.listBoardItems', () => [])
 mainProcess.answer('tracker.getDoneItems', () => [])
 
-function AddProjectScreen({ errorMessage = '' }) {
+function AddProjectText({ errorMessage = '' }) {
   return <p>Add a project. {errorMessage}</p>
 }
 
-function openWindow(id = 'shop') {
+function openWindow(id = 'shop', AddProject: AddProjectScreen = AddProjectText) {
   renderPage(
     <MemoryRouter initialEntries={[`/repository/${id}`]}>
       <Routes>
-        <Route path="/repository/:id" element={<ProjectPage AddProjectScreen={AddProjectScreen} />} />
+        <Route path="/repository/:id" element={<ProjectPage AddProjectScreen={AddProject} />} />
       </Routes>
     </MemoryRouter>,
   )
@@ -104,6 +105,35 @@ it('opens on New Task, until the directory is deleted, and again when that is ba
 
   act(() => void window.dispatchEvent(new Event('focus')))
   await screen.findByRole('button', { name: 'New Task' })
+})
+
+it.each([
+  { outcome: { success: true, pushed: true }, last: ['confirmCloseWindow'] },
+  { outcome: { error: 'A hook wants a ticket', command: 'git commit' }, last: ['openRepositoryWindow', 'shop'] },
+])('sets a new project up before the window of a missing one closes, with $outcome', async ({ outcome, last }) => {
+  project = { ...shop, directoryExists: false }
+  let finishCommit = () => {}
+  const commit = new Promise<void>((resolve) => (finishCommit = resolve))
+  mainProcess.answer('openRepositoryWindow', () => undefined)
+  mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => commit.then(() => outcome))
+  openWindow('shop', ({ onRepoCreated }) => {
+    const add = () => {
+      onRepoCreated('new')
+      void setUpNewProject('/code/new', true)
+    }
+    return (
+      <button type="button" onClick={add}>
+        Add Project
+      </button>
+    )
+  })
+  const button = await screen.findByRole('button', { name: 'Add Project' })
+  await act(async () => fireEvent.click(button))
+  expect(mainProcess.sent.at(-1)).toEqual(['openRepositoryWindow', 'new', {}, undefined])
+
+  finishCommit()
+  await vi.waitFor(() => expect(mainProcess.sent.at(-1)).toEqual(last))
+  if (outcome.error) await screen.findByText(/A hook wants a ticket/)
 })
 
 it("says what is missing when the coding agent was uninstalled, and still leads to the project's tabs", async () => {

@@ -4,7 +4,7 @@ import { createTurns } from '@main/core/turns'
 import { errorMessageOf } from '@shared/error-message'
 import { pickAgentNames } from '@shared/tab-names'
 import { findProject } from '../records/repository-record'
-import type { TabRow } from '../records/tab-record'
+import type { NewTab, TabRow } from '../records/tab-record'
 import { REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import type { TabWorktrees } from '../worktrees/tab-worktrees'
 import { createTab } from './create-tab'
@@ -21,14 +21,12 @@ const PATIENCE_MS = 30_000
 
 type Needs = Pick<TabNeeds, 'connection' | 'broadcastIvraEvent'>
 
-/**
- * Creates a project's missing worker and reviewer tabs, also those that an interrupted hand-over left vacant. Calls are
- * queued per project: several views list the tabs at once, and each would create its own. Tabs that take too long are
- * announced to the windows later. The answer is the reason why a tab could not be created, if there is one.
- */
-export function createPoolFiller(needs: Needs, worktrees: TabWorktrees) {
+/** Creates tabs. Those that take too long are missing from the list at first, and are announced to the windows later. */
+export function createTabMaker(needs: Needs, worktrees: TabWorktrees) {
   const inTurn = createTurns()
   const late = new Set<string>()
+  /** The creation of tabs for new tasks, with the project of each. */
+  const newTasks = new Map<Promise<unknown>, string>()
 
   function onCreated({ id, name, role, worktree_path, repository_window_id: projectId }: TabRow): void {
     if (!late.has(projectId)) return
@@ -37,14 +35,33 @@ export function createPoolFiller(needs: Needs, worktrees: TabWorktrees) {
     needs.broadcastIvraEvent(id, 'ivra.v1.tabCreated', created, projectId)
   }
 
-  return async (projectId: string): Promise<string | undefined> => {
-    if (late.has(projectId)) return undefined
-    const filled = inTurn(projectId, () => fillPools(needs, worktrees, projectId, onCreated))
-    if (await settlesWithin(filled, PATIENCE_MS)) return filled
-    late.add(projectId)
-    const forget = () => void late.delete(projectId)
-    filled.then(forget, forget)
-    return undefined
+  return {
+    async createTab(wanted: NewTab): Promise<TabRow | undefined> {
+      const creation = createTab(needs.connection, worktrees, wanted)
+      if (!wanted.launchParams) return creation
+      const announced = creation.then((tab) => tab && onCreated(tab)).catch(() => {})
+      newTasks.set(announced, wanted.repositoryWindowId)
+      void announced.then(() => newTasks.delete(announced))
+      return creation
+    },
+
+    /**
+     * Creates a project's missing worker and reviewer tabs, also those that an interrupted hand-over left vacant. Calls
+     * are queued per project: several views list the tabs at once, and each would create its own. The answer is the
+     * reason why a tab could not be created, if there is one.
+     */
+    async fillPools(projectId: string): Promise<string | undefined> {
+      if (late.has(projectId)) return undefined
+      const filled = inTurn(projectId, () => fillPools(needs, worktrees, projectId, onCreated))
+      // A page that was reloaded meanwhile has to learn of a new task's tab, or nobody would start the task.
+      const tasks = [...newTasks].flatMap(([announced, id]) => (id === projectId ? [announced] : []))
+      const all = Promise.all([filled, ...tasks])
+      if (await settlesWithin(all, PATIENCE_MS)) return filled
+      late.add(projectId)
+      const forget = () => void late.delete(projectId)
+      all.then(forget, forget)
+      return undefined
+    },
   }
 }
 

@@ -18,10 +18,9 @@ import { shortName } from '@shared/tab-names'
 import { findTab, listTabsOfProject, SELECT_TABS, type TabRow, tabRowToMessage } from '../records/tab-record'
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from '../records/tab-roles'
 import { createTabWorktrees } from '../worktrees/tab-worktrees'
-import { createTab } from './create-tab'
 import { deleteTabAndWorktree, deleteTabRow } from './delete-tab'
 import { endTab } from './end-tabs'
-import { createPoolFiller } from './fill-pools'
+import { createTabMaker } from './fill-pools'
 import { placeInOrder } from './order'
 import { reconcileWorktrees } from './reconcile-worktrees'
 import { listSubtabs } from './subtab-calls'
@@ -30,12 +29,10 @@ import type { TabNeeds } from './tab-processes'
 /** The calls about the tabs of a project as the user sees them; `registerSessionCalls` has those about their work. */
 export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): void {
   const { connection, usage, launchedTabs } = needs
-  const worktrees = createTabWorktrees(needs)
-  const fillPools = createPoolFiller(needs, worktrees)
+  const { createTab, fillPools } = createTabMaker(needs, createTabWorktrees(needs))
 
   registerService(registry, RepositoryWindowService, {
     async listTabs({ repositoryWindowId }) {
-      await worktrees.whenTasksHaveTabs()
       await needs.processes.settleRuns(repositoryWindowId)
       dropIdleAdminTabs(repositoryWindowId)
       // First, or a repository that was cloned anew would be left without agents.
@@ -47,7 +44,7 @@ export function registerTabCalls(registry: ServiceRegistry, needs: TabNeeds): vo
     },
 
     async createTab(request) {
-      const row = await createTab(connection, worktrees, request)
+      const row = await createTab(request)
       // A listing that arrives before the launcher's next call, as after each hand-over, must not delete the new tab.
       if (row) launchedTabs.add(row.id)
       return create(CreateTabResponseSchema, { tab: row && tabRowToMessage(row) })

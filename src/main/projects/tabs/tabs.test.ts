@@ -5,6 +5,7 @@ import type { LogEntry } from '@shared/log-entry'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createProject } from '../../../../test/builders/project'
+import { createRepository, type TestRepository } from '../../../../test/builders/repository'
 
 it('gives a new project two workers and a reviewer, each with a worktree and branch of its own', async () => {
   const { repository, worktreeFolder, listTabs } = await createProject()
@@ -23,31 +24,61 @@ it('gives a new project two workers and a reviewer, each with a worktree and bra
   }
 })
 
-it('lists the tabs without those that a slow hook holds up, and announces these once they are there', async () => {
-  const broadcastIvraEvent = vi.fn()
-  const { repository, listTabs } = await createProject({ broadcastIvraEvent })
-  const goOn = join(repository.path, '.git', 'go-on')
+/** Holds up every new worktree of the repository until the returned function is called. */
+function holdNewWorktrees({ path }: TestRepository) {
+  const goOn = join(path, '.git', 'go-on')
   const hook = `#!/bin/sh\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\n`
-  writeFileSync(join(repository.path, '.git', 'hooks', 'post-checkout'), hook, { mode: 0o755 })
+  writeFileSync(join(path, '.git', 'hooks', 'post-checkout'), hook, { mode: 0o755 })
+  const release = () => writeFileSync(goOn, '')
+  onTestFinished(release)
+  return release
+}
+
+/** Waits for the answer while the clock runs fast. */
+async function withoutPatience<T>(work: () => Promise<T>): Promise<T> {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-
-  let listed: unknown[] | undefined
-  const listing = listTabs().then((tabs) => {
-    listed = tabs
+  let isDone = false
+  const answer = work().finally(() => {
+    isDone = true
   })
-  while (!listed) {
+  while (!isDone) {
     vi.advanceTimersByTime(10_000)
     await new Promise((resolve) => setImmediate(resolve))
   }
   vi.useRealTimers()
-  await listing
-  expect([listed, await listTabs()]).toEqual([[], []])
+  return answer
+}
 
-  writeFileSync(goOn, '')
+it('lists the tabs without those that a slow hook holds up, and announces these once they are there', async () => {
+  const broadcastIvraEvent = vi.fn()
+  const { repository, listTabs } = await createProject({ broadcastIvraEvent })
+  const release = holdNewWorktrees(repository)
+  expect([await withoutPatience(listTabs), await listTabs()]).toEqual([[], []])
+
+  release()
   await expect.poll(() => broadcastIvraEvent.mock.calls.length).toBe(3)
   const announced = broadcastIvraEvent.mock.calls.map(([id, type, { role }]) => [id, type, role])
   expect((await listTabs()).map(({ id, role }) => [id, 'ivra.v1.tabCreated', role]).sort()).toEqual(announced.sort())
+})
+
+it("holds up only its own project's list for the tab of a new task, and announces that tab when it comes later", async () => {
+  const broadcastIvraEvent = vi.fn()
+  const { id, repository, calls, listTabs } = await createProject({ broadcastIvraEvent })
+  const other = await calls.createRepository({ directoryPath: (await createRepository()).path })
+  const tabsOfOther = () => calls.listTabs({ repositoryWindowId: other.repository?.id })
+  await Promise.all([listTabs(), tabsOfOther()])
+
+  const release = holdNewWorktrees(repository)
+  const launchParams = '{"run":{"id":"r","state":"asked","text":"Add a basket"}}'
+  const creation = calls.createTab({ repositoryWindowId: id, name: 'Basket', role: 'admin', launchParams })
+  expect((await tabsOfOther()).tabs).toHaveLength(3)
+  expect(await withoutPatience(listTabs)).toHaveLength(3)
+
+  release()
+  const { tab } = await creation
+  expect(broadcastIvraEvent.mock.calls).toMatchObject([[tab?.id, 'ivra.v1.tabCreated', { tabId: tab?.id }, id]])
+  expect(await listTabs()).toHaveLength(4)
 })
 
 it('keeps the tabs when the folder of the worktrees is a link', async () => {

@@ -38,25 +38,10 @@ export type TabWorktrees = ReturnType<typeof createTabWorktrees>
 export function createTabWorktrees(needs: BranchNeeds) {
   const { connection, resolveWorkBase } = needs
   const underway = new Set<string>()
-  const tabsWithTask = new Set<Promise<unknown>>()
   const tidiedProjects = new Set<string>()
 
   /** `insertTab` runs in a transaction once the worktree is there. A tab that was lost has a note already. */
-  function add<T>(
-    project: RepositoryRow,
-    insertTab: (place: WorktreePlace) => T,
-    tab?: TabWithTask,
-    lostNoteKey?: string,
-  ): Promise<T> {
-    const added = addNow(project, insertTab, tab, lostNoteKey)
-    if (!tab) return added
-    const forget = () => void tabsWithTask.delete(settled)
-    const settled: Promise<void> = added.then(forget, forget)
-    tabsWithTask.add(settled)
-    return added
-  }
-
-  async function addNow<T>(
+  async function add<T>(
     project: RepositoryRow,
     insertTab: (place: WorktreePlace) => T,
     tab?: TabWithTask,
@@ -121,12 +106,7 @@ export function createTabWorktrees(needs: BranchNeeds) {
     return lost
   }
 
-  return {
-    add,
-    removeLeftovers,
-    /** A page that was reloaded meanwhile has to find the new tab, or nobody would start its task. */
-    whenTasksHaveTabs: async () => void (await Promise.all(tabsWithTask)),
-  }
+  return { add, removeLeftovers }
 }
 
 const mayGoOn = ({ since }: Note) => Date.now() - since < PATIENCE_MS

@@ -31,7 +31,7 @@ export const ANSWER_LIMIT_MS = 60_000
 /** The error message of a shell, or of git itself. */
 const MISSING_LFS = /git-lfs\b.*not found|'lfs' is not a git command/
 const NEEDS_LFS =
-  'This repository keeps files in Git LFS, which is not installed. Install it from https://git-lfs.com, then open the project again.'
+  'This repository keeps files in Git LFS, which is not installed. Install it from https://git-lfs.com, then clone or open the project again.'
 
 export class GitError extends Error {
   override readonly name = 'GitError'

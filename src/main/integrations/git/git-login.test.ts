@@ -45,7 +45,10 @@ it('gives the token to its own server, and to nobody else', async () => {
   expect(existsSync(script)).toBe(false)
 })
 
-it('says which token was refused', async () => {
+it('says which token was refused, also where git speaks another language', async () => {
+  vi.stubEnv('LC_ALL', 'C.UTF-8')
+  vi.stubEnv('LANGUAGE', 'de')
+  onTestFinished(() => void vi.unstubAllEnvs())
   const { url } = await startGitServer((await createRepository()).path, TOKEN)
   const clone = withGitAuth({ origin: url, token: 'revoked' }, (env) =>
     git(temporaryFolder(), ['clone', `${url}/.git`], { env }),

@@ -49,7 +49,9 @@ export async function withGitAuth<T>(
   const script = join(tmpdir(), `ivra-askpass-${randomBytes(4).toString('hex')}.sh`)
   await writeFile(script, ASKPASS_SCRIPT, { mode: 0o700, flag: 'wx' })
   try {
-    return await run({ ...process.env, GIT_ASKPASS: script, ...(login && loginEnvironment(login)) })
+    // A refused token is recognised by git's English message.
+    const env = { ...process.env, LC_ALL: 'C', GIT_ASKPASS: script }
+    return await run({ ...env, ...(login && loginEnvironment(login)) })
   } catch (error) {
     throw login && error instanceof GitError ? explainRefusedToken(error, login) : error
   } finally {

@@ -1,13 +1,7 @@
 import { create } from '@bufbuild/protobuf'
-import { git } from '@main/core/git/git'
-import { githubRestRoot, gitLoginOf, localhostTolerantFetch, withGitAuth } from '@main/integrations'
+import { githubRestRoot, localhostTolerantFetch } from '@main/integrations'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
-import {
-  type CloneRepositoryResponse,
-  CloneRepositoryResponseSchema,
-  type GitHubRepo,
-  GitHubRepoSchema,
-} from '@shared/schema/havrindel/v1/readiness_pb'
+import { type GitHubRepo, GitHubRepoSchema } from '@shared/schema/havrindel/v1/readiness_pb'
 
 interface ApiRepository {
   name: string
@@ -37,19 +31,4 @@ export async function listGitHubRepos(account: ProviderCredential | undefined): 
       private: isPrivate,
     }),
   )
-}
-
-export async function cloneRepository(
-  account: ProviderCredential | undefined,
-  cloneUrl: string,
-  destinationPath: string,
-): Promise<CloneRepositoryResponse> {
-  try {
-    await withGitAuth(gitLoginOf('github', account), (env) =>
-      git(process.cwd(), ['clone', '--', cloneUrl, destinationPath], { env }),
-    )
-    return create(CloneRepositoryResponseSchema, { success: true, path: destinationPath })
-  } catch (error) {
-    return create(CloneRepositoryResponseSchema, { error: (error instanceof Error && error.message) || 'Clone failed' })
-  }
 }

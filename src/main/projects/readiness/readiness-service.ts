@@ -1,14 +1,16 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
-import { readStoredAccounts } from '@main/integrations'
+import { gitLoginOf, readStoredAccounts } from '@main/integrations'
 import {
   CheckReadinessResponseSchema,
+  CloneRepositoryResponseSchema,
   ListGitHubReposResponseSchema,
   ReadinessService,
 } from '@shared/schema/havrindel/v1/readiness_pb'
+import { cloneRepository } from '../remotes/clone-repository'
 import { checkReadiness } from './check-readiness'
 import { detectRemote } from './detect-remote'
-import { cloneRepository, listGitHubRepos } from './github-repositories'
+import { listGitHubRepos } from './github-repositories'
 import type { Programs } from './programs'
 
 interface ReadinessNeeds {
@@ -26,7 +28,11 @@ export function registerReadinessService(registry: ServiceRegistry, { programs }
     detectRemote: ({ directoryPath }) => detectRemote(directoryPath, readAccounts),
     listGitHubRepos: async () =>
       create(ListGitHubReposResponseSchema, { repos: await listGitHubRepos(await readGitHubAccount()) }),
-    cloneRepository: async ({ cloneUrl, destinationPath }) =>
-      cloneRepository(await readGitHubAccount(), cloneUrl, destinationPath),
+    async cloneRepository({ cloneUrl, destinationPath }) {
+      const loginFor = async () => gitLoginOf('github', await readGitHubAccount())
+      const { signal } = new AbortController()
+      const result = await cloneRepository(cloneUrl, destinationPath, { loginFor, signal, onLine: () => {} })
+      return create(CloneRepositoryResponseSchema, { ...result, path: result.success ? destinationPath : '' })
+    },
   })
 }

@@ -109,6 +109,12 @@ it.each<{ without: string; setup: Setup; level: string; closed: string[] }>([
     level: 'CODE_AGENT',
     closed: ['hasGit', 'gitHasUserEmail'],
   },
+  ...['[includeIf "gitdir:~/work/"]\npath = work', '[user]\nuseConfigOnly = true'].map((gitSettings) => ({
+    without: `one git identity for all repositories: ${gitSettings}`,
+    setup: { gitSettings },
+    level: 'GUARDRAILS',
+    closed: [],
+  })),
   {
     without: 'an agent at the start',
     setup: { programs: [], installedLater: ['claude'] },

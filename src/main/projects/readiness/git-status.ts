@@ -1,3 +1,5 @@
+import { homedir } from 'node:os'
+import { parse } from 'node:path'
 import { runProgram } from '@main/core/environment/run-program'
 
 export interface GitIdentity {
@@ -7,16 +9,23 @@ export interface GitIdentity {
   hasUserEmail: boolean
 }
 
-const IDENTITY = ['config', '--global', '--includes', '--null', '--get-regexp', '^user\\.(name|email)$']
+const IDENTITY = ['config', '--null', '--get-regexp', '^(user|committer)\\.(name|email|useconfigonly)$|^includeif\\.']
 
-/** Whether git's global configuration has an author. That of a single repository does not count. */
+/**
+ * Whether git knows an author outside of single repositories. Someone whose identity differs by directory or repository
+ * must not be advised to set one for all: theirs is checked when a project is added.
+ */
 export async function readGitIdentity(gitPath: string): Promise<GitIdentity> {
-  const { stdout, stderr, error } = await run(gitPath, IDENTITY)
+  // Ivra itself may have been started in a repository.
+  const { stdout, stderr, error } = await run(gitPath, IDENTITY, parse(homedir()).root)
   // Exit code 1 without a message means that neither is set. A Mac without developer tools has a `git` that only fails.
   const missing = typeof error?.code === 'string' || (error?.code === 1 && stderr !== '')
   const isSet = (name: string) =>
-    stdout.split('\0').some((entry) => entry.startsWith(`${name}\n`) && /\n.*\S/.test(entry))
-  return { installed: !missing, hasUserName: isSet('user.name'), hasUserEmail: isSet('user.email') }
+    !!process.env[`GIT_COMMITTER_${name.toUpperCase()}`] ||
+    stdout
+      .split('\0')
+      .some((entry) => new RegExp(`^(\\w+\\.(${name}|useconfigonly)|includeif\\..*)\\n.*\\S`).test(entry))
+  return { installed: !missing, hasUserName: isSet('name'), hasUserEmail: isSet('email') }
 }
 
 export async function readGitVersion(gitPath: string): Promise<string | undefined> {
@@ -25,4 +34,5 @@ export async function readGitVersion(gitPath: string): Promise<string | undefine
   return error ? undefined : (/git version (.*)/.exec(version)?.[1] ?? version)
 }
 
-const run = (program: string, args: string[]) => runProgram({ program, args, options: { windowsHide: true } })
+const run = (program: string, args: string[], cwd?: string) =>
+  runProgram({ program, args, options: { cwd, windowsHide: true } })

@@ -7,6 +7,7 @@ import { displayNameOf } from '@shared/display-name'
 import type { CreateRepositoryRequest } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { exists, isWritable } from '../records/path-access'
 import { findProject, listProjects, type RepositoryRow } from '../records/repository-record'
+import { assertGitIdentity } from './git-identity'
 import { inspectRepository } from './inspect-repository'
 
 export const MAX_NAME_LENGTH = 250
@@ -18,6 +19,7 @@ export async function createRepository(
 ): Promise<RepositoryRow | undefined> {
   const problem = await findProblem(directoryPath)
   if (problem) throw new Error(problem)
+  await assertGitIdentity(directoryPath)
 
   const known = await findByRealPath(connection, directoryPath)
   if (known) return known

@@ -35,11 +35,14 @@ export async function initializeRepository(directory: string): Promise<void> {
 async function assertUnused(directory: string): Promise<void> {
   const commits = await git(directory, ['rev-parse', '--verify', 'HEAD'], { allow: [0, 128] })
   if (commits.code === 0) throw new Error(`This repository has commits already: ${directory}`)
-  // The first commit would hold the files of another branch, and could not be called "main".
-  const others = await git(directory, ['for-each-ref', '--count=1', '--format=%(refname:lstrip=2)', 'refs/heads'])
-  if (others.stdout) {
+  // A clone has no branch of its own when the default branch of its origin does not exist.
+  const { stdout } = await git(directory, ['for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes'])
+  const others = stdout.split('\n').filter((ref) => ref && !ref.endsWith('/HEAD'))
+  const other = others.find((ref) => /\/(main|master|trunk)$/.test(ref)) ?? others[0]
+  if (other) {
     const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
-    const advice = `Check out one that has, for example with "git switch ${others.stdout.trim()}", then add the project again.`
+    const command = other.replace('refs/heads/', 'git switch ').replace('refs/remotes/', 'git switch --track ')
+    const advice = `Check out one that has, for example with "${command}", then add the project again.`
     throw new Error(`The branch ${branch} has no commits yet. ${advice}`)
   }
 

@@ -21,7 +21,7 @@ import { plainCallsOf } from '../../../../test/builders/calls'
 import { openTestDatabase } from '../../../../test/builders/database'
 import { writeFiles } from '../../../../test/builders/files'
 import { createProject } from '../../../../test/builders/project'
-import { createRepository } from '../../../../test/builders/repository'
+import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { withoutAgents } from '../../../../test/builders/tab-processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { registerRepositoryWindowService } from '../repository-window-service'
@@ -246,4 +246,20 @@ it('makes a folder a repository, unless it is one with commits or nobody has tol
   const error = expect.stringContaining('The branch fresh has no commits yet')
   expect(await initialize(path)).toMatchObject({ success: false, error })
   expect(git('for-each-ref')).toBe(before)
+})
+
+it('refuses a first commit beside those of a clone whose origin names no existing branch', async () => {
+  const { calls } = await startService()
+  const repository = await createRepository()
+  repository.git('branch', 'docs')
+  const origin = addOrigin(repository)
+  repository.git('-C', origin, 'symbolic-ref', 'HEAD', 'refs/heads/gone')
+  const clone = join(temporaryFolder(), 'clone')
+  repository.git('clone', '--quiet', origin, clone)
+
+  const { error } = await calls.initializeGitRepository({ directoryPath: clone })
+  const [, command = ''] = /"git (.*)"/.exec(error ?? '') ?? []
+  repository.git('-C', clone, ...command.split(' '))
+  expect(await calls.createRepository({ directoryPath: clone })).toMatchObject({ repository: { directoryPath: clone } })
+  expect(repository.git('-C', clone, 'log', '--format=%s', 'main')).toBe('Change README.md')
 })

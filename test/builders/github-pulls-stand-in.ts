@@ -106,6 +106,11 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
     [`DELETE ${REPO}/git/refs/heads/*branch`]({ params: { branch = '' } }) {
       if (!hosted.headOf(branch)) return refusal(422, 'Reference does not exist')
       hosted.deleteBranch(branch)
+      // Only on its own pages does GitHub change the base of the pull requests that went into the branch.
+      for (const pr of hosted.pulls) {
+        const isAffected = pr.base === branch || (pr.head === branch && !pr.fork)
+        if (pr.state === 'open' && isAffected) pr.state = 'closed'
+      }
       return new Reply(204)
     },
   })

@@ -17,7 +17,7 @@ interface BranchHost {
  */
 export async function deleteMergedBranch(
   result: MergeResult,
-  { head, base, isFork }: PrListItem,
+  { number: merged, head, base, isFork }: PrListItem,
   commit: string | undefined,
   host: BranchHost,
 ): Promise<MergeResult> {
@@ -27,10 +27,14 @@ export async function deleteMergedBranch(
     message: `${result.message}. The branch ${head} was kept: ${reason}`,
   })
   try {
+    // Without the branch, a host closes the pull requests that come from it or go into it.
+    const others = await host.pullRequests.listPrs({ state: 'open', head })
     const dependent = await host.pullRequests.listPrs({ state: 'open', base: head })
     const tip = await host.headOf(head)
     if (!tip) return result
     if (!commit || !tip.startsWith(commit)) return { ...keptFor('it has newer commits'), missesNewCommits: true }
+    const next = others.find(({ number, isFork }) => number !== merged && !isFork)
+    if (next) return keptFor(`pull request #${next.number} comes from it too`)
     for (const { number } of dependent) await host.changeBase(number, base)
     await host.deleteBranch(head, tip)
     return result

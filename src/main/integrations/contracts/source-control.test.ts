@@ -209,13 +209,23 @@ describe.each(HOSTS)('the host %s', { timeout: 60_000 }, (kind) => {
     expect(hosted.headOf('feature')).toBe(late)
   })
 
-  // GitHub does so by itself.
-  it.skipIf(kind === 'github')('lets other pull requests no longer go into a branch that is deleted', async () => {
+  it('closes no other pull request by deleting a merged branch', async () => {
     const { hosted, open } = await remoteHosts[kind]()
     addPullRequest(hosted, { head: 'epic' })
     const next = addPullRequest(hosted, { head: 'next', base: 'epic', body: 'Text' })
-    expect(await open({}, WITHOUT_PAUSES).mergePr(1, 'merge', true)).toMatchObject({ merged: true })
-    expect([hosted.headOf('epic'), next]).toMatchObject([undefined, { base: 'main', title: 'New text', body: 'Text' }])
+    const scm = open({}, WITHOUT_PAUSES)
+    expect(await scm.mergePr(1, 'merge', true)).toMatchObject({ merged: true })
+    expect([hosted.headOf('epic'), next]).toMatchObject([
+      undefined,
+      { state: 'open', base: 'main', title: 'New text', body: 'Text' },
+    ])
+
+    hosted.git('branch', 'release', 'main~')
+    const backport = hosted.open({ head: 'next', base: 'release' })
+    expect((await scm.mergePr(next.number, 'merge', true)).message).toMatch(
+      /next was kept: pull request #\d+ comes from/,
+    )
+    expect([hosted.headOf('next'), backport.state]).toEqual([expect.any(String), 'open'])
   })
 
   it('reads every page of pull requests and comments, and marks those of forks', async () => {

@@ -13,17 +13,18 @@ it.each([
 })
 
 it.each([
-  { status: 404, message: 'Not Found', outcome: /successfully merged/ },
-  { status: 422, message: 'Reference does not exist', outcome: /successfully merged/ },
-  { status: 422, message: 'Cannot delete this protected branch', outcome: /#1 was merged, but .* protected branch/ },
-])('reports a merge whose branch deletion answers "$message"', async ({ status, message, outcome }) => {
+  { refused: 'DELETE', status: 404, message: 'Not Found', outcome: /successfully merged$/ },
+  { refused: 'DELETE', status: 422, message: 'Reference does not exist', outcome: /successfully merged$/ },
+  { refused: 'DELETE', status: 422, message: 'Cannot delete this protected branch', outcome: /kept: .* protected/ },
+  { refused: 'PATCH', status: 422, message: 'There are no new commits', outcome: /kept: .* no new commits/ },
+])('reports a merge after which $refused answers "$message"', async ({ refused, status, message, outcome }) => {
   const { hosted, open, intercept } = await remoteHosts.github()
   addPullRequest(hosted, { head: 'feature' })
-  intercept(({ method }) => method === 'DELETE' && new Reply(status, { message }))
-  const result = await open()
-    .mergePr(1, undefined, true)
-    .catch((error) => error)
-  expect(result.message).toMatch(outcome)
+  const next = hosted.open({ head: 'next', base: 'feature' })
+  intercept(({ method }) => method === refused && new Reply(status, { message }))
+  const result = await open().mergePr(1, undefined, true)
+  expect(result).toEqual({ merged: true, message: expect.stringMatching(outcome) })
+  expect([hosted.headOf('feature'), next.state]).toEqual([expect.any(String), 'open'])
 })
 
 it('merges by a method that the repository allows', async () => {

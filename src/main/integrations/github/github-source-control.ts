@@ -4,6 +4,7 @@ import type { TrackerParams } from '@shared/issues'
 import type { MergeMethod, MergeResult, PrDetails, PrListItem, PrReviewEvent } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { afterwards } from '../composites/partly-done-error'
+import { deleteMergedBranch } from '../contracts/merged-branch'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -96,8 +97,8 @@ export class GitHubSCM implements SourceControlProvider {
     return { number: pr.number, node_id: pr.node_id, url: pr.html_url }
   }
 
-  async editPr(prNumber: number, { title, body }: { title?: string; body?: string }) {
-    await this.#api.restRequest(`${this.#pulls}/${prNumber}`, { method: 'PATCH', json: { title, body } })
+  editPr(prNumber: number, { title, body }: { title?: string; body?: string }) {
+    return this.#update(prNumber, { title, body })
   }
 
   async markPrReady(prNumber: number) {
@@ -165,8 +166,13 @@ export class GitHubSCM implements SourceControlProvider {
       return merge(other)
     })
     if (!merged || !deletesBranch) return { merged, message }
-    const kept = await afterwards(`Pull request #${prNumber} was merged`, () => this.#deleteHead(prNumber))
-    return kept ? { merged, message: `${message}. ${kept}`, missesNewCommits: true } : { merged, message }
+    const pr = await afterwards(`Pull request #${prNumber} was merged`, () => this.#read(prNumber))
+    return deleteMergedBranch({ merged, message }, toListItem(pr), pr.head.sha, {
+      pullRequests: this,
+      headOf: (branch) => headOf(this.#api, branch),
+      deleteBranch: (branch) => this.#deleteIfExists(branch),
+      changeBase: (number, base) => this.#update(number, { base }),
+    })
   }
 
   commitFiles(branch: string, baseBranch: string, files: FileToCommit[], message: string) {
@@ -200,22 +206,15 @@ export class GitHubSCM implements SourceControlProvider {
     return (['squash', 'merge', 'rebase'] as const).find((other) => allowed[other])
   }
 
-  /** Says why, when it keeps the branch. */
-  async #deleteHead(prNumber: number): Promise<string | undefined> {
-    const { head, base } = await this.#read(prNumber)
-    if (isFromFork(head, base)) return undefined
-    try {
-      // GitHub deletes a branch whatever it holds, and the merge took only what the pull request had by then.
-      if ((await headOf(this.#api, head.ref)) !== head.sha)
-        return `The branch ${head.ref} was kept: it has newer commits`
-      await this.deleteBranch(head.ref)
-    } catch (error) {
-      // Repositories can be set to delete merged branches by themselves.
-      const isGone =
-        hasStatus(error, 404) || (hasStatus(error, 422) && /Reference does not exist/.test(errorMessageOf(error)))
-      if (!isGone) throw error
-    }
-    return undefined
+  async #update(prNumber: number, json: object): Promise<void> {
+    await this.#api.restRequest(`${this.#pulls}/${prNumber}`, { method: 'PATCH', json })
+  }
+
+  /** Repositories can be set to delete merged branches by themselves. */
+  async #deleteIfExists(branch: string): Promise<void> {
+    await this.deleteBranch(branch).catch((error) => {
+      if (!hasStatus(error, 422) || !/Reference does not exist/.test(errorMessageOf(error))) throw error
+    })
   }
 }
 

@@ -38,10 +38,11 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
   })
   const refJson = (branch: string) => ({ ref: `refs/heads/${branch}`, object: { sha: hosted.headOf(branch) } })
 
-  github.repository.pullRequest = ({ number }: { number: number }) => ({
-    reviewDecision: hosted.find(number).isApproved ? 'APPROVED' : null,
-    commits: () => connectionOf([{ commit: { statusCheckRollup: { state: 'SUCCESS' } } }]),
-  })
+  github.repository.pullRequest = ({ number }: { number: number }) => {
+    const pr = hosted.pulls.find((pr) => pr.number === number)
+    const commits = () => connectionOf([{ commit: { statusCheckRollup: { state: 'SUCCESS' } } }])
+    return pr && { reviewDecision: pr.isApproved ? 'APPROVED' : null, commits }
+  }
   github.graphql.markPullRequestReadyForReview = ({ input }: { input: { pullRequestId: string } }) => {
     hosted.find(input.pullRequestId.replace('PR_', '')).draft = false
     return { pullRequest: { id: input.pullRequestId } }

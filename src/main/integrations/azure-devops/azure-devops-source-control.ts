@@ -2,6 +2,7 @@ import type { IssueComment, TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrDetails, PrListItem, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { deleteMergedBranch } from '../contracts/merged-branch'
+import { explainRefusedPr } from '../contracts/missing-base'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -75,10 +76,10 @@ export class AzureDevOpsSCM implements SourceControlProvider {
   }
 
   async createPr(title: string, head: string, base: string, body: string, draft = false) {
-    const { pullRequestId, url } = await this.#api.restRequest<PullRequest>('/pullrequests', {
-      method: 'POST',
-      json: { title, description: body, sourceRefName: refOf(head), targetRefName: refOf(base), isDraft: draft },
-    })
+    const json = { title, description: body, sourceRefName: refOf(head), targetRefName: refOf(base), isDraft: draft }
+    const { pullRequestId, url } = await this.#api
+      .restRequest<PullRequest>('/pullrequests', { method: 'POST', json })
+      .catch((error) => explainRefusedPr(error, base, (branch) => findHead(this.#api, branch)))
     return { number: pullRequestId, node_id: `${pullRequestId}`, url }
   }
 

@@ -3,6 +3,7 @@ import type { MergeMethod, MergeResult, PrDetails, PrReviewEvent, ReviewComment 
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { afterwards } from '../composites/partly-done-error'
 import { deleteMergedBranch } from '../contracts/merged-branch'
+import { explainRefusedPr } from '../contracts/missing-base'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -72,7 +73,7 @@ export class BitbucketCloudSCM implements SourceControlProvider {
       destination: { branch: { name: base } },
       close_source_branch: false,
       draft,
-    })
+    }).catch((error) => explainRefusedPr(error, base, (branch) => this.#headOf(branch)))
     return { number: id, node_id: `${id}`, url: links.html.href }
   }
 

@@ -77,7 +77,9 @@ describe.each(['local', ...HOSTS] as const)('the source control of %s', { timeou
 
   it('refuses a pull request into an unknown branch, and fails for an unknown number', async () => {
     const { scm } = await start(kind)
-    await expect(scm.createPr('Title', 'feature', 'nowhere', '')).rejects.toThrow(/no branch|returned 4\d\d/)
+    await expect(scm.createPr('Title', 'feature', 'nowhere', '')).rejects.toThrow(
+      kind === 'local' ? 'no branch' : /no branch "nowhere" .* git.defaultBranch/,
+    )
     await expect(scm.getPrDetails(99)).rejects.toThrow(/not found/i)
   })
 

@@ -5,6 +5,7 @@ import type { MergeMethod, MergeResult, PrDetails, PrListItem, PrReviewEvent } f
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { afterwards } from '../composites/partly-done-error'
 import { deleteMergedBranch } from '../contracts/merged-branch'
+import { explainRefusedPr } from '../contracts/missing-base'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -93,7 +94,9 @@ export class GitHubSCM implements SourceControlProvider {
 
   async createPr(title: string, head: string, base: string, body: string, draft = false) {
     const json = { title, head, base, body, draft }
-    const pr = await this.#api.restRequest<PullRequest>(this.#pulls, { method: 'POST', json })
+    const pr = await this.#api
+      .restRequest<PullRequest>(this.#pulls, { method: 'POST', json })
+      .catch((error) => explainRefusedPr(error, base, (branch) => headOf(this.#api, branch)))
     return { number: pr.number, node_id: pr.node_id, url: pr.html_url }
   }
 

@@ -4,6 +4,7 @@ import type { TrackerParams } from '@shared/issues'
 import type { MergeMethod, PrReviewEvent, ReviewComment } from '@shared/pull-requests'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
 import { deleteMergedBranch } from '../contracts/merged-branch'
+import { explainRefusedPr } from '../contracts/missing-base'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { filterByHead } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
@@ -74,10 +75,13 @@ export class GitLabSCM implements SourceControlProvider {
     const { projectPath, projectPrefix, apiUrl } = this.#api
     const log = (message: string, data: object) => logger.debug('pr-flow', 'GitLabSCM.createPr', message, data)
     log('creating merge request', { projectPath, projectPrefix, apiUrl, title, sourceBranch: head, targetBranch: base })
-    const { iid, web_url } = await this.#api.restRequest<MergeRequest>(this.#mergeRequests, {
-      method: 'POST',
-      json: { title: draft ? `Draft: ${title}` : title, source_branch: head, target_branch: base, description: body },
-    })
+    const json = {
+      ...{ title: draft ? `Draft: ${title}` : title, description: body },
+      ...{ source_branch: head, target_branch: base },
+    }
+    const { iid, web_url } = await this.#api
+      .restRequest<MergeRequest>(this.#mergeRequests, { method: 'POST', json })
+      .catch((error) => explainRefusedPr(error, base, (branch) => this.#headOf(branch)))
     log('merge request created', { iid, webUrl: web_url })
     return { number: iid, node_id: `${iid}`, url: web_url }
   }
@@ -173,7 +177,7 @@ export class GitLabSCM implements SourceControlProvider {
         if (!deletesBranch || state !== 'merged') return result
         return await deleteMergedBranch(result, toListItem(mr), sha, {
           pullRequests: this,
-          headOf: async (branch) => (await this.#readBranch(branch)).commit.id,
+          headOf: (branch) => this.#headOf(branch),
           deleteBranch: (branch) => this.deleteBranch(branch),
           changeBase: (number, target_branch) => this.#update(number, { target_branch }),
         })
@@ -275,6 +279,10 @@ export class GitLabSCM implements SourceControlProvider {
       }
     }
     return existing
+  }
+
+  async #headOf(branch: string): Promise<string> {
+    return (await this.#readBranch(branch)).commit.id
   }
 
   #readBranch(branch: string) {

@@ -113,7 +113,7 @@ it.each([
   const epicBranch = 'epic/ISSUE-7-shop'
   if (isEpicInUse) await repository.commit(epicBranch, { 'unpushed.md': '' })
 
-  const facts = await run('work', withIssue({ body: 'Part of SHOP-7' }))
+  const facts = await run('work', withIssue({ body: 'Part of UTF-8, and part of ISSUE-7' }))
   expect(facts).toMatchObject({ epicBranch, prBaseBranch: epicBranch })
   expect(state()).toEqual([facts.taskBranch, ...files])
   if (isEpicInUse) expect(repository.git('ls-tree', '--name-only', epicBranch)).toContain('unpushed.md')

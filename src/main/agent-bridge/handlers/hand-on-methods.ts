@@ -3,14 +3,9 @@ import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
-import {
-  findEpicOf,
-  type IssueTrackerProvider,
-  moveIssues,
-  resolveEpicBaseBranch,
-  submitWork,
-} from '@main/integrations'
+import { type IssueTrackerProvider, moveIssues, resolveEpicBaseBranch, submitWork } from '@main/integrations'
 import { createLoginLookup, findEpicBranch, findTab, listUncommittedWork, resolveWorkflowConfig } from '@main/projects'
+import { epicNumberOf } from '@shared/epic-of-issue'
 import { errorMessageOf } from '@shared/error-message'
 import { type CallingSession, createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
@@ -19,6 +14,7 @@ import { createCommitReminder, describeOtherIssue, describeUncommitted } from '.
 import type { InternalNeeds } from './internal-method'
 import type { TrackerMethod } from './issue-methods'
 import { publishBranch } from './push-branch'
+import { listEpicsAmong, listNewCommits } from './submitted-commits'
 import { findWorkflowCommand } from './workflow-command'
 
 interface StatusChanges extends Caller {
@@ -79,15 +75,12 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
   async function findPrBase(tracker: IssueTrackerProvider, submission: Submission) {
     const { issue_number, cwd } = submission
     const base = await needs.resolveWorkBase(cwd)
-    const issue = await tracker.getIssue(issue_number)
-    const epic = issue.parent_number
+    const epic = epicNumberOf(await tracker.getIssue(issue_number))
     if (epic) {
-      if (await findEpicOf(tracker, issue)) {
-        const tracking = await tab.withSourceControl(submission, (_, pullRequests) =>
-          resolveEpicBaseBranch(pullRequests, epic, base.branch),
-        )
-        if (tracking.prNumber !== undefined) return tracking.branch
-      }
+      const tracking = await tab.withSourceControl(submission, (_, pullRequests) =>
+        resolveEpicBaseBranch(pullRequests, epic, base.branch),
+      )
+      if (tracking.prNumber !== undefined) return tracking.branch
       if ((await findEpicBranch(epic, cwd, base, createLoginLookup(needs))).branch) {
         return refusal(
           `Epic subtask has no appropriate epic branch: cannot create PR. Issue #${issue_number} is a subtask of epic #${epic}, but no open tracking PR with an epic/* branch was found.`,
@@ -98,12 +91,21 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     return base.branch
   }
 
-  /** True as well when the base is not known here. */
-  async function hasCommits(worktree: string, branch: string, base: string): Promise<boolean> {
-    const { isRemote } = await needs.resolveWorkBase(worktree)
-    const range = `refs/${isRemote ? 'remotes/origin' : 'heads'}/${base}..refs/heads/${branch}`
-    const { code, stdout } = await gitWithRetry(worktree, ['rev-list', '-1', range, '--'], { allow: [0, 128] })
-    return code !== 0 || stdout !== ''
+  /**
+   * An issue can leave its epic while an agent works on it, on a branch that started from the epic's. The epic's commits must
+   * not be merged with it before the epic's own pull request.
+   */
+  async function findUnfinishedEpic(
+    submission: Submission,
+    commits: string[],
+    { folder, base }: { folder: 'refs/heads' | 'refs/remotes/origin'; base: string },
+  ): Promise<string | undefined> {
+    const { cwd, pr_head: head } = submission
+    for (const epic of await listEpicsAmong(commits, cwd, { folder, head, base })) {
+      const open = await tab.withSourceControl(submission, (host) => host.listPrs({ state: 'open', head: epic }))
+      if (open.length > 0) return epic
+    }
+    return undefined
   }
 
   /** Frees the pull request's branch for whoever checks it out next. */
@@ -136,8 +138,15 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
       const tip = await findBranchTip(cwd, prHead)
       if (!tip) throw new Error(`There is no branch "${prHead}"`)
-      if (!(await hasCommits(cwd, prHead, prBaseBranch))) {
-        return refusal(await describeMissingWork(cwd, prHead, prBaseBranch))
+      const { isRemote } = await needs.resolveWorkBase(cwd)
+      const folder = isRemote ? 'refs/remotes/origin' : 'refs/heads'
+      const commits = await listNewCommits(cwd, `refs/heads/${prHead}`, `${folder}/${prBaseBranch}`)
+      if (commits?.length === 0) return refusal(await describeMissingWork(cwd, prHead, prBaseBranch))
+      const epic = commits && (await findUnfinishedEpic(submission, commits, { folder, base: prBaseBranch }))
+      if (epic) {
+        return refusal(
+          `"${prHead}" contains unfinished commits of "${epic}", which would be merged into "${prBaseBranch}" with it. Put only the commits of this issue on a new branch that begins at "${prBaseBranch}", for example with git cherry-pick, and submit that one.`,
+        )
       }
       const merged = await tab.withSourceControl(submission, (_, prs) => prs.findMergeOf(prHead, tip))
       if (merged) {

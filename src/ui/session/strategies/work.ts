@@ -1,4 +1,5 @@
 import { parseEpicBranch } from '@shared/epic-branch'
+import { epicNumberOf } from '@shared/epic-of-issue'
 import type { Issue } from '@shared/issues'
 import type { PullRequestRef } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
@@ -70,7 +71,7 @@ function refuseEpic(context: StartupStrategyContext, { key, issuetype, labels }:
 }
 
 async function findEpicBranch(context: StartupStrategyContext, issue: Issue): Promise<string | undefined> {
-  const parent = issue.parent_number ?? parseParentIssueNumber(issue.body)
+  const parent = epicNumberOf(issue)
   if (!parent) return undefined
   report(context, `Detected sub-issue of #${parent}. Looking for epic branch…`)
 
@@ -84,11 +85,6 @@ async function findEpicBranch(context: StartupStrategyContext, issue: Issue): Pr
   const branch = listed.stdout.split('\n').find((name) => parseEpicBranch(name).epicNumber === parent)
   if (branch) report(context, `Found epic branch: \`${branch}\`.`)
   return branch
-}
-
-function parseParentIssueNumber(body: string): number | undefined {
-  const digits = /Part of\s+(?:#|[A-Z]+-?)(\d+)/i.exec(body)?.[1]
-  return digits ? Number(digits) : undefined
 }
 
 async function checkOutRevision(context: StartupStrategyContext, pr: PullRequestRef, issue: Issue): Promise<string> {

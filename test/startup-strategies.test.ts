@@ -83,6 +83,14 @@ it.each([true, false])('starts new work from the latest base (remote: %s)', asyn
   expect((await run('work', merged)).taskBranch).toMatch(/^ISSUE-12-add-cafe-menu-[0-9a-f]{4}$/)
 })
 
+it("does not start on the name of a colleague's branch at origin", async () => {
+  const { git, run } = await createTab(true)
+  git('push', '--quiet', 'origin', 'feature:refs/heads/ISSUE-12-add-cafe-menu')
+  const { taskBranch } = await run('work')
+  expect(taskBranch).toMatch(/^ISSUE-12-add-cafe-menu-[0-9a-f]{4}$/)
+  expect(git('rev-parse', taskBranch)).toBe(git('rev-parse', 'origin/trunk'))
+})
+
 it('starts at the last known base when the host fails, although the worktree is still on an earlier task', async () => {
   const { repository, git, run, chat } = await createTab(true)
   git('checkout', '-b', 'earlier-task')

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { GitError } from '@main/core/git/git'
-import { findBranchTip } from '@main/core/git/refs'
+import { findBranchTip, findTip } from '@main/core/git/refs'
 import { logger } from '@main/core/logging/logger'
 import { type GitLogin, withGitAuth } from '@main/integrations'
 import { recordingNewBranch, stageWork } from '@main/projects'
@@ -11,7 +11,7 @@ import { runGit } from './run-git'
 const BRANCH_NAME_TRIES = 3
 const BRANCH_COLLISION = /is already used by worktree|already exists/
 
-/** Answers the branch that is checked out now: `name`, or `name` with a suffix when another worktree has it. */
+/** Answers the branch that is checked out now: `name`, or `name` with a suffix when another worktree or origin has it. */
 export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<string> {
   if (await findBranchTip(flow.worktreePath, name)) {
     try {
@@ -23,6 +23,8 @@ export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<
   }
   for (let attempt = 1; ; attempt++) {
     const candidate = attempt === 1 ? name : `${name}-${randomBytes(2).toString('hex')}`
+    // A colleague's local tracker can have an issue with the same number and title.
+    if (await findTip(flow.worktreePath, `refs/remotes/origin/${candidate}`)) continue
     try {
       await recordingNewBranch(flow.connection, { name: candidate, directory: flow.worktreePath }, () =>
         runGit(flow, ['checkout', '-b', candidate]),

@@ -211,9 +211,12 @@ it('starts afresh once the checkpoint is cleared', async () => {
   expect(await create()).toMatchObject({ issueNumber: 2 })
 })
 
-it('takes another branch name when another worktree has the branch', async () => {
-  const { repository, create } = await setUp()
-  repository.git('checkout', '-b', BRANCH)
+it.each([
+  { owner: 'another worktree', args: ['checkout', '-b', BRANCH] },
+  { owner: 'a colleague', args: ['update-ref', `refs/remotes/origin/${BRANCH}`, 'main'] },
+])('takes another branch name when $owner has the branch', async ({ args }) => {
+  const { create, repository } = await setUp()
+  repository.git(...args)
   expect((await create()).branch).toMatch(new RegExp(`^${BRANCH}-[0-9a-f]{4}$`))
 })
 

@@ -81,7 +81,12 @@ export async function syncWithBase(context: StartupStrategyContext, wording: Syn
 type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string; isTemporary?: boolean }
 
 /** Checks out a new branch that begins at `from`. The worktree may still be on the branch of an earlier issue. */
-export function createBranch(context: StartupStrategyContext, branch: string, from: string): Promise<Checkout> {
+export async function createBranch(context: StartupStrategyContext, branch: string, from: string): Promise<Checkout> {
+  // A colleague's local tracker can have an issue with the same number and title. The agent would push to their branch.
+  const listed = await context.exec('git', ['branch', '--no-column', '--remotes', '--list', `origin/${branch}`])
+  if (listed.exitCode !== 0) return failedCheckout(listed)
+  if (listed.stdout.trim()) return { kind: 'collision', details: `'${branch}' exists at origin` }
+
   // With tracking, the agent's `git pull` and `git push` would go to the branch that it began at.
   return checkOut(context, ['--no-track', '-b', branch, from])
 }

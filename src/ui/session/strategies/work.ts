@@ -82,7 +82,13 @@ async function findEpicBranch(context: StartupStrategyContext, issue: Issue): Pr
   const listed = await context.exec('git', ['branch', '--no-column', ...listing])
   // Taken for an empty list, the work would begin at the base and miss the epic's.
   if (listed.exitCode !== 0) failGit(context, 'Failed to look for the epic branch', listed)
-  const branch = listed.stdout.split('\n').find((name) => parseEpicBranch(name).epicNumber === parent)
+  const branches = listed.stdout.split('\n').filter((name) => parseEpicBranch(name).epicNumber === parent)
+  let [branch] = branches
+  if (branches.length > 1) {
+    // A colleague's local tracker can have an epic with the same number. Only ours has a pull request that Ivra knows here.
+    const tracking = await lookUp(context, context.findPrForIssue(parent), `Failed to find the PR of epic #${parent}`)
+    branch = branches.find((name) => name === tracking?.headRefName) ?? branch
+  }
   if (branch) report(context, `Found epic branch: \`${branch}\`.`)
   return branch
 }

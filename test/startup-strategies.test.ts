@@ -91,13 +91,17 @@ it("does not start on the name of a colleague's branch at origin", async () => {
   expect(git('rev-parse', taskBranch)).toBe(git('rev-parse', 'origin/trunk'))
 })
 
-it("starts a sub-issue from its own epic, not from a colleague's with the same number", async () => {
+it("starts a sub-issue from its own epic until that is merged, not from a colleague's", async () => {
   const { git, run } = await createTab(true)
   git('push', '--quiet', 'origin', 'feature:refs/heads/epic/ISSUE-7-another')
   const headRefName = 'epic/ISSUE-7-shop'
   const findPrForIssue = async (number: number) => (number === 7 ? { ...pr, headRefName } : null)
   const facts = await run('work', { ...withIssue({ parent_number: 7 }), findPrForIssue })
   expect(facts).toMatchObject({ epicBranch: headRefName })
+
+  const merged = async (number: number) => (number === 7 ? { ...pr, headRefName, merged: true as const } : null)
+  const late = await run('work', { ...withIssue({ parent_number: 7 }), findPrForIssue: merged })
+  expect(late).toMatchObject({ prBaseBranch: 'trunk' })
 })
 
 it('starts at the last known base when the host fails, although the worktree is still on an earlier task', async () => {

@@ -52,14 +52,18 @@ it("submits against the project's own base, and leaves the branch free", async (
 it.each([
   { epic: 'no branch', base: 'main' },
   { epic: 'a tracking pull request', base: 'epic/ISSUE-2-shop' },
+  { epic: 'a merged pull request', base: 'main' },
   { epic: 'only a branch', base: undefined },
 ])('submits a sub-issue of an epic with $epic against $base', async ({ epic, base }) => {
-  const { worker, issueId } = await setUp()
+  const { worker, issueId, connection } = await setUp()
   const { node_id } = await worker.call('create_issue', { title: 'Shop', body: '', issuetype: 'Epic' })
   await worker.call('add_sub_issue', { parent_node_id: node_id, child_node_id: issueId })
   worker.git('branch', 'epic/ISSUE-9-step-2-up')
   if (epic !== 'no branch') worker.git('branch', 'epic/ISSUE-2-shop', 'main')
-  if (base?.startsWith('epic')) await worker.call('create_pr', { title: 'Shop', head: base, base: 'main', body: '' })
+  if (epic.endsWith('pull request')) {
+    await worker.call('create_pr', { title: 'Shop', head: 'epic/ISSUE-2-shop', base: 'main', body: '' })
+  }
+  if (epic.includes('merged')) connection.run("UPDATE local_pull_requests SET status = 'merged'")
 
   const { error } = await worker.call('submit_work', submission)
   expect(error).toEqual(base ? undefined : expect.stringContaining('Epic subtask has no appropriate epic branch'))

@@ -80,7 +80,8 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       const tracking = await tab.withSourceControl(submission, (_, pullRequests) =>
         resolveEpicBaseBranch(pullRequests, epic, base.branch),
       )
-      if (tracking.prNumber !== undefined) return tracking.branch
+      // After the epic's merge, its late sub-issues go into the base like any other work.
+      if (tracking.prNumber !== undefined || tracking.isMerged) return tracking.branch
       if ((await findEpicBranch(epic, cwd, base, createLoginLookup(needs))).branch) {
         return refusal(
           `Epic subtask has no appropriate epic branch: cannot create PR. Issue #${issue_number} is a subtask of epic #${epic}, but no open tracking PR with an epic/* branch was found.`,

@@ -68,17 +68,19 @@ export async function startEpic(
 
 /**
  * The branch that work on an epic's sub-issues goes into: that of its open tracking pull request, or else `baseBranch`.
- * A missing `prNumber` means that there is no epic branch.
+ * Without `prNumber` or `isMerged`, no pull request brings the epic's branch into the base.
  */
 export async function resolveEpicBaseBranch(
   pullRequests: IssuePullRequests,
   epic: number,
   baseBranch: string,
-): Promise<{ branch: string; prNumber?: number }> {
-  const pr = await findTrackingPr(pullRequests, epic)
-  const outcome = pr ? 'resolved to epic branch' : `no tracking PR found — falling back to ${baseBranch}`
+): Promise<{ branch: string; prNumber?: number; isMerged?: true }> {
+  const pr = await pullRequests.find(epic, 'epic/')
+  const isOpen = pr && !pr.merged
+  const outcome = isOpen ? 'resolved to epic branch' : `no tracking PR found — falling back to ${baseBranch}`
   logger.info('composites', 'resolveEpicBaseBranch', outcome, { epic, prNumber: pr?.prNumber, branch: pr?.headRefName })
-  return pr ? { branch: pr.headRefName, prNumber: pr.prNumber } : { branch: baseBranch }
+  if (isOpen) return { branch: pr.headRefName, prNumber: pr.prNumber }
+  return { branch: baseBranch, ...(pr && { isMerged: true }) }
 }
 
 async function findTrackingPr(pullRequests: IssuePullRequests, epic: number) {

@@ -83,13 +83,15 @@ async function findEpicBranch(context: StartupStrategyContext, issue: Issue): Pr
   // Taken for an empty list, the work would begin at the base and miss the epic's.
   if (listed.exitCode !== 0) failGit(context, 'Failed to look for the epic branch', listed)
   const branches = listed.stdout.split('\n').filter((name) => parseEpicBranch(name).epicNumber === parent)
-  let [branch] = branches
-  if (branches.length > 1) {
-    // A colleague's local tracker can have an epic with the same number. Only ours has a pull request that Ivra knows here.
-    const tracking = await lookUp(context, context.findPrForIssue(parent), `Failed to find the PR of epic #${parent}`)
-    branch = branches.find((name) => name === tracking?.headRefName) ?? branch
-  }
-  if (branch) report(context, `Found epic branch: \`${branch}\`.`)
+  if (branches.length === 0) return undefined
+
+  // A colleague's local tracker can have an epic with the same number. Only ours has a pull request that Ivra knows here.
+  const tracking = await lookUp(context, context.findPrForIssue(parent), `Failed to find the PR of epic #${parent}`)
+  const own = branches.find((name) => name === tracking?.headRefName)
+  // git still lists a branch that was deleted at origin after its merge, and work on it would push it again.
+  if (own && tracking?.merged) return undefined
+  const branch = own ?? branches[0]
+  report(context, `Found epic branch: \`${branch}\`.`)
   return branch
 }
 

@@ -2,7 +2,9 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
+import { isShippedFile } from '@main/core/files/shipped-files'
 import { git } from '@main/core/git/git'
+import { findUneditedFiles, type IgnoredInSubmodules } from '@main/core/git/unedited-files'
 import { errorMessageOf } from '@shared/error-message'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { withoutIvraSettings } from '../workflow/agent-files'
@@ -16,17 +18,25 @@ const SHARED_FILES = ['.mcp.json', '.claude/settings.json']
 
 export interface ChangedFile {
   path: string
-  /** Whether the commit that is checked out has the file. A new file that was staged does not count. */
-  isCommitted: boolean
+  /** Git's two letters: of the index, then of the working tree. */
+  status: string
 }
 
 /** Leaves out the changes that Ivra or a checkout made, so that those of the user and the agents remain. */
-export async function withoutOwnChanges<File extends ChangedFile>(worktree: string, files: File[]): Promise<File[]> {
-  const isWork = await Promise.all(
-    files.map((file) => (SHARED_FILES.includes(file.path) ? hasUserChanges(worktree, file) : !isOwn(file))),
+export async function withoutOwnChanges<File extends ChangedFile>(
+  worktree: string,
+  files: File[],
+  ignored?: IgnoredInSubmodules,
+): Promise<File[]> {
+  const isOfOthers = await Promise.all(
+    files.map((file) => (SHARED_FILES.includes(file.path) ? hasUserChanges(worktree, file) : !isOwn(worktree, file))),
   )
-  const forgotten = files.length > 0 ? await listForgottenSubmodules(worktree) : []
-  return files.filter(({ path }, index) => isWork[index] && !forgotten.includes(path))
+  const changed = files.filter((_, index) => isOfOthers[index])
+  const modified = changed.filter(({ status }) => status === ' M').map(({ path }) => path)
+  const unedited = await findUneditedFiles(worktree, modified, ignored)
+  const work = changed.filter(({ path }) => !unedited.has(path))
+  const forgotten = work.length > 0 ? await listForgottenSubmodules(worktree) : []
+  return work.filter(({ path }) => !forgotten.includes(path))
 }
 
 /**
@@ -38,7 +48,7 @@ export async function overOwnFiles<T>(worktree: string, run: () => Promise<T>): 
     return await run()
   } catch (error) {
     const [, listed = ''] = IN_THE_WAY.exec(errorMessageOf(error)) ?? []
-    const files = Array.from(listed.matchAll(/^\t(.+)$/gm), ([, path = '']) => ({ path, isCommitted: false }))
+    const files = Array.from(listed.matchAll(/^\t(.+)$/gm), ([, path = '']) => ({ path, status: '??' }))
     // The local settings also hold what the user has allowed there.
     const isKept = files.some(({ path }) => OWN_FILES.includes(path))
     if (files.length === 0 || isKept || (await withoutOwnChanges(worktree, files)).length > 0) throw error
@@ -79,17 +89,24 @@ export async function listAddedOwnFiles(worktree: string, branch: string, base: 
 
 const IN_THE_WAY = /untracked working tree files would be overwritten by \w+:\n((?:\t.+\n)+)/
 
-function isOwn({ path, isCommitted }: ChangedFile): boolean {
-  if (path === '.ivra/workflows.json') return !isCommitted
-  return OWN_FILES.includes(path) || OWN_FOLDERS.some((folder) => path.startsWith(folder))
+/** Whether the commit that is checked out has the file. A new file that was staged does not count. */
+const isCommitted = ({ status }: ChangedFile) => !/^[?A]/.test(status)
+
+function isOwn(worktree: string, file: ChangedFile): boolean {
+  const { path } = file
+  if (OWN_FILES.includes(path)) return true
+  // Once they are committed, the user may edit or delete them.
+  if (isCommitted(file)) return isShippedFile(worktree, path)
+  return path === '.ivra/workflows.json' || OWN_FOLDERS.some((folder) => path.startsWith(folder))
 }
 
-async function hasUserChanges(worktree: string, { path, isCommitted }: ChangedFile): Promise<boolean> {
-  const committed = isCommitted ? (await git(worktree, ['show', `HEAD:${path}`], { allow: [0, 128] })).stdout : ''
+async function hasUserChanges(worktree: string, file: ChangedFile): Promise<boolean> {
+  const { path } = file
+  const committed = isCommitted(file) ? (await git(worktree, ['show', `HEAD:${path}`], { allow: [0, 128] })).stdout : ''
   try {
     return differsForUser(committed, readProjectFile(worktree, path))
   } catch {
-    return isCommitted // Ivra never edits a file that it cannot parse.
+    return isCommitted(file) // Ivra never edits a file that it cannot parse.
   }
 }
 

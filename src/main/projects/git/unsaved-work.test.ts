@@ -1,3 +1,5 @@
+import { chmodSync, rmSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { expect, it } from 'vitest'
@@ -6,7 +8,7 @@ import { writeFiles } from '../../../../test/builders/files'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { execStartupCommand } from '../windows/exec-command'
 import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from '../worktree-status/read-status'
-import { listUncommittedWork, stageWork } from './unsaved-work'
+import { holdsWork, listUncommittedWork, stageWork } from './unsaved-work'
 
 /** An agent's worktree with Ivra's files, which the branch lacks. */
 async function setUp() {
@@ -42,6 +44,34 @@ it("keeps Ivra's own files out of the status and of what is staged, also when an
   writeFiles(worktreePath, { '.mcp.json': '{ "mcpServers": { "havrindel": {}, "shop": {} } }' })
   await stageWork(worktreePath)
   expect(staged()).toEqual(['.ivra/guardrails/lint.yml', '.mcp.json', 'README.md', 'a b.txt'])
+})
+
+it('leaves out files that git lists as modified only because its attributes were added later', async () => {
+  const { repository, worktreePath, git, shown, staged } = await setUp()
+  const mixed = 'one\r\ntwo\n'
+  await repository.commit('legacy', {
+    ...{ 'lines.txt': 'one\r\ntwo\r\n', 'mixed.txt': mixed, 'edited.txt': mixed, 'staged.txt': mixed },
+    ...{ 'model.bin': 'large', 'edited.bin': 'large', 'deleted.txt': mixed, 'mode.txt': mixed },
+  })
+  git('config', 'filter.lfs.clean', 'echo pointer')
+  git('config', 'filter.lfs.smudge', 'exit 1')
+  writeFiles(repository.path, { '.git/info/attributes': '*.txt text eol=crlf\n*.bin filter=lfs -text\n' })
+  git('reset', '--quiet', '--hard', 'legacy')
+  // git compares the content of files whose time has changed.
+  const touch = (file: string) => utimesSync(join(worktreePath, file), 1, 1)
+  for (const file of ['lines.txt', 'mixed.txt', 'model.bin', 'staged.txt']) touch(file)
+  expect(git('diff', '--name-only').split('\n').length).toBeGreaterThan(3)
+  expect([await shown(), await holdsWork(worktreePath)]).toMatchObject([{ files: [], modified: 0 }, false])
+
+  writeFiles(worktreePath, { 'edited.txt': 'One\r\ntwo\r\n', 'edited.bin': 'LARGE' })
+  chmodSync(join(worktreePath, 'mode.txt'), 0o755)
+  rmSync(join(worktreePath, 'deleted.txt'))
+  git('add', 'staged.txt')
+  const work = ['deleted.txt', 'edited.bin', 'edited.txt', 'mode.txt', 'staged.txt']
+  expect((await shown()).files.map(({ path }) => path).sort()).toEqual(work)
+  expect((await listUncommittedWork(worktreePath)).sort()).toEqual(work)
+  await stageWork(worktreePath)
+  expect(staged()).toEqual(work)
 })
 
 it("makes way for a merge that brings Ivra's files, and stages them with it", async () => {

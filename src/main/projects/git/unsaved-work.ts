@@ -1,10 +1,10 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { git } from '@main/core/git/git'
+import { hashFiles } from '@main/core/git/hash-files'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import type { IgnoredInSubmodules } from '@main/core/git/unedited-files'
 import { type ChangedFile, withoutOwnChanges } from './own-files'
-
-type IgnoredInSubmodules = 'none' | 'untracked'
 
 /** Whether a worktree has uncommitted changes by the user or an agent, or new files in a submodule. */
 export async function holdsWork(worktree: string): Promise<boolean> {
@@ -20,7 +20,7 @@ export async function listUncommittedWork(
   ignored: IgnoredInSubmodules = 'untracked',
 ): Promise<string[]> {
   const [changed, hidden] = await Promise.all([listChangedFiles(worktree, ignored), listHiddenEdits(worktree)])
-  return listWork(worktree, [...changed, ...hidden.map((path) => ({ path, isCommitted: true }))])
+  return listWork(worktree, [...changed, ...hidden.map((path) => ({ path, status: 'hidden' }))], ignored)
 }
 
 /** The same as `listUncommittedWork` once `revealHiddenEdits` has run, without listing the whole index again. */
@@ -32,13 +32,18 @@ export async function listRevealedWork(worktree: string): Promise<string[]> {
 export async function stageWork(worktree: string): Promise<void> {
   const changed = (await listChangedFiles(worktree)).filter(({ isInConflict }) => !isInConflict)
   const work = new Set(await withoutOwnChanges(worktree, changed))
-  const own = changed.filter((file) => !work.has(file)).map(({ path }) => path)
-  await gitWithRetry(worktree, ['add', '--all', '--', '.', ...own.map((path) => `:(exclude,literal)${path}`)])
+  const own = changed.filter((file) => !work.has(file))
+  // There may be more of them than a command line can hold.
+  const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul']
+  const input = ['.', ...own.map(({ path }) => `:(exclude,literal)${path}`)].join('\0')
+  await gitWithRetry(worktree, ['add', '--all', ...fromInput], { input })
 
   // During a merge, the changes from the other branch are staged already and must stay so.
   const merge = await git(worktree, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], { allow: [0, 1] })
-  if (own.length > 0 && merge.code === 1) {
-    await gitWithRetry(worktree, ['--literal-pathspecs', 'reset', '--quiet', '--', ...own])
+  const staged = own.filter(({ status }) => !/^[ ?]/.test(status)).map(({ path }) => path)
+  if (staged.length > 0 && merge.code === 1) {
+    const reset = ['--literal-pathspecs', 'reset', '--quiet', ...fromInput]
+    await gitWithRetry(worktree, reset, { input: staged.join('\0') })
   }
 }
 
@@ -61,12 +66,12 @@ export async function listFilesInTheWay(worktree: string, target: string): Promi
   }
   return listWork(
     worktree,
-    [...found].map((path) => ({ path, isCommitted: false })),
+    [...found].map((path) => ({ path, status: '??' })),
   )
 }
 
-const listWork = async (worktree: string, files: ChangedFile[]) =>
-  (await withoutOwnChanges(worktree, files)).map(({ path }) => path)
+const listWork = async (worktree: string, files: ChangedFile[], ignored?: IgnoredInSubmodules) =>
+  (await withoutOwnChanges(worktree, files, ignored)).map(({ path }) => path)
 
 /** The file at a path or in place of one of its folders, or the untracked files of a folder at that path. */
 async function filesAt(worktree: string, path: string): Promise<string[]> {
@@ -88,7 +93,7 @@ async function listChangedFiles(
   const { stdout } = await git(worktree, ['--no-optional-locks', 'status', ...options])
   return entriesOf(stdout).map((entry) => ({
     path: entry.slice(3),
-    isCommitted: !/^[?A]/.test(entry),
+    status: entry.slice(0, 2),
     isInConflict: /^(U|.U|AA|DD)/.test(entry),
   }))
 }
@@ -101,9 +106,10 @@ async function listHiddenEdits(worktree: string): Promise<string[]> {
   for (const [, blob = '', path = ''] of marked) {
     if ((await lstat(join(worktree, path)).catch(() => undefined))?.isFile()) files.push({ blob, path })
   }
-  if (files.length === 0) return []
-  const input = files.map(({ path }) => `"${path.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"\n`).join('')
-  const blobs = (await git(worktree, ['hash-object', '--stdin-paths'], { input })).stdout.split('\n')
+  const blobs = await hashFiles(
+    worktree,
+    files.map(({ path }) => path),
+  )
   return files.filter(({ blob }, index) => blob !== blobs[index]).map(({ path }) => path)
 }
 

@@ -6,6 +6,7 @@ import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { holdsWork } from '../git/unsaved-work'
 import { removeWorktree } from '../git/worktrees'
 import { execStartupCommand } from '../windows/exec-command'
+import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from '../worktree-status/read-status'
 import { updateSubmodules } from './update-submodules'
 
 const loginFor = () => undefined
@@ -65,4 +66,17 @@ it("counts a submodule as the agent's work only when the agent has moved it", as
 
   inTab('-C', 'lib', 'commit', '--quiet', '--allow-empty', '--message', 'Mine')
   expect(await holdsWork(worktree)).toBe(true)
+})
+
+it('shows edits and new commits in a submodule as unsaved changes, but not its build output', async () => {
+  const { worktree, inTab } = await setUp()
+  const shown = async () => (await withoutOwnFiles(worktree, parseGitStatusPorcelain(inTab(...STATUS_COMMAND)))).files
+  writeFiles(join(worktree, 'lib'), { 'build.log': '' })
+  expect(inTab('status', '--porcelain')).toBe('M lib')
+  expect(await shown()).toEqual([])
+
+  writeFiles(join(worktree, 'lib'), { 'lib.txt': 'edited' })
+  expect(await shown()).toMatchObject([{ path: 'lib' }])
+  inTab('-C', 'lib', 'commit', '--quiet', '--all', '--message', 'Mine')
+  expect(await shown()).toMatchObject([{ path: 'lib' }])
 })

@@ -9,7 +9,7 @@ export const STATUS_COMMAND = ['status', '--porcelain=v1', '--branch', '--untrac
  */
 const MOST_FILES = 5000
 
-/** Reads what `STATUS_COMMAND` prints. */
+/** Reads what `STATUS_COMMAND` prints. Tracked files are all listed: most may turn out to be no changes. */
 export function parseGitStatusPorcelain(output: string): WorktreeStatus {
   const status: WorktreeStatus = {
     ...parseBranch(lineAt(output, 0)),
@@ -29,20 +29,23 @@ export function parseGitStatusPorcelain(output: string): WorktreeStatus {
     if (staged) status.staged++
     if (isChange(tree)) status.modified++
     if (index === '?') status.untracked++
-    if (status.files.length === MOST_FILES) status.unlisted++
+    if (index === '?' && status.files.length >= MOST_FILES) status.unlisted++
     else status.files.push({ path: lineAt(output, start + 3), status: index + tree, staged })
   }
   return status
 }
 
-/** Leaves out the changes that Ivra itself made. */
+/**
+ * Leaves out the changes that neither the user nor an agent has made. New files in a submodule do not count either: they are
+ * usually build output, and no commit of this repository could save them.
+ */
 export async function withoutOwnFiles(worktree: string, status: WorktreeStatus): Promise<WorktreeStatus> {
   const changes = status.files.map((file) => ({
     file,
     path: fileNames(file.path).at(-1) ?? '',
-    isCommitted: !/^[?A]/.test(file.status),
+    status: file.status,
   }))
-  const work = new Set((await withoutOwnChanges(worktree, changes)).map(({ file }) => file))
+  const work = new Set((await withoutOwnChanges(worktree, changes, 'untracked')).map(({ file }) => file))
   const own = status.files.filter((file) => !work.has(file)).map((file) => file.status)
   return {
     ...status,
@@ -51,6 +54,12 @@ export async function withoutOwnFiles(worktree: string, status: WorktreeStatus):
     modified: status.modified - own.filter(([, tree = '']) => isChange(tree)).length,
     untracked: status.untracked - own.filter(([index]) => index === '?').length,
   }
+}
+
+/** Leaves only as many files in the list as a window can show. */
+export function withFewFiles(status: WorktreeStatus): WorktreeStatus {
+  const unlisted = status.unlisted + Math.max(0, status.files.length - MOST_FILES)
+  return { ...status, files: status.files.slice(0, MOST_FILES), unlisted }
 }
 
 function lineAt(text: string, start: number): string {

@@ -13,7 +13,7 @@ import { fetchRemote, unattended } from '../remotes/fetch-remote'
 import type { LoginFor } from '../remotes/remote-login'
 import type { ResolveWorkBase } from '../remotes/work-base'
 import { ChangeTracker, MAX_STATUS_AGE_MS } from './change-tracker'
-import { parseGitStatusPorcelain, STATUS_COMMAND, withoutOwnFiles } from './read-status'
+import { parseGitStatusPorcelain, STATUS_COMMAND, withFewFiles, withoutOwnFiles } from './read-status'
 import { watchGitDirectory } from './watch-git-directory'
 
 const POLL_INTERVAL_MS = 2000
@@ -169,7 +169,7 @@ export class WorktreeStatusWatcher {
     if (!run) return undefined
     const read = parseGitStatusPorcelain(await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000))
     // A sandbox works on a clone, in which Ivra writes no files.
-    const state = this.#options.sandboxConfig() ? read : await withoutOwnFiles(path, read)
+    const state = withFewFiles(this.#options.sandboxConfig() ? read : await withoutOwnFiles(path, read))
     if (!state.hasUpstream && state.branch) state.ahead = await this.#countOwnCommits(run, state.branch).catch(() => 0)
     return state
   }

@@ -1,0 +1,118 @@
+import { lstat, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { git } from './git'
+import { hashFiles } from './hash-files'
+
+/** Which changes inside submodules do not count. Untracked files there are usually build output. */
+export type IgnoredInSubmodules = 'none' | 'untracked'
+
+/**
+ * Attributes by which git converts a file between the repository and the disk. Where they were added later, git lists files
+ * as modified that nobody has edited: with other line endings, or committed before Git LFS was to hold them.
+ */
+const CONVERSIONS = ['text', 'crlf', 'eol', 'ident', 'working-tree-encoding', 'filter']
+
+const EXAMINED_AT_ONCE = 200
+
+interface ModifiedFile {
+  path: string
+  /** The id of its content in the index. */
+  blob: string
+  size: number
+  /** Changes with the file, and with its content in the index. */
+  stamp: string
+}
+
+/** The results of earlier comparisons by worktree and stamp: the status is read every few seconds. */
+const comparisons = new Map<string, Map<string, boolean>>()
+
+/**
+ * Of the files that git lists as modified and not staged, finds those that are exactly as a checkout writes them. With
+ * "untracked", also finds the submodules that only have untracked files.
+ */
+export async function findUneditedFiles(
+  worktree: string,
+  modified: string[],
+  ignored: IgnoredInSubmodules = 'none',
+): Promise<Set<string>> {
+  const unedited = new Set<string>()
+  if (modified.length === 0) return unedited
+  const diff = ['diff-files', '--raw', '-z', '--no-renames', `--ignore-submodules=${ignored}`]
+  const entries = (await git(worktree, diff)).stdout.matchAll(/:(\d+) (\d+) (\w+) \w+ \w\0([^\0]+)\0/g)
+  const changes = new Map(Array.from(entries, ([, from, to, blob = '', path = '']) => [path, { from, to, blob }]))
+
+  const files: ModifiedFile[] = []
+  async function examine(path: string): Promise<void> {
+    const found = await lstat(join(worktree, path), { bigint: true }).catch(() => undefined)
+    const change = changes.get(path)
+    if (!change && found?.isDirectory()) unedited.add(path)
+    // A changed mode is an edit, too.
+    if (!change || change.from !== change.to || !found?.isFile()) return
+    const stamp = [path, change.blob, found.ino, found.size, found.mtimeNs, found.ctimeNs].join('\0')
+    files.push({ path, blob: change.blob, size: Number(found.size), stamp })
+  }
+  for (let start = 0; start < modified.length; start += EXAMINED_AT_ONCE) {
+    await Promise.all(modified.slice(start, start + EXAMINED_AT_ONCE).map(examine))
+  }
+
+  const known = comparisons.get(worktree)
+  const unknown = files.filter(({ stamp }) => !known?.has(stamp))
+  // It fails when a file vanishes meanwhile. The next reading compares again.
+  const found = await findCheckedOut(worktree, unknown).catch(() => undefined)
+  const results = new Map<string, boolean>()
+  for (const { path, stamp } of files) {
+    const isUnedited = known?.get(stamp) ?? found?.has(path)
+    if (isUnedited) unedited.add(path)
+    if (isUnedited !== undefined) results.set(stamp, isUnedited)
+  }
+  comparisons.set(worktree, results)
+  return unedited
+}
+
+async function findCheckedOut(worktree: string, files: ModifiedFile[]): Promise<Set<string>> {
+  const conversions = await readConversions(worktree, files)
+  const converted = files.filter(({ path }) => conversions.has(path))
+  if (converted.length === 0) return new Set()
+
+  // Files for Git LFS are large, so only those of the same size are read.
+  const input = converted.map(({ blob }) => `${blob}\n`).join('')
+  const sizes = (await git(worktree, ['cat-file', '--batch-check=%(objectsize)'], { input })).stdout.split('\n')
+  const alike = converted.filter(({ size }, index) => sizes[index] === `${size}`)
+  const hashes = await hashFiles(worktree, pathsOf(alike), '--no-filters')
+  const found = new Set(alike.flatMap(({ path, blob }, index) => (hashes[index] === blob ? [path] : [])))
+
+  // A filter may be slow, or download files.
+  const others = converted.filter(({ path }) => !found.has(path) && !conversions.get(path)?.has('filter'))
+  return new Set([...found, ...(await findSameAsWritten(worktree, pathsOf(others)))])
+}
+
+/** The conversions that apply to each file, for those that have any. */
+async function readConversions(worktree: string, files: ModifiedFile[]): Promise<Map<string, Set<string>>> {
+  const conversions = new Map<string, Set<string>>()
+  if (files.length === 0) return conversions
+  const input = pathsOf(files).join('\0')
+  const { stdout } = await git(worktree, ['check-attr', '-z', '--stdin', ...CONVERSIONS], { input })
+  for (const [, path = '', name = '', value = ''] of stdout.matchAll(/([^\0]+)\0([^\0]+)\0([^\0]*)\0/g)) {
+    // With "auto", git leaves a file alone that was committed with Windows' line endings.
+    if (['unspecified', 'unset', 'auto'].includes(value)) continue
+    conversions.set(path, (conversions.get(path) ?? new Set()).add(name))
+  }
+  return conversions
+}
+
+/** Lets git write the files to a temporary folder, and compares. */
+async function findSameAsWritten(worktree: string, paths: string[]): Promise<string[]> {
+  if (paths.length === 0) return []
+  const folder = await mkdtemp(join(tmpdir(), 'ivra-checkout-'))
+  try {
+    const write = ['checkout-index', '--quiet', '-z', '--stdin', `--prefix=${folder}/`]
+    await git(worktree, write, { input: paths.join('\0') })
+    const hashes = await hashFiles(worktree, [...paths, ...paths.map((path) => join(folder, path))], '--no-filters')
+    return paths.filter((_, index) => hashes[index] === hashes[paths.length + index])
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+const pathsOf = (files: ModifiedFile[]) => files.map(({ path }) => path)

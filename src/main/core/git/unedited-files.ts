@@ -1,6 +1,8 @@
 import { lstat, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { errorMessageOf } from '@shared/error-message'
+import { isShippedFile } from '../files/shipped-files'
 import { git } from './git'
 import { hashFiles } from './hash-files'
 
@@ -69,6 +71,34 @@ export async function findUneditedFiles(
   comparisons.set(worktree, results)
   return unedited
 }
+
+/**
+ * Runs a merge or a checkout, and again without the files that nobody has edited when git refuses to overwrite them. git's
+ * messages must be in English.
+ */
+export async function overUneditedFiles<T>(worktree: string, run: () => Promise<T>): Promise<T> {
+  try {
+    return await run()
+  } catch (error) {
+    const [, listed = ''] = IN_THE_WAY.exec(errorMessageOf(error)) ?? []
+    const files = Array.from(listed.matchAll(/^\t(.+)$/gm), ([, path = '']) => path)
+    const unedited = await findUneditedFiles(worktree, files)
+    const isReplaceable = (path: string) => unedited.has(path) || isShippedFile(worktree, path)
+    if (files.length === 0 || !files.every(isReplaceable)) throw error
+
+    // git takes a missing file for an unchanged one.
+    await Promise.all(files.map((path) => rm(join(worktree, path))))
+    try {
+      return await run()
+    } catch (failure) {
+      const restore = ['checkout-index', '--quiet', '-z', '--stdin']
+      await git(worktree, restore, { input: files.join('\0'), allow: [0, 1, 128] })
+      throw failure
+    }
+  }
+}
+
+const IN_THE_WAY = /local changes to the following files would be overwritten by \w+:\n((?:\t.+\n)+)/
 
 async function findCheckedOut(worktree: string, files: ModifiedFile[]): Promise<Set<string>> {
   const conversions = await readConversions(worktree, files)

@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path'
 import { git } from '@main/core/git/git'
 import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import { overUneditedFiles } from '@main/core/git/unedited-files'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
@@ -60,7 +61,8 @@ async function fastForward(worktree: string, from: string, to: string): Promise<
   // By default git overwrites ignored files, and an autostash may fail to bring the user's edits back.
   const options = [...WITHOUT_HOOKS, '-c', 'merge.autoStash=false']
   try {
-    await gitWithRetry(worktree, [...options, 'merge', '--ff-only', '--no-overwrite-ignore', to])
+    const merge = [...options, 'merge', '--ff-only', '--no-overwrite-ignore', to]
+    await overUneditedFiles(worktree, () => gitWithRetry(worktree, merge))
   } catch (error) {
     if (!REFUSAL.test(errorMessageOf(error))) {
       await undoPartialCheckout(worktree, from, before).catch((failure) =>

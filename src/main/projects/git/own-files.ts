@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { isShippedFile } from '@main/core/files/shipped-files'
 import { git } from '@main/core/git/git'
-import { findUneditedFiles, type IgnoredInSubmodules } from '@main/core/git/unedited-files'
+import { findUneditedFiles, type IgnoredInSubmodules, overUneditedFiles } from '@main/core/git/unedited-files'
 import { errorMessageOf } from '@shared/error-message'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import { withoutIvraSettings } from '../workflow/agent-files'
@@ -40,10 +40,11 @@ export async function withoutOwnChanges<File extends ChangedFile>(
 }
 
 /**
- * Runs a merge or a checkout, and again without Ivra's own untracked files when git refuses to overwrite them: the other
- * branch brings its own. git's messages must be in English.
+ * Runs a merge or a checkout, and again without files that nobody has edited when git refuses to overwrite them. These can
+ * also be Ivra's own untracked files: the other branch brings its own. git's messages must be in English.
  */
-export async function overOwnFiles<T>(worktree: string, run: () => Promise<T>): Promise<T> {
+export async function overOwnFiles<T>(worktree: string, command: () => Promise<T>): Promise<T> {
+  const run = () => overUneditedFiles(worktree, command)
   try {
     return await run()
   } catch (error) {

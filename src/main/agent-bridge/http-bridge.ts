@@ -53,6 +53,7 @@ export function createHttpBridge({ token, onRequest, signOfLifeMs }: HttpBridgeN
     const message = await readJson(request)
     if (message === undefined) return send(response, 400, { error: 'Invalid JSON' })
     if (!isJsonRpcRequest(message)) return send(response, 400, { error: 'Invalid JSON-RPC request' })
+    // A project keeps the version of the MCP shim that it has committed, and the first ones name no run.
     const callBridge = ofRun(onRequest, headers[RUN_HEADER.toLowerCase()]?.toString())
     const answer = (route.kind === 'tab' ? callMethod : serveTools)(message, route.tabId, callBridge)
     await sendWhenReady(response, answer)

@@ -1,9 +1,11 @@
+import { statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { isShippedFile } from '@main/core/files/shipped-files'
 import { git } from '@main/core/git/git'
+import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { findUneditedFiles, type IgnoredInSubmodules, overUneditedFiles } from '@main/core/git/unedited-files'
 import { errorMessageOf } from '@shared/error-message'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
@@ -56,6 +58,22 @@ export async function overOwnFiles<T>(worktree: string, command: () => Promise<T
     await Promise.all(files.map(({ path }) => rm(join(worktree, path))))
     return run()
   }
+}
+
+/** Lists Ivra's committed scripts that an earlier version of Ivra has updated on disk. */
+export async function listUpdatedScripts(directory: string): Promise<string[]> {
+  const list = ['--no-optional-locks', 'diff', '--name-only', '-z', '--diff-filter=M', '--', '.ivra/scripts']
+  // 129: the worktree has lost its repository.
+  const { stdout } = await git(directory, list, { allow: [0, 128, 129] })
+  return stdout.split('\0').filter((path) => isShippedFile(directory, path))
+}
+
+/** Undoes such updates in an agent's worktree, where they would block rebases and get into commits. */
+export async function restoreUpdatedScripts(directory: string): Promise<void> {
+  // In the user's own checkout, `.git` is a folder.
+  if (!statSync(join(directory, '.git'), { throwIfNoEntry: false })?.isFile()) return
+  const files = await listUpdatedScripts(directory)
+  if (files.length > 0) await gitWithRetry(directory, ['checkout', '--', ...files])
 }
 
 /**

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { startGitServer } from '../../../../test/builders/git-server'
@@ -345,6 +345,19 @@ it('has nothing to tell after a set-up that was committed, or that the repositor
   vi.resetModules()
   const nextRun: typeof import('./setup-commit') = await import('./setup-commit')
   for (const { path } of [project, restored]) expect(await nextRun.takeUnfinishedSetup(path)).toBeUndefined()
+})
+
+it('offers to commit a script that an earlier version of Ivra has updated, but not one that the user has edited', async () => {
+  const shim = '.ivra/scripts/mcp-bridge-shim.mjs'
+  const { path, git } = await createRepository({ [shim]: '// Older' })
+  writeFiles(path, { [shim]: '// Edited' })
+  expect(await takeUnfinishedSetup(path)).toBeUndefined()
+
+  writeFiles(path, { [shim]: readFileSync(join('resources/ivra/scripts', basename(shim)), 'utf8') })
+  const { command = '' } = (await takeUnfinishedSetup(path)) ?? {}
+  execFileSync('sh', ['-c', command], { cwd: path, stdio: 'pipe' })
+  expect(git('show', '--name-only', '--format=')).toBe(shim)
+  expect(await takeUnfinishedSetup(path)).toBeUndefined()
 })
 
 it('leaves what is staged alone when all setup files hold changes of the user', async () => {

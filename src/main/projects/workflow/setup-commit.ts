@@ -6,7 +6,7 @@ import { GitStoppedError, git } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 import { createTurns } from '@main/core/turns'
 import type { UnfinishedSetup } from '@shared/window-bridge/groups/files'
-import { differsForUser } from '../git/own-files'
+import { differsForUser, listUpdatedScripts } from '../git/own-files'
 import { WORKFLOW_PATH } from '../records/workflow-file'
 import type { LoginFor } from '../remotes/remote-login'
 import { commitStaged, stage, unstage } from './commit-staged'
@@ -94,11 +94,16 @@ export async function noteNewSetup(directory: string): Promise<void> {
 
 /**
  * Finds the set-up files that an earlier run has neither committed nor pushed, for example because it was killed. Answers
- * once only, since the user may want to keep them back.
+ * once only, since the user may want to keep them back. Only for files that an earlier version of Ivra has updated it
+ * answers until they are committed or restored, because git refuses to merge over them.
  */
 export async function takeUnfinishedSetup(directory: string): Promise<UnfinishedSetup | undefined> {
   const marker = await markerOf(directory)
-  if (begun.has(directory) || committing.has(directory) || !existsSync(marker)) return undefined
+  if (begun.has(directory) || committing.has(directory)) return undefined
+  if (!existsSync(marker)) {
+    const updated = await listUpdatedScripts(directory)
+    return updated.length > 0 ? { isCommitted: false, command: await commitCommand(directory, updated) } : undefined
+  }
   await unstageInterruptedSetup(directory)
   await rm(marker, { force: true })
   if (!(await isSetupCommitted(directory))) {

@@ -149,6 +149,25 @@ it("changes nothing in a worktree that was checked out with Windows' line ends",
   expect(git('-C', worktree, 'status', '--porcelain')).toBe('')
 })
 
+it("leaves the committed shim of an agent's worktree as it is, and takes back an earlier version's update", async () => {
+  const shim = '.ivra/scripts/mcp-bridge-shim.mjs'
+  const { path, git } = await createRepository({ [shim]: '// Older' })
+  await sync(path)
+  git('add', '.')
+  git('commit', '--quiet', '--message', 'Set up')
+  const worktree = join(temporaryFolder(), 'tab')
+  git('worktree', 'add', '--quiet', worktree)
+  for (const [text, status] of [
+    ['// Older', ''],
+    [readFileSync(join('resources/ivra/scripts', basename(shim)), 'utf8'), ''],
+    ['// Edited', `M ${shim}`],
+  ] as const) {
+    writeFiles(worktree, { [shim]: text })
+    await sync(worktree)
+    expect(git('-C', worktree, 'status', '--porcelain')).toBe(status)
+  }
+})
+
 it.each([
   { file: '.mcp.json', text: '{ // mine\n}', error: /^\.mcp\.json cannot be read: / },
   { file: '.claude', text: 'A file', error: /^\.claude is not a folder/ },

@@ -8,6 +8,7 @@ import {
   writeProjectFile,
 } from '@main/core/files/project-file'
 import type { CustomWorkflowSchema, WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { restoreUpdatedScripts } from '../git/own-files'
 import { WORKFLOW_PATH } from '../records/workflow-file'
 import { copyResource, syncAgentFiles, type TryStep } from './agent-files'
 import { describeWorkflow } from './describe-workflow'
@@ -45,6 +46,7 @@ export async function syncIvraDirectory(options: {
   // Creating the folders would bring a project that was moved away back as an empty one.
   if (!existsSync(directoryPath)) throw new Error(`There is no directory ${directoryPath}`)
   const initial = existsSync(join(directoryPath, WORKFLOW_PATH)) ? '' : await initialWorkflow(directoryPath)
+  await restoreUpdatedScripts(directoryPath)
   // For a new project the work above and the work below each take about a frame.
   if (initial) await nextTurn()
 
@@ -105,10 +107,14 @@ function reportUnsafePromptFiles(directory: string, tryStep: TryStep): void {
   }
 }
 
-/** The program through which agents in sandboxes and containers reach Ivra. */
+/**
+ * The program through which agents in sandboxes and containers reach Ivra. It is added where it is missing, but never
+ * updated: a change in a committed file would get into agents' commits, and block merges. Ivra answers every version of it.
+ */
 function syncShim(directory: string, resourcesPath: string): string[] {
   const path = `scripts/${SHIM}.mjs`
-  if (!copyResource(join(resourcesPath, 'ivra', path), directory, `.ivra/${path}`)) return []
+  const isThere = existsSync(resolveProjectPath(directory, `.ivra/${path}`))
+  if (!isThere && !copyResource(join(resourcesPath, 'ivra', path), directory, `.ivra/${path}`)) return []
   // Sandboxed agents are given the name without an extension.
   writeProjectFile(directory, `.ivra/scripts/${SHIM}`, `import('./${SHIM}.mjs')\n`)
   return [path]

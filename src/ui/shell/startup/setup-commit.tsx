@@ -54,9 +54,9 @@ export async function tellUnfinishedSetup(directoryPath: string): Promise<void> 
   const unfinished = await WindowBridge.ivraDirectory.takeUnfinishedSetup(directoryPath)
   if (!unfinished) return
   const { isCommitted, command } = unfinished
-  const [done, rest, action] = isCommitted ? ['committed', 'pushed', 'Push'] : ['added', 'committed', 'Commit']
+  const [done, rest, action] = isCommitted ? ['committed', 'pushed', 'Push'] : ['written', 'committed', 'Commit']
   const title = `Ivra's files are not ${rest} yet`
-  const reason = `An earlier run of Ivra has ${done} them to this project, but not ${rest} them. Agents can work all the same. To do it yourself:`
+  const reason = `An earlier run of Ivra has ${done} them in this project, but not ${rest} them. Agents can work all the same. To do it yourself:`
   useRemainingStep.setState({ step: { title, reason, command, directoryPath, action } })
 }
 

@@ -137,7 +137,6 @@ function answerTabCalls(tabs: TabFields[]): Map<string, RepositoryWindowTab> {
 
 /** A local project with clean worktrees, in which every issue is in progress and every start succeeds. */
 function answerLaunchRequests(): void {
-  mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({}))
   mainProcess.answerCall(IvraDirectoryService.method.getIvraCommandPrompt, ({ commandName }) => ({
     prompt: `Prompt of ${commandName}`,
   }))

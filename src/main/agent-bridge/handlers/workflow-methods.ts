@@ -46,9 +46,9 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
     async reloadWorkflows(caller: Caller) {
       try {
         const { tabId, projectId, projectDirectory } = placeOfTab(connection, caller)
-        const synced = await ivraDirectory.syncIvraDirectory({ directoryPath: projectDirectory })
-        if (!synced.valid) return { ok: false, error: synced.errors.join('; ') }
-        const { workflow, customWorkflows } = synced
+        const read = await ivraDirectory.readIvraDirectory({ directoryPath: projectDirectory })
+        if (read.errors.length > 0) return { ok: false, error: read.errors.join('; ') }
+        const { workflow, customWorkflows } = read
         const body = { repositoryWindowId: projectId, workflow, customWorkflows }
         broadcastIvraEvent(tabId, 'ivra.v1.workflowReloaded', body, projectId)
         return { ok: true }

@@ -13,7 +13,7 @@ import {
   storeShellType,
   storeUnfinishedMessages,
 } from '@main/projects'
-import { narrowFormerRules, syncIvraDirectory } from '@main/projects/workflow'
+import { narrowFormerRules, syncWorktree } from '@main/projects/workflow'
 import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel } from '@shared/models'
@@ -142,7 +142,7 @@ async function prepareStart(
     await repairWorktree(connection, worktreePath, tabId).catch((error) =>
       logger.warn('session', 'sdkSpawn', `Worktree repair failed — continuing anyway (tabId=${tabId})`, `${error}`),
     )
-    await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath }).catch(() => {})
+    await syncWorktree(worktreePath, resourcesPath).catch(() => {})
   }
 
   async function loadCommandPrompt(commandName: string): Promise<string> {

@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { readSettings } from '@main/core/settings/settings-service'
 import { findProject, findTab, type ProgramAnswers } from '@main/projects'
-import { syncIvraDirectory } from '@main/projects/workflow'
+import { isLinkedWorktree, readMcpTemplate, syncWorktree } from '@main/projects/workflow'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { TerminalAgentOptions } from '@shared/terminals'
 import { pushRules } from '../claude/allow-rules'
@@ -22,7 +22,7 @@ export async function composeTerminalOptions(
   tabId: string,
   worktreePath: string,
 ): Promise<TerminalAgentOptions> {
-  await syncIvraDirectory({ directoryPath: worktreePath, resourcesPath }).catch(() => {})
+  await syncWorktree(worktreePath, resourcesPath).catch(() => {})
   const tab = findTab(connection, tabId)
   const project = tab && findProject(connection, tab.repository_window_id)
   if (!project) throw new Error(`Tab not found: ${tabId}`)
@@ -40,9 +40,15 @@ export async function composeTerminalOptions(
     ...(!readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }),
   }
   if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) {
+    // The user's own checkout may be on a branch without Ivra's files.
+    const servers = isLinkedWorktree(worktreePath) ? undefined : readMcpTemplate(resourcesPath)
+    const permissions = { ask, ...(servers && { allow: ['mcp__havrindel__*'] }) }
     return {
       args: [],
-      files: { settings: JSON.stringify({ ...own, permissions: { ask }, hooks: { PreToolUse: pushHooks } }) },
+      files: {
+        settings: JSON.stringify({ ...own, permissions, hooks: { PreToolUse: pushHooks } }),
+        ...(servers && { 'mcp-config': JSON.stringify(servers) }),
+      },
       instructions: '',
       platform,
     }

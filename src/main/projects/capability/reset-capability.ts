@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { resolveProjectPath } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { forgetKnownWorkflow } from '../records/known-workflow'
 
 /** Removes a project's guardrails or its whole `.ivra` folder, so that a developer can repeat that set-up step. */
 export function registerCapabilityReset(endpoint: WindowEndpoint, isPackaged: boolean): void {
@@ -13,6 +14,7 @@ export function registerCapabilityReset(endpoint: WindowEndpoint, isPackaged: bo
       await commitAll(repoPath, 'chore: reset guardrails for dev testing')
     } else if (level === 'TEAM') {
       await rm(join(repoPath, '.ivra'), { recursive: true, force: true })
+      forgetKnownWorkflow(repoPath)
       await commitAll(repoPath, 'chore: reset .ivra for dev testing')
     }
   })

@@ -1,12 +1,15 @@
+import { toJson } from '@bufbuild/protobuf'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { readProjectFile } from '@main/core/files/project-file'
 import { logger } from '@main/core/logging/logger'
 import { type JsonObject, objectOf } from '@shared/json-object'
-import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { TrackerConfigSchema, type WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
+import { completeWorkflow } from '../workflow/complete-workflow'
+import { readKnownWorkflow } from './known-workflow'
 import { findProject } from './repository-record'
 import { findTab } from './tab-record'
-import { describeDispatchLabel, parseJson, parseWorkflow, WORKFLOW_PATH } from './workflow-file'
+import { describeDispatchLabel, parseJson, WORKFLOW_PATH } from './workflow-file'
 
 /** The current workflow of a tab's project; undefined when it cannot be read. */
 export function resolveWorkflowConfig(connection: DatabaseConnection, tabId: string): WorkflowSchema | undefined {
@@ -20,13 +23,19 @@ export function projectDirectoryOf(connection: DatabaseConnection, tabId: string
   return tab && findProject(connection, tab.repository_window_id)?.directory_path
 }
 
-/** Undefined when the file is missing, unreadable or behind an unsafe link. */
+/**
+ * The text of a directory's workflow file. While the file is missing or no JSON, this is the last valid one that a window
+ * has read: the user may have checked out a branch without the file, or be in the middle of a merge.
+ */
 export function readWorkflowText(directory: string): string | undefined {
+  let text: string | undefined
   try {
-    return readProjectFile(directory, WORKFLOW_PATH)
+    text = readProjectFile(directory, WORKFLOW_PATH)
+    if (text !== undefined) parseJson(text)
   } catch {
-    return undefined
+    return readKnownWorkflow(directory) ?? text
   }
+  return text ?? readKnownWorkflow(directory)
 }
 
 /** The name of the status that new issues get: `ready`, or else the one that workers take their issues from. */
@@ -40,7 +49,7 @@ export function readReadyStatus(directory: string): string | undefined {
 /** The workflow of a project or worktree; undefined when it cannot be read. */
 function readWorkflow(directory: string): WorkflowSchema | undefined {
   try {
-    const workflow = parseWorkflow(readWorkflowText(directory) ?? '')
+    const { workflow } = completeWorkflow(readWorkflowText(directory) ?? '')
     logger.debug('workflow', 'resolveConfig', `Parsed the workflow of ${directory}: ${describeDispatchLabel(workflow)}`)
     return workflow
   } catch {
@@ -63,6 +72,18 @@ function readUnvalidated(directory: string): JsonObject {
   }
 }
 
+/** A valid workflow that names no tracker has the built-in one. */
+function readTracker(directory: string): JsonObject {
+  const tracker = objectOf(readUnvalidated(directory).tracker)
+  if (tracker.provider) return tracker
+  try {
+    const { workflow, mistakes } = completeWorkflow(readWorkflowText(directory) ?? '')
+    return workflow.tracker && mistakes.length === 0 ? objectOf(toJson(TrackerConfigSchema, workflow.tracker)) : tracker
+  } catch {
+    return tracker
+  }
+}
+
 const OWNER_TYPES: Record<string, string> = {
   OWNER_TYPE_ORGANIZATION: 'organization',
   organization: 'organization',
@@ -72,7 +93,7 @@ const OWNER_TYPES: Record<string, string> = {
 
 /** The tracker of a directory's workflow in the names that tracker calls use; nothing when there is none. */
 export async function resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined> {
-  const tracker = objectOf(readUnvalidated(directory).tracker)
+  const tracker = readTracker(directory)
   const [jira, linear, owner] = [objectOf(tracker.jira), objectOf(tracker.linear), objectOf(tracker.owner)]
   const parameters = {
     provider: tracker.provider,

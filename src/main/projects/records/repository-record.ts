@@ -4,6 +4,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { resolveProjectPath, UnsafeProjectPathError } from '@main/core/files/project-file'
 import { type Repository, RepositorySchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { isGitRepository } from './git-probe'
+import { readKnownWorkflow } from './known-workflow'
 import { exists } from './path-access'
 
 /** A row of `repositories`: a project and its window. */
@@ -101,6 +102,8 @@ export async function repositoryRowToMessage(row: RepositoryRow): Promise<Reposi
 
 async function inspectDirectory(directory: string) {
   if (!(await exists(directory))) return {}
+  // A branch that is older than the project's set-up may be checked out.
+  const isKnown = readKnownWorkflow(directory) !== undefined
   const [isRepository, hasHavrindelDirectory, hasIvraDirectory, hasWorkflows] = await Promise.all([
     isGitRepository(directory),
     exists(join(directory, '.havrindel')),
@@ -111,8 +114,8 @@ async function inspectDirectory(directory: string) {
     directoryExists: true,
     isGitRepository: isRepository,
     hasHavrindelDirectory,
-    hasIvraDirectory,
-    isReadyToWork: isRepository && hasWorkflows,
+    hasIvraDirectory: hasIvraDirectory || isKnown,
+    isReadyToWork: isRepository && (hasWorkflows || isKnown),
   }
 }
 

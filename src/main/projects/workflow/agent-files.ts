@@ -10,7 +10,7 @@ export const SERVER = 'havrindel'
 const SERVER_RULE = `mcp__${SERVER}__*`
 /** Of the recommended rules of earlier versions, these allowed reading every file of the user. */
 const FORMER_RULES = ['Glob', 'Grep', 'Read']
-const HOOK_FOLDER = '.claude/hooks/ivra'
+export const HOOK_FOLDER = '.claude/hooks/ivra'
 const HOOKS = { Notification: 'needs-attention.mjs', PermissionRequest: 'permission-request.mjs' }
 const OWN_HOOK = new RegExp(
   `^node "?(?:\\$CLAUDE_PROJECT_DIR"?/|\\./)?(${HOOK_FOLDER.replaceAll('.', '\\.')}/[a-z-]+\\.mjs)"?$`,

@@ -13,6 +13,7 @@ import {
   GetEpicBuildPromptResponseSchema,
   GetIvraCommandPromptResponseSchema,
   IvraDirectoryService,
+  ReadIvraDirectoryResponseSchema,
   SyncIvraDirectoryResponseSchema,
 } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
@@ -23,6 +24,7 @@ import { stockCommand } from './command-file'
 import { assembleCommandPrompt } from './command-prompt'
 import type { IdentityNeeds } from './identity'
 import { allowLocally } from './local-permissions'
+import { readIvraDirectory } from './read-directory'
 import { commitSetupChanges, noteNewSetup, SetupCommitError } from './setup-commit'
 import { syncIvraDirectory } from './sync-directory'
 
@@ -57,6 +59,13 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
       await nextTurn()
       if (result.workflow) seedStatuses(needs, directoryPath, result.workflow)
       return create(SyncIvraDirectoryResponseSchema, { ...result, directoryMode: detectMode(directoryPath) })
+    },
+    async readIvraDirectory({ directoryPath }) {
+      const result = readIvraDirectory(directoryPath)
+      // Reading, seeding and encoding the workflow each block the main process for a part of a frame.
+      await nextTurn()
+      if (result.workflow) seedStatuses(needs, directoryPath, result.workflow)
+      return create(ReadIvraDirectoryResponseSchema, result)
     },
     detectDirectoryMode: async ({ directoryPath }) =>
       create(DetectDirectoryModeResponseSchema, { mode: detectMode(directoryPath) }),

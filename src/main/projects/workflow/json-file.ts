@@ -3,7 +3,7 @@ import { readProjectFile, writeProjectFile } from '@main/core/files/project-file
 import { isObject, type JsonObject, listOf } from '@shared/json-object'
 
 /** Undefined when the file does not exist. */
-function readJsonFile(root: string, path: string): JsonObject | undefined {
+export function readJsonFile(root: string, path: string): JsonObject | undefined {
   const text = readProjectFile(root, path)
   if (text === undefined) return undefined
   try {

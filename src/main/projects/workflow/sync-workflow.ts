@@ -1,56 +1,61 @@
 import { realpathSync } from 'node:fs'
 import { basename } from 'node:path'
-import { create, fromJson, toJson, toJsonString } from '@bufbuild/protobuf'
+import { fromJson, toJson, toJsonString } from '@bufbuild/protobuf'
 import { readProjectFile, UnsafeProjectPathError, writeProjectFile } from '@main/core/files/project-file'
 import { detectDefaultBranch } from '@main/core/git/default-branch'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
-import { hostOf, publicHosts } from '@main/integrations'
-import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
 import {
   type CustomWorkflowSchema,
   CustomWorkflowSchemaSchema,
-  StatusOptionSchema,
-  TrackerConfigSchema,
   type WorkflowSchema,
   WorkflowSchemaSchema,
 } from '@shared/schema/havrindel/v2/workflow_pb'
 import { readWorkflowText } from '../records/load-workflow'
-import { describeDispatchLabel, parseJson, parseWorkflow, WORKFLOW_FILE, WORKFLOW_PATH } from '../records/workflow-file'
+import { describeDispatchLabel, parseJson, WORKFLOW_FILE, WORKFLOW_PATH } from '../records/workflow-file'
+import { completeWorkflow } from './complete-workflow'
 import { buildDefaultWorkflow } from './default-workflow'
 import { writeJsonFile } from './json-file'
-import { addStockCommands } from './stock-commands'
-import { validateWorkflow } from './validate-workflow'
 
 /** The initial text for a missing workflow file. */
 export async function initialWorkflow(directory: string): Promise<string> {
   const project = await projectOf(directory)
-  // A worktree lacks the file while the project has not pushed it, or keeps it out of git.
-  const own = project === directory ? undefined : readWorkflowText(project)
-  if (own !== undefined) return own
+  // A worktree lacks the file while the project has not pushed it, or keeps it out of git. The project itself lacks it on
+  // a branch that is older than the file.
+  const known = readWorkflowText(project)
+  if (known !== undefined) return known
 
   return toJsonString(WorkflowSchemaSchema, buildDefaultWorkflow(basename(project), await detectDefaultBranch(project)))
 }
 
 /**
- * Completes the workflow file, or creates it from the text `initial`. An invalid file is not rewritten: that would
- * drop everything under a mistyped key.
+ * Creates the workflow file from the text `initial`, or completes it unless `keepsExisting` is set. An invalid file is not
+ * rewritten: that would drop everything under a mistyped key.
  */
-export function syncWorkflow(directory: string, initial: string, errors: string[]): WorkflowSchema | undefined {
-  const read = orReport(errors, WORKFLOW_FILE, () => readWorkflow(directory, initial))
+export function syncWorkflow(
+  directory: string,
+  { initial, keepsExisting }: { initial: string; keepsExisting: boolean },
+  errors: string[],
+): WorkflowSchema | undefined {
+  const stored = readProjectFile(directory, WORKFLOW_PATH)
+  const read = orReport(errors, WORKFLOW_FILE, () => completeWorkflow(stored ?? initial))
   if (!read) return undefined
 
-  const { workflow } = read
-  const isTrackerNew = completeTracker(workflow)
+  const { workflow, mistakes, unknownKeys, isExtended } = read
   const summary = `tracker provider = ${workflow.tracker?.provider}, ${describeDispatchLabel(workflow)}`
   logger.debug('workflow', 'syncIvraDirectory', `Read the workflow of ${directory}: ${summary}`)
-
-  const mistakes = validateWorkflow(workflow)
   errors.push(...mistakes)
-  if (mistakes.length > 0) return workflow
-  const isStockNew = addStockCommands(workflow)
-  if (!read.isStored || isTrackerNew || isStockNew)
-    writeJsonFile(directory, WORKFLOW_PATH, toJson(WorkflowSchemaSchema, workflow))
+  const isOutdated = stored === undefined || (!keepsExisting && (isExtended || unknownKeys !== undefined))
+  if (mistakes.length > 0 || !isOutdated) return workflow
+
+  if (stored !== undefined && unknownKeys) {
+    // They may come from a newer version of Ivra. The folder is kept out of git.
+    const copy = `.ivra/scratch/${WORKFLOW_FILE}`
+    writeProjectFile(directory, copy, stored)
+    const message = `Leaving out what Ivra does not know in ${directory}: ${unknownKeys}. The file as it was is in ${copy}`
+    logger.warn('workflow', 'syncIvraDirectory', message)
+  }
+  writeJsonFile(directory, WORKFLOW_PATH, toJson(WorkflowSchemaSchema, workflow))
   return workflow
 }
 
@@ -63,24 +68,7 @@ export function readCustomWorkflows(directory: string, errors: string[]): Custom
   })
 }
 
-function readWorkflow(directory: string, initial: string): { workflow: WorkflowSchema; isStored: boolean } {
-  const stored = readProjectFile(directory, WORKFLOW_PATH)
-  const text = stored ?? initial
-  try {
-    return { workflow: parseWorkflow(text), isStored: stored !== undefined }
-  } catch (error) {
-    // Other readers refuse the file while it has keys that the schema lacks.
-    const workflow = parseWorkflow(text, { ignoreUnknownFields: true })
-    // They may come from a newer version of Ivra. The folder is kept out of git.
-    const copy = `.ivra/scratch/${WORKFLOW_FILE}`
-    writeProjectFile(directory, copy, text)
-    const message = `Leaving out what Ivra does not know in ${directory}: ${error}. The file as it was is in ${copy}`
-    logger.warn('workflow', 'syncIvraDirectory', message)
-    return { workflow, isStored: false }
-  }
-}
-
-function orReport<T>(errors: string[], file: string, read: () => T): T | undefined {
+export function orReport<T>(errors: string[], file: string, read: () => T): T | undefined {
   try {
     return read()
   } catch (error) {
@@ -88,22 +76,6 @@ function orReport<T>(errors: string[], file: string, read: () => T): T | undefin
     errors.push(`Failed to parse ${file}: ${(error as Error).message}`)
     return undefined
   }
-}
-
-/** Fills in the local tracker when the workflow names none; true if it did. */
-function completeTracker(workflow: WorkflowSchema): boolean {
-  const { gitlab } = workflow.scm ?? {}
-  if (gitlab) gitlab.host ||= hostOf(publicHosts().gitlab)
-  if (workflow.tracker?.provider) return false
-
-  const tracker = workflow.tracker ?? create(TrackerConfigSchema)
-  workflow.tracker = tracker
-  tracker.provider = 'local'
-  tracker.label ||= DEFAULT_DISPATCH_LABEL
-  for (const { id } of workflow.statuses) {
-    if (id) tracker.statusOptions[id] ??= create(StatusOptionSchema, { optionId: id })
-  }
-  return true
 }
 
 /** The directory that a worktree was made from, or the given one. */

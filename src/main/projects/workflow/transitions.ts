@@ -1,13 +1,13 @@
 import { findCommand } from '@shared/command-name'
 import type { TransitionDefinition, WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
-import { parseWorkflow } from '../records/workflow-file'
+import { completeWorkflow } from './complete-workflow'
 
 /** Tells an agent which status each trigger of its command leads to. Empty when the command moves no issues. */
 export function resolveTransitions(workflowsJson: string, commandName: string): string {
   let workflow: WorkflowSchema
   try {
-    workflow = parseWorkflow(workflowsJson, { ignoreUnknownFields: true })
+    workflow = completeWorkflow(workflowsJson).workflow
   } catch {
     return ''
   }

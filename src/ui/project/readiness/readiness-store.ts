@@ -6,6 +6,8 @@ export interface Findings extends AccountNeeds {
   scmProvider: string | null
   /** Null when the workflow is valid. */
   workflowValidationErrors: string[] | null
+  /** Ivra goes on with the last workflow that it has read, because the checkout has none. */
+  isWorkflowMissing: boolean
   /** Files that could not be set up, for reasons other than a mistake in the workflow. */
   fileErrors: string[]
   /** The project's directory, once it is known to be deleted. */
@@ -17,6 +19,7 @@ export const useReadinessStore = createStore<Findings>(() => ({
   ...accountNeeds({ credentials: undefined, projectId: '', trackerProvider: null, scmProvider: null }),
   scmProvider: null,
   workflowValidationErrors: null,
+  isWorkflowMissing: false,
   fileErrors: [],
   deletedDirectoryPath: null,
 }))

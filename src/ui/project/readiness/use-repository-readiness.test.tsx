@@ -30,7 +30,7 @@ let projects = [project('shop')]
 type Accounts = Record<string, { token: string; baseUrl?: string }>
 let providers: Accounts = {}
 let remote = ''
-let synced = {}
+let configuration = {}
 mainProcess.answerCall(CapabilityService.method.getCapabilityLevel, () => ({ level }))
 mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {} }))
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: projects }))
@@ -39,9 +39,9 @@ mainProcess.answerCall(ReadinessService.method.detectRemote, () => {
   if (!remote) throw new Error('No remote')
   return { found: true, provider: remote }
 })
-mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => {
-  if (synced instanceof Error) throw synced
-  return synced
+mainProcess.answerCall(IvraDirectoryService.method.readIvraDirectory, () => {
+  if (configuration instanceof Error) throw configuration
+  return configuration
 })
 
 afterEach(cleanup)
@@ -79,7 +79,7 @@ it.each<Case>([
   { name: 'no account, and no work to do yet', tracker: github, ready: false, accounts: {}, needs: [] },
 ])('says what a project lacks that has $name', async ({ tracker, accounts, needs, remoteIs = '', ready = true }) => {
   projects = [project('shop', { isReadyToWork: ready })]
-  synced = { valid: true, workflow: createWorkflow(tracker && { tracker }) }
+  configuration = { workflow: createWorkflow(tracker && { tracker }) }
   providers = accounts
   remote = remoteIs
   const { result } = await openProject('shop')
@@ -90,7 +90,7 @@ it.each<Case>([
 
 it("leads issue links to the project's own GitHub", async () => {
   projects = [project('shop')]
-  synced = { valid: true, workflow: createWorkflow({ tracker: github }) }
+  configuration = { workflow: createWorkflow({ tracker: github }) }
   providers = { github: { token: 't', baseUrl: 'HTTPS://git.acme.example/' } }
   await openProject('shop')
   expect(useBoardStore.getState().getIssueUrl(5)).toBe('https://git.acme.example/acme/shop/issues/5')
@@ -100,9 +100,9 @@ it("leads issue links to the project's own GitHub", async () => {
   await vi.waitFor(() => expect(useBoardStore.getState().getIssueUrl(5)).toBe('https://github.com/acme/shop/issues/5'))
 })
 
-it('opens a project whose folder cannot be written', async () => {
+it('opens a project whose folder cannot be read', async () => {
   projects = [project('shop')]
-  synced = new Error('EACCES: permission denied')
+  configuration = new Error('EACCES: permission denied')
   const { result } = await openProject('shop')
   expect(result.current.readiness).toMatchObject({
     workflowValidationErrors: null,
@@ -112,7 +112,7 @@ it('opens a project whose folder cannot be written', async () => {
 
 it('shows nothing of the project that the window showed before', async () => {
   projects = [project('shop'), project('blog', { hasIvraDirectory: false })]
-  synced = { valid: false, errors: ['No statuses'], workflow: createWorkflow() }
+  configuration = { errors: ['No statuses'], workflow: createWorkflow() }
   const { result, rerender } = await openProject('shop')
   expect(result.current.readiness.workflowValidationErrors).toEqual(['No statuses'])
   useBoardStore.setState({ items: [createBoardItem(1)] })
@@ -136,7 +136,7 @@ it('follows what happens to the project outside the window', async () => {
 
   level = CapabilityLevel.TEAM
   projects = [project('shop')]
-  synced = { valid: true, workflow: createWorkflow() }
+  configuration = { workflow: createWorkflow() }
   mainProcess.answer('fileExists', () => true)
   act(() => void window.dispatchEvent(new Event('focus')))
   await vi.waitFor(() => expect(refreshTabs).toHaveBeenCalledOnce())
@@ -144,7 +144,7 @@ it('follows what happens to the project outside the window', async () => {
   await vi.waitFor(() => expect(result.current.readiness.trackerCredentialStatus.jira).toBe(true))
 
   for (const errors of [['Unexpected token'], []]) {
-    synced = { errors, workflow: createWorkflow({ tracker: github }) }
+    configuration = { errors, workflow: createWorkflow({ tracker: github }) }
     act(() => mainProcess.push('ivraDirectory.onWorkflowChange'))
     await vi.waitFor(() => expect(result.current.readiness.workflowValidationErrors ?? []).toEqual(errors))
     expect(result.current.readiness.trackerProvider).toBe('github')

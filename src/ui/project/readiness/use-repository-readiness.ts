@@ -2,7 +2,7 @@ import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { CredentialService, type GetCredentialsResponse } from '@shared/schema/havrindel/v1/credential_pb'
 import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { type Repository, RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { IvraDirectoryService, type SyncIvraDirectoryResponse } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { IvraDirectoryService, type ReadIvraDirectoryResponse } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { callsOf, type LaunchPhases, useIvraCapabilitiesStore } from '@ui/shell'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useBoardStore } from '../board/board-store'
@@ -29,7 +29,7 @@ export interface ProjectOfWindow {
   vcsUsername: VcsUsername
 }
 
-type Synced = Pick<SyncIvraDirectoryResponse, 'errors' | 'fileErrors' | 'workflow' | 'customWorkflows'>
+type Configuration = Omit<ReadIvraDirectoryResponse, '$typeName' | '$unknown'>
 
 const projects = callsOf(RepositoryWindowService)
 const ivraDirectory = callsOf(IvraDirectoryService)
@@ -70,12 +70,12 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
       if (isCurrent) setLoading(false)
     }
     const examine = async ({ directoryPath, isReadyToWork }: Repository) => {
-      const [synced, known] = await Promise.all([
-        syncDirectory(directoryPath),
+      const [configuration, known] = await Promise.all([
+        readDirectory(directoryPath),
         isReadyToWork ? accounts.getCredentials({}) : undefined,
       ])
       if (!isCurrent) return
-      add(takeWorkflow(synced, id))
+      add(takeWorkflow(configuration, id))
       if (!known) return
       add(assessAccounts(known, id, null))
       // The remote's host is asked as well, and a slow one must not keep the window from opening.
@@ -106,7 +106,7 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
   const vcsUsername = useVcsUsername(repo, keep)
   const directoryPath = repo?.directoryPath
   const level = useIvraCapabilitiesStore(({ honoredCapabilityLevel }) => honoredCapabilityLevel)
-  const onSynced = useEffectEvent(async () => {
+  const onRead = useEffectEvent(async () => {
     await refreshTabs()
     if (!repo || repo.isReadyToWork) return
     // The project was set up after it was loaded.
@@ -129,13 +129,13 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
   useEffect(() => {
     if (!directoryPath || level < CapabilityLevel.TEAM) return
     let isCurrent = true
-    const sync = async () => {
-      const synced = await syncDirectory(directoryPath)
+    const read = async () => {
+      const configuration = await readDirectory(directoryPath)
       if (!isCurrent) return
-      add(takeWorkflow(synced, id))
-      await onSynced()
+      add(takeWorkflow(configuration, id))
+      await onRead()
     }
-    sync().catch(() => {})
+    read().catch(() => {})
     return () => {
       isCurrent = false
     }
@@ -180,11 +180,11 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
   }
 }
 
-/** The window must also open when the folder cannot be written, and say so. */
-function syncDirectory(directoryPath: string): Promise<Synced> {
+/** The window must also open when the folder cannot be read, and say so. */
+function readDirectory(directoryPath: string): Promise<Configuration> {
   return ivraDirectory
-    .syncIvraDirectory({ directoryPath })
-    .catch((error: Error) => ({ errors: [error.message], fileErrors: [error.message] }))
+    .readIvraDirectory({ directoryPath })
+    .catch((error: Error) => ({ errors: [error.message], fileErrors: [error.message], isWorkflowMissing: false }))
 }
 
 /** The stores of a window hold one project, and the window may have shown another before. */
@@ -203,12 +203,12 @@ async function readAccounts(project: Repository): Promise<void> {
   if (isShown(project)) add(assessAccounts(known, project.id, useReadinessStore.getState().scmProvider))
 }
 
-function takeWorkflow(synced: Synced, projectId: string): Partial<Findings> {
-  const { errors, fileErrors, workflow, customWorkflows } = synced
+function takeWorkflow(configuration: Configuration, projectId: string): Partial<Findings> {
+  const { errors, fileErrors, workflow, customWorkflows, isWorkflowMissing } = configuration
   if (workflow) useBoardStore.getState().setWorkflow(workflow, projectId)
   if (customWorkflows) useCustomWorkflowStore.getState().setCustomWorkflows(customWorkflows)
   const mistakes = errors.filter((error) => !fileErrors.includes(error))
-  return { workflowValidationErrors: mistakes.length > 0 ? mistakes : null, fileErrors }
+  return { workflowValidationErrors: mistakes.length > 0 ? mistakes : null, fileErrors, isWorkflowMissing }
 }
 
 function assessAccounts(

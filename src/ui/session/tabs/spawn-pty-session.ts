@@ -1,7 +1,5 @@
-import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { parseStatusUpdate, type TabStatus } from '@shared/tab-status'
 import type { PtySpawnRequest } from '@shared/terminals'
-import { callsOf } from '@ui/shell'
 import { tabCalls } from './tab-records'
 import { findTab, patchTab } from './tabs-store'
 
@@ -15,9 +13,6 @@ export function clearStartingStatus(tabId: string): void {
 
 /** Starts the terminal process of a tab or sub-tab. */
 export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
-  await callsOf(IvraDirectoryService)
-    .syncIvraDirectory({ directoryPath: request.cwd })
-    .catch(() => {})
   WindowBridge.terminal.spawn({ ...request, env: { COLORFGBG: describeColors(), ...request.env } })
   // Sub-tabs have no status.
   if (!findTab(request.tabId)) return

@@ -56,7 +56,7 @@ mainProcess.answerCall(SettingsService.method.getSettings, () => ({ settings: {}
 mainProcess.answerCall(RepositoryWindowService.method.listRepositories, () => ({ repositories: [project] }))
 mainProcess.answerCall(RepositoryWindowService.method.listTabs, () => tabList)
 mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
-mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow }))
+mainProcess.answerCall(IvraDirectoryService.method.readIvraDirectory, () => ({ workflow }))
 mainProcess.answer('sdk.attach', () => ({
   sessions: [],
   starting: [],
@@ -149,10 +149,8 @@ it('says why a project that was set up before has no board, and still leads to i
   // Nothing can be shown in this tab yet: its session is resumed once the workflow can be read.
   project = { ...shop, activeTabId: 'w1' }
   tabList = { tabs: [{ id: 'w1', name: 'Code Agent 1', role: 'worker', sessionId: 's1' }] }
-  mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ errors: ['Unexpected token <'] }))
-  onTestFinished(() =>
-    mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true, workflow })),
-  )
+  mainProcess.answerCall(IvraDirectoryService.method.readIvraDirectory, () => ({ errors: ['Unexpected token <'] }))
+  onTestFinished(() => mainProcess.answerCall(IvraDirectoryService.method.readIvraDirectory, () => ({ workflow })))
   openWindow()
   await screen.findByText('Unexpected token <')
   expect(screen.getByRole('button', { name: 'Board' }).getAttribute('aria-current')).toBe('page')

@@ -63,7 +63,7 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
 
   // The set-up checklist and the warnings about the configuration are in the board's pane.
   const showSetupProblems = useEffectEvent(() => {
-    const hasProblem = !repo?.hasIvraDirectory || readiness.workflowValidationErrors || readiness.fileErrors.length > 0
+    const hasProblem = !repo?.isReadyToWork || readiness.workflowValidationErrors || readiness.fileErrors.length > 0
     const tab = selectActiveTab(useTabs.getState())
     // The sessions of workers and reviewers are resumed once the workflow can be read, and until then such a tab is empty.
     const isWaiting = tab && isPersistentTab(tab) && !tab.session && !useBoardStore.getState().workflow

@@ -10,6 +10,7 @@ import { WorkspacePanes } from '../panes/workspace-panes'
 import { ProgramsBanner } from '../programs/programs-banner'
 import { Sidebar } from '../sidebar/sidebar'
 import { ProductTour } from '../tour/product-tour'
+import { MissingWorkflowBanner } from './missing-workflow-banner'
 import styles from './workspace.module.css'
 
 /** The window of an open project: the sidebar, the chosen view or tab, and the activity feed. */
@@ -32,6 +33,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
           <ViewHeader repo={repo} isSetupMode={isSetupMode} />
           <ProgramsBanner />
           <SetupCommitBanner />
+          <MissingWorkflowBanner />
           <WorkspacePanes />
         </div>
         {showsActivity && <ActivitySidebar />}

@@ -156,7 +156,7 @@ async function prepareStart(
   if (!tab && !request.helpMode) throw new Error(`Tab not found: ${tabId}`)
   const project = tab && findProject(connection, tab.repository_window_id)
   try {
-    if (project) narrowFormerRules(project.directory_path)
+    if (project) await narrowFormerRules(project.directory_path)
   } catch (error) {
     logger.warn('session', 'permissions', 'The local permissions were not updated', `${error}`)
   }

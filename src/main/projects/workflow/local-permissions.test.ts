@@ -53,8 +53,14 @@ it("narrows the reading rules of an earlier version's set, and not the user's ow
     ],
     [['Read'], ['Read']],
   ]) {
-    const { path } = await createRepository({ [local]: JSON.stringify({ permissions: { allow: before } }) })
-    narrowFormerRules(path)
+    const { path, git } = await createRepository()
+    writeFiles(path, { [local]: JSON.stringify({ permissions: { allow: before } }) })
+    await narrowFormerRules(path)
     expect(JSON.parse(readFiles(path)[local] ?? '')).toEqual({ permissions: { allow: after } })
+
+    writeFiles(path, { [local]: JSON.stringify({ permissions: { allow: before } }) })
+    git('add', '--force', local)
+    await narrowFormerRules(path)
+    expect(git('diff', '--name-only')).toBe('')
   }
 })

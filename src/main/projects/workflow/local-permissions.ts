@@ -21,10 +21,11 @@ export async function allowLocally(directory: string, rules: string[]): Promise<
 
 /**
  * Earlier versions recommended "Read", "Glob" and "Grep", with which agents read every file of the user. These are narrowed
- * only in a list that has the whole set: a single one may be the user's own.
+ * only in a list that has the whole set: a single one may be the user's own. A tracked file is left alone, because git
+ * might refuse to switch branches then.
  */
-export function narrowFormerRules(directory: string): void {
-  if (readProjectFile(directory, LOCAL_SETTINGS) === undefined) return
+export async function narrowFormerRules(directory: string): Promise<void> {
+  if (readProjectFile(directory, LOCAL_SETTINGS) === undefined || (await hasTrackedLocalSettings(directory))) return
   const current = new Map<unknown, string>(RECOMMENDED_PERMISSIONS.map((rule) => [rule.replace('(./**)', ''), rule]))
   updateJsonFile(directory, LOCAL_SETTINGS, (settings = {}) => {
     const permissions = objectOf(settings.permissions)

@@ -2,7 +2,7 @@ export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from
 export { readMcpTemplate } from './agent-files'
 export { registerIvraDirectoryService } from './ivra-directory-service'
 export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS, narrowFormerRules } from './local-permissions'
-export { isLinkedWorktree, syncIvraDirectory, syncWorktree } from './sync-directory'
+export { ignoreScratchFolder, isLinkedWorktree, syncIvraDirectory, syncWorktree } from './sync-directory'
 export { createTemplateHostOpener } from './template-host'
 export { watchWorkflow } from './watch-workflow'
 export { registerWorkflowRequests } from './workflow-requests'

@@ -101,7 +101,7 @@ export async function syncIvraDirectory(options: SyncOptions): Promise<SyncResul
 }
 
 /** It holds agents' temporary files and pasted pictures, which "Create PR" would otherwise commit and push. */
-function ignoreScratchFolder(directory: string): void {
+export function ignoreScratchFolder(directory: string): void {
   const path = '.ivra/scratch/.gitignore'
   if (!existsSync(resolveProjectPath(directory, path))) writeProjectFile(directory, path, '*\n')
 }

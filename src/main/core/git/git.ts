@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { runProgram } from '../environment/run-program'
+import { withGitSettings, withOwnSettings } from './settings'
 
 export interface GitResult {
   code: number
@@ -131,14 +132,12 @@ export async function distrustFilesIn(worktree: string): Promise<void> {
 
 function withoutForeignHooks(directory: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   if (!withForeignHooks.has(directory)) return env
-  const count = Number(env.GIT_CONFIG_COUNT ?? 0)
-  const setting = { [`GIT_CONFIG_KEY_${count}`]: 'core.hooksPath', [`GIT_CONFIG_VALUE_${count}`]: '/dev/null' }
-  return { ...env, ...setting, GIT_CONFIG_COUNT: `${count + 1}` }
+  return withGitSettings(env, { 'core.hooksPath': '/dev/null' })
 }
 
-/** Lets a git command give up a server that has stopped answering. */
+/** Gives a git command the settings that Ivra relies on, and lets it give up a server that has stopped answering. */
 export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
-  const patient = { ...PATIENCE, ...withoutForeignHooks(directory, env) }
+  const patient = { ...PATIENCE, ...withOwnSettings(withoutForeignHooks(directory, env)) }
   if (!SSH_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
   // The user may have chosen how git starts ssh.
   const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })

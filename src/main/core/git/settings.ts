@@ -9,9 +9,10 @@ const SETTINGS = {
   // Otherwise an agent's first push would publish the user's tags, and a fetch could delete those that are not pushed.
   'push.followTags': 'false',
   'fetch.pruneTags': 'false',
-  // Ivra updates submodules itself, and leaves those that hold work.
+  // Ivra updates submodules itself, and leaves those that hold work. That setting would also stop fetches in them.
   'submodule.recurse': 'false',
-  'diff.ignoreSubmodules': 'untracked',
+  'fetch.recurseSubmodules': 'on-demand',
+  'diff.ignoreSubmodules': 'none',
 
   'merge.ff': 'true',
   // In a worktree without files, the stash would delete all of them.

@@ -34,9 +34,7 @@ export async function pushOwnCommit(directory: string, loginFor: LoginFor): Prom
         command: pushCommand(branch),
       }
     }
-    // The user's configuration can add tags and submodules to every push.
-    const options = ['--no-follow-tags', '--recurse-submodules=no']
-    await atOrigin(['push', ...options, 'origin', `${commit}:refs/heads/${branch}`])
+    await atOrigin(['push', 'origin', `${commit}:refs/heads/${branch}`])
     return { hasOrigin: true, pushed: true }
   } catch (error) {
     return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }

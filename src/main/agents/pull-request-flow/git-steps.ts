@@ -52,7 +52,8 @@ async function findUnresolvedConflicts(flow: Flow): Promise<string[]> {
     (await runGit(flow, args, { allow: [0, 1] })).stdout.split('\0').filter(Boolean)
   const unmerged = await list('diff', '--name-only', '--diff-filter=U', '-z')
   if (unmerged.length === 0) return []
-  return list('--literal-pathspecs', 'grep', '--no-color', '-lz', '-e', '^<<<<<<< ', '--', ...unmerged)
+  const search = ['grep', '--no-color', '--basic-regexp', '-lz', '-e', '^<<<<<<< ']
+  return list('--literal-pathspecs', ...search, '--', ...unmerged)
 }
 
 /** False when there was nothing to commit. */

@@ -105,6 +105,7 @@ it('resumes after a failed push, with the fix that was made meanwhile', async ()
   expect(column('SELECT count(*) FROM local_issues')).toEqual([1])
   expect(hosted.git('diff', '--name-only', `main..${BRANCH}`)).toBe('fix.txt\nlogin.txt')
 
+  git('config', 'push.default', 'nothing')
   write('more.txt')
   expect(await update()).toEqual({ pushed: true })
   expect(hosted.hasFile(BRANCH, 'more.txt')).toBe(true)
@@ -254,6 +255,7 @@ it('commits no conflict markers, and finishes the merge once they are gone', asy
   repository.commit('main', { 'login.txt': 'theirs' })
   expect(() => git('merge', 'main')).toThrow()
 
+  git('config', 'grep.patternType', 'fixed')
   await expect(update()).rejects.toThrow('Resolve the merge conflicts in login.txt first')
   write('login.txt')
   await update()

@@ -35,9 +35,12 @@ async function deliver(flow: Flow): Promise<boolean> {
   }
 
   // The origin of a project with local pull requests may have never seen this branch.
-  const upstream = await runGit(flow, ['config', `branch.${branch}.remote`], { allow: [0, 1] })
-  if (['', '.'].includes(upstream.stdout.trim()) && (await isLocalPr(flow))) return false
-  await push(flow, login, [])
+  const upstream = (await runGit(flow, ['config', `branch.${branch}.remote`], { allow: [0, 1] })).stdout.trim()
+  const remote = ['', '.'].includes(upstream) ? undefined : upstream
+  if (!remote && (await isLocalPr(flow))) return false
+  if (!branch) throw new Error('Check out the branch of the pull request first')
+  // With `push.default` the user decides what a push without a branch does: it could publish all branches, or none.
+  await push(flow, login, [remote ?? 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   return true
 }
 

@@ -63,7 +63,7 @@ function changeFiles(directory: string): void {
 it('reviews a pull request of awkward files, meets a conflict, and merges once it is solved', async () => {
   const project = await openProject(function* ({ prompt }) {
     if (!prompt.includes('Please resolve merge conflicts on the current branch. This PR targets main')) return 'Ready.'
-    yield { tool: 'Bash', input: { command: 'git merge -X ours --no-edit main', description: 'Merge' } }
+    yield { tool: 'Bash', input: { command: 'git merge --no-ff -X ours --no-edit main', description: 'Merge' } }
     yield { tool: 'mcp__havrindel__get_pr_details', input: { pr_number: 1 } }
     return 'Solved.'
   })

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
@@ -35,7 +35,7 @@ export function installAgentAndIdentity({ home }: Place): void {
   // It may be a link to the real program, which must not be overwritten.
   rmSync(join(home, 'bin', 'claude'), { force: true })
   writeFileSync(join(home, 'bin', 'claude'), '#!/bin/sh\n', { mode: 0o755 })
-  writeFileSync(join(home, '.gitconfig'), '[user]\n  name = Ada\n  email = ada@example.com\n')
+  copyFileSync(join(import.meta.dirname, 'users-gitconfig'), join(home, '.gitconfig'))
 }
 
 /** Like `installAgentAndIdentity`, with the real Claude Code, which talks to the scripted model at `modelUrl`. */

@@ -40,6 +40,7 @@ it.each([
     'src/new.txt': 'new',
   })
   expect(project.git('status', '--porcelain')).toBe('M b.txt')
+  expect(project.git('stash', 'list')).toBe('')
   expect(project.git('log', '-1', '--format=%s')).toBe(expected.subject)
   expect(project.git('rev-list', '--count', `${before}~..main`)).toBe(`${expected.commits}`)
   expect(project.git('-C', worktree, 'status', '--porcelain', '--branch')).toBe('## feature\n M a.txt')

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
@@ -35,7 +36,11 @@ export function installAgentAndIdentity({ home }: Place): void {
   // It may be a link to the real program, which must not be overwritten.
   rmSync(join(home, 'bin', 'claude'), { force: true })
   writeFileSync(join(home, 'bin', 'claude'), '#!/bin/sh\n', { mode: 0o755 })
-  copyFileSync(join(import.meta.dirname, 'users-gitconfig'), join(home, '.gitconfig'))
+  const settings = `[include]\n  path = ${join(import.meta.dirname, 'users-gitconfig')}\n`
+  // Like users who have another address at work. The tests' projects are in this folder.
+  const identity = `[includeIf "gitdir:${realpathSync(tmpdir())}/"]\n  path = identity\n`
+  writeFileSync(join(home, '.gitconfig'), settings + identity)
+  writeFileSync(join(home, 'identity'), '[user]\n  name = Ada\n  email = ada@example.com\n')
 }
 
 /** Like `installAgentAndIdentity`, with the real Claude Code, which talks to the scripted model at `modelUrl`. */

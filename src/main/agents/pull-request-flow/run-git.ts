@@ -7,9 +7,9 @@ import type { Flow } from './flow-step'
 export function runGit(
   { worktreePath }: Flow,
   args: string[],
-  { env = process.env, allow }: { env?: NodeJS.ProcessEnv; allow?: number[] } = {},
+  options: { env?: NodeJS.ProcessEnv; allow?: number[] } = {},
 ) {
-  return retryOnGitLock(() => git(worktreePath, args, { env: { ...env, LC_ALL: 'C' }, allow }), {
+  return retryOnGitLock(() => git(worktreePath, args, options), {
     wait: sleep,
     onRetry: ({ nextAttempt, totalAttempts }) =>
       logger.info('pr-flow', 'git', `The repository is locked; attempt ${nextAttempt} of ${totalAttempts} follows`),

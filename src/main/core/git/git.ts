@@ -88,8 +88,6 @@ export async function git(directory: string, args: string[], options: GitOptions
       env: {
         ...(await environmentFor(directory, args, env)),
         GIT_TERMINAL_PROMPT: '0',
-        // An answer is recognised by its English text.
-        ...(answerWithin && { LC_ALL: 'C' }),
       },
       maxBuffer: Infinity,
       timeout,
@@ -135,9 +133,15 @@ function withoutForeignHooks(directory: string, env: NodeJS.ProcessEnv): NodeJS.
   return withGitSettings(env, { 'core.hooksPath': '/dev/null' })
 }
 
-/** Gives a git command the settings that Ivra relies on, and lets it give up a server that has stopped answering. */
+/** Ivra reads some of git's messages. LC_ALL=C would also take UTF-8 from the user's hooks and filters. */
+const ENGLISH = { LANGUAGE: 'en' }
+
+/**
+ * Gives a git command the settings that Ivra relies on, lets it speak English, and lets it give up a server that has stopped
+ * answering.
+ */
 export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
-  const patient = { ...PATIENCE, ...withOwnSettings(withoutForeignHooks(directory, env)) }
+  const patient = { ...PATIENCE, ...withOwnSettings(withoutForeignHooks(directory, env)), ...ENGLISH }
   if (!SSH_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
   // The user may have chosen how git starts ssh.
   const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })

@@ -13,7 +13,7 @@ interface RetryOptions {
   wait(ms: number): Promise<unknown>
 }
 
-/** Runs a git command again while another process holds the repository. Its messages must be in English. */
+/** Runs a git command again while another process holds the repository. */
 export async function retryOnGitLock<T>(run: () => Promise<T>, { onRetry, wait }: RetryOptions): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -27,13 +27,13 @@ export async function retryOnGitLock<T>(run: () => Promise<T>, { onRetry, wait }
   }
 }
 
-/** Runs git with messages that can be matched, and again while the repository is locked. */
+/** Runs git, and again while the repository is locked. */
 export function gitWithRetry(
   directory: string,
   args: string[],
-  { env = process.env, ...options }: Parameters<typeof git>[2] = {},
+  options?: Parameters<typeof git>[2],
 ): Promise<GitResult> {
-  return retryOnGitLock(() => git(directory, args, { env: { ...env, LC_ALL: 'C' }, ...options }), { wait: setTimeout })
+  return retryOnGitLock(() => git(directory, args, options), { wait: setTimeout })
 }
 
 function isLocked(error: unknown): boolean {

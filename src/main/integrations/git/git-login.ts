@@ -50,8 +50,7 @@ export async function withGitAuth<T>(
   const script = join(tmpdir(), `ivra-askpass-${randomBytes(4).toString('hex')}.sh`)
   await writeFile(script, ASKPASS_SCRIPT, { mode: 0o700, flag: 'wx' })
   try {
-    // A refused token is recognised by git's English message.
-    return await run({ ...(login ? loginEnvironment(login) : process.env), LC_ALL: 'C', GIT_ASKPASS: script })
+    return await run({ ...(login ? loginEnvironment(login) : process.env), GIT_ASKPASS: script })
   } catch (error) {
     throw login && error instanceof GitError ? explainRefusedToken(error, login) : error
   } finally {

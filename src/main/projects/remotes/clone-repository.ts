@@ -49,8 +49,7 @@ async function runClone(
   return new Promise((resolve, reject) => {
     if (signal.aborted) return resolve(CANCELLED)
     const child = spawn('git', ['clone', '--progress', '--', url, destination], {
-      // The windows read the progress, and explain some failures, by git's English words.
-      env: { ...env, GIT_TERMINAL_PROMPT: '0', LC_ALL: 'C' },
+      env: { ...env, GIT_TERMINAL_PROMPT: '0' },
       stdio: ['ignore', 'pipe', 'pipe'],
       windowsHide: true,
       detached: hasProcessGroups,

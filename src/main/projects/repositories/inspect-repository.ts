@@ -17,9 +17,8 @@ interface RepositoryFacts {
  */
 export async function inspectRepository(directory: string): Promise<RepositoryFacts | undefined> {
   const questions = ['--is-bare-repository', '--git-dir', '--git-common-dir', '--show-toplevel', 'HEAD']
-  const options = { allow: [0, 128], env: { ...process.env, LC_ALL: 'C' } }
   // git prints one line per question and stops at the first without an answer: a bare repository has no top level.
-  const answer = await git(directory, ['rev-parse', ...questions], options).catch(explainMissingGit)
+  const answer = await git(directory, ['rev-parse', ...questions], { allow: [0, 128] }).catch(explainMissingGit)
   const [isBare, gitDirectory, commonDirectory = '', root] = answer.stdout.split('\n')
   if (!gitDirectory) {
     if (!answer.stderr.includes('not a git repository')) throw new GitError(answer)

@@ -29,9 +29,7 @@ export async function execStartupCommand(
   { answerWithin = ANSWER_LIMIT_MS, signal }: ExecOptions = {},
 ): Promise<StartupExecResult> {
   const [subcommand = ''] = args
-  // Pages match git's English messages.
-  const run = (env: NodeJS.ProcessEnv, limits: object) =>
-    git(cwd, args, { env: { ...env, LC_ALL: 'C' }, signal, ...limits })
+  const run = (env: NodeJS.ProcessEnv, limits: object) => git(cwd, args, { env, signal, ...limits })
   const timeout = TIME_LIMITS_MS[subcommand] ?? OTHER_TIME_LIMIT_MS
   const execute = () => {
     switch (subcommand) {

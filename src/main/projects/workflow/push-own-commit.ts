@@ -17,8 +17,7 @@ export async function pushOwnCommit(directory: string, loginFor: LoginFor): Prom
 
   const commit = (await git(directory, ['rev-parse', 'HEAD'])).stdout.trim()
   const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
-  const atOrigin = (args: string[]) =>
-    withRemoteLogin({ directory, loginFor }, (env) => git(directory, args, { env: { ...env, LC_ALL: 'C' } }))
+  const atOrigin = (args: string[]) => withRemoteLogin({ directory, loginFor }, (env) => git(directory, args, { env }))
   try {
     // The local copies of origin's branches may be missing, or come from an earlier address.
     const published = (await atOrigin(['ls-remote', '--heads', 'origin'])).stdout.match(/^\w+/gm) ?? []

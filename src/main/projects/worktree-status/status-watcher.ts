@@ -187,7 +187,7 @@ export class WorktreeStatusWatcher {
   #gitOf(path: string): WorktreeGit | undefined {
     const sandbox = this.#options.sandboxConfig()
     if (!sandbox) {
-      return async (args, timeout) => (await git(path, args, { env: { ...process.env, LC_ALL: 'C' }, timeout })).stdout
+      return async (args, timeout) => (await git(path, args, { timeout })).stdout
     }
     // The project may have been moved into the sandbox while the poll was asleep.
     this.#wakePoll()

@@ -4,56 +4,67 @@ import { type GitResult, GitStoppedError, git } from '@main/core/git/git'
 const COMMIT_LIMIT_MS = 5 * 60_000
 
 /** With core.safecrlf git would refuse files whose line endings it converts. */
-const run = (directory: string, args: string[], allow?: number[]): Promise<GitResult> =>
-  git(directory, ['-c', 'core.safecrlf=false', ...args], { allow, timeout: COMMIT_LIMIT_MS })
+const run = (directory: string, args: string[], options?: { allow?: number[]; input?: string }): Promise<GitResult> =>
+  git(directory, ['-c', 'core.safecrlf=false', ...args], { ...options, timeout: COMMIT_LIMIT_MS })
 
 export const stage = (directory: string, paths: string[]) => run(directory, ['add', '--', ...paths])
 
 /** Left staged, they would go into the user's next commit. */
-export const unstage = (directory: string, paths: string[]) => run(directory, ['reset', '--quiet', '--', ...paths])
+export function unstage(directory: string, paths: string[]) {
+  const options = ['--quiet', '--pathspec-from-file=-', '--pathspec-file-nul']
+  return run(directory, ['--literal-pathspecs', 'reset', ...options], { input: paths.join('\0') })
+}
 
 /**
  * Commits these staged files and folders, and nothing else that is staged. Formatting hooks may change the files and then
- * refuse the commit, or let it pass without their changes. In both cases a second commit takes the formatted files.
+ * refuse the commit, or let it pass without their changes. In both cases a second attempt takes the formatted files.
  * `chooseAgain` says which of them: a slow hook gives the user time to edit some.
  */
 export async function commitStaged(
   directory: string,
   paths: string[],
   message: string,
-  chooseAgain?: () => Promise<string[]>,
+  chooseAgain: () => Promise<string[]>,
 ): Promise<void> {
-  const failure = await run(directory, ['commit', '-m', message, '--', ...paths]).then(
+  const unfinished = await listOtherChanges(directory, paths)
+  const before = (await run(directory, ['rev-parse', 'HEAD'])).stdout.trim()
+
+  async function commit(files: string[], ...options: string[]): Promise<void> {
+    await run(directory, ['commit', ...options, '-m', message, '--', ...files])
+    // Hooks add files that they generate, such as documentation, but "git add ." also adds the user's unfinished work.
+    const { stdout } = await run(directory, ['diff-tree', '-r', '--name-only', '-z', before, 'HEAD'])
+    const committed = stdout.split('\0').filter(Boolean)
+    const other = committed.find((path) => unfinished.has(path))
+    if (other) {
+      await run(directory, ['reset', '--quiet', '--soft', before])
+      throw new Error(`A git hook of the repository added ${other} to the commit, so it was undone.`)
+    }
+    // git has staged them as they were before the hooks.
+    await unstage(directory, [...paths, ...committed])
+  }
+
+  const failure = await commit(paths).then(
     () => undefined,
     (error: Error) => error,
   )
-  if (!failure) {
-    // git has staged them as they were before the hooks.
-    await unstage(directory, paths)
-    await refuseOtherFiles(directory, paths)
-  }
-  const formatted = failure instanceof GitStoppedError ? [] : ((await chooseAgain?.()) ?? [])
+  const formatted = failure instanceof GitStoppedError ? [] : await chooseAgain()
   // Without paths, git would compare and commit all files.
   if (formatted.length === 0 || !(await areChanged(directory, formatted))) {
     if (failure) throw failure
     return
   }
-  if (!failure) await undoCommit(directory)
+  if (!failure) return commit(formatted, '--amend')
   await unstage(directory, paths)
   await stage(directory, formatted)
-  await commitStaged(directory, formatted, message)
+  await commit(formatted)
+}
+
+async function listOtherChanges(directory: string, paths: string[]): Promise<Set<string>> {
+  const others = [':/', ...paths.map((path) => `:(exclude,literal)${path}`)]
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all']
+  const { stdout } = await run(directory, ['status', ...options, '--', ...others])
+  return new Set(stdout.split('\0').map((entry) => entry.slice(3)))
 }
 
 const areChanged = async (directory: string, paths: string[]) =>
-  (await run(directory, ['diff', '--quiet', '--', ...paths], [0, 1])).code === 1
-
-/** Undoes the commit when a hook, such as one with `git add .`, has put the user's unfinished work into it. */
-async function refuseOtherFiles(directory: string, paths: string[]): Promise<void> {
-  const others = [':/', ...paths.map((path) => `:(exclude,literal)${path}`)]
-  const added = await run(directory, ['diff-tree', '-r', '--root', '--no-commit-id', 'HEAD', '--', ...others])
-  if (!added.stdout) return
-  await undoCommit(directory)
-  throw new Error('A git hook of the repository adds other files to the commit, so the commit was undone.')
-}
-
-const undoCommit = (directory: string) => run(directory, ['reset', '--quiet', '--soft', 'HEAD^'])
+  (await run(directory, ['diff', '--quiet', '--', ...paths], { allow: [0, 1] })).code === 1

@@ -212,7 +212,7 @@ it.each([
     obstacle: 'a hook that adds all files',
     prepare: ({ path }: TestRepository) =>
       writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\ngit add .\n', { mode: 0o755 }),
-    message: 'adds other files to the commit',
+    message: 'settings.local.json to the commit, so it was undone',
   },
   {
     obstacle: 'a sparse checkout',
@@ -266,6 +266,7 @@ it.each([
 
 it.each([
   { result: 'adds them again', hook: 'sed -i s/{}/[]/ $FILES; git add $FILES' },
+  { result: 'also adds documentation', hook: 'sed -i s/{}/[]/ $FILES; date > docs.md; git add $FILES docs.md' },
   { result: 'leaves that uncommitted', hook: 'sed -i s/{}/[]/ $FILES' },
   { result: 'refuses the first commit', hook: 'grep -q {} $FILES || exit 0; sed -i s/{}/[]/ $FILES; exit 1' },
 ])('leaves no changes of its files behind when a hook formats them and $result', async ({ hook }) => {

@@ -31,7 +31,7 @@ export default defineConfig({
           environment: 'node',
           setupFiles: ['test/builders/set-up-page.ts'],
           // The same identity and settings of git on every machine.
-          env: { GIT_CONFIG_GLOBAL: at('test/builders/gitconfig'), GIT_CONFIG_NOSYSTEM: '1' },
+          env: { GIT_CONFIG_GLOBAL: at('test/builders/gitconfig'), GIT_CONFIG_NOSYSTEM: '1', EMAIL: '' },
           // Other style sheets are replaced by empty ones; this one is read by its contrast test.
           css: { include: [/tokens\.css/] },
           testTimeout: 20_000,

@@ -25,7 +25,8 @@ export async function readGitIdentity(gitPath: string): Promise<GitIdentity> {
     stdout
       .split('\0')
       .some((entry) => new RegExp(`^(\\w+\\.(${name}|useconfigonly)|includeif\\..*)\\n.*\\S`).test(entry))
-  return { installed: !missing, hasUserName: isSet('name'), hasUserEmail: isSet('email') }
+  // git also takes the address from the variable EMAIL.
+  return { installed: !missing, hasUserName: isSet('name'), hasUserEmail: isSet('email') || !!process.env.EMAIL }
 }
 
 export async function readGitVersion(gitPath: string): Promise<string | undefined> {

@@ -19,10 +19,10 @@ export async function createRepository(
 ): Promise<RepositoryRow | undefined> {
   const problem = await findProblem(directoryPath)
   if (problem) throw new Error(problem)
-  await assertGitIdentity(directoryPath)
 
   const known = await findByRealPath(connection, directoryPath)
   if (known) return known
+  await assertGitIdentity(directoryPath)
 
   const movedId = await findMovedProject(connection, directoryPath)
   if (movedId) {

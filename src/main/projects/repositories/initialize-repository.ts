@@ -11,8 +11,8 @@ export async function initializeRepository(directory: string): Promise<void> {
   const firstNewFolder = await mkdir(directory, { recursive: true })
   const gitFolder = join(directory, '.git')
   const isNew = !(await exists(gitFolder))
-  await git(directory, ['init']).catch(explainMissingGit)
   try {
+    await git(directory, ['init']).catch(explainMissingGit)
     // Only now, since the user's settings can depend on where the repository is.
     await assertGitIdentity(directory)
     await assertUnused(directory)

@@ -236,8 +236,10 @@ it('makes a folder a repository, unless it is one with commits or nobody has tol
   expect(await initialize(folder)).toMatchObject({ success: true })
   expect(readFileSync(join(folder, 'README.md'), 'utf8')).toBe('# project\n')
   expect(git('-C', folder, 'log', '--format=%s by %ae', 'main')).toBe('first commit by me@example.com')
-  configureGit('')
+  configureGit('[user]\nname = Me')
   await expect(calls.createRepository({ directoryPath: folder })).rejects.toThrow('no name or email address')
+  vi.stubEnv('EMAIL', 'me@example.com')
+  expect(await calls.createRepository({ directoryPath: folder })).toMatchObject({ repository: { name: 'Project' } })
 
   await commit('feature', { 'a.txt': 'work' })
   const before = git('for-each-ref')

@@ -10,11 +10,11 @@ import { acceptAgreement, chooseProjectFolder } from './start-page'
 
 /** Pushes `main` to the host, and makes the host's address the origin. */
 export function publish(
-  { git }: TestRepository,
+  { git }: Pick<TestRepository, 'git'>,
   { hosted, remoteUrl }: { hosted: HostedRepository; remoteUrl: string },
 ) {
   git('remote', 'add', 'origin', hosted.path)
-  git('push', '--quiet', '--set-upstream', 'origin', 'main')
+  git('push', '--quiet', '--no-follow-tags', '--set-upstream', 'origin', 'main')
   git('remote', 'set-url', 'origin', remoteUrl)
 }
 

@@ -26,8 +26,10 @@ export function updateJsonFile(
   if (!isDeepStrictEqual(before, after)) writeJsonFile(root, path, after)
 }
 
+/** Keeps the indentation of an existing file, so that a diff shows only the changed entries. */
 export function writeJsonFile(root: string, path: string, value: unknown): void {
-  writeProjectFile(root, path, `${JSON.stringify(value, null, 2)}\n`)
+  const [indentation = 2] = /^[ \t]+(?=")/m.exec(readProjectFile(root, path) ?? '') ?? []
+  writeProjectFile(root, path, `${JSON.stringify(value, null, indentation)}\n`)
 }
 
 /** A list with the items that it lacks appended. */

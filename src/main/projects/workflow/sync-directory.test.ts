@@ -120,6 +120,10 @@ it("adds to the user's own agent files and keeps what is in them", async () => {
   writeFileSync(join(path, '.mcp.json'), ownLayout)
   await sync(path, true)
   expect(readFileSync(join(path, '.mcp.json'), 'utf8')).toBe(ownLayout)
+
+  writeFileSync(join(path, '.mcp.json'), '{\n\t"note": 1\n}\n')
+  await sync(path, true)
+  expect(readFileSync(join(path, '.mcp.json'), 'utf8')).toMatch(/^{\n\t"note": 1,\n\t"mcpServers": {\n\t\t"/)
 })
 
 it.each([

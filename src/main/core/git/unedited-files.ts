@@ -80,22 +80,32 @@ export async function overUneditedFiles<T>(worktree: string, run: () => Promise<
   try {
     return await run()
   } catch (error) {
-    const [, listed = ''] = IN_THE_WAY.exec(errorMessageOf(error)) ?? []
-    const files = Array.from(listed.matchAll(/^\t(.+)$/gm), ([, path = '']) => path)
-    const unedited = await findUneditedFiles(worktree, files)
-    const isReplaceable = (path: string) => unedited.has(path) || isShippedFile(worktree, path)
-    if (files.length === 0 || !files.every(isReplaceable)) throw error
+    const files = listFilesInTheWay(errorMessageOf(error))
+    const areReplaceable = async () => {
+      const unedited = await findUneditedFiles(worktree, files)
+      return files.every((path) => unedited.has(path) || isShippedFile(worktree, path))
+    }
+    // The user may edit a file while they are compared. The second time, only such files are compared again.
+    if (files.length === 0 || !(await areReplaceable()) || !(await areReplaceable())) throw error
 
     // git takes a missing file for an unchanged one.
     await Promise.all(files.map((path) => rm(join(worktree, path))))
     try {
-      return await run()
+      // git may not have named all of them.
+      return await overUneditedFiles(worktree, run)
     } catch (failure) {
       const restore = ['checkout-index', '--quiet', '-z', '--stdin']
       await git(worktree, restore, { input: files.join('\0'), allow: [0, 1, 128] })
       throw failure
     }
   }
+}
+
+/** The files that git names in its refusal. It cuts the message off after 4 KB, perhaps in the middle of a name. */
+function listFilesInTheWay(message: string): string[] {
+  const [, listed = ''] = IN_THE_WAY.exec(message) ?? []
+  const files = listed.split('\n').flatMap((line) => line.slice(1) || [])
+  return Buffer.byteLength(listed) > 3900 ? files.slice(0, -1) : files
 }
 
 const IN_THE_WAY = /local changes to the following files would be overwritten by \w+:\n((?:\t.+\n)+)/

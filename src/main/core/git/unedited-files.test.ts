@@ -1,0 +1,46 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { writeFiles } from '../../../../test/builders/files'
+import { createRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { git } from './git'
+import { overUneditedFiles } from './unedited-files'
+
+/** A repository whose files are listed as modified, because Git LFS was to hold them only later. `next` changes them all. */
+async function setUp(names: string[]) {
+  const filesWith = (text: string) => Object.fromEntries(names.map((name) => [name, text]))
+  const repository = await createRepository(filesWith('old'))
+  await repository.commit('next', filesWith('new'))
+  repository.git('checkout', '--quiet', 'main')
+  repository.git('config', 'filter.lfs.clean', 'echo pointer')
+  writeFiles(repository.path, { '.git/info/attributes': '*.bin filter=lfs' })
+  for (const name of names) utimesSync(join(repository.path, name), 1, 1)
+  const merge = () => git(repository.path, ['merge', '--ff-only', 'next'], { env: { ...process.env, LC_ALL: 'C' } })
+  return {
+    textOf: (name: string) => readFileSync(join(repository.path, name), 'utf8'),
+    merge: () => overUneditedFiles(repository.path, merge),
+    path: repository.path,
+  }
+}
+
+it('merges over more files than git names in its refusal', async () => {
+  const names = Array.from({ length: 50 }, (_, index) => `${'long-'.repeat(40)}${index}.bin`)
+  const { merge, textOf } = await setUp(names)
+  await merge()
+  expect(names.filter((name) => textOf(name) !== 'new')).toEqual([])
+})
+
+it('refuses to merge over a file that is edited while the files are compared', async () => {
+  const { merge, textOf, path } = await setUp(['a.bin', 'b.bin'])
+  const programs = temporaryFolder()
+  const program = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
+  const edit = `if [ "$1" = hash-object ]; then echo edited > '${join(path, 'a.bin')}'; fi`
+  writeFileSync(join(programs, 'git'), `#!/bin/sh\n'${program}' "$@" || exit\n${edit}\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+
+  await expect(merge()).rejects.toThrow('would be overwritten by merge')
+  expect([textOf('a.bin'), textOf('b.bin')]).toEqual(['edited\n', 'old'])
+})

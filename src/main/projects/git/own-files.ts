@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { isShippedFile } from '@main/core/files/shipped-files'
@@ -36,7 +36,9 @@ export async function withoutOwnChanges<File extends ChangedFile>(
   const changed = files.filter((_, index) => isOfOthers[index])
   const modified = changed.filter(({ status }) => status === ' M').map(({ path }) => path)
   const unedited = await findUneditedFiles(worktree, modified, ignored)
-  const work = changed.filter(({ path }) => !unedited.has(path))
+  const edited = changed.filter(({ path }) => !unedited.has(path))
+  // `git lfs track` also touches the files that match, so that they are converted by the commit that adds the attribute.
+  const work = edited.some(({ path }) => basename(path) === '.gitattributes') ? changed : edited
   const forgotten = work.length > 0 ? await listForgottenSubmodules(worktree) : []
   return work.filter(({ path }) => !forgotten.includes(path))
 }

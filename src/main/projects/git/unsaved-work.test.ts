@@ -51,15 +51,16 @@ it('leaves out files that git lists as modified only because its attributes were
   const mixed = 'one\r\ntwo\n'
   await repository.commit('legacy', {
     ...{ 'lines.txt': 'one\r\ntwo\r\n', 'mixed.txt': mixed, 'edited.txt': mixed, 'staged.txt': mixed },
+    '.gitattributes': '# Attributes\r\n',
     ...{ 'model.bin': 'large', 'edited.bin': 'large', 'deleted.txt': mixed, 'mode.txt': mixed },
   })
   git('config', 'filter.lfs.clean', 'echo pointer')
   git('config', 'filter.lfs.smudge', 'exit 1')
-  writeFiles(repository.path, { '.git/info/attributes': '*.txt text eol=crlf\n*.bin filter=lfs -text\n' })
+  writeFiles(repository.path, { '.git/info/attributes': '* text eol=crlf\n*.bin filter=lfs -text\n' })
   git('reset', '--quiet', '--hard', 'legacy')
   // git compares the content of files whose time has changed.
   const touch = (file: string) => utimesSync(join(worktreePath, file), 1, 1)
-  for (const file of ['lines.txt', 'mixed.txt', 'model.bin', 'staged.txt']) touch(file)
+  for (const file of ['.gitattributes', 'lines.txt', 'mixed.txt', 'model.bin', 'staged.txt']) touch(file)
   expect(git('diff', '--name-only').split('\n').length).toBeGreaterThan(3)
   expect([await shown(), await holdsWork(worktreePath)]).toMatchObject([{ files: [], modified: 0 }, false])
 
@@ -72,6 +73,18 @@ it('leaves out files that git lists as modified only because its attributes were
   expect((await listUncommittedWork(worktreePath)).sort()).toEqual(work)
   await stageWork(worktreePath)
   expect(staged()).toEqual(work)
+})
+
+it('stages files together with the attribute that converts them', async () => {
+  const { repository, worktreePath, git, staged } = await setUp()
+  await repository.commit('picture', { 'logo.png': 'picture' })
+  git('config', 'filter.lfs.clean', 'echo pointer')
+  git('reset', '--quiet', '--hard', 'picture')
+  // `git lfs track '*.png'` does the same.
+  writeFiles(worktreePath, { '.gitattributes': '*.png filter=lfs' })
+  utimesSync(join(worktreePath, 'logo.png'), 1, 1)
+  await stageWork(worktreePath)
+  expect(staged()).toEqual(['.gitattributes', 'logo.png'])
 })
 
 it("makes way for a merge that brings Ivra's files, and stages them with it", async () => {

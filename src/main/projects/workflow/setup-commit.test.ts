@@ -355,9 +355,16 @@ it('offers to commit a script that an earlier version of Ivra has updated, but n
   expect(await takeUnfinishedSetup(path)).toBeUndefined()
 
   writeFiles(path, { [shim]: readFileSync(join('resources/ivra/scripts', basename(shim)), 'utf8') })
+  writeFiles(path, { '.ivra/guardrails/lint.yml': 'half done' })
   const { command = '' } = (await takeUnfinishedSetup(path)) ?? {}
-  execFileSync('sh', ['-c', command], { cwd: path, stdio: 'pipe' })
-  expect(git('show', '--name-only', '--format=')).toBe(shim)
+  const byButton = () => commitSetupChanges(path, noLogin)
+  const byHand = async () => execFileSync('sh', ['-c', command], { cwd: path, stdio: 'pipe' })
+  for (const commit of [byButton, byHand]) {
+    await commit()
+    expect(git('show', '--name-only', '--format=')).toBe(shim)
+    git('reset', '--quiet', 'HEAD^')
+  }
+  await byButton()
   expect(await takeUnfinishedSetup(path)).toBeUndefined()
 })
 

@@ -70,6 +70,10 @@ async function commitInTurn(directory: string): Promise<void> {
  * there are none. Worktrees get Ivra's entries in the others when an agent starts; only sandboxes need them committed.
  */
 async function listSetupFiles(directory: string): Promise<string[]> {
+  // The project has been set up before, so other changes under `.ivra` may be the user's unfinished edits.
+  const updated = await listUpdatedScripts(directory)
+  if (updated.length > 0) return updated
+
   const existing = SETUP_FILES.filter((file) => existsWithoutLinks(directory, file))
   if (existing.length === 0) throw new Error('No setup files found to commit')
 
@@ -127,7 +131,7 @@ export async function unstageInterruptedSetup(directory: string): Promise<void> 
     const marker = await markerOf(directory)
     if (!existsSync(marker)) return
     const listed = (await readFile(marker, 'utf8')).split('\n')
-    const files = SETUP_FILES.filter((file) => listed.includes(file))
+    const files = listed.filter(Boolean)
     if (files.length === 0) return
     await unstage(directory, files)
     await writeFile(marker, '')

@@ -5,7 +5,6 @@ import { isDeepStrictEqual } from 'node:util'
 import { readProjectFile } from '@main/core/files/project-file'
 import { isShippedFile } from '@main/core/files/shipped-files'
 import { git } from '@main/core/git/git'
-import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { findUneditedFiles, type IgnoredInSubmodules, overUneditedFiles } from '@main/core/git/unedited-files'
 import { errorMessageOf } from '@shared/error-message'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
@@ -64,18 +63,19 @@ export async function overOwnFiles<T>(worktree: string, command: () => Promise<T
 
 /** Lists Ivra's committed scripts that an earlier version of Ivra has updated on disk. */
 export async function listUpdatedScripts(directory: string): Promise<string[]> {
-  const list = ['--no-optional-locks', 'diff', '--name-only', '-z', '--diff-filter=M', '--', '.ivra/scripts']
+  const list = ['--no-optional-locks', 'diff', '--name-only', '--relative', '-z', '--diff-filter=M']
   // 129: the worktree has lost its repository.
-  const { stdout } = await git(directory, list, { allow: [0, 128, 129] })
+  const { stdout } = await git(directory, [...list, '--', '.ivra/scripts'], { allow: [0, 128, 129] })
   return stdout.split('\0').filter((path) => isShippedFile(directory, path))
 }
 
 /** Undoes such updates in an agent's worktree, where they would block rebases and get into commits. */
 export async function restoreUpdatedScripts(directory: string): Promise<void> {
-  // In the user's own checkout, `.git` is a folder.
+  // In the user's own checkout, `.git` is usually a folder.
   if (!statSync(join(directory, '.git'), { throwIfNoEntry: false })?.isFile()) return
   const files = await listUpdatedScripts(directory)
-  if (files.length > 0) await gitWithRetry(directory, ['checkout', '--', ...files])
+  // `git checkout` would fail while the index is locked, also by a lock that a killed git has left behind.
+  if (files.length > 0) await git(directory, ['checkout-index', '--force', '--', ...files])
 }
 
 /**

@@ -161,6 +161,8 @@ it("leaves the committed shim of an agent's worktree as it is, and takes back an
   git('commit', '--quiet', '--message', 'Set up')
   const worktree = join(temporaryFolder(), 'tab')
   git('worktree', 'add', '--quiet', worktree)
+  // A git that was killed may have left it behind.
+  writeFiles(git('-C', worktree, 'rev-parse', '--absolute-git-dir'), { 'index.lock': '' })
   for (const [text, status] of [
     ['// Older', ''],
     [readFileSync(join('resources/ivra/scripts', basename(shim)), 'utf8'), ''],

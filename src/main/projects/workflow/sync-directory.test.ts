@@ -141,9 +141,11 @@ it.each([
   expect(readFileSync(join(path, '.ivra/workflows.json'), 'utf8')).toBe(text)
 })
 
-it("changes nothing in a worktree that was checked out with Windows' line ends", async () => {
+it("changes nothing in a worktree with the project's format and Windows' line ends", async () => {
   const { path, git } = await createRepository()
   await sync(path)
+  const hook = join(path, '.claude/hooks/ivra/needs-attention.mjs')
+  writeFileSync(hook, `${readFileSync(hook, 'utf8')};\n`)
   git('add', '.')
   git('commit', '--quiet', '--message', 'Set up')
   git('config', 'core.autocrlf', 'true')
@@ -218,9 +220,8 @@ it('repairs what a killed sync has left', async () => {
   await sync(path)
   const whole = readFiles(path)
 
-  for (const killed of ['.ivra/workflows.json', '.ivra/scripts', '.mcp.json', '.claude/settings.json']) {
-    rmSync(join(path, killed), { recursive: true })
-  }
+  const missing = ['.ivra/workflows.json', '.ivra/scripts', '.mcp.json', '.claude/settings.json', '.claude/hooks']
+  for (const file of missing) rmSync(join(path, file), { recursive: true })
   writeFiles(path, {
     '.ivra/workflows.json.ivra-new': '{ "vers',
     '.mcp.json.ivra-new': '',

@@ -73,17 +73,22 @@ export async function findUneditedFiles(
 }
 
 /**
- * Runs a merge or a checkout, and again without the files that nobody has edited when git refuses to overwrite them. git's
- * messages must be in English.
+ * Runs a merge or a checkout, and again without the files that nobody has edited when git refuses to overwrite them.
+ * `isReplaceable` can name further files that git may overwrite.
  */
-export async function overUneditedFiles<T>(worktree: string, run: () => Promise<T>): Promise<T> {
+export async function overUneditedFiles<T>(
+  worktree: string,
+  run: () => Promise<T>,
+  isReplaceable = async (path: string) => isShippedFile(worktree, path),
+): Promise<T> {
   try {
     return await run()
   } catch (error) {
     const files = listFilesInTheWay(errorMessageOf(error))
     const areReplaceable = async () => {
       const unedited = await findUneditedFiles(worktree, files)
-      return files.every((path) => unedited.has(path) || isShippedFile(worktree, path))
+      const edited = files.filter((path) => !unedited.has(path))
+      return (await Promise.all(edited.map(isReplaceable))).every(Boolean)
     }
     // The user may edit a file while they are compared. The second time, only such files are compared again.
     if (files.length === 0 || !(await areReplaceable()) || !(await areReplaceable())) throw error
@@ -92,7 +97,7 @@ export async function overUneditedFiles<T>(worktree: string, run: () => Promise<
     await Promise.all(files.map((path) => rm(join(worktree, path))))
     try {
       // git may not have named all of them.
-      return await overUneditedFiles(worktree, run)
+      return await overUneditedFiles(worktree, run, isReplaceable)
     } catch (failure) {
       const restore = ['checkout-index', '--quiet', '-z', '--stdin']
       await git(worktree, restore, { input: files.join('\0'), allow: [0, 1, 128] })

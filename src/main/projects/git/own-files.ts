@@ -44,10 +44,15 @@ export async function withoutOwnChanges<File extends ChangedFile>(
 
 /**
  * Runs a merge or a checkout, and again without files that nobody has edited when git refuses to overwrite them. These can
- * also be Ivra's own untracked files: the other branch brings its own. git's messages must be in English.
+ * also be Ivra's own untracked files, since the other branch brings its own, and shared files to which only Ivra has added
+ * entries. The next session adds these again.
  */
 export async function overOwnFiles<T>(worktree: string, command: () => Promise<T>): Promise<T> {
-  const run = () => overUneditedFiles(worktree, command)
+  const isOwnChange = async (path: string) =>
+    SHARED_FILES.includes(path)
+      ? !(await hasUserChanges(worktree, { path, status: ' M' }))
+      : isShippedFile(worktree, path)
+  const run = () => overUneditedFiles(worktree, command, isOwnChange)
   try {
     return await run()
   } catch (error) {

@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, utimesSync } from 'node:fs'
+import { chmodSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
@@ -101,6 +101,24 @@ it("makes way for a merge that brings Ivra's files, and stages them with it", as
   writeFiles(worktreePath, { 'README.md': 'both' })
   await stageWork(worktreePath)
   expect(staged()).toEqual(brought)
+})
+
+it("merges over a shared file to which only Ivra has added entries, but not over the user's", async () => {
+  const { worktreePath, repository, git, registry } = await setUp()
+  const file = '.claude/settings.json'
+  await repository.commit('ours', { [file]: '{}' })
+  git('reset', '--quiet', '--hard', 'ours')
+  await plainCallsOf(registry, IvraDirectoryService).syncIvraDirectory({ directoryPath: worktreePath })
+  expect(git('diff', '--name-only')).toBe(file)
+  await repository.commit('team', { [file]: '{ "model": "x" }' })
+  const merge = () => execStartupCommand(worktreePath, 'git', ['merge', 'team'], () => undefined)
+  const text = readFileSync(join(worktreePath, file), 'utf8')
+
+  writeFiles(worktreePath, { [file]: text.replace('{', '{ "language": "en",') })
+  expect(await merge()).toMatchObject({ stderr: expect.stringContaining(file) })
+  writeFiles(worktreePath, { [file]: text })
+  expect(await merge()).toMatchObject({ exitCode: 0 })
+  expect(git('show', `HEAD:${file}`)).toContain('model')
 })
 
 it("starts a tab's branch where tasks start, without the commits of the user's own branch", async () => {

@@ -83,12 +83,15 @@ it.each([true, false])('starts new work from the latest base (remote: %s)', asyn
   expect((await run('work', merged)).taskBranch).toMatch(/^ISSUE-12-add-cafe-menu-[0-9a-f]{4}$/)
 })
 
-it("does not start on the name of a colleague's branch at origin", async () => {
+it.each([
+  { provider: 'local', what: "a colleague's branch", taskBranch: /^ISSUE-12-add-cafe-menu-[0-9a-f]{4}$/ },
+  { provider: 'github', what: 'an earlier attempt', taskBranch: /^ISSUE-12-add-cafe-menu$/ },
+] as const)('starts a $provider issue beside $what', async ({ provider, taskBranch }) => {
   const { git, run } = await createTab(true)
   git('push', '--quiet', 'origin', 'feature:refs/heads/ISSUE-12-add-cafe-menu')
-  const { taskBranch } = await run('work')
-  expect(taskBranch).toMatch(/^ISSUE-12-add-cafe-menu-[0-9a-f]{4}$/)
-  expect(git('rev-parse', taskBranch)).toBe(git('rev-parse', 'origin/trunk'))
+  const facts = await run('work', withIssue({ provider }))
+  expect(facts.taskBranch).toMatch(taskBranch)
+  expect(git('rev-parse', facts.taskBranch)).toBe(git('rev-parse', 'origin/trunk'))
 })
 
 it("starts a sub-issue from its own epic until that is merged, not from a colleague's", async () => {

@@ -1,4 +1,5 @@
 import { GIT_LOCK_ATTEMPTS, isGitLocked, lockRetryDelay } from '@shared/git-lock'
+import type { Issue } from '@shared/issues'
 import type { StartupExecResult } from '@shared/startup'
 import { explainMissingBase } from '@shared/work-base'
 import { fail, report } from './steps'
@@ -80,13 +81,19 @@ export async function syncWithBase(context: StartupStrategyContext, wording: Syn
 
 type Checkout = { kind: 'done' } | { kind: 'collision' | 'failed'; details: string; isTemporary?: boolean }
 
-/** Checks out a new branch that begins at `from`. The worktree may still be on the branch of an earlier issue. */
-export async function createBranch(context: StartupStrategyContext, branch: string, from: string): Promise<Checkout> {
-  // A colleague's local tracker can have an issue with the same number and title. The agent would push to their branch.
-  const listed = await context.exec('git', ['branch', '--no-column', '--remotes', '--list', `origin/${branch}`])
-  if (listed.exitCode !== 0) return failedCheckout(listed)
-  if (listed.stdout.trim()) return { kind: 'collision', details: `'${branch}' exists at origin` }
-
+/** Checks out a new branch for an issue, beginning at `from`. The worktree may still be on the branch of an earlier issue. */
+export async function createBranch(
+  context: StartupStrategyContext,
+  { provider }: Issue,
+  { branch, from }: { branch: string; from: string },
+): Promise<Checkout> {
+  // A colleague's local tracker can have an issue with the same number and title. The agent would push to their branch. With
+  // any other tracker, such a branch holds an earlier attempt at this issue, which the agent merges when it pushes.
+  if (provider === 'local') {
+    const listed = await context.exec('git', ['branch', '--no-column', '--remotes', '--list', `origin/${branch}`])
+    if (listed.exitCode !== 0) return failedCheckout(listed)
+    if (listed.stdout.trim()) return { kind: 'collision', details: `'${branch}' exists at origin` }
+  }
   // With tracking, the agent's `git pull` and `git push` would go to the branch that it began at.
   return checkOut(context, ['--no-track', '-b', branch, from])
 }

@@ -116,7 +116,7 @@ async function createTaskBranch(
   const from = localHead ?? (epicBranch ? await prepareEpicBranch(context, epicBranch) : fullRefOf(context.base))
   return checkOutFreeBranch(context, {
     branch,
-    checkOut: (name) => createBranch(context, name, from),
+    checkOut: (name) => createBranch(context, issue, { branch: name, from }),
     notice: 'Branch collision',
     failure: 'Failed to create task branch',
   })

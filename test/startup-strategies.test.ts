@@ -103,8 +103,10 @@ it("starts a sub-issue from its own epic until that is merged, not from a collea
   expect(facts).toMatchObject({ epicBranch: headRefName })
 
   const merged = async (number: number) => (number === 7 ? { ...pr, headRefName, merged: true as const } : null)
-  const late = await run('work', { ...withIssue({ parent_number: 7 }), findPrForIssue: merged })
-  expect(late).toMatchObject({ prBaseBranch: 'trunk' })
+  const startLate = () => run('work', { ...withIssue({ parent_number: 7 }), findPrForIssue: merged })
+  expect(await startLate()).toMatchObject({ prBaseBranch: 'trunk' })
+  git('push', '--quiet', 'origin', '--delete', headRefName)
+  expect(await startLate()).toMatchObject({ prBaseBranch: 'trunk' })
 })
 
 it('starts at the last known base when the host fails, although the worktree is still on an earlier task', async () => {

@@ -87,10 +87,9 @@ async function findEpicBranch(context: StartupStrategyContext, issue: Issue): Pr
 
   // A colleague's local tracker can have an epic with the same number. Only ours has a pull request that Ivra knows here.
   const tracking = await lookUp(context, context.findPrForIssue(parent), `Failed to find the PR of epic #${parent}`)
-  const own = branches.find((name) => name === tracking?.headRefName)
-  // git still lists a branch that was deleted at origin after its merge, and work on it would push it again.
-  if (own && tracking?.merged) return undefined
-  const branch = own ?? branches[0]
+  // As when the work is handed in. git may still list the merged branch, and work on it would push it again.
+  if (tracking?.merged && parseEpicBranch(tracking.headRefName).isEpicSubtaskPr) return undefined
+  const branch = branches.find((name) => name === tracking?.headRefName) ?? branches[0]
   report(context, `Found epic branch: \`${branch}\`.`)
   return branch
 }

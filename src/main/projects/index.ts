@@ -57,6 +57,6 @@ export {
   resolveWorkflowConfig,
 } from './workflow'
 export { registerGitHandlers } from './worktrees/git-handlers'
-export { isMadeByIvra, recordingNewBranch } from './worktrees/made-branches'
+export { recordingNewBranch } from './worktrees/made-branches'
 export { removeTabWorktree } from './worktrees/remove-worktree'
 export { repairWorktree } from './worktrees/repair-worktree'

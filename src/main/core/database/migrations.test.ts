@@ -194,7 +194,7 @@ const rewrites = [
       UPDATE repository_window_tab SET worktree_path = '/w/2', base_branch = 'ada/ivra-20260102030405-0a1b2c' WHERE id = 't2';
       UPDATE repository_window_tab SET worktree_path = '/w/4', base_branch = 'ada/sprint-12' WHERE id = 't4'`,
     read: 'SELECT * FROM made_branch',
-    gives: [['p1', 'ada/ivra-20260102030405-0a1b2c', '/w/2', 0]],
+    gives: [['p1', 'ada/ivra-20260102030405-0a1b2c', '/w/2']],
   },
 ]
 

@@ -95,7 +95,7 @@ const expected = {
     PRIMARY KEY (repository_window_id, host, pr_number)`,
   made_branch: `
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; name TEXT NOT NULL;
-    worktree_path TEXT NOT NULL; is_copy INTEGER NOT NULL; PRIMARY KEY (repository_window_id, name)`,
+    worktree_path TEXT NOT NULL; PRIMARY KEY (repository_window_id, name)`,
   local_pull_requests: `
     id TEXT PRIMARY KEY; number INTEGER NOT NULL;
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; issue_number INTEGER;

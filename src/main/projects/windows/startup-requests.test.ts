@@ -17,7 +17,7 @@ import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { startServer } from '../../../../test/builders/http-server'
 import { createProject } from '../../../../test/builders/project'
 import { createRepository } from '../../../../test/builders/repository'
-import { isMadeByIvra } from '../worktrees/made-branches'
+import { listMadeBranches } from '../worktrees/made-branches'
 import { registerStartupRequests } from './startup-requests'
 
 function start(connection = new DatabaseConnection()) {
@@ -97,8 +97,7 @@ it('records the branches that a page creates', async () => {
     fromPage(page, encode({ kind: 'request', id: 1, member: 'startup.exec', args: [repository.path, 'git', args] }))
     await vi.waitFor(() => expect(answers.splice(0)).toMatchObject([{ value: { exitCode: 0 } }]), 10_000)
   }
-  const branches = repository.git('branch', '--format=%(refname:short)').split('\n')
-  expect(branches.filter((branch) => isMadeByIvra(connection, id, branch))).toEqual(['ISSUE-7-cart', 'review-pr-3'])
+  expect(listMadeBranches(connection, id, repository.path)).toEqual(['ISSUE-7-cart', 'review-pr-3'])
 })
 
 it('ends a fetch that the user cancels, or that a reloaded page begins again', async () => {

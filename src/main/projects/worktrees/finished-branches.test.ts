@@ -6,7 +6,7 @@ import { writeFiles } from '../../../../test/builders/files'
 import { createProject } from '../../../../test/builders/project'
 import { startSnapshot } from '../git/keep-work'
 import { clearFinishedBranches } from './finished-branches'
-import { isMadeByIvra, recordingNewBranch } from './made-branches'
+import { listMadeBranches, recordingNewBranch } from './made-branches'
 import { removeTabWorktree } from './remove-worktree'
 
 const OWN = 'ada/ivra-20260102030405-0a1b2c'
@@ -65,7 +65,7 @@ it("deletes the branches that Ivra made for a worktree with it, but nobody's wor
   const users = ['cart', 'hotfix-3-cart', 'main', 'sprint-12']
   expect(listBranches()).toEqual(['ISSUE-3-open', 'ISSUE-5-taken-over', ...users, 'task/ISSUE-2-unmerged'].sort())
   const made = ['ISSUE-3-open', 'task/ISSUE-2-unmerged']
-  expect(listBranches().filter((branch) => isMadeByIvra(connection, id, branch))).toEqual(made)
+  expect(listMadeBranches(connection, id, worktree)).toEqual(made)
 })
 
 it("deletes an epic's branches once it is merged, also those of closed tabs", async () => {

@@ -1,6 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { findBranchTip, findTip } from '@main/core/git/refs'
-import { listStoredPrBranches } from '@main/integrations'
+import { findBranchTip } from '@main/core/git/refs'
 import { projectOf } from '../remotes/work-base'
 
 interface NewBranch {
@@ -21,28 +20,18 @@ export async function recordingNewBranch<T>(
   create: () => Promise<T>,
 ): Promise<T> {
   if (await findBranchTip(directory, name)) return create()
-  const published = await findTip(directory, `refs/remotes/origin/${name}`)
   try {
     return await create()
   } finally {
     // git may have created it although a hook has failed.
     const { id } = await projectOf(connection, directory)
     if (id && (await findBranchTip(directory, name))) {
-      const sql = 'INSERT OR REPLACE INTO made_branch (repository_window_id, name, worktree_path, is_copy)'
-      connection.run(`${sql} VALUES (?, ?, ?, ?)`, id, name, worktree, published ? 1 : 0)
+      connection.run('INSERT OR REPLACE INTO made_branch VALUES (?, ?, ?)', id, name, worktree)
     }
   }
 }
 
-/** Whether a branch is Ivra's own, and not the user's or a colleague's, also when Ivra has a local copy of theirs. */
-export function isMadeByIvra(connection: DatabaseConnection, projectId: string, branch: string): boolean {
-  const sql = 'SELECT 1 FROM made_branch WHERE repository_window_id = ? AND name = ? AND is_copy = 0'
-  return (
-    connection.queryOne(sql, projectId, branch) !== undefined || listStoredPrBranches(connection, projectId).has(branch)
-  )
-}
-
-/** The branches and copies that Ivra made for a worktree, or for one whose tab is gone. */
+/** The branches that Ivra made for a worktree, or for one whose tab is gone. */
 export function listMadeBranches(connection: DatabaseConnection, projectId: string, worktree: string): string[] {
   const rows = connection.queryAll<{ name: string }>(
     `SELECT name FROM made_branch WHERE repository_window_id = ? AND (worktree_path = ? OR worktree_path NOT IN

@@ -14,32 +14,25 @@ export interface BranchNeeds {
 }
 
 /**
- * Deletes the branches that Ivra made for a worktree's earlier tasks, or for deleted worktrees, as far as nothing gets lost.
- * `directory` is the worktree or the project. Failures are only logged.
+ * Deletes the branches that Ivra made for a worktree's earlier tasks, as far as nothing gets lost. Given the project's own
+ * directory, those of closed tabs: an agent's start does not wait for them. Failures are only logged.
  */
-export async function clearFinishedBranches(
-  needs: BranchNeeds,
-  directory: string,
-  worktree = directory,
-): Promise<void> {
+export async function clearFinishedBranches(needs: BranchNeeds, directory: string): Promise<void> {
   try {
-    await deleteFinishedBranches(needs, directory, worktree)
+    await deleteFinishedBranches(needs, directory)
   } catch (error) {
-    logger.warn('git', 'branches', `Could not tidy up the branches of ${worktree}`, `${error}`)
+    logger.warn('git', 'branches', `Could not tidy up the branches of ${directory}`, `${error}`)
   }
 }
 
 /** Deletes the branches that no tab or open pull request needs and whose commits exist elsewhere. */
-async function deleteFinishedBranches(
-  { connection, resolveWorkBase }: BranchNeeds,
-  directory: string,
-  worktree: string,
-): Promise<void> {
+async function deleteFinishedBranches({ connection, resolveWorkBase }: BranchNeeds, directory: string): Promise<void> {
   const { id, directory_path: repository } = await projectOf(connection, directory)
   if (!id) return
   const stored = listStoredPrBranches(connection, id)
   // An epic's branch is made by the agent that plans it, and recorded with its pull request.
   const epics = [...stored].filter(isEpicBranch)
+  const worktree = directory === repository ? undefined : directory
   const made = new Set([...listMadeBranches(connection, id, worktree), ...epics])
   if (made.size === 0) return
 

@@ -51,6 +51,6 @@ export async function removeRecordedWorktree(needs: BranchNeeds, project: Reposi
 /** Removes a worktree with the branches that Ivra made there, as far as nothing gets lost. False when it holds work. */
 export async function removeTabWorktree(needs: BranchNeeds, repository: string, path: string): Promise<boolean> {
   if (!(await removeWorktree(repository, path))) return false
-  await clearFinishedBranches(needs, repository, path)
+  await clearFinishedBranches(needs, repository)
   return true
 }

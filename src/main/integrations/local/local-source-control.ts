@@ -111,12 +111,16 @@ export class LocalSourceControl implements SourceControlProvider {
     )
   }
 
-  /** The last commits of the branches that were merged into an epic's. After a squash of the epic, git cannot tell. */
-  listCommitsMergedIntoEpics(): string[] {
+  /**
+   * The last commits of the branches that were merged into one that is merged itself by now, such as an epic's. After a
+   * squash, git cannot tell.
+   */
+  listCommitsMergedThroughOthers(): string[] {
     const rows = this.#connection.queryAll<{ head_oid: string }>(
       `SELECT head_oid FROM local_pull_requests
-       WHERE repository_window_id = ? AND status = 'merged' AND base_branch LIKE 'epic/%' AND head_oid <> ''`,
-      this.#projectId,
+       WHERE repository_window_id = ? AND status = 'merged' AND head_oid <> '' AND base_branch IN
+         (SELECT head_branch FROM local_pull_requests WHERE repository_window_id = ? AND status = 'merged')`,
+      ...[this.#projectId, this.#projectId],
     )
     return rows.map(({ head_oid }) => head_oid)
   }

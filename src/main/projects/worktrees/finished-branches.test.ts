@@ -64,7 +64,7 @@ it("deletes the branches that Ivra made for a worktree with it, but nobody's wor
   expect(await removeTabWorktree({ connection, resolveWorkBase }, repository.path, worktree)).toBe(true)
   const users = ['cart', 'hotfix-3-cart', 'main', 'sprint-12']
   expect(listBranches()).toEqual(['ISSUE-3-open', 'ISSUE-5-taken-over', ...users, 'task/ISSUE-2-unmerged'].sort())
-  const made = ['ISSUE-3-open', 'task/ISSUE-2-unmerged']
+  const made = ['task/ISSUE-2-unmerged', 'ISSUE-3-open']
   expect(listMadeBranches(connection, id, worktree)).toEqual(made)
 })
 
@@ -86,7 +86,8 @@ it("deletes an epic's branches once it is merged, also those of closed tabs", as
 
   await localPrs.mergePr(basket, 'squash', true)
   await removeTabWorktree(needs, repository.path, worktree)
-  expect(listBranches()).toEqual([epic, 'main'])
+  // The user may still give up the epic.
+  expect(listBranches()).toEqual(['ISSUE-3-basket', epic, 'main'])
   await localPrs.mergePr(tracking, 'squash', true)
   await clearFinishedBranches(needs, repository.path)
   expect(listBranches()).toEqual(['main'])

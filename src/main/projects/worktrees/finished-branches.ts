@@ -46,7 +46,7 @@ async function deleteFinishedBranches({ connection, resolveWorkBase }: BranchNee
   const isFoundByBranch = (await resolveTrackerDefaults(repository))?.provider === 'local'
   // Agents start from an epic's branch until the epic is merged.
   const isNeededUntilMerge = (branch: string) => isEpicBranch(branch) || (isFoundByBranch && !stored.has(branch))
-  const merged = localPrs.listCommitsMergedIntoEpics()
+  const merged = localPrs.listCommitsMergedThroughOthers()
 
   for (const branch of made) {
     if (!existing.has(branch) || theirs.has(branch)) {

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, it } from 'vitest'
 import { createPlaceWithProjects } from './builders/open-projects'
@@ -17,7 +17,12 @@ it("keeps the board, and changes no file, while a branch without Ivra's files is
   const file = join(directory, '.ivra/workflows.json')
   const { commands, ...workflow } = JSON.parse(readFileSync(file, 'utf8'))
   // Ivra would complete this file and drop the first key if it were asked to set up the project.
-  const text = JSON.stringify({ $schema: './mine.json', ...workflow, commands: { work: commands.work } })
+  const text = JSON.stringify({
+    $schema: './mine.json',
+    ...workflow,
+    project: { name: 'Renamed' },
+    commands: { work: commands.work },
+  })
   git('branch', 'older')
   writeFileSync(file, text)
   git('add', '.')
@@ -47,4 +52,12 @@ it("keeps the board, and changes no file, while a branch without Ivra's files is
   await again.getByText(NOTICE).waitFor({ state: 'hidden' })
   expect(readFileSync(file, 'utf8')).toBe(text)
   expect(git('status', '--porcelain')).toBe('')
+
+  rmSync(join(directory, '.ivra'), { recursive: true })
+  git('commit', '--quiet', '--all', '--message', 'Remove Ivra')
+  await again.getByRole('button', { name: 'Set Up Afresh…' }).click()
+  await again.getByRole('button', { name: 'Set Up Afresh', exact: true }).click()
+  await again.getByRole('button', { name: 'Set up', exact: true }).click()
+  await again.getByRole('button', { name: 'Do it for me' }).waitFor()
+  expect(JSON.parse(readFileSync(file, 'utf8')).project.name).toBe(basename(directory))
 }, 120_000)

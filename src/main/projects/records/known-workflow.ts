@@ -27,5 +27,5 @@ export function storeKnownWorkflow(directory: string, text: string): void {
 }
 
 export function forgetKnownWorkflow(directory: string): void {
-  if (readKnownWorkflow(directory) !== undefined) rmSync(pathOf(directory))
+  rmSync(pathOf(directory), { force: true })
 }

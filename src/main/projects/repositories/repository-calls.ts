@@ -16,7 +16,6 @@ import {
   UpdateWindowStateResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { findAppState, setAppState } from '../records/app-state'
-import { forgetKnownWorkflow } from '../records/known-workflow'
 import { findProject, type RepositoryRow, repositoryRowToMessage } from '../records/repository-record'
 import { deleteOrphanedDrafts } from '../tabs/drafts'
 import { createRepository } from './create-repository'
@@ -51,8 +50,6 @@ export function registerRepositoryCalls(registry: ServiceRegistry, { connection,
       }),
 
     async deleteRepository({ id }) {
-      const project = findProject(connection, id)
-      if (project) forgetKnownWorkflow(project.directory_path)
       connection.run('DELETE FROM repositories WHERE id = ?', id)
       deleteOrphanedDrafts(connection)
       return create(DeleteRepositoryResponseSchema)

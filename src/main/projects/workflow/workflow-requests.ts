@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
+import { forgetKnownWorkflow } from '../records/known-workflow'
 import { resolveWorkflowConfig } from '../records/load-workflow'
 import { resolveCommand, splitAtTemplates } from './command-file'
 import { createSavedTemplates } from './saved-templates'
@@ -30,6 +31,7 @@ export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: Workfl
     return { commandName, segments: splitAtTemplates(prompt, ivra, resourcesPath, newer) }
   })
   endpoint.handle('ivraDirectory.takeUnfinishedSetup', (_window, directory) => takeUnfinishedSetup(directory))
+  endpoint.handle('ivraDirectory.forgetWorkflow', (_window, directory) => forgetKnownWorkflow(directory))
   endpoint.handle(
     'ivraDirectory.saveTemplateChanges',
     async (_window, directoryPath, templates, repositoryWindowId) => {

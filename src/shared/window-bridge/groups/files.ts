@@ -34,6 +34,8 @@ export const fileMembers = {
   'ivraDirectory.onWorkflowChange': subscription<[]>(),
   /** Undefined when there is none, or when it was told before. */
   'ivraDirectory.takeUnfinishedSetup': request<[directoryPath: string], UnfinishedSetup | undefined>(),
+  /** Ends the use of the last known workflow of a project that has no workflow file, so that it can be set up afresh. */
+  'ivraDirectory.forgetWorkflow': request<[directoryPath: string], void>(),
   'ivraDirectory.saveTemplateChanges': request<
     [directoryPath: string, templates: TemplateChange[], repositoryWindowId: string],
     SaveTemplateChangesResult

@@ -33,7 +33,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
           <ViewHeader repo={repo} isSetupMode={isSetupMode} />
           <ProgramsBanner />
           <SetupCommitBanner />
-          <MissingWorkflowBanner />
+          <MissingWorkflowBanner directoryPath={repo.directoryPath} />
           <WorkspacePanes />
         </div>
         {showsActivity && <ActivitySidebar />}

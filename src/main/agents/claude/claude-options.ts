@@ -5,7 +5,7 @@ import { claudeSkillFolders, memoryDirectoryOf } from '@main/core/environment/cl
 import { extractModelId, getModelRegistry, resolveRuntime } from '@shared/models'
 import { readLocalAllowRules } from '../isolation/local-allow-rules'
 import { resolveClaudeCode } from '../programs/find-program'
-import { buildEnvVars, readMcpConfig, readShippedMcpConfig } from '../start/agent-environment'
+import { buildEnvVars, readShippedMcpConfig } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import { pushRules, toRulePath, toRuleText } from './allow-rules'
@@ -49,11 +49,6 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     // Claude Code would otherwise tell the model to sign commits and pull requests, against Ivra's prompt.
     ...(!start.isAttributed && { attribution: { commit: '', pr: '' } }),
   }
-  // The user's own checkout may be on a branch without Ivra's files.
-  const readServers = () => ({
-    ...readShippedMcpConfig(resourcesPath, common.env),
-    ...readMcpConfig(worktreePath, common.env),
-  })
   return {
     ...common,
     // Every user of this machine can read the settings, which are an argument, and variables may hold keys.
@@ -68,7 +63,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     settingsDelivery: 'argv',
     mcpServersDelivery: 'argv',
     ...(allowed.length > 0 && allowWithoutAsking(allowed)),
-    mcpServers: restricted?.mcpServers ?? (isOnHost && worktreePath ? readServers() : undefined),
+    mcpServers: restricted?.mcpServers ?? (isOnHost ? readShippedMcpConfig(resourcesPath, common.env) : undefined),
   }
 }
 

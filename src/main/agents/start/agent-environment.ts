@@ -23,22 +23,16 @@ function variablesOfRun({ tabId, runId }: RunReference, dataDir: string) {
   }
 }
 
-/** Ivra's own entry of the worktree's `.mcp.json`; undefined when the file is missing or lists no servers. */
-export function readMcpConfig(worktreePath: string, variables: NodeJS.ProcessEnv) {
-  return readOwnServer(worktreePath, '.mcp.json', variables)
-}
-
-/** The same entry as Ivra ships it, for a worktree whose files are not to be relied on. */
-export function readShippedMcpConfig(resourcesPath: string, variables: NodeJS.ProcessEnv) {
-  return readOwnServer(resourcesPath, 'ivra/templates/mcp.json', variables)
-}
-
-function readOwnServer(
-  root: string,
-  file: string,
+/**
+ * Ivra's MCP server as it is shipped. The project's `.mcp.json` may lack it, for example on a branch that is older than the
+ * project's set-up. Undefined when the file is missing or lists no servers.
+ */
+export function readShippedMcpConfig(
+  resourcesPath: string,
   variables: NodeJS.ProcessEnv,
 ): Record<string, McpServerEntry> | undefined {
-  const servers = parseMcpFile(readProjectFile(root, file))?.mcpServers
+  const text = readProjectFile(resourcesPath, 'ivra/templates/mcp.json')
+  const servers: Record<string, McpServerEntry> | undefined = JSON.parse(text ?? '{}').mcpServers
   if (!servers) return undefined
   const entry = servers[SERVER_NAME]
   if (!entry) return {}
@@ -71,12 +65,4 @@ function expandEnvVars(text: string, variables: NodeJS.ProcessEnv): string {
     /\$\{([^}]+?)(?::-([^}]*))?\}/g,
     (reference, name: string, fallback?: string) => variables[name] ?? fallback ?? reference,
   )
-}
-
-function parseMcpFile(text: string | undefined): { mcpServers?: Record<string, McpServerEntry> } | null {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch (error) {
-    throw new Error(`.mcp.json cannot be read: ${(error as Error).message}`, { cause: error })
-  }
 }

@@ -9,7 +9,7 @@ import { type FoundProgram, found, programsOfServers, programsOfSettings } from 
 import { OPENCODE_FILES, OPENCODE_FOLDERS, programsOfOpenCode } from './opencode-programs'
 
 interface Place {
-  /** A project or one of its worktrees, after Ivra's own files in it have been synced. */
+  /** A project or one of its worktrees. */
   directory: string
   /** Claude Code also reads the local settings of the project that a worktree belongs to. */
   project: string

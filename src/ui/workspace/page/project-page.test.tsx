@@ -115,6 +115,7 @@ it.each([
   let finishCommit = () => {}
   const commit = new Promise<void>((resolve) => (finishCommit = resolve))
   mainProcess.answer('openRepositoryWindow', () => undefined)
+  mainProcess.answerCall(IvraDirectoryService.method.syncIvraDirectory, () => ({ valid: true }))
   mainProcess.answerCall(IvraDirectoryService.method.commitSetupChanges, () => commit.then(() => outcome))
   openWindow('shop', ({ onRepoCreated }) => {
     const add = () => {

@@ -15,8 +15,11 @@ export function fullRefOf({ branch, isRemote }: WorkBase): string {
 /** Where file names ignore case, as on macOS and Windows, "MAIN" names the branch "main" too. */
 export const isBaseBranch = (base: WorkBase, branch: string) => branch.toLowerCase() === base.branch.toLowerCase()
 
-/** For the user and for agents, which would otherwise publish private files. An origin can still be empty. */
+/** For the user and for agents, which would otherwise publish private files. */
 export function explainMissingBase({ branch, ref, isRemote }: WorkBase): string {
-  const advice = `. Agents do not push it, since that publishes all commits of the project. The user can: git push --set-upstream origin ${branch}`
-  return `There is no branch ${ref} to start from${isRemote ? advice : ''}`
+  const missing = `There is no branch ${ref} to start from`
+  if (!isRemote) return missing
+  const renamed = 'If it was renamed, the user has to enter its new name as git.defaultBranch in .ivra/workflows.json'
+  const empty = `If origin is still empty, only the user may push it, since that publishes all commits of the project: git push --set-upstream origin ${branch}`
+  return `${missing}. ${renamed}. ${empty}`
 }

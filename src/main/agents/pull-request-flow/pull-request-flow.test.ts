@@ -123,7 +123,7 @@ it("does not publish the project's commits with a branch while origin is empty",
   const { hosted, remoteUrl, credential } = await startGitHubWithPulls()
   repository.git('remote', 'add', 'origin', remoteUrl)
   await credentials.setCredential({ provider: 'github', credential })
-  await expect(create()).rejects.toThrow('There is no branch origin/main to start from. Agents do not push it')
+  await expect(create()).rejects.toThrow(/no branch origin\/main to start from.* only the user may push it/)
   expect(hosted.git('for-each-ref')).toBe('')
 })
 

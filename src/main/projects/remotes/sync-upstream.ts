@@ -4,7 +4,7 @@ import { findBranchTip, findTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { mergeIntoBranch } from '@main/integrations'
-import { fullRefOf, type WorkBase } from '@shared/work-base'
+import { explainMissingBase, fullRefOf, type WorkBase } from '@shared/work-base'
 import { overOwnFiles } from '../git/own-files'
 import { fetchRemote } from './fetch-remote'
 import { type LoginFor, withRemoteLogin } from './remote-login'
@@ -35,6 +35,7 @@ export async function syncUpstreamNative(request: SyncRequest): Promise<SyncResu
   const { cwd, base, epicBranch, taskBranch, loginFor } = request
   for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
   if (base.isRemote) await fetchRemote(cwd, 'origin', { loginFor })
+  if (!(await findTip(cwd, fullRefOf(base)))) throw new Error(explainMissingBase(base))
   return bringingSubmodules(cwd, loginFor, async () =>
     epicBranch && taskBranch
       ? syncThroughEpic(request, epicBranch, taskBranch)

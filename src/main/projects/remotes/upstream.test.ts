@@ -78,6 +78,14 @@ it('merges a local base of another name without a remote', async () => {
   })
 })
 
+it('names the setting to change when the base was renamed on the remote', async () => {
+  const { path, git, origin } = await createTask({ 'new.txt': 'theirs' })
+  git('checkout', '--quiet', 'task')
+  git('config', 'fetch.prune', 'true')
+  git('-C', origin, 'branch', '--move', 'main', 'trunk')
+  await expect(syncUpstreamNative({ cwd: path, loginFor, base })).rejects.toThrow(/renamed.* git\.defaultBranch/)
+})
+
 it('takes over what others have brought into the epic on the remote', async () => {
   const { path, git, commit, origin } = await createTask({ 'new.txt': 'theirs' })
   await commit(EPIC, { 'sibling.txt': 'done' })

@@ -34,6 +34,8 @@ export async function commitStaged(
     // Hooks add files that they generate, such as documentation, but "git add ." also adds the user's unfinished work.
     const { stdout } = await run(directory, ['diff-tree', '-r', '--name-only', '-z', before, 'HEAD'])
     const committed = stdout.split('\0').filter(Boolean)
+    // A formatting hook can turn the files back into what was committed before.
+    if (committed.length === 0) await run(directory, ['reset', '--quiet', '--soft', before])
     const other = committed.find((path) => unfinished.has(path))
     if (other) {
       await run(directory, ['reset', '--quiet', '--soft', before])

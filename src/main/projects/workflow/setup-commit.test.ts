@@ -368,6 +368,23 @@ it('offers to commit a script that an earlier version of Ivra has updated, but n
   expect(await takeUnfinishedSetup(path)).toBeUndefined()
 })
 
+it('makes no empty commit, and pushes none of the user, when a hook formats an updated script back', async () => {
+  const shim = '.ivra/scripts/mcp-bridge-shim.mjs'
+  const project = await createRepository({ [shim]: '// Formatted' })
+  const { path, git } = project
+  const origin = addOrigin(project)
+  await project.commit('main', { 'private.txt': 'mine' })
+  writeFiles(path, { [shim]: readFileSync(join('resources/ivra/scripts', basename(shim)), 'utf8') })
+  const hook = `#!/bin/sh\nprintf '// Formatted' > ${shim}\ngit add ${shim}\n`
+  writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), hook, { mode: 0o755 })
+
+  const commits = () => [git('log', '--format=%s'), git('-C', origin, 'log', '--format=%s')]
+  const before = commits()
+  await commitSetupChanges(path, noLogin)
+  expect(commits()).toEqual(before)
+  expect(git('status', '--porcelain')).toBe('')
+})
+
 it('leaves what is staged alone when all setup files hold changes of the user', async () => {
   const { path, git } = await createRepository()
   writeFiles(path, { '.mcp.json': '{ "mcpServers": { "shop": {} } }', 'half-done.ts': 'const' })

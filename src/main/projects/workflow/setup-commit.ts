@@ -37,8 +37,13 @@ export class SetupCommitError extends Error {
  * push has failed, calling it again repeats that.
  */
 export async function commitSetupChanges(directory: string, loginFor: LoginFor): Promise<PushOutcome> {
+  const readHead = () => git(directory, ['rev-parse', '--verify', '--quiet', 'HEAD'], { allow: [0, 1, 128] })
   try {
+    const before = await readHead()
     await commitInTurn(directory)
+    // A formatting hook may have left nothing to commit, and the latest commit is the user's then.
+    const isSame = (await readHead()).stdout === before.stdout
+    if (isSame && !(await hasUnpushedSetup(directory))) return { hasOrigin: false, pushed: false }
     return await pushOwnCommit(directory, loginFor)
   } finally {
     // The user learns of every other outcome now, and the next start need not mention it.

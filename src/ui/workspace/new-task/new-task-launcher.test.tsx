@@ -64,6 +64,7 @@ it('stays open when the user begins the next task while a tab is created, and st
   holdAnswer('sdk.spawn')
   type('A basket')
   fireEvent.keyDown(box(), { key: 'Enter' })
+  expect(screen.getByRole('status').textContent).toBe('Starting the task…')
   type('A check')
   await act(() => finishCheck({ ready: true }))
   await waitFor(() => expect(useTabs.getState().tabs).toHaveLength(1))

@@ -104,16 +104,16 @@ export function NewTaskLauncher() {
   const takesEffort = model ? model.supportsEffort : resolveRuntime(defaultChoice) === 'claude'
   const effort = takesEffort ? effectiveEffort(settings?.effort) : undefined
 
-  const submitting = useRef(0)
+  const [starting, setStarting] = useState(0)
   async function submit() {
     const message = text.trim() || undefined
     // A second Enter would start another agent, with the emptied text.
-    if (!task || (submitting.current > 0 && !message && attachments.length === 0)) return
+    if (!task || (starting > 0 && !message && attachments.length === 0)) return
     changeDraft(projectId, () => ({ text: '', attachments: [] }))
     attached.setError('')
     setPicked(undefined)
 
-    submitting.current++
+    setStarting((count) => count + 1)
     const outcome = await launchEphemeralCommand(task.command, undefined, {
       initialMessage: message,
       tabName: message && [...message].slice(0, TAB_NAME_LENGTH).join(''),
@@ -121,7 +121,7 @@ export function NewTaskLauncher() {
       modelOverride: picked?.value,
       effortOverride: effort,
     }).catch((error) => ({ reason: errorMessageOf(error) }))
-    submitting.current--
+    setStarting((count) => count - 1)
     if (!('reason' in outcome)) return
 
     // The user may have gone to another view meanwhile.
@@ -189,6 +189,12 @@ export function NewTaskLauncher() {
               <SendButton onClick={attached.submit} />
             </div>
           </MessageBox>
+        )}
+        {/* A hook of the repository, such as one that installs packages, can take minutes. */}
+        {starting > 0 && (
+          <div role="status" className={styles.starting}>
+            Starting the task…
+          </div>
         )}
         {attached.error && <Banner tone="danger">{attached.error}</Banner>}
         {!task && <ConfigureTiles trackerProvider={trackerProvider} />}

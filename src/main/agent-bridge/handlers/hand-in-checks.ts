@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { findTab, listAddedOwnFiles, listUncommittedWork } from '@main/projects'
+import { findAddedOwnFiles, findTab, listUncommittedWork } from '@main/projects'
 import type { WorkBase } from '@shared/work-base'
 import type { Caller, CallingTab } from './calling-tab'
 
@@ -69,10 +69,10 @@ export async function assertWithoutOwnFiles(
 ): Promise<void> {
   const role = findTab(connection, tabId)?.role
   if (role !== 'worker' && role !== 'reviewer') return
-  const files = await listAddedOwnFiles(worktree, branch, base)
+  const { start, files } = await findAddedOwnFiles(worktree, branch, base)
   if (files.length === 0) return
   const paths = files.join(' ')
   throw new Error(
-    `The branch "${branch}" adds files that Ivra has put into the worktree, and that only the user shares. Take them out, and leave them on disk: git rm --cached ${paths} && git commit -m "chore: leave out Ivra's files"`,
+    `The branch "${branch}" adds files or entries that Ivra has put into the worktree, and that only the user shares. Take them out, and leave them on disk: git reset --quiet ${start} -- ${paths} && git commit -m "chore: leave out Ivra's files"`,
   )
 }

@@ -184,8 +184,12 @@ it('lets the next worker push to the pull request although the first one has lef
   expect(readFileSync(`${worker.worktreePath}/login.ts`, 'utf8')).toBe('debug()')
 })
 
-it("keeps Ivra's files out of a pull request while the user has not shared them", async () => {
-  const { worker } = await setUp()
+it("keeps Ivra's files and entries out of a pull request while the user has not shared them", async () => {
+  const { worker, repository } = await setUp()
+  writeFiles(repository.path, { '.claude/settings.json': '{ "model": "x" }' })
+  repository.git('add', '.claude/settings.json')
+  repository.git('commit', '--quiet', '--message', 'Settings')
+  worker.git('merge', '--quiet', 'main')
   await syncIvraDirectory({ directoryPath: worker.worktreePath, resourcesPath: 'resources' })
   writeFiles(worker.worktreePath, { 'login.ts': 'login()', '.ivra/research/login.md': 'Notes' })
   worker.git('add', '--all')
@@ -194,7 +198,7 @@ it("keeps Ivra's files out of a pull request while the user has not shared them"
   expect(await worker.call('create_pr', pullRequest)).toEqual({ error: expect.stringContaining('.mcp.json') })
   const { error } = await worker.call('submit_work', submission)
 
-  execSync(/git rm .+/.exec(error)?.[0] ?? '', { cwd: worker.worktreePath, stdio: 'ignore' })
+  execSync(/git reset .+/.exec(error)?.[0] ?? '', { cwd: worker.worktreePath, stdio: 'ignore' })
   expect(await worker.call('submit_work', submission)).toEqual({ pr_number: 1, pr_url: '' })
   expect(worker.git('diff', '--name-only', 'main...task')).toBe('.ivra/research/login.md\nlogin.ts')
 })

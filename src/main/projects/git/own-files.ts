@@ -84,33 +84,45 @@ export async function restoreUpdatedScripts(directory: string): Promise<void> {
 }
 
 /**
- * Lists Ivra's set-up files that a branch would bring into the base, apart from those of the user's own commits. An agent's
- * `git add -A` stages them where the user has not shared them yet.
+ * Finds Ivra's set-up files that a branch would bring into the base, and shared files to which it would bring only Ivra's
+ * entries, apart from those of the user's own commits. An agent's `git add -A` stages them where the user has not shared them
+ * yet. `start` is the commit at which the branch began.
  */
-export async function listAddedOwnFiles(worktree: string, branch: string, base: WorkBase): Promise<string[]> {
+export async function findAddedOwnFiles(
+  worktree: string,
+  branch: string,
+  base: WorkBase,
+): Promise<{ start: string; files: string[] }> {
   const [from, to] = [fullRefOf(base), `refs/heads/${branch}`]
+  // 1: they have no commit in common. 128: one of them does not exist.
+  const start = (await git(worktree, ['merge-base', from, to], { allow: [0, 1, 128] })).stdout.trim()
+  if (!start) return { start, files: [] }
+
   const paths = ['.ivra/workflows.json', ...OWN_FILES, ...OWN_FOLDERS, ...SHARED_FILES]
-  async function listAdded(...args: string[]): Promise<string[]> {
-    const options = ['-z', '--name-only', '--no-renames', '--diff-filter=A', '--', ...paths]
-    // 128: one of the refs does not exist.
+  async function listChanged(...args: string[]): Promise<string[]> {
+    const options = ['-z', '--name-only', '--no-renames', '--diff-filter=AM', '--', ...paths]
     const { stdout } = await git(worktree, [...args, ...options], { allow: [0, 128] })
     return stdout.split('\0').map((path) => path.trim())
   }
   async function isOfIvra(path: string): Promise<boolean> {
-    if (!SHARED_FILES.includes(path)) return true
-    const { stdout } = await git(worktree, ['show', `${to}:${path}`])
+    const [before, after] = await Promise.all(
+      [start, to].map((commit) => git(worktree, ['show', `${commit}:${path}`], { allow: [0, 128] })),
+    )
+    if (!before || !after) return false
+    if (!SHARED_FILES.includes(path)) return before.code !== 0
     try {
-      return !differsForUser('', stdout)
+      const isFormatted = before.code === 0 && isDeepStrictEqual(JSON.parse(before.stdout), JSON.parse(after.stdout))
+      return !isFormatted && !differsForUser(before.stdout, after.stdout)
     } catch {
       return false
     }
   }
 
-  const added = (await listAdded('diff', `${from}...${to}`)).filter(Boolean)
-  if (added.length === 0) return []
-  const byAgent = await listAdded('log', '--format=', to, '--not', from, 'main-worktree/HEAD')
-  const ofIvra = await Promise.all(added.map(isOfIvra))
-  return added.filter((path, index) => ofIvra[index] && byAgent.includes(path))
+  const changed = (await listChanged('diff', start, to)).filter(Boolean)
+  if (changed.length === 0) return { start, files: [] }
+  const byAgent = await listChanged('log', '--format=', to, '--not', from, 'main-worktree/HEAD')
+  const ofIvra = await Promise.all(changed.map(isOfIvra))
+  return { start, files: changed.filter((path, index) => ofIvra[index] && byAgent.includes(path)) }
 }
 
 const IN_THE_WAY = /untracked working tree files would be overwritten by \w+:\n((?:\t.+\n)+)/

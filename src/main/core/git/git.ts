@@ -141,7 +141,7 @@ const ENGLISH = { LANGUAGE: 'en' }
  * answering.
  */
 export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
-  const patient = { ...PATIENCE, ...withOwnSettings(withoutForeignHooks(directory, env)), ...ENGLISH }
+  const patient = { ...PATIENCE, ...withOwnSettings(withoutForeignHooks(directory, env), subcommand), ...ENGLISH }
   if (!SSH_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
   // The user may have chosen how git starts ssh.
   const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })

@@ -12,7 +12,6 @@ const CONFIGURATION = `
   email = ada@example.com
 [push]
   followTags = true
-  recurseSubmodules = only
 [fetch]
   prune = true
   pruneTags = true
@@ -123,4 +122,21 @@ it("runs git commands with the same outcome whatever the user's configuration sa
     otherBranch: middle,
     submodule: moved,
   })
+})
+
+it("leaves the user's own checks of a push in force, and adds nothing to them", async () => {
+  const library = await createRepository()
+  const repository = await createRepository()
+  const { path, git: raw } = repository
+  raw('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'lib')
+  raw('commit', '--quiet', '--message=Add a submodule')
+  addOrigin(repository)
+  writeFileSync(join(path, 'lib', 'build-output'), '')
+  writeFileSync(join(path, '.git', 'hooks', 'pre-push'), '#!/bin/sh\ngit diff --quiet\n', { mode: 0o755 })
+  await git(path, ['push', 'origin', 'main:work'])
+
+  raw('config', 'push.recurseSubmodules', 'check')
+  raw('-C', 'lib', 'commit', '--quiet', '--allow-empty', '--message=Not published')
+  raw('commit', '--quiet', '--all', '--message=Use it')
+  await expect(git(path, ['push', 'origin', 'main:work'])).rejects.toThrow('submodule paths contain changes')
 })

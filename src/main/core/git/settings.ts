@@ -9,10 +9,8 @@ const SETTINGS = {
   // Otherwise an agent's first push would publish the user's tags, and a fetch could delete those that are not pushed.
   'push.followTags': 'false',
   'fetch.pruneTags': 'false',
-  // Ivra updates submodules itself, and leaves those that hold work. That setting would also stop fetches in them.
-  'submodule.recurse': 'false',
-  'fetch.recurseSubmodules': 'on-demand',
-  'diff.ignoreSubmodules': 'none',
+  // Hooks often refuse where `git diff` finds a change. "none" would make it list submodules for their build output.
+  'diff.ignoreSubmodules': 'untracked',
 
   'merge.ff': 'true',
   // In a worktree without files, the stash would delete all of them.
@@ -35,7 +33,13 @@ const SETTINGS = {
   'column.ui': 'never',
 }
 
-export const withOwnSettings = (env: NodeJS.ProcessEnv) => withGitSettings(env, SETTINGS)
+export function withOwnSettings(env: NodeJS.ProcessEnv, subcommand: string): NodeJS.ProcessEnv {
+  // `submodule.recurse` also overrides `push.recurseSubmodules`, by which users let git publish submodules first, and
+  // `fetch.recurseSubmodules`.
+  if (['fetch', 'push'].includes(subcommand)) return withGitSettings(env, SETTINGS)
+  // Ivra updates submodules itself, and leaves those that hold work.
+  return withGitSettings(env, { ...SETTINGS, 'submodule.recurse': 'false' })
+}
 
 /** Adds settings to those that an environment has for git already. They win over all files, but not over `git -c`. */
 export function withGitSettings(env: NodeJS.ProcessEnv, settings: Record<string, string>): NodeJS.ProcessEnv {

@@ -33,7 +33,8 @@ export async function pushOwnCommit(directory: string, loginFor: LoginFor): Prom
         command: pushCommand(branch),
       }
     }
-    await atOrigin(['push', 'origin', `${commit}:refs/heads/${branch}`])
+    // The user's configuration can add submodules to every push.
+    await atOrigin(['push', '--recurse-submodules=no', 'origin', `${commit}:refs/heads/${branch}`])
     return { hasOrigin: true, pushed: true }
   } catch (error) {
     return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }

@@ -77,9 +77,11 @@ const PROGRESS = /^(remote: )?(Enumerating|Counting|Compressing|Receiving|Unpack
 /** Runs git in a directory; it never waits for somebody to type. */
 export async function git(directory: string, args: string[], options: GitOptions = {}): Promise<GitResult> {
   const { env = process.env, allow = [0], input, timeout = 0, answerWithin, signal } = options
+  // `remote.<name>.pruneTags` would delete tags that are not pushed yet, and only this option overrides it.
+  const command = args[0] === 'fetch' ? ['fetch', '--no-prune-tags', ...args.slice(1)] : args
   const { stdout, error, ...output } = await runProgram({
     program: 'git',
-    args: answerWithin ? [...args, '--progress'] : args,
+    args: answerWithin ? [...command, '--progress'] : command,
     answerWithin,
     answerPattern: ANSWER,
     signal,

@@ -14,7 +14,6 @@ const CONFIGURATION = `
   followTags = true
 [fetch]
   prune = true
-  pruneTags = true
 [submodule]
   recurse = true
 [clone]
@@ -75,6 +74,7 @@ it("runs git commands with the same outcome whatever the user's configuration sa
 
   await run('push', 'origin', 'main:refs/heads/work')
   outcome.published = (await run('ls-remote', 'origin', 'refs/heads/work', 'refs/tags/*')).replace(/^\w+\s/gm, '')
+  raw('config', 'remote.origin.pruneTags', 'true')
   await run('fetch', 'origin')
   outcome.tags = await run('tag')
   writeFileSync(join(origin, 'hooks', 'pre-receive'), '#!/bin/sh\necho "error: protected"; exit 1\n', { mode: 0o755 })

@@ -6,9 +6,8 @@
  * Hooks inherit these settings, so a setting that matters to a single command is better given as its option.
  */
 const SETTINGS = {
-  // Otherwise an agent's first push would publish the user's tags, and a fetch could delete those that are not pushed.
+  // Otherwise an agent's first push would publish the user's tags.
   'push.followTags': 'false',
-  'fetch.pruneTags': 'false',
   // Hooks often refuse where `git diff` finds a change. "none" would make it list submodules for their build output.
   'diff.ignoreSubmodules': 'untracked',
 

@@ -29,6 +29,7 @@ const CONFIGURATION = `
   cleanup = strip
 [i18n]
   commitEncoding = ISO-8859-1
+  logOutputEncoding = ISO-8859-1
 [log]
   showSignature = true
 [diff]
@@ -93,6 +94,7 @@ it("runs git commands with the same outcome whatever the user's configuration sa
   outcome.upstream = (await git(path, ['config', 'branch.task.merge'], { allow: [0, 1] })).stdout
   await run('commit', '--allow-empty', '--message=#12 Grün')
   outcome.commit = (await run('cat-file', 'commit', 'HEAD')).split('\n').slice(4)
+  outcome.subject = await run('log', '-1', '--format=%s')
   writeFileSync(join(path, 'a.txt'), 'edited\n')
   outcome.dirtyMerge = await run('merge', '--no-edit', 'feature').catch(
     (error) => /overwritten/.exec(error.message)?.[0],
@@ -116,6 +118,7 @@ it("runs git commands with the same outcome whatever the user's configuration sa
     log: 'Change long.txt',
     upstream: '',
     commit: ['', '#12 Grün'],
+    subject: '#12 Grün',
     dirtyMerge: 'overwritten',
     stashes: '',
     merged: 'end',

@@ -21,6 +21,7 @@ const SETTINGS = {
   // "#12 Title" would be removed as a comment.
   'commit.cleanup': 'whitespace',
   'i18n.commitEncoding': 'UTF-8',
+  'i18n.logOutputEncoding': 'UTF-8',
 
   'log.showSignature': 'false',
   'diff.noprefix': 'false',

@@ -14,7 +14,7 @@ export async function listEpicsAmong(
   { folder, head, base }: { folder: 'refs/heads' | 'refs/remotes/origin'; head: string; base: string },
 ): Promise<Set<string>> {
   // --first-parent leaves out what an epic has merged, which can be this very branch.
-  const options = ['--first-parent', '--source', '--no-show-signature', '--format=%H %S']
+  const options = ['--first-parent', '--source', '--format=%H %S']
   const refs = [`--exclude=${folder}/${head}`, `--glob=${folder}/epic/`, `^${folder}/${base}`]
   const { stdout } = await gitWithRetry(worktree, ['log', ...options, ...refs, '--'])
   const submitted = new Set(commits)

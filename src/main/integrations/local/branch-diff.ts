@@ -1,7 +1,7 @@
 import { git } from '@main/core/git/git'
 import type { ChangedFile } from '@shared/pull-requests'
 
-const DIFF = ['diff', '--no-ext-diff', '--no-color', '--find-renames']
+const DIFF = ['diff', '--no-ext-diff', '--find-renames']
 
 export async function listChangedFiles(directory: string, range: string): Promise<ChangedFile[]> {
   const { stdout } = await git(directory, ['diff', '--name-status', '--no-renames', '-z', range, '--'])

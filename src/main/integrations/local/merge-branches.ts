@@ -92,7 +92,7 @@ function buildMerge(repository: string, start: string, { ref, message, how }: Me
     // git treats missing files as unchanged, so only the files that the merge concerns are written.
     await run('read-tree', 'HEAD')
     if (how === 'squash') {
-      await run('merge', '--squash', '--ff', ref)
+      await run('merge', '--squash', ref)
       if (await hasStagedChanges(folder)) await run('commit', '-m', message)
     } else {
       await run('merge', `--${how}`, '-m', message, ref)

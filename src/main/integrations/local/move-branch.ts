@@ -58,10 +58,9 @@ export async function fastForwardBranch(repository: string, branch: string, sour
 async function fastForward(worktree: string, from: string, to: string): Promise<void> {
   const diff = await git(worktree, ['diff-tree', '-r', '-z', '--name-only', from, to, '--'])
   const before = await stampFiles(worktree, diff.stdout.split('\0').filter(Boolean))
-  // By default git overwrites ignored files, and an autostash may fail to bring the user's edits back.
-  const options = [...WITHOUT_HOOKS, '-c', 'merge.autoStash=false']
   try {
-    const merge = [...options, 'merge', '--ff-only', '--no-overwrite-ignore', to]
+    // By default git overwrites ignored files.
+    const merge = [...WITHOUT_HOOKS, 'merge', '--ff-only', '--no-overwrite-ignore', to]
     await overUneditedFiles(worktree, () => gitWithRetry(worktree, merge))
   } catch (error) {
     if (!REFUSAL.test(errorMessageOf(error))) {

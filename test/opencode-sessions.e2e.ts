@@ -131,7 +131,7 @@ it('asks before a push into the default branch, and only the agents that have to
   const { project, tabId, command, pushOf, told } = session
   const origin = temporaryFolder()
   const git = (...args: string[]) => execFileSync('git', ['-C', origin, ...args], { encoding: 'utf8' })
-  const branches = () => git('branch', '--format=%(refname:short)').split('\n').filter(Boolean)
+  const branches = () => git('for-each-ref', '--format=%(refname:short)', 'refs/heads').split('\n').filter(Boolean)
   git('init', '--bare', '--quiet')
   project.repository.git('remote', 'add', 'origin', origin)
   const spawn = (fields: object) => session.spawn({ runtime: 'opencode', preferredModel: OPENCODE_MODEL, ...fields })

@@ -35,22 +35,26 @@ export async function initializeRepository(directory: string): Promise<void> {
 async function assertUnused(directory: string): Promise<void> {
   const commits = await git(directory, ['rev-parse', '--verify', 'HEAD'], { allow: [0, 128] })
   if (commits.code === 0) throw new Error(`This repository has commits already: ${directory}`)
-  // A clone has no branch of its own when the default branch of its origin does not exist.
-  const { stdout } = await git(directory, ['for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes'])
-  const others = stdout.split('\n').filter((ref) => ref && !ref.endsWith('/HEAD'))
-  const other = others.find((ref) => /\/(main|master|trunk)$/.test(ref)) ?? others[0]
-  if (other) {
-    const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
-    const command = other.replace('refs/heads/', 'git switch ').replace('refs/remotes/', 'git switch --track ')
-    const advice = `Check out one that has, for example with "${command}", then add the project again.`
-    throw new Error(`The branch ${branch} has no commits yet. ${advice}`)
-  }
+  await assertNoOtherBranch(directory)
 
   const inner = await listInnerRepositories(directory)
   if (inner.length === 0) return
   throw new Error(
     `Other git repositories are in this directory, and agents would not get their files: ${inner.join(', ')}. Add each as a project of its own, or list it in .gitignore if it is only a dependency.`,
   )
+}
+
+/** Fails where other branches have commits, for a repository whose current one has none. */
+export async function assertNoOtherBranch(directory: string): Promise<void> {
+  // A clone has no branch of its own when the default branch of its origin does not exist.
+  const { stdout } = await git(directory, ['for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes'])
+  const others = stdout.split('\n').filter((ref) => ref && !ref.endsWith('/HEAD'))
+  const other = others.find((ref) => /\/(main|master|trunk)$/.test(ref)) ?? others[0]
+  if (!other) return
+  const branch = (await git(directory, ['symbolic-ref', '--short', 'HEAD'])).stdout.trim()
+  const command = other.replace('refs/heads/', 'git switch ').replace('refs/remotes/', 'git switch --track ')
+  const advice = `Check out one that has, for example with "${command}", then add the project again.`
+  throw new Error(`The branch ${branch} has no commits yet. ${advice}`)
 }
 
 /** git would commit only a reference to each of them. Submodules are meant that way. */

@@ -259,8 +259,9 @@ it('refuses a first commit beside those of a clone whose origin names no existin
   const clone = join(temporaryFolder(), 'clone')
   repository.git('clone', '--quiet', origin, clone)
 
-  const { error } = await calls.initializeGitRepository({ directoryPath: clone })
-  const [, command = ''] = /"git (.*)"/.exec(error ?? '') ?? []
+  const { error = '' } = await calls.initializeGitRepository({ directoryPath: clone })
+  await expect(calls.validateGitDirectory({ directoryPath: clone })).rejects.toThrow(error)
+  const [, command = ''] = /"git (.*)"/.exec(error) ?? []
   repository.git('-C', clone, ...command.split(' '))
   expect(await calls.createRepository({ directoryPath: clone })).toMatchObject({ repository: { directoryPath: clone } })
   expect(repository.git('-C', clone, 'log', '--format=%s', 'main')).toBe('Change README.md')

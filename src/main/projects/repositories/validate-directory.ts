@@ -8,6 +8,7 @@ import {
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { resolveTrackerDefaults } from '../records/load-workflow'
 import { exists } from '../records/path-access'
+import { assertNoOtherBranch } from './initialize-repository'
 import { inspectRepository } from './inspect-repository'
 import { readGitUserName } from './vcs-username'
 
@@ -22,6 +23,8 @@ export async function validateDirectory(directory: string): Promise<ValidateGitD
     detectProvider(directory),
     inspectRepository(directory),
   ])
+  // The page would otherwise announce a first commit, which is then refused.
+  if (repository?.isRoot && !repository.hasCommit && !detectedProvider) await assertNoOtherBranch(directory)
   const [gitUserName, remoteUrls, remoteNames] = repository
     ? await Promise.all([readGitUserName(directory), readRemoteUrls(directory), git(directory, ['remote'])])
     : []

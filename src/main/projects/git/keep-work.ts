@@ -16,6 +16,9 @@ const AUTHOR = {
 // A sandbox is a remote too, but its commits are deleted with it.
 const REMOTES = ['--exclude=sandbox-*', '--remotes']
 
+// Agents review and revise a pull request on copies of its branch, which Ivra deletes afterwards.
+const COPIES = '*-pr-*'
+
 const CHANGES_SUBJECT = 'Uncommitted changes in '
 
 /** Saves a branch's tip before the branch is moved, unless a remote or `baseRef` contains it. */
@@ -34,8 +37,8 @@ export async function keepDetachedHead(worktree: string, commit = 'HEAD'): Promi
 }
 
 /**
- * Whether a branch has commits that no remote, other branch or saved ref contains, and that were not squash-merged. `merged`
- * lists commits that are known to be merged.
+ * Whether a branch has commits that no remote, other branch or saved ref contains, and that were not squash-merged. Copies
+ * for pull requests do not count as other branches. `merged` lists commits that are known to be merged.
  */
 export async function holdsUnmergedCommits(
   repository: string,
@@ -43,7 +46,7 @@ export async function holdsUnmergedCommits(
   baseRef: string,
   merged: string[],
 ): Promise<boolean> {
-  const others = [...REMOTES, `--exclude=${branch}`, '--branches', '--stdin']
+  const others = [...REMOTES, `--exclude=${branch}`, `--exclude=${COPIES}`, '--branches', '--stdin']
   const input = merged.map((commit) => `^${commit}\n`).join('')
   const commit = await findCommit(repository, `refs/heads/${branch}`, others, input)
   return commit !== '' && !(await isSaved(repository, commit)) && !(await isSquashedInto(repository, commit, baseRef))

@@ -97,7 +97,7 @@ it('records the branches that a page creates', async () => {
     fromPage(page, encode({ kind: 'request', id: 1, member: 'startup.exec', args: [repository.path, 'git', args] }))
     await vi.waitFor(() => expect(answers.splice(0)).toMatchObject([{ value: { exitCode: 0 } }]), 10_000)
   }
-  expect(listMadeBranches(connection, id, repository.path)).toEqual(['review-pr-3', 'ISSUE-7-cart'])
+  expect(listMadeBranches(connection, id, repository.path)).toEqual(['ISSUE-7-cart', 'review-pr-3'])
 })
 
 it('ends a fetch that the user cancels, or that a reloaded page begins again', async () => {

@@ -64,12 +64,13 @@ it("deletes the branches that Ivra made for a worktree with it, but nobody's wor
   expect(await removeTabWorktree({ connection, resolveWorkBase }, repository.path, worktree)).toBe(true)
   const users = ['cart', 'hotfix-3-cart', 'main', 'sprint-12']
   expect(listBranches()).toEqual(['ISSUE-3-open', 'ISSUE-5-taken-over', ...users, 'task/ISSUE-2-unmerged'].sort())
-  const made = ['task/ISSUE-2-unmerged', 'ISSUE-3-open']
+  const made = ['ISSUE-3-open', 'task/ISSUE-2-unmerged']
   expect(listMadeBranches(connection, id, worktree)).toEqual(made)
 })
 
 it("deletes an epic's branches once it is merged, also those of closed tabs", async () => {
-  const { repository, id, connection, worktree, inTab, make, change, listBranches } = await createWorktree()
+  const { repository, id, connection, worktreeFolder, worktree, inTab, make, change, listBranches } =
+    await createWorktree()
   const [needs, epic] = [{ connection, resolveWorkBase }, 'epic/ISSUE-2-shop']
   const localPrs = new LocalSourceControl(connection, id, repository.path)
   const open = async (head: string, base: string) => (await localPrs.createPr(head, head, base, '')).number
@@ -83,9 +84,12 @@ it("deletes an epic's branches once it is merged, also those of closed tabs", as
   await make(`${OWN}-pr-${basket}`)
   await make(`review-pr-${basket}-0a1b2c3d`)
   inTab('checkout', '--quiet', OWN)
+  const reviewer = join(worktreeFolder, 'reviewer')
+  repository.git('worktree', 'add', '--quiet', reviewer, `review-pr-${basket}-0a1b2c3d`)
 
   await localPrs.mergePr(basket, 'squash', true)
   await removeTabWorktree(needs, repository.path, worktree)
+  await removeTabWorktree(needs, repository.path, reviewer)
   // The user may still give up the epic.
   expect(listBranches()).toEqual(['ISSUE-3-basket', epic, 'main'])
   await localPrs.mergePr(tracking, 'squash', true)

@@ -31,16 +31,12 @@ export async function recordingNewBranch<T>(
   }
 }
 
-/**
- * The branches that Ivra made for a worktree, or else those for worktrees whose tabs are gone. The newest come first, so that
- * a copy for a review is deleted before the branch under review.
- */
+/** The branches that Ivra made for a worktree, or else those for worktrees whose tabs are gone. */
 export function listMadeBranches(connection: DatabaseConnection, projectId: string, worktree?: string): string[] {
   const ofClosedTabs = `worktree_path NOT IN
     (SELECT worktree_path FROM repository_window_tab WHERE worktree_path IS NOT NULL)`
   const rows = connection.queryAll<{ name: string }>(
-    `SELECT name FROM made_branch WHERE repository_window_id = ? AND ${worktree ? 'worktree_path = ?' : ofClosedTabs}
-     ORDER BY rowid DESC`,
+    `SELECT name FROM made_branch WHERE repository_window_id = ? AND ${worktree ? 'worktree_path = ?' : ofClosedTabs}`,
     ...[projectId, ...(worktree ? [worktree] : [])],
   )
   return rows.map(({ name }) => name)

@@ -203,6 +203,20 @@ it("keeps Ivra's files and entries out of a pull request while the user has not 
   expect(worker.git('diff', '--name-only', 'main...task')).toBe('.ivra/research/login.md\nlogin.ts')
 })
 
+it.each([
+  { change: 'allows a command that Ivra recommends', before: {}, after: { permissions: { allow: ['Bash(npm *)'] } } },
+  { change: "removes Ivra's entries", before: { enabledMcpjsonServers: ['havrindel'] }, after: {} },
+])('takes a pull request that $change', async ({ before, after }) => {
+  const { worker, repository } = await setUp()
+  const file = '.claude/settings.json'
+  await repository.commit('main', { [file]: JSON.stringify(before) })
+  worker.git('merge', '--quiet', 'main')
+  writeFiles(worker.worktreePath, { [file]: JSON.stringify(after) })
+  worker.git('add', file)
+  worker.git('commit', '--quiet', '--message', 'Settings')
+  expect(await worker.call('submit_work', submission)).toEqual({ pr_number: 1, pr_url: '' })
+})
+
 it('opens one pull request when the agent repeats a slow submission', async () => {
   const { worker } = await setUp()
   const submissions = [submission, submission].map((args) => worker.call('submit_work', args))

@@ -8,7 +8,7 @@ import { git } from '@main/core/git/git'
 import { findUneditedFiles, type IgnoredInSubmodules, overUneditedFiles } from '@main/core/git/unedited-files'
 import { errorMessageOf } from '@shared/error-message'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
-import { withoutIvraSettings } from '../workflow/agent-files'
+import { SERVER, withoutIvraSettings } from '../workflow/agent-files'
 import { listForgottenSubmodules } from './submodules'
 
 /** Files that only Ivra writes, in every worktree. */
@@ -110,9 +110,10 @@ export async function findAddedOwnFiles(
     )
     if (!before || !after) return false
     if (!SHARED_FILES.includes(path)) return before.code !== 0
+    // An issue can ask to remove Ivra's entries, or to allow a command that Ivra also recommends.
+    if (before.stdout.includes(SERVER) || !after.stdout.includes(SERVER)) return false
     try {
-      const isFormatted = before.code === 0 && isDeepStrictEqual(JSON.parse(before.stdout), JSON.parse(after.stdout))
-      return !isFormatted && !differsForUser(before.stdout, after.stdout)
+      return !differsForUser(before.stdout, after.stdout)
     } catch {
       return false
     }

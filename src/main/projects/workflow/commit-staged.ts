@@ -30,7 +30,7 @@ export async function commitStaged(
   const before = (await run(directory, ['rev-parse', 'HEAD'])).stdout.trim()
 
   async function commit(files: string[], ...options: string[]): Promise<void> {
-    await run(directory, ['commit', ...options, '-m', message, '--', ...files])
+    await run(directory, ['commit', '--allow-empty', ...options, '-m', message, '--', ...files])
     // Hooks add files that they generate, such as documentation, but "git add ." also adds the user's unfinished work.
     const { stdout } = await run(directory, ['diff-tree', '-r', '--name-only', '-z', before, 'HEAD'])
     const committed = stdout.split('\0').filter(Boolean)
@@ -65,7 +65,8 @@ async function listOtherChanges(directory: string, paths: string[]): Promise<Set
   const others = [':/', ...paths.map((path) => `:(exclude,literal)${path}`)]
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all']
   const { stdout } = await run(directory, ['status', ...options, '--', ...others])
-  return new Set(stdout.split('\0').map((entry) => entry.slice(3)))
+  // Another repository in the folder, such as a worktree, is listed with a slash, and committed without it.
+  return new Set(stdout.split('\0').map((entry) => entry.slice(3).replace(/\/$/, '')))
 }
 
 const areChanged = async (directory: string, paths: string[]) =>

@@ -215,6 +215,14 @@ it.each([
     message: 'settings.local.json to the commit, so it was undone',
   },
   {
+    obstacle: 'a hook that adds a worktree',
+    prepare: ({ path, git }: TestRepository) => {
+      git('worktree', 'add', '--quiet', 'trees/fix')
+      writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\ngit add trees\n', { mode: 0o755 })
+    },
+    message: 'added trees/fix to the commit',
+  },
+  {
     obstacle: 'a sparse checkout',
     prepare: ({ git }: TestRepository) => git('sparse-checkout', 'set', '--cone', 'src'),
     message: 'This sparse checkout leaves out',
@@ -368,14 +376,18 @@ it('offers to commit a script that an earlier version of Ivra has updated, but n
   expect(await takeUnfinishedSetup(path)).toBeUndefined()
 })
 
-it('makes no empty commit, and pushes none of the user, when a hook formats an updated script back', async () => {
+it.each([
+  { result: 'adds it again', rest: 'git add $SHIM' },
+  { result: 'leaves that uncommitted', rest: '' },
+  { result: 'refuses the first commit', rest: 'git diff --quiet -- $SHIM' },
+])('makes no empty commit, and pushes none of the user, when a hook formats a script back and $result', async (row) => {
   const shim = '.ivra/scripts/mcp-bridge-shim.mjs'
   const project = await createRepository({ [shim]: '// Formatted' })
   const { path, git } = project
   const origin = addOrigin(project)
   await project.commit('main', { 'private.txt': 'mine' })
   writeFiles(path, { [shim]: readFileSync(join('resources/ivra/scripts', basename(shim)), 'utf8') })
-  const hook = `#!/bin/sh\nprintf '// Formatted' > ${shim}\ngit add ${shim}\n`
+  const hook = `#!/bin/sh\nSHIM=${shim}\nprintf '// Formatted' > $SHIM\n${row.rest}\n`
   writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), hook, { mode: 0o755 })
 
   const commits = () => [git('log', '--format=%s'), git('-C', origin, 'log', '--format=%s')]

@@ -87,8 +87,7 @@ async function listSetupFiles(directory: string): Promise<string[]> {
   const kept = existing.filter((file) => !ignored.stdout.split('\n').includes(file))
   if (kept.length === 0) throw new Error(IGNORED)
 
-  const areShared = await Promise.all(kept.map((file) => holdsOtherChanges(directory, file)))
-  const files = kept.filter((_, index) => !areShared[index])
+  const files = await withoutOtherChanges(directory, kept)
   // Without paths git would commit everything that is staged.
   if (files.length === 0) throw new Error(UNCHANGED)
   return files
@@ -171,7 +170,7 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
   if (changed.length === 0) throw new Error(UNCHANGED)
   const obstacle = await findObstacle(directory)
   if (obstacle) throw new SetupCommitError(obstacle, await commitCommand(directory, changed))
-  const chooseAgain = async () => (await listSetupFiles(directory)).filter((file) => changed.includes(file))
+  const chooseAgain = () => withoutOtherChanges(directory, changed)
   await commitStaged(directory, changed, MESSAGE, chooseAgain).catch(async (error: Error) => {
     const reason =
       error instanceof GitStoppedError
@@ -215,6 +214,11 @@ async function hasUnpushedSetup(directory: string): Promise<boolean> {
 async function hasCommitHook(directory: string): Promise<boolean> {
   const folder = await gitPathOf(directory, 'hooks')
   return ['pre-commit', 'commit-msg'].some((hook) => existsSync(join(folder, hook)))
+}
+
+async function withoutOtherChanges(directory: string, files: string[]): Promise<string[]> {
+  const areShared = await Promise.all(files.map((file) => holdsOtherChanges(directory, file)))
+  return files.filter((_, index) => !areShared[index])
 }
 
 /** Whether a shared file also has the user's uncommitted changes, which may be a token. */

@@ -10,8 +10,8 @@ export interface PushOutcome {
   command?: string
 }
 
-/** Pushes the commit that is checked out, unless other commits would be published with it. */
-export async function pushOwnCommit(directory: string, loginFor: LoginFor): Promise<PushOutcome> {
+/** Pushes the commit that is checked out, unless other commits or files would be published with it. */
+export async function pushOwnCommit(directory: string, ownFiles: string[], loginFor: LoginFor): Promise<PushOutcome> {
   const origin = await git(directory, ['remote', 'get-url', 'origin'], { allow: [0, 2, 128] })
   if (origin.code !== 0) return { hasOrigin: false, pushed: false }
 
@@ -33,12 +33,28 @@ export async function pushOwnCommit(directory: string, loginFor: LoginFor): Prom
         command: pushCommand(branch),
       }
     }
+    const otherFile = await findOtherFile(directory, commit, ownFiles)
+    if (otherFile) {
+      return {
+        hasOrigin: true,
+        pushed: false,
+        pushProblem: `A git hook added ${otherFile} to the commit, and Ivra publishes only its own files. Once all of it may be published:`,
+        command: pushCommand(branch),
+      }
+    }
     // The user's configuration can add submodules to every push.
     await atOrigin(['push', '--recurse-submodules=no', 'origin', `${commit}:refs/heads/${branch}`])
     return { hasOrigin: true, pushed: true }
   } catch (error) {
     return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }
   }
+}
+
+/** A hook may have generated it, or added what the user has edited while it ran. */
+async function findOtherFile(directory: string, commit: string, ownFiles: string[]): Promise<string | undefined> {
+  const others = [':/', ...ownFiles.map((path) => `:(exclude)${path}`)]
+  const options = ['-r', '--no-commit-id', '--name-only', '-z']
+  return (await git(directory, ['diff-tree', ...options, commit, '--', ...others])).stdout.split('\0')[0]
 }
 
 async function lacksCommits(directory: string, commits: string[]): Promise<boolean> {

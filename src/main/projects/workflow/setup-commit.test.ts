@@ -290,6 +290,19 @@ it.each([
   expect(git('status', '--short')).toBe('A  half-done.ts\n?? .claude/settings.local.json')
 })
 
+it('publishes no file that is edited while a hook runs that adds all changes', async () => {
+  const project = await createRepository({ 'notes.txt': 'public' })
+  const { path, git } = project
+  const origin = addOrigin(project)
+  const hook = '#!/bin/sh\necho private > notes.txt\ngit add --update\n'
+  writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), hook, { mode: 0o755 })
+  writeFiles(path, SETUP)
+
+  const pushProblem = expect.stringContaining('A git hook added notes.txt')
+  expect(await commitSetupChanges(path, noLogin)).toMatchObject({ pushed: false, pushProblem })
+  expect(git('-C', origin, 'show', 'main:notes.txt')).toBe('public')
+})
+
 it('does not hold the project up while a hook runs', async () => {
   const { path, git } = await createRepository()
   const [begun, goOn] = [join(path, '.git', 'begun'), join(path, '.git', 'go-on')]

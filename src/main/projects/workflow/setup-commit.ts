@@ -44,7 +44,7 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
     // A formatting hook may have left nothing to commit, and the latest commit is the user's then.
     const isSame = (await readHead()).stdout === before.stdout
     if (isSame && !(await hasUnpushedSetup(directory))) return { hasOrigin: false, pushed: false }
-    return await pushOwnCommit(directory, loginFor)
+    return await pushOwnCommit(directory, SETUP_FILES, loginFor)
   } finally {
     // The user learns of every other outcome now, and the next start need not mention it.
     const forgotten = markerOf(directory).then((marker) => rm(marker, { force: true }))

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { createRepository } from '../../../../test/builders/repository'
@@ -44,3 +45,15 @@ it('refuses to merge over a file that is edited while the files are compared', a
   await expect(merge()).rejects.toThrow('would be overwritten by merge')
   expect([textOf('a.bin'), textOf('b.bin')]).toEqual(['edited\n', 'old'])
 })
+
+it('leaves all files in place when one of them cannot be removed', async () => {
+  const { textOf, path } = await setUp(['a.bin', 'b.bin'])
+  const merge = () => Promise.reject(new Error(REFUSAL))
+  await expect(overUneditedFiles(path, merge, async () => true)).rejects.toThrow('ENOENT')
+  // Other removals could still be under way.
+  await setTimeout(100)
+  expect([textOf('a.bin'), textOf('b.bin')]).toEqual(['old', 'old'])
+})
+
+const REFUSAL =
+  'Your local changes to the following files would be overwritten by merge:\n\ta.bin\n\tmissing.bin\n\tb.bin\n'

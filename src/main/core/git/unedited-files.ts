@@ -93,9 +93,9 @@ export async function overUneditedFiles<T>(
     // The user may edit a file while they are compared. The second time, only such files are compared again.
     if (files.length === 0 || !(await areReplaceable()) || !(await areReplaceable())) throw error
 
-    // git takes a missing file for an unchanged one.
-    await Promise.all(files.map((path) => rm(join(worktree, path))))
     try {
+      // git takes a missing file for an unchanged one. On Windows, a file that is open in a program cannot be removed.
+      for (const path of files) await rm(join(worktree, path))
       // git may not have named all of them.
       return await overUneditedFiles(worktree, run, isReplaceable)
     } catch (failure) {

@@ -6,6 +6,7 @@ import { expect, it } from 'vitest'
 import { plainCallsOf } from '../../../../test/builders/calls'
 import { readFiles, writeFiles } from '../../../../test/builders/files'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import { forgetKnownWorkflow } from '../records/known-workflow'
 import { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from '../records/load-workflow'
 import { syncWorktree } from './sync-directory'
 
@@ -80,9 +81,12 @@ it("does not complete the workflow file in an agent's worktree, where it would b
   expect(readFiles(worktreePath)[FILE]).toBe(text)
 })
 
-it('takes a project without a workflow for a new one', async () => {
+it('knows the workflow from the set-up on, and takes a project without one for a new one', async () => {
   const { directory, read } = await createSetUpProject()
   rmSync(join(directory, '.ivra'), { recursive: true })
+  expect(await read()).toMatchObject({ isWorkflowMissing: true })
+  forgetKnownWorkflow(directory)
+
   const { workflow, ...answer } = await read()
   expect(workflow).toBeUndefined()
   expect(answer).toMatchObject({ errors: [], isWorkflowMissing: false })

@@ -8,12 +8,11 @@ import { startProgram } from './builders/program'
 it('sets up a project without configuration, then manages agents and issues in the sidebar by keyboard', async () => {
   const place = await createPlaceWithProjects(['shop'])
   const database = new Database(join(place.dataDir, 'havrindel.db'))
-  const configuration = join(
-    database.prepare('SELECT directory_path FROM repositories').pluck().get() as string,
-    '.ivra',
-  )
+  const directory = database.prepare('SELECT directory_path FROM repositories').pluck().get() as string
+  const configuration = join(directory, '.ivra')
   database.close()
   rmSync(configuration, { recursive: true })
+  rmSync(join(directory, '.git/ivra-workflow.json')) // The copy of the last valid workflow.
 
   const page = await (await startProgram(place)).window('/repository/shop')
   const sidebar = page.getByRole('navigation')

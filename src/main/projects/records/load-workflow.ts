@@ -24,7 +24,7 @@ export function projectDirectoryOf(connection: DatabaseConnection, tabId: string
 }
 
 /**
- * The text of a directory's workflow file. While the file is missing or no JSON, this is the last valid one that a window
+ * The text of a directory's workflow file. While the file is missing or no JSON, this is the last valid one that Ivra
  * has read: the user may have checked out a branch without the file, or be in the middle of a merge.
  */
 export function readWorkflowText(directory: string): string | undefined {

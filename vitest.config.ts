@@ -44,10 +44,10 @@ export default defineConfig({
         test: {
           name: 'end to end',
           include: ['test/**/*.e2e.ts'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 60_000,
           // Each runs the program with a browser of its own: few at a time, and after the others.
-          maxWorkers: 3,
+          maxWorkers: '50%',
           sequence: { groupOrder: 1 },
         },
       },

@@ -11,11 +11,12 @@ export { createProgramAnswers, type ProgramAnswers } from './programs/program-an
 export { projectLookups } from './project-lookups'
 export type { ProjectSandboxes } from './project-sandboxes'
 export { registerReadinessService } from './readiness/readiness-service'
-export { findProject, listProjects, type RepositoryRow } from './records/repository-record'
+export { findProject, findProjectByDirectory, listProjects, type RepositoryRow } from './records/repository-record'
 export {
   findSubtab,
   findTab,
   findTabBySession,
+  findTabByWorktree,
   listTabsOfProject,
   loadSubtabs,
   resolveTabCwd,

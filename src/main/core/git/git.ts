@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { relative, resolve } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { runProgram } from '../environment/run-program'
-import { withGitSettings, withOwnSettings } from './settings'
+import { guardingHooks } from './hooks'
+import { withOwnSettings } from './settings'
 
 export interface GitResult {
   code: number
@@ -79,24 +79,27 @@ export async function git(directory: string, args: string[], options: GitOptions
   const { env = process.env, allow = [0], input, timeout = 0, answerWithin, signal } = options
   // `remote.<name>.pruneTags` would delete tags that are not pushed yet, and only this option overrides it.
   const command = args[0] === 'fetch' ? ['fetch', '--no-prune-tags', ...args.slice(1)] : args
-  const { stdout, error, ...output } = await runProgram({
-    program: 'git',
-    args: answerWithin ? [...command, '--progress'] : command,
-    answerWithin,
-    answerPattern: ANSWER,
-    signal,
-    options: {
-      cwd: directory,
-      env: {
-        ...(await environmentFor(directory, args, env)),
-        GIT_TERMINAL_PROMPT: '0',
-      },
-      maxBuffer: Infinity,
-      timeout,
-      windowsHide: true,
-    },
-    input,
-  })
+  const { stdout, error, ...output } = await guardingHooks(
+    directory,
+    args[0] ?? '',
+    await environmentFor(directory, args, env),
+    (guarded) =>
+      runProgram({
+        program: 'git',
+        args: answerWithin ? [...command, '--progress'] : command,
+        answerWithin,
+        answerPattern: ANSWER,
+        signal,
+        options: {
+          cwd: directory,
+          env: { ...guarded, GIT_TERMINAL_PROMPT: '0' },
+          maxBuffer: Infinity,
+          timeout,
+          windowsHide: true,
+        },
+        input,
+      }),
+  )
   // git could not be started. The system blames git for a missing folder, too.
   if (typeof error?.code === 'string') {
     const message = existsSync(directory) ? error.message : `There is no folder ${directory}`
@@ -117,24 +120,6 @@ export async function git(directory: string, args: string[], options: GitOptions
   return result
 }
 
-/** Worktrees whose files come from a sandbox, in projects that keep their hooks among them. */
-const withForeignHooks = new Set<string>()
-
-/**
- * Call it before a worktree gets files from a sandbox. From then on, git runs no hook in it if the project's hooks are
- * some of these files: an agent could leave the sandbox with one.
- */
-export async function distrustFilesIn(worktree: string): Promise<void> {
-  const { stdout } = await git(worktree, ['config', '--type=path', 'core.hooksPath'], { allow: [0, 1] })
-  const hooks = stdout.trim()
-  if (hooks && !relative(worktree, resolve(worktree, hooks)).startsWith('..')) withForeignHooks.add(worktree)
-}
-
-function withoutForeignHooks(directory: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  if (!withForeignHooks.has(directory)) return env
-  return withGitSettings(env, { 'core.hooksPath': '/dev/null' })
-}
-
 /** Ivra reads some of git's messages. LC_ALL=C would also take UTF-8 from the user's hooks and filters. */
 const ENGLISH = { LANGUAGE: 'en' }
 
@@ -143,7 +128,7 @@ const ENGLISH = { LANGUAGE: 'en' }
  * answering.
  */
 export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
-  const patient = { ...PATIENCE, ...withOwnSettings(withoutForeignHooks(directory, env), subcommand), ...ENGLISH }
+  const patient = { ...PATIENCE, ...withOwnSettings(env, subcommand), ...ENGLISH }
   if (!SSH_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
   // The user may have chosen how git starts ssh.
   const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })

@@ -30,8 +30,13 @@ const ASKPASS_SCRIPT = `#!/bin/sh
 lower() { printf %s "$1" | tr A-Z a-z; }
 scheme=\${IVRA_GIT_ORIGIN%%://*}
 host=\${IVRA_GIT_ORIGIN#*://}
-asked=\${1#"Password for '$scheme://"}
-asked=$(lower "\${asked%"': "}")
+# Git LFS words its questions differently, and always asks for a user name too.
+case $1 in
+  "Username for \\"$IVRA_GIT_ORIGIN\\"") echo oauth2; exit ;;
+  'Password for "'*) asked=\${1#"Password for \\"$scheme://"}; asked=\${asked%'"'} ;;
+  *) asked=\${1#"Password for '$scheme://"}; asked=\${asked%"': "} ;;
+esac
+asked=$(lower "$asked")
 case $asked in
   */*) ;;
   *"@$host") printf '%s\\n' "$IVRA_GIT_TOKEN"; exit ;;

@@ -1,14 +1,15 @@
 import { posix } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
-import { distrustFilesIn } from '@main/core/git/git'
+import { disableHooksWhere } from '@main/core/git/hooks'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import {
   findProject,
+  findProjectByDirectory,
   findTab,
-  listTabsOfProject,
+  findTabByWorktree,
   type ProjectSandboxes,
   type RepositoryRow,
   type ResolveWorkBase,
@@ -91,6 +92,15 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     return sandboxName ? { tabId, sandboxName, repoRoot: project.directory_path } : undefined
   }
 
+  disableHooksWhere((directory) => {
+    if (!connection.isOpen()) return false
+    const tab = findTabByWorktree(connection, directory)
+    if (tab) return sandboxTabOf(tab.id) !== undefined
+    // New worktrees are made from the project's own directory, also for branches from the sandbox.
+    const project = findProjectByDirectory(connection, directory)
+    return project !== undefined && sandboxNameOf(project) !== undefined
+  })
+
   async function resolveSandboxContext(project: RepositoryRow, agent: AgentPlacement): Promise<SandboxContext> {
     const params = requireOpenParams(project)
     const { sandboxName, dataDirectory, repoPath: repoRoot } = params
@@ -160,13 +170,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
   }
 
   const forProjects: ProjectSandboxes = {
-    async acquireForWindow(project) {
-      const tabs = sandboxNameOf(project) ? listTabsOfProject(connection, project.id) : []
-      const worktrees = tabs.flatMap(({ worktree_path }) => worktree_path || [])
-      // Those that have gone are repaired later, from the host's own branches.
-      await Promise.allSettled(worktrees.map(distrustFilesIn))
-      return windows.acquireForWindow(project)
-    },
+    acquireForWindow: windows.acquireForWindow,
     releaseForWindow: windows.releaseForWindow,
     reconcileSandbox: (project) => void windows.reconcile(project),
     configOf(project) {

@@ -1,5 +1,5 @@
 import { assertBranchName } from '@main/core/git/branch-name'
-import { distrustFilesIn, git } from '@main/core/git/git'
+import { git } from '@main/core/git/git'
 import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { listWorktrees } from '@main/core/git/worktree-list'
@@ -43,7 +43,6 @@ export async function syncFromSandbox(tab: SandboxTab, sync: SandboxSync): Promi
     await step(failedTo('commit in sandbox'), () => commit(inside, commitMessage))
   }
   const branch = branchName ?? (await step(notRunning, () => currentBranch(inside)))
-  await distrustFilesIn(worktreePath)
   await checkOutOnHost(worktreePath, branch, await fetchBranch(tab, worktreePath, branch))
 
   if (otherBranch && otherBranch !== branch && (await hasBranch(inside, otherBranch))) {

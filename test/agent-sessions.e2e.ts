@@ -78,6 +78,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
 
   const result = JSON.parse((await session.resultOf(1)).result ?? '')
   expect(result).toEqual({ issue: 1, rules: 'No tabs', denied: 'Not that', isBlue: true })
+  expect(session.agents.hasRefusedCommand(tabId)).toBe(true)
   expect(['denied.txt', 'allowed.txt', 'another.txt'].map(readFile)).toEqual([undefined, 'xx', undefined])
   const allow = [String.raw`Bash(node -e "fs.appendFileSync\('allowed.txt', 'x'\)")`]
   expect(JSON.parse(readFile('.claude/settings.local.json') ?? '')).toEqual({ permissions: { allow } })

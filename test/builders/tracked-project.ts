@@ -67,6 +67,8 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       return answer
     }
   let approvalAnswer: Record<string, unknown> = { behavior: 'allow' }
+  /** The tabs whose agents the user has refused a shell command. */
+  const refusedTabs = new Set<string>()
   const agents = {
     start: record('start', true),
     end: record('end', undefined),
@@ -76,6 +78,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       agentCalls.push(['askToAllow', ...args])
       return { answers: approvalAnswer }
     },
+    hasRefusedCommand: (tabId: string) => refusedTabs.has(tabId),
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),
   }
@@ -99,6 +102,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     answerApproval(answer: ToolDecision) {
       approvalAnswer = { ...answer }
     },
+    refusedTabs,
     presentRuns,
     statusUpdates,
     shell,

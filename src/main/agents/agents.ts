@@ -24,8 +24,18 @@ export interface Agents {
   /** Ask the user on behalf of an agent's tool call. They fail when the tab already asks, and after ten minutes. */
   askStructuredChoice(tabId: string, questions: AgentQuestion[]): Promise<{ answers: Record<string, unknown> }>
   askPermission(tabId: string, toolName: string, input: unknown): Promise<{ answers: Record<string, unknown> }>
-  /** Asks for permission for something that Ivra itself does. The caller remembers an `alwaysAllow`. */
-  askToAllow(tabId: string, action: string, details: object): Promise<{ answers: Record<string, unknown> }>
+  /**
+   * Asks for permission for something that Ivra itself does. The caller remembers an `alwaysAllow`, which is not offered
+   * with an empty list of rules.
+   */
+  askToAllow(
+    tabId: string,
+    action: string,
+    details: object,
+    rules?: string[],
+  ): Promise<{ answers: Record<string, unknown> }>
+  /** Whether the user has refused a shell command of the tab's present run. */
+  hasRefusedCommand(tabId: string): boolean
   /** Makes a waiting `askStructuredChoice` or `askPermission` fail with this reason. */
   rejectPendingMcpQuestion(tabId: string, reason: string): void
   /** Stores the tab's status line; a failure is ignored. Sends no event. */

@@ -70,6 +70,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     },
   })
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
+  /** The runs in which the user has refused a shell command. */
+  const refusedRuns = new Set<string>()
   const programAnswers = createProgramAnswers(needs)
   const storeSessionId = (tabId: string, sessionId: string | undefined) =>
     void callsOf(registry, RepositoryWindowService)
@@ -125,6 +127,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
       return prompts.askPermission(tabId, toolName, input, rules)
     },
     askToAllow: prompts.askPermission,
+    hasRefusedCommand: (tabId) => refusedRuns.has(needs.presentRuns.get(tabId) ?? ''),
     rejectPendingMcpQuestion: prompts.rejectPendingMcpQuestion,
     async storeTabStatus(tabId, { message, branch = '', cwd = '', hide_from_activity }) {
       const statusJson = JSON.stringify({
@@ -139,7 +142,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
         .catch(() => {})
     },
   }
-  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events })
+  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, refusedRuns })
   registerTerminalHandlers(endpoint, terminals)
   endpoint.handle('terminal.getAgentOptions', (_window, tabId, cwd) =>
     composeTerminalOptions({ ...needs, programAnswers }, tabId, cwd),

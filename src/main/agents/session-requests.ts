@@ -21,11 +21,13 @@ interface RequestNeeds {
   terminals: PtyManager
   prompts: Prompts
   events: SessionEvents
+  refusedRuns: Set<string>
 }
 
 /** Answers what windows ask of the agents of their tabs. */
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
-  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events } = needs
+  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events, refusedRuns } =
+    needs
 
   const helpChats = new WeakMap<ShellWindow, string>()
 
@@ -71,6 +73,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     if (!approval) return
     events.noteTurn(tabId, 'working')
     const isAllowed = decision.behavior === 'allow'
+    if (!isAllowed) noteRefusal(tabId, approval.toolName)
     const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
     if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
@@ -81,8 +84,9 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   endpoint.on('sdk.answer', (_, tabId, questionId, answers) => {
     const shown = prompts.shownQuestionOf(tabId)
     // The keys of other answers are questions that the agent has worded.
-    const rules = shown?.id === questionId && 'request' in shown ? shown.request.rules : undefined
-    if (answers.alwaysAllow) void storeRules(tabId, rules)
+    const request = shown?.id === questionId && 'request' in shown ? shown.request : undefined
+    if (answers.alwaysAllow) void storeRules(tabId, request?.rules)
+    if (request && answers.behavior === 'deny') noteRefusal(tabId, request.toolName)
     prompts.answer(tabId, questionId, answers)
     if (shown?.id === questionId) events.noteTurn(tabId, 'working')
   })
@@ -112,6 +116,12 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
       // The bridge does not learn that the agent has given up its call, and would refuse its next question.
       prompts.rejectPendingMcpQuestion(tabId, 'Turn stopped')
     }
+  }
+
+  function noteRefusal(tabId: string, toolName: string): void {
+    const runId = presentRuns.get(tabId)
+    // OpenCode's tools have names in lower case.
+    if (runId && toolName.toLowerCase() === 'bash') refusedRuns.add(runId)
   }
 
   /** A failure to write must not hold the decision up. */

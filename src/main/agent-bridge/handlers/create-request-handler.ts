@@ -11,6 +11,7 @@ import { type CallingTabNeeds, createCallingTab } from './calling-tab'
 import { checkArguments, declaredArguments, withoutBlanks } from './check-arguments'
 import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
+import { confirmHooks } from './confirm-hooks'
 import { confirmChange } from './default-branch'
 import { createGitMethods } from './git-methods'
 import { assertWithoutOwnFiles, createHandInReminder } from './hand-in-checks'
@@ -111,6 +112,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       const reminder = await remindToHandIn(params)
       if (reminder) return { __mcpToolError: reminder }
     }
+    await confirmHooks(needs, method, params)
     if (runInternal) return runInternal(params as never)
 
     const { projectId, projectDirectory, directory } = placeOfCall(needs, params)

@@ -34,23 +34,28 @@ export async function guardingHooks<T>(
   const folder = await mkdtemp(join(tmpdir(), 'ivra-hooks-'))
   try {
     const script = `#!/bin/sh\n${isForeign ? 'run_hook() { :; }' : runHook()}\n${MAIN}`
-    const names = isForeign ? ['pre-push'] : await listHooks(directory, env)
-    for (const name of names) await writeFile(join(folder, name), script, { mode: 0o700 })
+    // A clone has no hooks yet, and submodules have their own. Replacing all would slow a fetch down, which calls
+    // "reference-transaction" twice for each branch.
+    const names = isForeign ? [] : ['post-checkout', ...(await listHooks(directory, env))]
+    for (const name of new Set(['pre-push', ...names])) await writeFile(join(folder, name), script, { mode: 0o700 })
     return await run(withGitSettings(env, { 'core.hooksPath': folder }))
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {})
   }
 }
 
-/**
- * Only the hooks that exist are replaced: a fetch calls "reference-transaction" twice for each branch. A clone has no hooks
- * yet, and submodules have their own.
- */
-async function listHooks(directory: string, env: NodeJS.ProcessEnv): Promise<Set<string>> {
+/** Those of the named hooks that git runs in a directory. */
+export async function findHooks(directory: string, names: string[]): Promise<string[]> {
+  if (hasForeignFiles(directory)) return []
+  const found = await listHooks(directory, process.env)
+  return names.filter((name) => found.includes(name))
+}
+
+async function listHooks(directory: string, env: NodeJS.ProcessEnv): Promise<string[]> {
   const options = { cwd: directory, env, windowsHide: true }
   const { stdout } = await runProgram({ program: 'git', args: ['rev-parse', '--git-path', 'hooks'], options })
   const found = stdout ? await readdir(resolve(directory, stdout.trim())).catch(() => []) : []
-  return new Set(['pre-push', 'post-checkout', ...found.filter((name) => /^[a-z-]+$/.test(name))])
+  return found.filter((name) => /^[a-z-]+$/.test(name))
 }
 
 /** Starts the repository's own hook in the environment that it has when the user runs git. */

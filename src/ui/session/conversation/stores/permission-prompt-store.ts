@@ -94,6 +94,9 @@ export function summarizeToolRequest(toolName: string, input: Record<string, unk
     const note = privateCommits ? ` and publish ${others} of yours that origin does not have yet` : ''
     return `Push ${field('branch')} to ${field('into')}${note}`
   }
+  if (toolName === 'Run hooks') {
+    return `Run programs of the project on this computer, through its git hooks (${field('hooks')}). You have refused a command before.`
+  }
   // OpenCode's requests have names in lower case.
   if (toolName === 'Bash' || toolName === 'bash') return `Run command: ${field('command')}`
   if (toolName === 'Write') return `Write to ${field('file_path')}`

@@ -1,0 +1,31 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { remoteHosts } from '../../../../test/builders/remote-hosts'
+import { createProjectWithTools } from '../../../../test/builders/tool-calls'
+
+it("asks before a push runs the project's hook, only once the user has refused the agent a command", async () => {
+  const [github, project] = await Promise.all([remoteHosts.github(), createProjectWithTools()])
+  const { openTab, repository, refusedTabs, answerApproval, agentCalls } = project
+  repository.git('remote', 'add', 'origin', github.hosted.path)
+  repository.git('push', '--quiet', 'origin', 'main')
+  repository.git('remote', 'set-url', 'origin', github.remoteUrl)
+  await project.credentials.setCredential({ provider: 'github', credential: github.credential })
+  writeFileSync(join(repository.path, '.git', 'hooks', 'pre-push'), '#!/bin/sh\ntouch has-run\n', { mode: 0o755 })
+  const { id, worktreePath, call, git } = await openTab('Ada', 'worker')
+  const push = async () => {
+    git('clean', '--force')
+    git('commit', '--allow-empty', '--message=Work')
+    const { status, error } = await call('push_branch')
+    return { status, error, hasRun: existsSync(join(worktreePath, 'has-run')) }
+  }
+  expect(await push()).toEqual({ status: 'pushed', hasRun: true })
+  expect(agentCalls).toEqual([])
+
+  refusedTabs.add(id)
+  answerApproval({ behavior: 'deny' })
+  expect(await push()).toEqual({ error: expect.stringContaining('git hooks (pre-push)'), hasRun: false })
+  answerApproval({ behavior: 'allow' })
+  expect(await push()).toEqual({ status: 'pushed', hasRun: true })
+  expect(agentCalls).toEqual(Array(2).fill(['askToAllow', id, 'Run hooks', { hooks: 'pre-push' }, []]))
+})

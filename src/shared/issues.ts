@@ -45,7 +45,13 @@ export interface TrackerParams {
   host?: string
 }
 
-export interface Issue {
+/** What somebody has written at a tracker or at a host of pull requests. */
+export interface AuthoredText {
+  /** The service says that the author has no part in the project. Missing for members, bots and when it is unknown. */
+  isFromOutsider?: true
+}
+
+export interface Issue extends AuthoredText {
   /** The tracker's own id, which links between issues use. */
   id: string
   number: number
@@ -93,7 +99,7 @@ export interface DoneItem extends BoardItem {
   updated_at: string
 }
 
-export interface IssueComment {
+export interface IssueComment extends AuthoredText {
   id: string | number
   /** Markdown. */
   body: string

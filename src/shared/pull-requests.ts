@@ -1,3 +1,5 @@
+import type { AuthoredText } from './issues'
+
 /** Names a pull request, and the worktree whose source control has it. */
 export interface PullRequestParams {
   worktree_path: string
@@ -29,7 +31,7 @@ export interface PullRequestRef {
   isLocal?: true
 }
 
-export interface PrDetails {
+export interface PrDetails extends AuthoredText {
   number: number
   title: string
   body: string
@@ -66,7 +68,7 @@ export interface PrDetails {
   closedIssues?: number[]
 }
 
-export interface PrListItem {
+export interface PrListItem extends AuthoredText {
   number: number
   title: string
   body: string
@@ -79,7 +81,7 @@ export interface PrListItem {
 }
 
 /** A comment on lines of a pull request's diff. */
-export interface ReviewComment {
+export interface ReviewComment extends AuthoredText {
   id: number
   body: string
   author: string

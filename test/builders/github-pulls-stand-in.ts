@@ -1,4 +1,4 @@
-import { restPage, startGitHub } from './github-stand-in'
+import { authorJson, restPage, startGitHub } from './github-stand-in'
 import { connectionOf } from './graphql-stand-in'
 import { createHostedRepository, type HostedComment, type HostedPullRequest, TIME } from './hosted-repository'
 import { Reply } from './stand-in'
@@ -17,7 +17,7 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
 
   const listJson = (pr: HostedPullRequest) => ({
     ...{ number: pr.number, node_id: `PR_${pr.number}`, title: pr.title, body: pr.body || null, draft: pr.draft },
-    ...{ state: stateOf(pr), html_url: pageOf(pr.number), user: { login: 'ada' } },
+    ...{ state: stateOf(pr), html_url: pageOf(pr.number), ...authorJson(pr.author) },
     ...{ head: { ref: pr.head, repo: headRepoOf(pr) }, base: { ref: pr.base, repo } },
   })
   function pullJson(pr: HostedPullRequest) {
@@ -31,8 +31,8 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
       ...pr.answer,
     }
   }
-  const lineCommentJson = ({ id, number, body, place }: HostedComment) => ({
-    ...{ id, body, user: { login: 'ada' }, created_at: TIME, updated_at: TIME },
+  const lineCommentJson = ({ id, number, body, author, place }: HostedComment) => ({
+    ...{ id, body, ...authorJson(author), created_at: TIME, updated_at: TIME },
     ...{ path: place?.path, line: place?.line, start_line: place?.startLine ?? null },
     ...{ commit_id: hosted.commitOf(hosted.find(number)), html_url: `${pageOf(number)}#discussion_r${id}` },
   })

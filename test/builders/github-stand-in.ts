@@ -16,6 +16,7 @@ interface GitHubIssue {
   state: 'OPEN' | 'CLOSED'
   labels: string[]
   assignees: string[]
+  author: string
   isOnBoard: boolean
   /** The name of its option in the board's "Status" field. */
   status?: string
@@ -24,6 +25,12 @@ interface GitHubIssue {
   /** "owner/name" */
   repository: string
 }
+
+/** The service does not let every token see that "grace" is a member. The login of a bot ends with "[bot]". */
+export const authorJson = (login: string | null) => ({
+  user: login === null ? null : { login, type: login.endsWith('[bot]') ? 'Bot' : 'User' },
+  author_association: { ada: 'OWNER', grace: 'CONTRIBUTOR' }[`${login}`] ?? 'NONE',
+})
 
 /**
  * GitHub with the repository acme/shop, the board (project 7) of the organisation acme, and the user "ada". It answers
@@ -57,6 +64,7 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     const number = fields.number ?? nextNumber()
     const issue: GitHubIssue = {
       ...{ number, title: `Issue ${number}`, body: '', state: 'OPEN', labels: ['ivra'], assignees: ['ada'] },
+      author: 'ada',
       ...{ isOnBoard: true, status: statuses[0], blockedBy: [], repository: 'acme/shop' },
       ...fields,
     }
@@ -78,7 +86,7 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     html_url: pageOf(issue),
   })
   const commentJson = ({ id, number, body, author }: (typeof comments)[number]) => ({
-    ...{ id, body, user: author === null ? null : { login: author }, created_at: TIME, updated_at: TIME },
+    ...{ id, body, ...authorJson(author), created_at: TIME, updated_at: TIME },
     html_url: `${url}/acme/shop/issues/${number}#issuecomment-${id}`,
   })
   // The contract gives users in several forms, which differ in their required members only.
@@ -92,6 +100,8 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     ...{ __typename: 'Issue', id: `I_${issue.number}`, number: issue.number, title: issue.title, body: issue.body },
     ...{ state: issue.state, url: pageOf(issue), createdAt: TIME, updatedAt: TIME },
     repository: { nameWithOwner: issue.repository },
+    author: { __typename: 'User', login: issue.author },
+    authorAssociation: authorJson(issue.author).author_association,
     assignees: (page: object) =>
       connectionOf(
         issue.assignees.map((login) => ({ login })),
@@ -135,11 +145,15 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
   /** Fields of the GraphQL repository; others may be added, like the queries and mutations of `graphql`. */
   const repository: GraphqlRoot = {
     nameWithOwner: 'acme/shop',
+    isPrivate: false,
+    collaborators: ({ login }: { login: string }) =>
+      connectionOf(['ada', 'grace'].filter((name) => name === login).map((login) => ({ login }))),
     issue: ({ number }: { number: number }) =>
       issueNode(findIssue(number) ?? unresolved(`an Issue with the number of ${number}`)),
   }
   type Input<Name extends string> = { input: Record<Name, string> }
   const graphql: GraphqlRoot = {
+    viewer: { login: 'ada' },
     organization: ({ login }: { login: string }) =>
       login === 'acme' ? owner : unresolved(`an Organization with the login of '${login}'`),
     user: ({ login }: { login: string }) =>

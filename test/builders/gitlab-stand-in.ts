@@ -5,6 +5,9 @@ import { Reply, startStandIn } from './stand-in'
 const PROJECT = '/api/v4/projects/acme%2Fshop'
 const MR = `${PROJECT}/merge_requests/:iid`
 const ADA = { id: 1, username: 'ada', name: 'Ada' }
+const GRACE = { id: 2, username: 'grace', name: 'Grace' }
+const userJson = (username: string) =>
+  [ADA, GRACE].find((member) => member.username === username) ?? { id: 3, username, name: username }
 const refusal = (status: number, message: string) => new Reply(status, { message })
 
 /** A GitLab server with the project acme/shop and the user "ada". Store `credential`, or replace the public host. */
@@ -33,7 +36,8 @@ export async function startGitLab() {
     return { base_sha: hosted.mergeBaseOf(mr), head_sha, start_sha: hosted.headOf(mr.base) }
   }
   const listJson = (mr: HostedPullRequest) => ({
-    ...{ iid: mr.number, title: mr.title, description: mr.body, state: stateOf(mr), draft: isDraft(mr), author: ADA },
+    ...{ iid: mr.number, title: mr.title, description: mr.body, state: stateOf(mr), draft: isDraft(mr) },
+    author: userJson(mr.author),
     ...{ source_project_id: mr.fork ? 2 : 1, target_project_id: 1 },
     ...{ source_branch: mr.head, target_branch: mr.base, web_url: `${url}/acme/shop/-/merge_requests/${mr.number}` },
   })
@@ -43,8 +47,8 @@ export async function startGitLab() {
     detailed_merge_status: isDraft(mr) ? 'draft_status' : hosted.canMerge(mr) ? 'mergeable' : 'conflict',
     ...mr.answer,
   })
-  const noteJson = ({ id, number, body, place }: HostedComment) => ({
-    ...{ id, body, author: ADA, created_at: TIME, updated_at: TIME },
+  const noteJson = ({ id, number, body, author, place }: HostedComment) => ({
+    ...{ id, body, author: userJson(author), created_at: TIME, updated_at: TIME },
     position: place && {
       new_path: place.path,
       new_line: place.line,
@@ -56,8 +60,12 @@ export async function startGitLab() {
 
   standIn.addRoutes({
     'GET /api/v4/user': () => ADA,
-    [`GET ${PROJECT}`]: () => ({ path_with_namespace: 'acme/shop' }),
-    [`GET ${PROJECT}/members/all`]: ({ query }) => restPage([ADA, { id: 2, username: 'grace', name: 'Grace' }], query),
+    [`GET ${PROJECT}`]: () => ({ path_with_namespace: 'acme/shop', visibility: 'public' }),
+    [`GET ${PROJECT}/members/all`]({ query }) {
+      const ids = query.get('user_ids')?.split(',')
+      const members = [ADA, GRACE].filter(({ id }) => !ids || ids.includes(`${id}`))
+      return restPage(members, query)
+    },
     [`GET ${PROJECT}/pipelines`]: () => [],
     [`GET ${PROJECT}/merge_requests`]({ query }) {
       const [state, base] = [query.get('state') ?? 'all', query.get('target_branch')]

@@ -14,6 +14,7 @@ export interface HostedPullRequest {
   head: string
   base: string
   state: 'open' | 'merged' | 'closed'
+  author: string
   draft: boolean
   isApproved: boolean
   /** The repository of its branch, such as "mallory/shop", when that is a fork. */
@@ -28,6 +29,7 @@ export interface HostedComment {
   id: number
   number: number
   body: string
+  author: string
   place?: { path: string; line: number; startLine?: number }
 }
 
@@ -117,7 +119,7 @@ export function createHostedRepository(nextNumber?: () => number) {
     open(fields: Pick<HostedPullRequest, 'head'> & Partial<HostedPullRequest>): HostedPullRequest {
       const number = nextNumber?.() ?? pulls.length + 1
       const defaults = { title: '', body: '', base: 'main', state: 'open', draft: false, isApproved: false } as const
-      const pr = { ...defaults, number, ...fields }
+      const pr = { ...defaults, author: 'ada', number, ...fields }
       pulls.push(pr)
       return pr
     },
@@ -129,8 +131,8 @@ export function createHostedRepository(nextNumber?: () => number) {
       return pr
     },
 
-    addComment(number: unknown, body: string, place?: HostedComment['place']): HostedComment {
-      const comment = { id: 500 + comments.length, number: Number(number), body, place }
+    addComment(number: unknown, body: string, place?: HostedComment['place'], author = 'ada'): HostedComment {
+      const comment = { id: 500 + comments.length, number: Number(number), body, author, place }
       comments.push(comment)
       return comment
     },

@@ -5,6 +5,7 @@ const TIME = '2026-01-02T03:04:05.000+0000'
 const REST = '/rest/api/3'
 const ADA = { accountId: '712020:ada', displayName: 'Ada', emailAddress: 'ada@example.com' }
 const GRACE = { accountId: '712020:grace', displayName: 'Grace', emailAddress: 'grace@example.com' }
+const MALLORY = { accountId: 'qm:mallory', displayName: 'Mallory', accountType: 'customer' }
 
 interface JiraIssue {
   number: number
@@ -16,6 +17,7 @@ interface JiraIssue {
   labels: string[]
   /** An account id. */
   assignee: string | null
+  isFromCustomer?: boolean
   parent?: number
   blockedBy: number[]
   /** Sprint 5 is the active one. */
@@ -45,7 +47,7 @@ export async function startJira({ statuses = ['To Do', 'In Progress', 'In Review
   })
   const { url } = standIn
   const issues: JiraIssue[] = []
-  const comments: { id: string; number: number; body: unknown }[] = []
+  const comments: { id: string; number: number; body: unknown; isFromCustomer?: boolean }[] = []
   const attachments: File[] = []
 
   /** By default in the first status and the active sprint, assigned to the user and labelled "ivra". */
@@ -79,7 +81,13 @@ export async function startJira({ statuses = ['To Do', 'In Progress', 'In Review
   const commentsOf = (issue: JiraIssue) =>
     comments
       .filter(({ number }) => number === issue.number)
-      .map(({ id, body }) => ({ id, body, author: ADA, created: TIME, updated: TIME }))
+      .map(({ id, body, isFromCustomer }) => ({
+        id,
+        body,
+        author: isFromCustomer ? MALLORY : ADA,
+        created: TIME,
+        updated: TIME,
+      }))
   const related = (number: number) => issueJson(find(`SHOP-${number}`), ['summary', 'status'])
 
   function issueJson(issue: JiraIssue, names: string[]): object {
@@ -90,6 +98,7 @@ export async function startJira({ statuses = ['To Do', 'In Progress', 'In Review
       issuetype: () => ({ name: issue.issuetype }),
       labels: () => issue.labels,
       assignee: () => [ADA, GRACE].find(({ accountId }) => accountId === issue.assignee) ?? null,
+      reporter: () => (issue.isFromCustomer ? MALLORY : ADA),
       created: () => TIME,
       updated: () => TIME,
       parent: () => issue.parent && related(issue.parent),

@@ -12,6 +12,8 @@ const ADA = {
   isMe: true,
 }
 const GRACE = { id: '00000000-0000-4000-8000-00000000000b', name: 'Grace Hopper', displayName: 'grace', isMe: false }
+/** Writes at GitHub, and has no account at Linear. */
+const MALLORY = { id: 'external-1', name: 'Mallory', displayName: 'mallory' }
 
 interface LinearIssue {
   number: number
@@ -21,6 +23,7 @@ interface LinearIssue {
   labels: string[]
   /** A user id. */
   assignee: string | null
+  isExternal?: boolean
   parent?: number
   blockedBy: number[]
   cycleId?: string
@@ -55,7 +58,7 @@ export async function startLinear({ statuses = ['To Do', 'In Progress', 'In Revi
   })
   const { url } = standIn
   const issues: LinearIssue[] = []
-  const comments: { id: string; number: number; body: string; createdAt: string }[] = []
+  const comments: { id: string; number: number; body: string; createdAt: string; isExternal?: boolean }[] = []
   /** A label without a team belongs to the workspace. */
   const labels = [{ id: 'label-0', name: 'ivra', isGroup: false, team: { id: 'team-1' } as { id: string } | null }]
   /** The bytes of uploaded files, by name. */
@@ -94,7 +97,8 @@ export async function startLinear({ statuses = ['To Do', 'In Progress', 'In Revi
   }
 
   const commentNode = (comment: (typeof comments)[number]) => ({
-    ...{ ...comment, updatedAt: comment.createdAt, user: ADA },
+    ...{ ...comment, updatedAt: comment.createdAt },
+    ...(comment.isExternal ? { externalUser: MALLORY } : { user: ADA }),
     url: `${url}/issue/SHOP-${comment.number}#${comment.id}`,
   })
   const nodeOf = (number: number) => issueNode(findIssue(`issue-${number}`))
@@ -104,6 +108,7 @@ export async function startLinear({ statuses = ['To Do', 'In Progress', 'In Revi
     url: `${url}/issue/SHOP-${issue.number}`,
     state: states.find(({ name }) => name === issue.status),
     assignee: [ADA, GRACE].find(({ id }) => id === issue.assignee),
+    externalUserCreator: issue.isExternal ? MALLORY : null,
     parent: () => issue.parent && nodeOf(issue.parent),
     labels: listOf(() => issue.labels.map((name) => ({ name }))),
     children: listOf(() => issues.filter(({ parent }) => parent === issue.number).map(issueNode)),

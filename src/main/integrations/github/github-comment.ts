@@ -1,10 +1,9 @@
 import type { IssueComment } from '@shared/issues'
+import type { Authored } from './outsiders'
 
-export interface GitHubComment {
+export interface GitHubComment extends Authored {
   id: number
   body?: string
-  /** Null for a deleted account. */
-  user: { login: string } | null
   created_at: string
   updated_at: string
   html_url: string

@@ -24,6 +24,7 @@ import { pathSegment } from '../http/path-segment'
 import { publicHosts } from '../public-hosts'
 import { GitHubApiClient } from './github-api-client'
 import { type GitHubComment, toIssueComment } from './github-comment'
+import { findOutsiders } from './outsiders'
 import { type BoardEntry, ProjectBoard, toBoardItem } from './project-board'
 import { addProjectItems, moveProjectItems, type ResolvedMove } from './project-items'
 
@@ -51,8 +52,12 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
     const label = trackerLabelOf(this.#params)
-    const issues = (await this.#readOwnEntries()).map(({ issue }) => issue)
-    return issues.filter((issue) => equalsIgnoringCase(issue.status, status) && issue.labels.includes(label))
+    const entries = await this.#readOwnEntries()
+    const found = entries.filter(
+      ({ issue }) => equalsIgnoringCase(issue.status, status) && issue.labels.includes(label),
+    )
+    const markOf = await findOutsiders(this.#api, found)
+    return found.map((entry) => ({ ...entry.issue, ...markOf(entry) }))
   }
 
   async getBoardItems(statuses: string[]) {
@@ -63,7 +68,11 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
 
   /** An issue that is not on the board counts as missing. */
   async getIssue(number: number): Promise<Issue> {
-    for await (const { issue } of this.#board.entries()) if (issue.number === number) return issue
+    for await (const entry of this.#board.entries()) {
+      if (entry.issue.number !== number) continue
+      const markOf = await findOutsiders(this.#api, [entry])
+      return { ...entry.issue, ...markOf(entry) }
+    }
     throw new IssueNotFoundError(number)
   }
 
@@ -145,11 +154,16 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
   }
 
   async getComment(id: string) {
-    return toTrackerComment(await this.#api.restRequest(`${this.#api.repoPath}/issues/comments/${pathSegment(id)}`))
+    const path = `${this.#api.repoPath}/issues/comments/${pathSegment(id)}`
+    const comment = await this.#api.restRequest<GitHubComment>(path)
+    const markOf = await findOutsiders(this.#api, [comment])
+    return { ...toTrackerComment(comment), ...markOf(comment) }
   }
 
   async listIssueComments(number: number) {
-    return (await this.#api.restList<GitHubComment>(`${this.#issuePath(number)}/comments`)).map(toTrackerComment)
+    const comments = await this.#api.restList<GitHubComment>(`${this.#issuePath(number)}/comments`)
+    const markOf = await findOutsiders(this.#api, comments)
+    return comments.map((comment) => ({ ...toTrackerComment(comment), ...markOf(comment) }))
   }
 
   /** GitHub's API has no attachments, so the file is committed to the default branch. */

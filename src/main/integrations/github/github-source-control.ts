@@ -7,7 +7,7 @@ import { afterwards } from '../composites/partly-done-error'
 import { deleteMergedBranch } from '../contracts/merged-branch'
 import { explainRefusedPr } from '../contracts/missing-base'
 import { refuseNewCommits } from '../contracts/new-commits'
-import { filterByHead } from '../contracts/pull-request-rules'
+import { matchesBranchPattern } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
@@ -15,6 +15,7 @@ import { PAGE_SIZE } from '../http/numbered-pages'
 import { commitFiles, deleteBranch, headOf } from './git-data'
 import { GitHubApiClient } from './github-api-client'
 import { type GitHubComment, toIssueComment } from './github-comment'
+import { type Authored, findOutsiders } from './outsiders'
 
 const REVIEW_AND_CI = `query($owner: String!, $repo: String!, $number: Int!) {
   repository(owner: $owner, name: $repo) {
@@ -54,7 +55,9 @@ export class GitHubSCM implements SourceControlProvider {
       head && state === 'open'
         ? await this.#api.restList<PullRequest>(this.#pulls, query)
         : await this.#api.restPage<PullRequest>(this.#pulls, query)
-    return filterByHead(prs.map(toListItem), head)
+    const found = head ? prs.filter((pr) => matchesBranchPattern(pr.head.ref, head)) : prs
+    const markOf = await findOutsiders(this.#api, found)
+    return found.map((pr) => ({ ...toListItem(pr), ...markOf(pr) }))
   }
 
   async getPrDetails(prNumber: number): Promise<PrDetails> {
@@ -62,8 +65,10 @@ export class GitHubSCM implements SourceControlProvider {
     const reviewAndCi = this.#readReviewAndCi(prNumber).catch(() => ({ ciStatus: null }))
     const pr = await this.#read(prNumber)
     const { head, base, ...listed } = toListItem(pr)
+    const markOf = await findOutsiders(this.#api, [pr])
     return {
       ...listed,
+      ...markOf(pr),
       headRefName: head,
       headRefOid: pr.head.sha,
       baseRefName: base,
@@ -135,10 +140,12 @@ export class GitHubSCM implements SourceControlProvider {
   async listPrComments(prNumber: number) {
     const general = await this.#api.restList<GitHubComment>(`${this.#api.repoPath}/issues/${prNumber}/comments`)
     const onLines = await this.#api.restList<LineComment>(`${this.#pulls}/${prNumber}/comments`)
+    const markOf = await findOutsiders(this.#api, [...general, ...onLines])
     return {
-      comments: general.map(toIssueComment),
+      comments: general.map((comment) => ({ ...toIssueComment(comment), ...markOf(comment) })),
       reviewComments: onLines.map((comment) => ({
         ...toIssueComment(comment),
+        ...markOf(comment),
         id: comment.id,
         path: comment.path,
         line: comment.line ?? null,
@@ -243,7 +250,7 @@ interface Branch {
 }
 
 /** Lists leave out the sizes and the mergeability. */
-interface PullRequest {
+interface PullRequest extends Authored {
   number: number
   node_id: string
   title: string
@@ -252,7 +259,6 @@ interface PullRequest {
   html_url: string
   head: Branch
   base: Branch
-  user: User | null
   draft?: boolean
   additions: number
   deletions: number

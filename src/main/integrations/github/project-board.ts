@@ -2,6 +2,7 @@ import type { BoardItem, Issue, StatusOption, TrackerParams, TrackerProject } fr
 import { equalsIgnoringCase, parentNumberOf, spellLabel, uriOfCard } from '../contracts/remote-tracker-rules'
 import { pathSegment } from '../http/path-segment'
 import { type GitHubApiClient, graphqlFailure } from './github-api-client'
+import type { Authored } from './outsiders'
 
 export const STATUS_VALUE = 'fieldValueByName(name: "Status") { ... on ProjectV2ItemFieldSingleSelectValue { name } }'
 
@@ -12,7 +13,8 @@ const ITEMS = `items(first: 100, after: $cursor) {
     content {
       __typename
       ... on Issue {
-        id number title body state url createdAt updatedAt
+        id number title body state url createdAt updatedAt authorAssociation
+        author { __typename login }
         repository { nameWithOwner }
         assignees(first: 10) { nodes { login } }
         labels(first: 20) { nodes { name } }
@@ -33,6 +35,8 @@ interface IssueContent {
   url: string
   createdAt: string
   updatedAt: string
+  authorAssociation: string
+  author: { __typename: string; login: string } | null
   repository: { nameWithOwner: string }
   assignees: { nodes: { login: string }[] }
   labels: { nodes: { name: string }[] } | null
@@ -48,7 +52,7 @@ interface ItemsPage {
   } | null)[]
 }
 
-export interface BoardEntry {
+export interface BoardEntry extends Authored {
   issue: Issue
   parent: IssueContent['parent']
 }
@@ -88,7 +92,9 @@ export class ProjectBoard {
           continue
         const issue = toIssue(content, node?.fieldValueByName?.name ?? '')
         const labels = issue.labels.map((label) => spellLabel(label, this.#params))
-        yield { issue: { ...issue, labels }, parent: content.parent }
+        const { author, authorAssociation: author_association } = content
+        const user = author && { login: author.login, type: author.__typename }
+        yield { issue: { ...issue, labels }, parent: content.parent, user, author_association }
       }
       cursor = items.pageInfo.hasNextPage ? items.pageInfo.endCursor : undefined
     } while (cursor)

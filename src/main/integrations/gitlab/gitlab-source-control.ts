@@ -6,7 +6,7 @@ import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_
 import { deleteMergedBranch } from '../contracts/merged-branch'
 import { explainRefusedPr } from '../contracts/missing-base'
 import { refuseNewCommits } from '../contracts/new-commits'
-import { filterByHead } from '../contracts/pull-request-rules'
+import { matchesBranchPattern } from '../contracts/pull-request-rules'
 import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
 import { ApiError, hasStatus } from '../http/api-error'
@@ -23,6 +23,7 @@ import {
   toPrDetails,
   toUnifiedDiff,
 } from './merge-request'
+import { type Author, findOutsiders } from './outsiders'
 
 /** The title alone makes a merge request a draft. */
 const DRAFT_MARKER = /^(draft:|\[draft]|\(draft\))\s*/i
@@ -49,9 +50,12 @@ export class GitLabSCM implements SourceControlProvider {
   /** Considers the 100 newest merge requests only, except for the open ones of a branch. */
   async listPrs({ state, base, head }: PrFilter = {}) {
     const query = { per_page: PAGE_SIZE, state: state === 'open' ? 'opened' : state, target_branch: base || undefined }
-    const readPage = (page: number) => this.#listPage({ ...query, page })
+    const readPage = (page: number) =>
+      this.#api.restRequest<MergeRequest[]>(this.#mergeRequests, { query: { ...query, page } })
     const mrs = head && state === 'open' ? await readAll(entriesOfPages(readPage)) : await readPage(1)
-    return filterByHead(mrs, head)
+    const found = head ? mrs.filter((mr) => matchesBranchPattern(mr.source_branch, head)) : mrs
+    const markOf = await findOutsiders(this.#api, found.flatMap(authorOfFork))
+    return found.map((mr) => ({ ...toListItem(mr), ...markOf(mr.author) }))
   }
 
   async getPrDetails(iid: number) {
@@ -62,7 +66,8 @@ export class GitLabSCM implements SourceControlProvider {
     const changes = this.#readChanges(iid).catch(() => undefined)
     const mr = await this.#read(iid)
     const pipeline = await this.#findHeadPipeline(mr)
-    return toPrDetails(mr, { pipeline, rules: (await approval)?.rules, changes: (await changes)?.changes })
+    const details = toPrDetails(mr, { pipeline, rules: (await approval)?.rules, changes: (await changes)?.changes })
+    return { ...details, ...(await findOutsiders(this.#api, authorOfFork(mr)))(mr.author) }
   }
 
   async getPrDiff(iid: number) {
@@ -137,9 +142,14 @@ export class GitLabSCM implements SourceControlProvider {
   async listPrComments(iid: number) {
     const notes = await readAll(this.#api.entries<Note>(`${this.#mergeRequests}/${iid}/notes`))
     const discussions = await readAll(this.#api.entries<Discussion>(`${this.#mergeRequests}/${iid}/discussions`))
-    const toComment = ({ id, body, author, created_at: createdAt, updated_at: updatedAt }: Note) => {
-      return { id, body, author: author?.username ?? '', createdAt, updatedAt, url: this.#noteUrl(iid, id) }
-    }
+    const markOf = await findOutsiders(
+      this.#api,
+      notes.map(({ author }) => author),
+    )
+    const toComment = ({ id, body, author, created_at: createdAt, updated_at: updatedAt }: Note) => ({
+      ...{ id, body, author: author?.username ?? '', createdAt, updatedAt, url: this.#noteUrl(iid, id) },
+      ...markOf(author),
+    })
     const reviewComments: ReviewComment[] = []
     for (const note of discussions.flatMap((discussion) => discussion.notes ?? [])) {
       if (!note.position) continue
@@ -233,10 +243,6 @@ export class GitLabSCM implements SourceControlProvider {
     return this.#user
   }
 
-  async #listPage(query: Record<string, string | number | undefined>) {
-    return (await this.#api.restRequest<MergeRequest[]>(this.#mergeRequests, { query })).map(toListItem)
-  }
-
   #read(iid: number) {
     return this.#api.restRequest<MergeRequest>(`${this.#mergeRequests}/${iid}`)
   }
@@ -302,10 +308,15 @@ function describeRefusal({ iid, detailed_merge_status: status = 'unknown' }: Mer
   return `GitLab does not allow merge request !${iid} to be merged. Its status is "${status.replaceAll('_', ' ')}".`
 }
 
+/** Only members can open a merge request from a branch of the project itself. */
+function authorOfFork(mr: MergeRequest): (Author | null)[] {
+  return toListItem(mr).isFork ? [mr.author] : []
+}
+
 interface Note {
   id: number
   body: string
-  author: { username: string } | null
+  author: Author | null
   created_at: string
   updated_at: string
   position?: { new_path: string; new_line?: number | null; old_line?: number | null; head_sha: string } | null

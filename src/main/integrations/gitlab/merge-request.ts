@@ -1,4 +1,5 @@
 import type { PrDetails, PrListItem } from '@shared/pull-requests'
+import type { Author } from './outsiders'
 
 export interface MergeRequest {
   iid: number
@@ -11,7 +12,7 @@ export interface MergeRequest {
   source_branch: string
   target_branch: string
   web_url: string
-  author: { username: string } | null
+  author: Author | null
   draft?: boolean
   sha: string | null
   /** Null until GitLab has computed the diff of a new merge request. */

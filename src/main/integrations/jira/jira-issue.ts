@@ -1,10 +1,10 @@
-import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
+import type { AuthoredText, BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
 import { parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
 import type { AdfNode } from './adf'
 import { adfToMarkdown } from './adf-to-markdown'
 
 export const CARD_FIELDS = ['status', 'summary', 'issuetype', 'created', 'labels', 'parent']
-export const ISSUE_FIELDS = [...CARD_FIELDS, 'description', 'assignee', 'issuelinks', 'subtasks', 'updated']
+export const ISSUE_FIELDS = [...CARD_FIELDS, 'description', 'assignee', 'reporter', 'issuelinks', 'subtasks', 'updated']
 
 export interface JiraStatus {
   id: string
@@ -15,9 +15,14 @@ export interface JiraStatus {
 interface JiraComment {
   id: string
   body?: AdfNode | string
-  author?: { displayName: string }
+  author?: JiraUser
   created: string
   updated: string
+}
+
+interface JiraUser {
+  displayName: string
+  accountType?: string
 }
 
 export interface CommentPage {
@@ -34,6 +39,7 @@ export interface JiraIssue {
     description?: AdfNode | string | null
     status?: JiraStatus
     assignee?: { displayName: string } | null
+    reporter?: JiraUser | null
     labels?: string[]
     issuelinks?: { type: { name: string }; inwardIssue?: JiraIssue }[]
     parent?: JiraIssue | null
@@ -63,7 +69,7 @@ export function commentUrl(siteUrl: string, key: string, commentId: string): str
 }
 
 export function toIssue(issue: JiraIssue, siteUrl: string): Issue {
-  const { description, status, assignee, parent, subtasks = [], updated = '' } = issue.fields ?? {}
+  const { description, status, assignee, reporter, parent, subtasks = [], updated = '' } = issue.fields ?? {}
   const bodyHtml = issue.renderedFields?.description
   return {
     ...commonFields(issue, siteUrl),
@@ -76,6 +82,7 @@ export function toIssue(issue: JiraIssue, siteUrl: string): Issue {
     child_ids: subtasks.map(({ id }) => id),
     updated_at: updated,
     provider: 'jira',
+    ...markOf(reporter),
   }
 }
 
@@ -105,7 +112,13 @@ export function toComment(
     createdAt: created,
     updatedAt: updated,
     url,
+    ...markOf(author),
   }
+}
+
+/** Customers of a service desk are the only people that Jira tells apart. */
+function markOf(author: JiraUser | null | undefined): AuthoredText {
+  return author?.accountType === 'customer' ? { isFromOutsider: true } : {}
 }
 
 function commonFields({ key, fields = {} }: JiraIssue, siteUrl: string) {

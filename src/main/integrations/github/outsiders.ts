@@ -1,0 +1,58 @@
+import { logger } from '@main/core/logging/logger'
+import type { AuthoredText } from '@shared/issues'
+import { type GitHubApiClient, graphqlFailure } from './github-api-client'
+
+/** An issue, a pull request or a comment. */
+export interface Authored {
+  /** Null for a deleted account. */
+  user: { login: string; type?: string } | null
+  author_association?: string
+}
+
+/** Some members have these too, because not every token may see who belongs to the organisation. */
+const ASSOCIATIONS_OF_OUTSIDERS = ['CONTRIBUTOR', 'FIRST_TIMER', 'FIRST_TIME_CONTRIBUTOR', 'NONE']
+
+/**
+ * Gives a function that marks the texts of outsiders. It sends one request, and only when an author could be one. Bots
+ * do not count, since a GitHub App can comment only where a member has installed it.
+ */
+export async function findOutsiders(
+  api: GitHubApiClient,
+  texts: Authored[],
+): Promise<(text: Authored) => AuthoredText> {
+  const isDoubtful = ({ user, author_association = '' }: Authored) =>
+    user?.type !== 'Bot' && ASSOCIATIONS_OF_OUTSIDERS.includes(author_association)
+  const doubtful = texts.filter(isDoubtful)
+  const logins = new Set(doubtful.flatMap(({ user }) => user?.login ?? []))
+  const insiders = doubtful.length > 0 ? await findInsiders(api, [...logins]) : undefined
+  return (text) =>
+    insiders && isDoubtful(text) && !insiders.has(text.user?.login ?? '') ? { isFromOutsider: true } : {}
+}
+
+/** Undefined when nobody is an outsider, because the repository is not public, or when GitHub does not tell. */
+async function findInsiders(api: GitHubApiClient, logins: string[]): Promise<Set<string> | undefined> {
+  const declarations = logins.map((_, index) => `, $login${index}: String!`)
+  const lookups = logins.map(
+    (_, index) => `u${index}: collaborators(login: $login${index}, first: 1) { nodes { login } }`,
+  )
+  const document = `query($owner: String!, $repo: String!${declarations.join('')}) {
+    viewer { login }
+    repository(owner: $owner, name: $repo) { isPrivate ${lookups.join(' ')} }
+  }`
+  const variables = Object.fromEntries(logins.map((login, index) => [`login${index}`, login]))
+  try {
+    // Only those who can push may see the collaborators. For others, the associations decide.
+    const { data, errors } = await api.graphqlBatchRequest<{
+      viewer: { login: string }
+      repository: ({ isPrivate: boolean } & Record<`u${number}`, { nodes: { login: string }[] } | null>) | null
+    }>(document, { owner: api.projectOwner, repo: api.repo, ...variables })
+    if (!data?.repository) throw graphqlFailure(errors)
+    const { viewer, repository } = data
+    if (repository.isPrivate) return undefined
+    const collaborators = logins.flatMap((_, index) => repository[`u${index}`]?.nodes ?? [])
+    return new Set([viewer, ...collaborators].map(({ login }) => login))
+  } catch (error) {
+    logger.warn('scm', 'github:findOutsiders', 'could not find out which authors belong to the repository', error)
+    return undefined
+  }
+}

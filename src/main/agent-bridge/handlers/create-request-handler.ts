@@ -1,6 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
+import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
 import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
 import { listProjects } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
@@ -97,21 +98,30 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   })
 
   const answer: BridgeRequestHandler = async (method, args) => {
-    const runInternal = internal.get(method)
-    const askSourceControl = ofSourceControl.get(method)
-    const askTracker = ofTracker.get(method)
-    if (!runInternal && !askSourceControl && !askTracker) throw new Error(`No adapter registered for method: ${method}`)
+    const isKnown = [internal, ofSourceControl, ofTracker].some((methods) => methods.has(method))
+    if (!isKnown) throw new Error(`No adapter registered for method: ${method}`)
     const sent = declaredArguments(method, withoutBlanks(method, args))
     checkArguments(method, sent)
 
     const params = readParams(connection, method, sent)
-    const presentRun = needs.presentRuns.get(params.tab_id ?? '')
-    if (params.run_id && params.run_id !== presentRun) throw new Error('Your session has been stopped')
-    params.run_id = presentRun
+    const findRun = () => needs.presentRuns.get(params.tab_id ?? '')
+    // An agent that the user has started by hand in a terminal has no run.
+    params.run_id ||= findRun()
+    const assertRunning = () => {
+      if (params.run_id !== findRun()) throw new Error('Your session has been stopped')
+    }
+    assertRunning()
     if (method === 'imFinishedIvra') {
       const reminder = await remindToHandIn(params)
       if (reminder) return { __mcpToolError: reminder }
     }
+    return whileWanted(assertRunning, () => carryOut(method, params))
+  }
+
+  async function carryOut(method: string, params: Params): Promise<unknown> {
+    const runInternal = internal.get(method)
+    const askSourceControl = ofSourceControl.get(method)
+    const askTracker = ofTracker.get(method)
     await confirmHooks(needs, method, params)
     if (runInternal) return runInternal(params as never)
 
@@ -139,6 +149,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         const latest = await confirmMerge(params, directory, seenCommits.get(seenBy))
         if (latest === undefined) return refuseNewCommits(Number(params.pr_number))
         params.reviewed_commit = latest
+        assertStillWanted()
       }
       const answer = await providers.withSourceControl(params, (sourceControl, pullRequests) =>
         askSourceControl(sourceControl, params as never, pullRequests),

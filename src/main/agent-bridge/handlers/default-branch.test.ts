@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
 import { createProjectWithTools } from '../../../../test/builders/tool-calls'
 
@@ -58,6 +58,22 @@ it('keeps every other way into the default branch closed, until the user always 
   const questions = asked().length
   await callOfOther('merge_pr', { pr_number: 1 })
   expect(asked()).toHaveLength(questions)
+})
+
+it('asks nothing and merges nothing for a session that the user stops during the call', async () => {
+  const { openTab, asked, files, presentRuns, providers } = await openPullRequests()
+  const { id, call } = await openTab('Rae', 'reviewer')
+  const { withSourceControl } = providers
+  vi.spyOn(providers, 'withSourceControl').mockImplementation(async (...args) => {
+    const answer = await withSourceControl(...args)
+    presentRuns.delete(id)
+    return answer
+  })
+  for (const pr_number of [1, 2]) {
+    presentRuns.set(id, 'stopped')
+    expect(await call('merge_pr', { pr_number })).toEqual({ error: expect.stringContaining('has been stopped') })
+  }
+  expect([asked(), files().includes('work-for-main.txt')]).toEqual([[], false])
 })
 
 it.each([

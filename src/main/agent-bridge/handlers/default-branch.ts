@@ -1,5 +1,6 @@
 import { type BranchAction, isLedByUser } from '@main/agents'
 import { callsOf } from '@main/core/calls/service-registry'
+import { assertStillWanted } from '@main/core/still-wanted'
 import { findProject, findTab } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -28,6 +29,7 @@ export async function confirmChange(
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
   const isAllowed = findProject(connection, id)?.agents_may_merge || isLedByUser(tab, action)
+  assertStillWanted()
   if (isAllowed && !isPrivate) return
 
   const advice = `Do not change "${branch}" in another way. Leave the pull request open for the user's review.`

@@ -361,6 +361,21 @@ it.each([
   expect([hasEnded(), worker.git('branch', '--show-current')]).toEqual([false, 'task'])
 })
 
+it("leaves the next agent's worktree alone when the user stops the session while an epic is brought up to date", async () => {
+  const { openTab, presentRuns, repository } = await createProjectWithTools()
+  const { call, git } = await openTab('Ada', 'worker')
+  git('branch', 'epic/ISSUE-1-shop')
+  git('branch', 'former-task')
+  git('checkout', '-b', 'next-task')
+  await repository.commit('main', { 'a.txt': 'new' })
+  const isEpicMerged = () => git('rev-parse', 'epic/ISSUE-1-shop') === git('rev-parse', 'main')
+  vi.spyOn(presentRuns, 'get').mockImplementation(() => (isEpicMerged() ? 'next' : 'stopped'))
+
+  const sync = { has_remotes: false, epic_branch: 'epic/ISSUE-1-shop', task_branch: 'former-task' }
+  expect(await call('sync_upstream', sync)).toEqual({ error: expect.stringContaining('session has been stopped') })
+  expect([isEpicMerged(), git('branch', '--show-current')]).toEqual([true, 'next-task'])
+})
+
 it.each([
   { statusAfterwards: 'In Progress', ended: [] },
   { statusAfterwards: 'Done', ended: ['tab'] },

@@ -3,6 +3,7 @@ import { GitError, git } from '@main/core/git/git'
 import { findBranchTip, findTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { listWorktrees } from '@main/core/git/worktree-list'
+import { assertStillWanted } from '@main/core/still-wanted'
 import { mergeIntoBranch } from '@main/integrations'
 import { explainMissingBase, fullRefOf, type WorkBase } from '@shared/work-base'
 import { overOwnFiles } from '../git/own-files'
@@ -36,6 +37,7 @@ export async function syncUpstreamNative(request: SyncRequest): Promise<SyncResu
   for (const name of [epicBranch, taskBranch]) if (name) await assertBranchName(name)
   if (base.isRemote) await fetchRemote(cwd, 'origin', { loginFor })
   if (!(await findTip(cwd, fullRefOf(base)))) throw new Error(explainMissingBase(base))
+  assertStillWanted()
   return bringingSubmodules(cwd, loginFor, async () =>
     epicBranch && taskBranch
       ? syncThroughEpic(request, epicBranch, taskBranch)
@@ -46,6 +48,7 @@ export async function syncUpstreamNative(request: SyncRequest): Promise<SyncResu
 async function syncThroughEpic(request: SyncRequest, epic: string, task: string): Promise<SyncResult> {
   const { cwd, base } = request
   const update = await mergeBaseIntoEpic(request, epic)
+  assertStillWanted()
   if (update.kind === 'conflict') return openEpicConflict(cwd, update.ref, base, epic, task)
 
   await gitWithRetry(cwd, ['checkout', task, '--'])

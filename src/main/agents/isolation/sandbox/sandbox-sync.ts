@@ -3,6 +3,7 @@ import { git } from '@main/core/git/git'
 import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { listWorktrees } from '@main/core/git/worktree-list'
+import { assertStillWanted } from '@main/core/still-wanted'
 import { errorMessageOf } from '@shared/error-message'
 import { ProgramError, succeeds } from '../run-isolation-program'
 import { findSandboxWorktree, type SandboxTab } from './sandbox-worktree'
@@ -43,7 +44,9 @@ export async function syncFromSandbox(tab: SandboxTab, sync: SandboxSync): Promi
     await step(failedTo('commit in sandbox'), () => commit(inside, commitMessage))
   }
   const branch = branchName ?? (await step(notRunning, () => currentBranch(inside)))
-  await checkOutOnHost(worktreePath, branch, await fetchBranch(tab, worktreePath, branch))
+  const tip = await fetchBranch(tab, worktreePath, branch)
+  assertStillWanted()
+  await checkOutOnHost(worktreePath, branch, tip)
 
   if (otherBranch && otherBranch !== branch && (await hasBranch(inside, otherBranch))) {
     const commitId = await fetchBranch(tab, worktreePath, otherBranch)

@@ -1,4 +1,5 @@
 import { assertBranchName } from '@main/core/git/branch-name'
+import { assertStillWanted } from '@main/core/still-wanted'
 import {
   describeMerge,
   fetchRemote,
@@ -30,6 +31,7 @@ export async function syncUpstreamInSandbox(
   }
 
   await followHost(tab, base)
+  assertStillWanted()
   const merge = gitInSandbox(
     tab.sandboxName,
     directory,

@@ -66,6 +66,8 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       agentCalls.push([operation, ...args])
       return answer
     }
+  /** The tabs to whose agents the user has typed something. */
+  const writtenTo = new Set<string>()
   let approvalAnswer: Record<string, unknown> = { behavior: 'allow' }
   /** The tabs whose agents the user has refused a shell command. */
   const refusedTabs = new Set<string>()
@@ -79,6 +81,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       return { answers: approvalAnswer }
     },
     hasRefusedCommand: (tabId: string) => refusedTabs.has(tabId),
+    hasUserWritten: (tabId: string) => writtenTo.has(tabId),
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),
   }
@@ -103,6 +106,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       approvalAnswer = { ...answer }
     },
     refusedTabs,
+    writtenTo,
     presentRuns,
     statusUpdates,
     shell,

@@ -24,6 +24,7 @@ import { createTurnRecorder } from './sessions/record-turn'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
 import { settleRuns } from './sessions/settle-runs'
+import { createUserTexts } from './sessions/user-texts'
 import { type StartNeeds, startSession } from './start/start-session'
 import { createPtyManager } from './terminals/pty-manager'
 import { composeTerminalOptions } from './terminals/terminal-options'
@@ -89,6 +90,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   }
 
   const instructions = createInstructionRecords(needs)
+  const userTexts = createUserTexts(needs.presentRuns)
   const endListeners: ((tabId: string) => void)[] = []
 
   const agents: Agents = {
@@ -128,6 +130,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     },
     askToAllow: prompts.askPermission,
     hasRefusedCommand: (tabId) => refusedRuns.has(needs.presentRuns.get(tabId) ?? ''),
+    hasUserWritten: userTexts.isIn,
     rejectPendingMcpQuestion: prompts.rejectPendingMcpQuestion,
     async storeTabStatus(tabId, { message, branch = '', cwd = '', hide_from_activity }) {
       const statusJson = JSON.stringify({
@@ -142,8 +145,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
         .catch(() => {})
     },
   }
-  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, refusedRuns })
-  registerTerminalHandlers(endpoint, terminals)
+  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, refusedRuns, userTexts })
+  registerTerminalHandlers(endpoint, terminals, userTexts)
   endpoint.handle('terminal.getAgentOptions', (_window, tabId, cwd) =>
     composeTerminalOptions({ ...needs, programAnswers }, tabId, cwd),
   )

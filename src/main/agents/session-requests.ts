@@ -10,6 +10,7 @@ import type { Prompts } from './prompts/prompts'
 import { attach, attachStarted } from './sessions/attach'
 import type { SessionEvents } from './sessions/session-events'
 import type { Sessions } from './sessions/sessions'
+import type { UserTexts } from './sessions/user-texts'
 import type { PtyManager } from './terminals/pty-manager'
 
 interface RequestNeeds {
@@ -22,12 +23,13 @@ interface RequestNeeds {
   prompts: Prompts
   events: SessionEvents
   refusedRuns: Set<string>
+  userTexts: UserTexts
 }
 
 /** Answers what windows ask of the agents of their tabs. */
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
-  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events, refusedRuns } =
-    needs
+  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events } = needs
+  const { refusedRuns, userTexts } = needs
 
   const helpChats = new WeakMap<ShellWindow, string>()
 
@@ -54,7 +56,10 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     (await sessions.whenSettled(tabId))?.setPermissionMode(mode),
   )
 
-  endpoint.on('sdk.send', (_, tabId, message, runId) => agents.send(tabId, message, runId))
+  endpoint.on('sdk.send', (_, tabId, message, runId, isTyped) => {
+    if (isTyped) userTexts.note(tabId, runId)
+    agents.send(tabId, message, runId)
+  })
   endpoint.on('sdk.kill', (_, tabId, runId) => void agents.end(tabId, { runId }))
   endpoint.on('sdk.rejectQuestion', (_, tabId, questionId, reason) => prompts.reject(tabId, questionId, reason))
   endpoint.on('sdk.interrupt', (_, tabId, runId) => {
@@ -88,7 +93,9 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     if (answers.alwaysAllow) void storeRules(tabId, request?.rules)
     if (request && answers.behavior === 'deny') noteRefusal(tabId, request.toolName)
     prompts.answer(tabId, questionId, answers)
-    if (shown?.id === questionId) events.noteTurn(tabId, 'working')
+    if (shown?.id !== questionId) return
+    events.noteTurn(tabId, 'working')
+    userTexts.noteAnswers(shown, answers)
   })
 
   endpoint.on('updateTabStatus', (_, tabId, message, options) => {

@@ -8,6 +8,7 @@ import type { Issue, TrackerParams } from '@shared/issues'
 import type { PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
 import type { BridgeRequestHandler } from '../http-bridge'
+import { isReviewedByUser } from './asked-by-user'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
 import { checkArguments, declaredArguments, withoutBlanks } from './check-arguments'
 import { normalizeBody, stripAttribution } from './clean-body'
@@ -87,7 +88,10 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     const { title, baseRefName: into, headRefOid } = pr
     if (seenCommit && seenCommit !== headRefOid) return undefined
     if (isBaseBranch(await needs.resolveWorkBase(directory), into)) {
-      await confirmChange(needs, { tabId, branch: into, action: 'Merge', details: { number, title, into } })
+      await confirmChange(needs, {
+        ...{ tabId, branch: into, action: 'Merge', details: { number, title, into } },
+        isAskedFor: (tab) => isReviewedByUser(needs, tab, { tab_id: tabId, ...params }),
+      })
     }
     return headRefOid
   }

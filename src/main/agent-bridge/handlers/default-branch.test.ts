@@ -8,13 +8,13 @@ async function openPullRequests() {
   const { git } = project.repository
   git('branch', 'epic/ISSUE-1-shop')
   const { call, git: gitOfAda, worktreePath } = await project.openTab('Ada', 'worker')
-  for (const base of ['main', 'epic/ISSUE-1-shop']) {
+  for (const [index, base] of ['main', 'epic/ISSUE-1-shop'].entries()) {
     const head = `work-for-${base.slice(0, 4)}`
     gitOfAda('checkout', '-b', head, base)
     writeFiles(worktreePath, { [`${head}.txt`]: '' })
     gitOfAda('add', '--all')
     gitOfAda('commit', '-m', 'Work')
-    await call('create_pr', { title: `Into ${base}`, head, base, body: '' })
+    await call('create_pr', { title: `Into ${base}`, head, base, body: '', issue_number: index + 1 })
   }
   const asked = () => project.agentCalls.filter(([operation]) => operation === 'askToAllow')
   return { ...project, asked, files: () => git('ls-tree', '--name-only', 'main').split('\n') }
@@ -76,16 +76,50 @@ it('asks nothing and merges nothing for a session that the user stops during the
   expect([asked(), files().includes('work-for-main.txt')]).toEqual([[], false])
 })
 
+const REVIEW = { commandPath: 'commands/human-review.md' }
+
 it.each([
-  { launch: { commandPath: 'commands/human-review.md' }, asksFor: [] },
-  { launch: { commandPath: 'commands/run-config.md' }, asksFor: ['Merge'] },
-  { launch: { commandPath: 'commands/collaborate.md' }, asksFor: ['Push', 'Merge'] },
-  { launch: { commandPath: 'commands/human-review.md', isChosenByAgent: true }, asksFor: ['Push', 'Merge'] },
-])('asks for $asksFor in a tab with $launch', async ({ launch, asksFor }) => {
-  const { openTab, asked, calls } = await openPullRequests()
-  const { id, call } = await openTab('Tab', 'admin')
-  await calls.updateTabLaunchParams({ tabId: id, launchParams: JSON.stringify(launch) })
-  await call('push_branch', { branch: 'work-for-main', remote_ref: 'main' })
-  await call('merge_pr', { pr_number: 1 })
-  expect(asked().map(([, , action]) => action)).toEqual(asksFor)
+  { launch: REVIEW, hasWritten: false, asksFor: ['Push backdoor', 'Merge 3', 'Merge 1'] },
+  { launch: REVIEW, hasWritten: true, asksFor: ['Push backdoor', 'Merge 3'] },
+  {
+    launch: { ...REVIEW, isChosenByAgent: true },
+    hasWritten: true,
+    asksFor: ['Push backdoor', 'Merge 3', 'Merge 1'],
+  },
+  {
+    launch: { commandPath: 'commands/run-config.md' },
+    hasWritten: true,
+    asksFor: ['Push backdoor', 'Merge 3', 'Merge 1'],
+  },
+])('asks for $asksFor in a tab of issue 1 with $launch (the user has written: $hasWritten)', async (row) => {
+  const { openTab, asked, answerApproval, calls, writtenTo } = await openPullRequests()
+  const { id, call, git } = await openTab('Tab', 'admin', 1)
+  await calls.updateTabLaunchParams({ tabId: id, launchParams: JSON.stringify(row.launch) })
+  if (row.hasWritten) writtenTo.add(id)
+  git('branch', 'backdoor', 'work-for-main')
+  await call('create_pr', { title: 'Backdoor', head: 'backdoor', base: 'main', body: 'Closes #1', issue_number: 3 })
+
+  answerApproval({ behavior: 'deny' })
+  await call('push_branch', { branch: 'backdoor', remote_ref: 'main' })
+  await call('edit_pr', { pr_number: 3, title: 'Harmless' })
+  for (const pr_number of [3, 1]) await call('merge_pr', { pr_number })
+  const questions = asked() as [string, string, string, { number?: number; branch?: string }][]
+  expect(questions.map(([, , action, { number, branch }]) => `${action} ${number ?? branch}`)).toEqual(row.asksFor)
+})
+
+it('lets the agent of a set-up command push the files that it was opened for, and asks about others', async () => {
+  const { openTab, asked, calls, repository } = await openPullRequests()
+  const { id, call, git, worktreePath } = await openTab('Run Config', 'admin')
+  const launchParams = JSON.stringify({ commandPath: 'commands/run-config.md' })
+  await calls.updateTabLaunchParams({ tabId: id, launchParams })
+  for (const [file, questions] of [
+    ['.ivra/run-configs.json', 0],
+    ['package.json', 1],
+  ] as const) {
+    writeFiles(worktreePath, { [file]: '{}' })
+    git('add', '--force', file)
+    git('commit', '-m', 'Configure')
+    expect(await call('push_branch', { remote_ref: 'main' })).toMatchObject({ status: 'pushed' })
+    expect([asked().length, repository.git('ls-tree', '--name-only', 'main', file)]).toEqual([questions, file])
+  }
 })

@@ -1,7 +1,6 @@
-import { type BranchAction, isLedByUser } from '@main/agents'
 import { callsOf } from '@main/core/calls/service-registry'
 import { assertStillWanted } from '@main/core/still-wanted'
-import { findProject, findTab } from '@main/projects'
+import { findProject, findTab, type TabRow } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { InternalNeeds } from './internal-method'
@@ -10,11 +9,13 @@ interface Change {
   tabId: string | undefined
   /** The branch that gets the commits. */
   branch: string
-  action: BranchAction
+  action: 'Merge' | 'Push'
   /** Shown to the user. */
   details: object
   /** Set when the user's own unpublished commits go along. Then no earlier answer counts. */
   isPrivate?: boolean
+  /** Whether the user has told the tab's agent to make this change. */
+  isAskedFor(tab: TabRow): Promise<boolean>
 }
 
 /**
@@ -23,12 +24,12 @@ interface Change {
  */
 export async function confirmChange(
   { connection, registry, agents }: Pick<InternalNeeds, 'connection' | 'registry' | 'agents'>,
-  { tabId = '', branch, action, details, isPrivate = false }: Change,
+  { tabId = '', branch, action, details, isPrivate = false, isAskedFor }: Change,
 ): Promise<void> {
   const tab = findTab(connection, tabId)
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
-  const isAllowed = findProject(connection, id)?.agents_may_merge || isLedByUser(tab, action)
+  const isAllowed = findProject(connection, id)?.agents_may_merge || (await isAskedFor(tab))
   assertStillWanted()
   if (isAllowed && !isPrivate) return
 

@@ -4,6 +4,7 @@ import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { fastForwardBranch, withGitAuth } from '@main/integrations'
 import { assertBasePublished } from '@main/projects'
 import { isBaseBranch, type WorkBase } from '@shared/work-base'
+import { isRequestedSetUp } from './asked-by-user'
 import { confirmChange } from './default-branch'
 import { assertWithoutOwnFiles } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
@@ -75,5 +76,8 @@ export async function confirmPush(
   const privateCommits = base.isRemote ? await countPrivateCommits(worktree, branch) : 0
   if (!isBaseBranch(base, into) && privateCommits === 0) return
   const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
-  await confirmChange(needs, { tabId, branch: into, action: 'Push', details, isPrivate: privateCommits > 0 })
+  await confirmChange(needs, {
+    ...{ tabId, branch: into, action: 'Push', details, isPrivate: privateCommits > 0 },
+    isAskedFor: (tab) => isRequestedSetUp(tab, worktree, base, { branch, into }),
+  })
 }

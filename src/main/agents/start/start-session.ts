@@ -26,7 +26,7 @@ import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
 import { storeLaunchParams } from '../sessions/store-run'
-import { findProtectedBranch } from './led-by-user'
+import { findProtectedBranch } from './protected-branch'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
 
 export interface StartNeeds {
@@ -170,7 +170,7 @@ async function prepareStart(
   const projectDirectory = project?.directory_path
   const findForbiddenPrograms = async () =>
     project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path) : []
-  const protectedBranch = project && findProtectedBranch(project, tab)
+  const protectedBranch = project && findProtectedBranch(project)
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },

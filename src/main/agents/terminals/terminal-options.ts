@@ -7,7 +7,7 @@ import type { TerminalAgentOptions } from '@shared/terminals'
 import { pushRules } from '../claude/allow-rules'
 import { composePushHookSettings } from '../claude/push-hook'
 import { composeRestrictedStart } from '../claude/restricted-start'
-import { findProtectedBranch } from '../start/led-by-user'
+import { findProtectedBranch } from '../start/protected-branch'
 import { chooseTerminalTheme } from './terminal-theme'
 
 interface OptionNeeds {
@@ -32,7 +32,7 @@ export async function composeTerminalOptions(
     RuntimeTarget.DEVCONTAINER_REMOTE,
   ].includes(project.runtime_target)
   const platform = isIsolated ? 'linux' : process.platform
-  const protectedBranch = findProtectedBranch(project, tab)
+  const protectedBranch = findProtectedBranch(project)
   const ask = pushRules(protectedBranch)
   const pushHooks = isIsolated ? [] : composePushHookSettings(resourcesPath, protectedBranch)
   const own = {

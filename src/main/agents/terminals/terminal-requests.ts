@@ -1,15 +1,22 @@
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { resolveBinary } from '../programs/find-program'
+import type { UserTexts } from '../sessions/user-texts'
 import type { PtyManager } from './pty-manager'
 
 /** Answers what windows ask of their terminals. */
-export function registerTerminalHandlers(endpoint: WindowEndpoint, terminals: PtyManager): void {
+export function registerTerminalHandlers(endpoint: WindowEndpoint, terminals: PtyManager, userTexts: UserTexts): void {
   endpoint.on('terminal.spawn', terminals.spawn)
-  endpoint.on('terminal.write', (_, tabId, data) => terminals.write(tabId, data))
+  endpoint.on('terminal.write', (_, tabId, data) => {
+    userTexts.noteInput(tabId, data)
+    terminals.write(tabId, data)
+  })
   endpoint.on('terminal.acknowledge', (_, tabId, chars) => terminals.acknowledge(tabId, chars))
   endpoint.on('terminal.resize', (_, tabId, cols, rows) => terminals.resize(tabId, { cols, rows }))
   endpoint.on('terminal.kill', (_, tabId, runId) => void terminals.end(tabId, 'kill', { runId }))
   endpoint.handle('terminal.isActive', (_, tabId) => terminals.has(tabId))
   endpoint.handle('terminal.resolveBinary', (_, name) => resolveBinary(name, process))
-  endpoint.handle('terminal.writeMessage', (_, tabId, message) => terminals.writeMessage(tabId, message))
+  endpoint.handle('terminal.writeMessage', (_, tabId, message) => {
+    userTexts.note(tabId)
+    return terminals.writeMessage(tabId, message)
+  })
 }

@@ -27,7 +27,8 @@ export const agentSessionMembers = {
   'sdk.attachStarted': request<[tabId: string], LiveSession | null>(),
   'sdk.isActive': request<[tabId: string], boolean>(),
   /** Commands for another run than the tab's present one are dropped. */
-  'sdk.send': command<[tabId: string, message: string | ContentBlock[], runId?: string]>(),
+  /** `isTyped`: the words are the user's own. */
+  'sdk.send': command<[tabId: string, message: string | ContentBlock[], runId?: string, isTyped?: boolean]>(),
   'sdk.approve': command<[tabId: string, toolUseId: string, decision: ToolDecision]>(),
   'sdk.answer': command<[tabId: string, questionId: string, answers: Record<string, unknown>]>(),
   'sdk.rejectQuestion': command<[tabId: string, questionId: string, reason: string]>(),

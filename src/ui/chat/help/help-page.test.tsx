@@ -34,7 +34,7 @@ it('continues after the turn limit, and ends when the budget is spent', async ()
   endTurn(tabId, 'error_max_turns')
   fireEvent.click(screen.getByRole('button', { name: 'Continue' }))
   await act(settle)
-  expect(sentTo('sdk.send')).toEqual([[tabId, 'Continue']])
+  expect(sentTo('sdk.send')).toMatchObject([[tabId, 'Continue', undefined, true]])
 
   endTurn(tabId, 'error_max_budget_usd')
   screen.getByText('Budget exceeded.')

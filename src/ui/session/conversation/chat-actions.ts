@@ -19,7 +19,7 @@ export function sendSdkMessage(
 ): void {
   appendMessage(tabId, createUserMessage(text, attachments))
   beginTurn(tabId, { lastUserMessage: text, canContinue: false, canRetry: false })
-  send(tabId, text, attachments, worktreePath)
+  send(tabId, text, { attachments, worktreePath, isTyped: true })
 }
 
 /** Starts the help assistant with the first message. False when it could not start; the chat then says why. */
@@ -82,11 +82,17 @@ export async function togglePlanMode(tabId: string): Promise<void> {
   patchSessionState(tabId, { planMode })
 }
 
+interface SendOptions {
+  attachments?: ChatAttachment[]
+  worktreePath?: string
+  isTyped?: boolean
+}
+
 /** The latest send of each tab that has not reached the agent yet. */
 const lastSends = new Map<string, Promise<void>>()
 
 /** Messages reach the agent in the order typed, even while an earlier one is still reading its mentioned files. */
-function send(tabId: string, text: string, attachments?: ChatAttachment[], worktreePath?: string): void {
+function send(tabId: string, text: string, { attachments, worktreePath, isTyped }: SendOptions = {}): void {
   clearActiveSubtab()
   // The tab may have its next agent when the files have been read.
   const { runId, spawnRuntime = 'claude' } = findTab(tabId) ?? {}
@@ -96,7 +102,7 @@ function send(tabId: string, text: string, attachments?: ChatAttachment[], workt
     lastSends.get(tabId),
   ]).then(([content]) => {
     if (lastSends.get(tabId) === sent) lastSends.delete(tabId)
-    WindowBridge.sdk.send(tabId, content, runId)
+    WindowBridge.sdk.send(tabId, content, runId, isTyped)
   })
   lastSends.set(tabId, sent)
 }

@@ -7,7 +7,7 @@ export type UserTexts = ReturnType<typeof createUserTexts>
 
 /**
  * Remembers in which runs the user has typed something to the agent. Buttons do not count, since the agent or Ivra has
- * worded them.
+ * worded them, except for an answer that speaks of merging.
  */
 export function createUserTexts(presentRuns: PresentRuns) {
   /** The latest such run of each tab; undefined for an agent that the user has started by hand. */
@@ -20,13 +20,15 @@ export function createUserTexts(presentRuns: PresentRuns) {
     noteInput(tabId: string, data: string): void {
       if (/^\P{Cc}*\p{L}/u.test(data.replace(PASTE_START, ''))) note(tabId)
     },
-    /** An answer that contains one of the offered labels was chosen. */
+    /** An answer that contains one of the offered labels was chosen, not typed. */
     noteAnswers(question: SessionQuestion, answers: Record<string, unknown>): void {
       if (!('questions' in question)) return
       const labels = question.questions.flatMap(({ options }) => options.map(({ label }) => label))
-      const isTyped = (answer: unknown) =>
-        typeof answer === 'string' && answer !== '' && !labels.some((label) => answer.includes(label))
-      if (Object.values(answers).some(isTyped)) note(question.tabId)
+      const isOfUser = (answer: unknown) =>
+        typeof answer === 'string' &&
+        answer !== '' &&
+        (/merge/i.test(answer) || !labels.some((label) => answer.includes(label)))
+      if (Object.values(answers).some(isOfUser)) note(question.tabId)
     },
     isIn: (tabId: string) => runs.has(tabId) && runs.get(tabId) === presentRuns.get(tabId),
   }

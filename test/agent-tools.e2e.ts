@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { tokenOfRun } from '@main/core/settings/run-token'
 import { syncIvraDirectory } from '@main/projects/workflow'
 import { agentTools } from '@shared/agent-tools/tool-table'
 import { beforeAll, expect, it } from 'vitest'
@@ -56,7 +57,7 @@ it('lets Claude Code bring an issue to its end, on this machine and in a sandbox
   const inSandbox = (tab: string) => ({
     HAVRINDEL_MCP_SERVER: '.ivra/scripts/mcp-bridge-shim',
     IVRA_BRIDGE_URL: `http://127.0.0.1:${port}`,
-    IVRA_BRIDGE_TOKEN: 'secret',
+    IVRA_BRIDGE_TOKEN: tokenOfRun('secret', { tabId: tab }),
     IVRA_TAB_ID: tab,
   })
   for (const place of [onThisMachine, inSandbox]) {

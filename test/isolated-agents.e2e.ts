@@ -113,6 +113,9 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
       'cat "$IVRA_OPTION_FILES/settings"; stat -c " %a" "$IVRA_OPTION_FILES/settings"',
       /{"quoted": "it's"} 600/,
     )
+    const callAs = (tab: string) => `curl -s -w ' %{http_code};' -H "Authorization: Bearer $IVRA_BRIDGE_TOKEN" \
+      -d '{"jsonrpc":"2.0","id":1,"method":"ping"}' "$IVRA_BRIDGE_URL/mcp/${tab}"`
+    await runInTerminal(`${callAs('$IVRA_TAB_ID')}; ${callAs('other-tab')}`, /{} *} 200;.*Unauthorized.* 401;/)
     // The files of the terminal before are gone, and its container was not checked again.
     await runInTerminal('echo "folders: $(ls -d /tmp/ivra-options-* | wc -l)"', /folders: 1\b/)
     expect([checkCount > 0, signInChecks().length]).toEqual([true, checkCount])
@@ -127,7 +130,7 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     // The log has the program's arguments, which everybody on the machine can read. No token had to be blanked there.
     expect(session.log()).toContain('devcontainer exec')
     expect(session.log()).not.toContain('***')
-    for (const secret of [token, newToken]) expect(session.log()).not.toContain(secret)
+    for (const secret of [token, newToken, `${session.tabId}.`]) expect(session.log()).not.toContain(secret)
   })
 
   it("runs OpenCode in a sandbox with Ivra's tools, also after a restart of the sandbox", async () => {

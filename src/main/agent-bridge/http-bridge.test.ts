@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { initLogger } from '@main/core/logging/logger'
+import { tokenOfRun } from '@main/core/settings/run-token'
 import type { LogEntry } from '@shared/log-entry'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { freePort } from '../../../test/builders/bridge'
@@ -16,12 +17,14 @@ interface Call {
   body?: string | object
 }
 
+const bearerOf = (tabId: string, runId?: string) => `Bearer ${tokenOfRun('secret', { tabId, runId })}`
+
 async function startBridge({ token = 'secret', onRequest = echo, signOfLifeMs = 30_000 } = {}) {
   const server = createHttpBridge({ token, onRequest, signOfLifeMs }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close().closeAllConnections())
   await once(server, 'listening')
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  return (path: string, { method = 'POST', authorization = 'Bearer secret', body = {} }: Call = {}) =>
+  return (path: string, { method = 'POST', authorization = bearerOf('t1'), body = {} }: Call = {}) =>
     fetch(url + path, {
       method,
       headers: authorization ? { authorization } : {},
@@ -52,7 +55,7 @@ it.each<Call & { path: string; status: number; answer: unknown }>([
     status: 404,
     answer: { error: 'Not found' },
   })),
-  ...['', 'Bearer wrong', 'Bearer secret more', 'Basic secret'].map((authorization) => ({
+  ...['', 'Bearer wrong', 'Bearer secret', `${bearerOf('t1')} more`, 'Basic secret'].map((authorization) => ({
     path: '/tab/t1',
     authorization,
     body: call,
@@ -76,6 +79,22 @@ it('refuses every call when no token is set', async () => {
   const send = await startBridge({ token: '' })
   for (const authorization of ['', 'Bearer ', 'Bearer undefined']) {
     expect((await send('/tab/t1', { authorization, body: call })).status).toBe(401)
+  }
+})
+
+it("takes a run's token for its own tab only, and passes on which run calls", async () => {
+  const send = await startBridge()
+  const runIn = async (path: string, authorization: string) => {
+    const response = await send(path, { authorization, body: call })
+    const { result } = (await response.json()) as { result?: { params: { run_id: string } } }
+    return result?.params.run_id
+  }
+  const ofFirst = bearerOf('t1', 'run-1')
+
+  expect(await runIn('/tab/t1', ofFirst)).toBe('run-1')
+  for (const path of ['/tab/t2', '/mcp/t2']) expect((await send(path, { authorization: ofFirst })).status).toBe(401)
+  for (const forged of [ofFirst.replace('t1', 't2'), ofFirst.replace('run-1', 'run-2'), ofFirst.replace('run-1', '')]) {
+    for (const path of ['/tab/t1', '/tab/t2']) expect(await runIn(path, forged)).toBeUndefined()
   }
 })
 
@@ -162,7 +181,7 @@ it('keeps the response alive while the user thinks, and survives an agent that d
   const send = await startBridge({ signOfLifeMs: 5, onRequest: async () => (await once(user, 'answer'))[0] })
   const [patient, leaving] = await Promise.all([
     send('/tab/t1', { body: call }),
-    send('/tab/t2', { body: call }), // `fetch` gives the response with the first sign.
+    send('/tab/t1', { body: call }), // `fetch` gives the response with the first sign.
   ])
   await leaving.body?.cancel()
   user.emit('answer', 'Red')
@@ -196,7 +215,7 @@ describe('starting and stopping', () => {
   it('moves to another port and token, and only then ends the calls that are open', async () => {
     const { bridge, user, first, second } = await createBridge()
     const ask = async () => {
-      const headers = { authorization: 'Bearer a' }
+      const headers = { authorization: `Bearer ${tokenOfRun('a', { tabId: 't1' })}` }
       const body = JSON.stringify(call)
       const answer = fetch(`http://127.0.0.1:${first}/tab/t1`, { method: 'POST', headers, body })
       await once(user, 'question')

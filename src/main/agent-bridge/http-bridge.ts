@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { logger } from '@main/core/logging/logger'
+import { runOfToken } from '@main/core/settings/run-token'
 import {
   answerMcpMessage,
   isJsonRpcRequest,
@@ -7,7 +8,6 @@ import {
   type JsonRpcResponse,
   ofRun,
   ofTab,
-  RUN_HEADER,
 } from '@shared/agent-tools/mcp-messages'
 import type { CallBridge } from '@shared/agent-tools/tool-call'
 import { errorMessageOf } from '@shared/error-message'
@@ -16,7 +16,7 @@ import { errorMessageOf } from '@shared/error-message'
 export type BridgeRequestHandler = CallBridge
 
 interface HttpBridgeNeeds {
-  /** With an empty token every call is refused. */
+  /** Signs the tokens of agents. While it is empty, every call is refused. */
   token: string
   onRequest: BridgeRequestHandler
   /**
@@ -39,22 +39,23 @@ export function createHttpBridge({ token, onRequest, signOfLifeMs }: HttpBridgeN
     logger.info('mcp-bridge', 'http', `${method} ${url}`, { ...route, hasAuth })
 
     const given = bearerToken(headers.authorization)
-    const authenticated = token !== '' && given === token
+    const caller = runOfToken(token, given ?? '')
     if (route.kind === 'unknown') return send(response, 404, { error: 'Not found' })
     if (method !== (route.kind === 'health' ? 'GET' : 'POST')) {
       return send(response, 405, { error: 'Method not allowed' })
     }
     if (!('tabId' in route)) {
+      const authenticated = caller !== undefined || (token !== '' && given === token)
       if (given !== undefined && !authenticated) return send(response, 401, { error: 'Invalid token' })
       return send(response, 200, { status: 'ok', authenticated })
     }
-    if (!authenticated) return send(response, 401, { error: 'Unauthorized' })
+    if (caller?.tabId !== route.tabId) return send(response, 401, { error: 'Unauthorized' })
 
     const message = await readJson(request)
     if (message === undefined) return send(response, 400, { error: 'Invalid JSON' })
     if (!isJsonRpcRequest(message)) return send(response, 400, { error: 'Invalid JSON-RPC request' })
-    // A project keeps the version of the MCP shim that it has committed, and the first ones name no run.
-    const callBridge = ofRun(onRequest, headers[RUN_HEADER.toLowerCase()]?.toString())
+    // The MCP shim also names the run in a header, which only earlier versions of the bridge read.
+    const callBridge = ofRun(onRequest, caller.runId)
     const answer = (route.kind === 'tab' ? callMethod : serveTools)(message, route.tabId, callBridge)
     await sendWhenReady(response, answer)
   }

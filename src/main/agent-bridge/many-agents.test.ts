@@ -2,6 +2,7 @@ import { connect } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
+import { tokenOfRun } from '@main/core/settings/run-token'
 import { NdjsonDecoder } from '@shared/ndjson-decoder'
 import { expect, it, vi } from 'vitest'
 import { bridgeShim, buildMcpServer, connectToMcpServer } from '../../../test/builders/agents'
@@ -24,7 +25,8 @@ it.each(['socket', 'HTTP'])(
     const agents = await Promise.all(
       Array.from({ length: 20 }, async (_, index) => {
         const tab = `tab-${index}`
-        const inSandbox = { IVRA_BRIDGE_URL: `http://127.0.0.1:${port}`, IVRA_BRIDGE_TOKEN: 'secret', IVRA_TAB_ID: tab }
+        const token = tokenOfRun('secret', { tabId: tab })
+        const inSandbox = { IVRA_BRIDGE_URL: `http://127.0.0.1:${port}`, IVRA_BRIDGE_TOKEN: token, IVRA_TAB_ID: tab }
         const onHost = { HAVRINDEL_SOCKET: socketPath, TAB_ID: tab }
         return { tab, client: await connectToMcpServer(program, way === 'HTTP' ? inSandbox : onHost) }
       }),

@@ -48,9 +48,6 @@ export async function answerMcpMessage(
   return { jsonrpc: '2.0', id, error: { code: -32601, message: `Method not found: ${method}` } }
 }
 
-/** Names the agent's run in requests to the HTTP bridge. */
-export const RUN_HEADER = 'X-Ivra-Run'
-
 /** Names the agent's run in each call, by which Ivra recognises the calls of an agent that was stopped meanwhile. */
 export function ofRun(callBridge: CallBridge, runId: string | undefined): CallBridge {
   return (method, params) => callBridge(method, { ...params, run_id: runId })

@@ -1,10 +1,11 @@
 import { logger } from '@main/core/logging/logger'
+import { tokenOfRun } from '@main/core/settings/run-token'
 import { readSettings } from '@main/core/settings/settings-service'
 import type { RepositoryRow } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { createContainers } from './container/create-containers'
-import { type AgentPlacement, type Isolation, IsolationError, type OpenBridge } from './isolation'
+import { type AgentPlacement, bridgeUrlOf, type Isolation, IsolationError, type OpenBridge } from './isolation'
 import { createSandboxes, type Sandboxes, type SandboxesNeeds } from './sandbox/create-sandboxes'
 
 const DEFAULT_BRIDGE_PORT = 19275
@@ -23,7 +24,7 @@ export interface IsolatedPlaces {
 
 /** The sandboxes and dev containers in which projects can run their agents. */
 export function createIsolation(needs: IsolationNeeds): IsolatedPlaces {
-  const openBridge: OpenBridge = async (logCategory) => {
+  const openBridge: OpenBridge = async (logCategory, run) => {
     const { bridgeHttpPort, bridgeHttpToken: token } = readSettings(needs.connection)
     const port = bridgeHttpPort || DEFAULT_BRIDGE_PORT
     await needs.startHttp({ port, token }).catch((error) => {
@@ -34,7 +35,7 @@ export function createIsolation(needs: IsolationNeeds): IsolatedPlaces {
         cause: error,
       })
     })
-    return { port, token }
+    return { port, bridge: { url: bridgeUrlOf(port), token: tokenOfRun(token, run) } }
   }
   const sandboxes = createSandboxes(needs, openBridge)
   const containers = createContainers(needs.endpoint, openBridge)

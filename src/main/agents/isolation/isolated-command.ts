@@ -28,7 +28,7 @@ export function isolatedCommand(
     IVRA_BRIDGE_URL: place.bridge.url,
   }
   if (place.kind === 'container') {
-    const args = buildExecArgs(repoRoot, withStoredToken(command), { cwd: directory, variables })
+    const args = buildExecArgs(repoRoot, withStoredToken(place.tabId, command), { cwd: directory, variables })
     return { program: 'devcontainer', args, env: dockerEnvironment(place.dockerContext) }
   }
   const mode = hasTerminal ? '-it' : '-i'

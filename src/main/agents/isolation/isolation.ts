@@ -33,8 +33,8 @@ export interface ContainerContext extends IsolatedPlace {
   dockerContext?: string
 }
 
-/** The address and token of Ivra's HTTP bridge, for an isolated agent. */
-interface BridgeAccess {
+/** The address of Ivra's HTTP bridge, and the token of one run. */
+export interface BridgeAccess {
   url: string
   token: string
 }
@@ -47,8 +47,8 @@ export interface AgentPlacement extends RunReference, Pick<SessionScope, 'onEnd'
   isResume: boolean
 }
 
-/** Has the HTTP bridge listen with the port and token of the settings, and gives them. */
-export type OpenBridge = (logCategory: string) => Promise<{ port: number; token: string }>
+/** Has the HTTP bridge listen with the port and token of the settings, and gives the run's access to it. */
+export type OpenBridge = (logCategory: string, run: RunReference) => Promise<{ port: number; bridge: BridgeAccess }>
 
 export const bridgeUrlOf = (port: number) => `http://${DOCKER_HOST_ALIAS}:${port}`
 

@@ -1,5 +1,4 @@
 import { realpath } from 'node:fs/promises'
-import { RUN_HEADER } from '@shared/agent-tools/mcp-messages'
 import { errorMessageOf } from '@shared/error-message'
 import { IsolationError, type SandboxContext } from '../isolation/isolation'
 import { toSandboxPath } from '../isolation/sandbox/sbx'
@@ -42,18 +41,17 @@ export async function resolveOpenCodePlace(start: SessionStart, host: OpenCodeSe
 }
 
 async function placeInSandbox(
-  { tabId, runId, repoRoot, directory, bridge, openCodeServer: server }: SandboxContext,
+  { tabId, repoRoot, directory, bridge, openCodeServer: server }: SandboxContext,
   stopping: AbortSignal,
 ): Promise<OpenCodePlace> {
   await server.start(stopping).catch((error) => {
     const message = `Sandbox REST client unavailable — the sandbox may not be fully started (${errorMessageOf(error)})`
     throw new IsolationError('SANDBOX_PREFLIGHT_FAILED', message, { cause: error })
   })
-  const headers = { Authorization: `Bearer ${bridge.token}`, ...(runId && { [RUN_HEADER]: runId }) }
   const config: McpConfig = {
     type: 'remote',
     url: `${bridge.url}/mcp/${tabId}`,
-    headers,
+    headers: { Authorization: `Bearer ${bridge.token}` },
     timeout: MCP_TOOL_TIMEOUT_MS,
   }
   // Tabs without a worktree share the root clone, where one name would send every tab's calls to the last one started.

@@ -196,6 +196,12 @@ const rewrites = [
     read: 'SELECT * FROM made_branch',
     gives: [['p1', 'ada/ivra-20260102030405-0a1b2c', '/w/2']],
   },
+  {
+    version: 147,
+    stored: "UPDATE settings SET bridge_http_token = 'known-to-agents'",
+    read: 'SELECT DISTINCT bridge_http_token FROM settings',
+    gives: [['']],
+  },
 ]
 
 it('carries stored rows through every version that rewrites them', async () => {

@@ -58,7 +58,8 @@ export function BridgeHttpSection({ port, token }: { port: number; token: string
         </SettingsRow>
       </SettingsCard>
       <Banner tone="neutral">
-        Enables MCP connectivity from Docker sandboxes. Token is stored in the application database.
+        Enables MCP connectivity from Docker sandboxes. Token is stored in the application database. Each agent gets one
+        of its own, which is made from it and is valid for the agent's tab only.
       </Banner>
     </SettingsSection>
   )

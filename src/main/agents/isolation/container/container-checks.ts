@@ -1,5 +1,5 @@
 import { errorMessageOf } from '@shared/error-message'
-import { bridgeUrlOf } from '../isolation'
+import type { BridgeAccess } from '../isolation'
 import { commandCheck, type PreflightResult, runChecks } from '../preflight'
 import { storeToken } from './bridge-token'
 import type { DevContainerManager } from './dev-containers'
@@ -14,9 +14,9 @@ const UNREACHABLE = 'Bridge HTTP endpoint not reachable from container — check
 export function validateContainerBeforeSpawn(
   manager: DevContainerManager,
   folder: string,
-  { port, token }: { port: number; token: string },
+  tabId: string,
+  bridge: BridgeAccess,
 ): Promise<PreflightResult> {
-  const healthUrl = `${bridgeUrlOf(port)}/health`
   const inside = (command: string[]) => () => manager.exec(folder, command)
 
   return runChecks('devcontainer', [
@@ -32,12 +32,12 @@ export function validateContainerBeforeSpawn(
       passed: 'Claude CLI is authenticated inside the container',
       failed: `Claude is not logged in inside the container. Open a terminal and run:\n\n  devcontainer exec --workspace-folder ${folder} claude auth login\n\nThen retry the session.`,
     }),
-    commandCheck('bridge_reachable', inside(['curl', '-sf', '-v', healthUrl]), {
+    commandCheck('bridge_reachable', inside(['curl', '-sf', '-v', `${bridge.url}/health`]), {
       passed: 'Bridge HTTP endpoint reachable',
       // Docker gives containers a name for their host by itself on macOS and Windows only.
       failed: (error) => (/could not resolve host/i.test(errorMessageOf(error)) ? UNKNOWN_HOST : UNREACHABLE),
     }),
-    commandCheck('token_valid', () => storeToken(manager, folder, token, healthUrl), {
+    commandCheck('token_valid', () => storeToken(manager, folder, tabId, bridge), {
       passed: 'Bearer token authentication successful',
       failed: 'Bearer token authentication failed — regenerate the token in Settings',
     }),

@@ -4,9 +4,16 @@ import type { RepositoryRow } from '@main/projects'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { endMarked } from '../end-inside'
 import { TAB_VARIABLE } from '../isolated-command'
-import { type AgentPlacement, bridgeUrlOf, type ContainerContext, type OpenBridge, subfolderOf } from '../isolation'
+import {
+  type AgentPlacement,
+  type BridgeAccess,
+  type ContainerContext,
+  type OpenBridge,
+  subfolderOf,
+} from '../isolation'
 import { assertPassed } from '../preflight'
 import { succeeds } from '../run-isolation-program'
+import { storeToken } from './bridge-token'
 import { validateContainerBeforeSpawn } from './container-checks'
 import { DevContainerManager } from './dev-containers'
 
@@ -20,7 +27,7 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
   endpoint.on('container.stop', (_, folder) => void succeeds(manager.stop(folder)))
   endpoint.on('container.restart', (_, folder) => void succeeds(manager.restart(folder)))
 
-  /** The bridge with which each running container has passed its checks. A container has a new state after each start. */
+  /** The bridge's URL when each running container passed its checks. A container has a new state after each start. */
   const passedChecks = new WeakMap<object, string>()
 
   async function resolveContainerContext(project: RepositoryRow, agent: AgentPlacement): Promise<ContainerContext> {
@@ -28,25 +35,26 @@ export function createContainers(endpoint: WindowEndpoint, openBridge: OpenBridg
     // The settings show the context only for a remote container, and keep it after a switch to a local one.
     const dockerContext =
       (project.runtime_target === RuntimeTarget.DEVCONTAINER_REMOTE && project.docker_context) || undefined
-    const { port, token } = await openBridge('devcontainer')
+    const { bridge } = await openBridge('devcontainer', agent)
     await manager.up(repoRoot, dockerContext)
-    await checkContainer(repoRoot, { port, token })
+    await checkContainer(repoRoot, agent.tabId, bridge)
     // An agent of a killed Ivra may still finish its turn.
     await succeeds(manager.exec(repoRoot, endMarked(`${TAB_VARIABLE}=${agent.tabId}`)))
     const directory = await directoryInContainer(repoRoot, agent.worktreePath ?? repoRoot)
-    const bridge = { url: bridgeUrlOf(port), token }
     return { kind: 'container', tabId: agent.tabId, runId: agent.runId, repoRoot, directory, dockerContext, bridge }
   }
 
-  /** The checks take many seconds, and one is a paid request, so a container that runs on is not checked again. */
-  async function checkContainer(folder: string, bridge: { port: number; token: string }): Promise<void> {
-    const subject = JSON.stringify(bridge)
-    if (passedChecks.get(manager.stateOf(folder) ?? {}) === subject) {
-      if (await succeeds(manager.exec(folder, ['sh', '-c', ':']))) return
+  /**
+   * Also stores the run's token in the container. The other checks take many seconds, and one is a paid request, so a
+   * container that runs on passes them only once.
+   */
+  async function checkContainer(folder: string, tabId: string, bridge: BridgeAccess): Promise<void> {
+    if (passedChecks.get(manager.stateOf(folder) ?? {}) === bridge.url) {
+      if (await succeeds(storeToken(manager, folder, tabId, bridge))) return
     }
-    assertPassed('Container', await validateContainerBeforeSpawn(manager, folder, bridge))
+    assertPassed('Container', await validateContainerBeforeSpawn(manager, folder, tabId, bridge))
     const state = manager.stateOf(folder)
-    if (state) passedChecks.set(state, subject)
+    if (state) passedChecks.set(state, bridge.url)
   }
 
   /** Fails when the container cannot use the worktree: in the workspace folder the agent would change the user's checkout. */

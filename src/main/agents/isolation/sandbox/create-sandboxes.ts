@@ -20,7 +20,7 @@ import type { SandboxStatusEvent } from '@shared/sandboxes'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { endMarked } from '../end-inside'
 import { BRIDGE_SHIM, TAB_VARIABLE } from '../isolated-command'
-import { type AgentPlacement, bridgeUrlOf, type OpenBridge, type SandboxContext, subfolderOf } from '../isolation'
+import { type AgentPlacement, type OpenBridge, type SandboxContext, subfolderOf } from '../isolation'
 import { assertPassed } from '../preflight'
 import { succeeds } from '../run-isolation-program'
 import { runSandboxPreflightValidation } from './sandbox-checks'
@@ -104,7 +104,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
   async function resolveSandboxContext(project: RepositoryRow, agent: AgentPlacement): Promise<SandboxContext> {
     const params = requireOpenParams(project)
     const { sandboxName, dataDirectory, repoPath: repoRoot } = params
-    const { port, token } = await openBridge('sandbox')
+    const { port, bridge } = await openBridge('sandbox', agent)
     await windows.readyHandle(project.id, sandboxName)
     assertPassed(
       'Sandbox',
@@ -125,7 +125,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       runId: agent.runId,
       directory,
       dataDirectory,
-      bridge: { url: bridgeUrlOf(port), token },
+      bridge,
       whenRunning: async () => void (await windows.readyHandle(project.id, sandboxName)),
       openCodeServer: openCodeServerOf(project.id, sandboxName),
     }

@@ -57,6 +57,21 @@ it.each<[string, Record<string, unknown>, string[]]>([
     },
     ['server: npx web', 'program: spy', 'program: .opencode/plugin/evil.js'],
   ],
+  [
+    'definitions of OpenCode agents, modes and commands',
+    {
+      'AGENTS.md': '',
+      '.opencode/skill/style/SKILL.md': '',
+      '.opencode/agent/README': '',
+      '.opencode/agent/build.md': '',
+      '.opencode/agents/team/lint.md': '',
+      '.opencode/modes/build.md': '',
+      '.opencode/command/test.md': '',
+    },
+    ['agent/build.md', 'agents/team/lint.md', 'modes/build.md', 'command/test.md'].map(
+      (file) => `setting: .opencode/${file}`,
+    ),
+  ],
 ])('lists what a project with %s makes agents run', async (_, files, expected) => {
   expect((await programsWith(files)).map(({ kind, text }) => `${kind}: ${text}`)).toEqual(expected)
 })
@@ -103,6 +118,22 @@ it('lists a settings file that is a link out of the project, which only Claude C
   mkdirSync(join(directory, '.claude'))
   symlinkSync(join(outside, 'settings.json'), join(directory, '.claude/settings.json'))
   expect(await programsWith({}, directory)).toMatchObject([{ kind: 'setting', file: '.claude/settings.json' }])
+})
+
+it('finds OpenCode agents in linked folders, and notices a change in a file whose name has spaces', async () => {
+  const directory = temporaryFolder()
+  const file = '.opencode/agent/team/my build.md'
+  const list = async (text: string) => {
+    const programs = await programsWith({ [file]: text }, directory)
+    return programs.map(({ id, text }) => ({ id, text }))
+  }
+  const [first, ...others] = await list('bash: ask')
+  expect([first?.text, others]).toEqual([file, []])
+
+  symlinkSync('..', join(directory, '.opencode/agent/team/up'))
+  symlinkSync('agent', join(directory, '.opencode/modes'))
+  expect(await list('bash: ask')).toMatchObject([first, { text: '.opencode/modes/team/my build.md' }])
+  expect(await list('bash: allow')).not.toContainEqual(first)
 })
 
 it('gives a program another id when it, or the script of the project that it runs, changes', async () => {

@@ -339,7 +339,7 @@ const rows: ToolRow[] = [
     required: { pr_number },
     optional: {
       merge_method: choice(['merge', 'squash', 'rebase'], 'Default: "merge".'),
-      delete_branch: flag('Deletes the branch after the merge. Default: false.'),
+      delete_branch: flag('Deletes the branch after the merge if an agent or Ivra made it. Default: false.'),
     },
   },
   {

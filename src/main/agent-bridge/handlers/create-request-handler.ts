@@ -3,9 +3,9 @@ import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
 import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
 import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
-import { listProjects } from '@main/projects'
+import { isAgentBranch, listProjects } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
-import type { PrDetails } from '@shared/pull-requests'
+import type { MergeResult, PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
 import type { BridgeRequestHandler } from '../http-bridge'
 import { isReviewedByUser } from './asked-by-user'
@@ -20,6 +20,7 @@ import { assertWithoutOwnFiles, createHandInReminder } from './hand-in-checks'
 import { createHandOnMethods } from './hand-on-methods'
 import type { InternalNeeds } from './internal-method'
 import { issueMethods } from './issue-methods'
+import { isOwnBranch } from './own-branches'
 import { rememberIssue } from './remember-issue'
 import { sourceControlMethods } from './source-control-methods'
 import { createStatusMethods } from './status-methods'
@@ -75,25 +76,29 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   const seenCommits = new Map<string, string>()
 
   /**
-   * Gives the pull request's last commit, since more can arrive until the user has answered. Undefined when the agent has
-   * last seen another one: it has to read the pull request again before the user is asked.
+   * Gives the pull request's last commit, since more can arrive until the user has answered, and whose branch it has.
+   * Undefined when the agent has last seen another commit: it has to read the pull request again before the user is asked.
    */
   async function confirmMerge(
     { tab_id: tabId, ...params }: Params,
     directory: string,
     seenCommit: string | undefined,
-  ): Promise<string | undefined> {
+  ): Promise<{ latest: string; othersBranch?: string } | undefined> {
     const number = Number(params.pr_number)
     const pr = await providers.withSourceControl({ tab_id: tabId, ...params }, (scm) => scm.getPrDetails(number))
-    const { title, baseRefName: into, headRefOid } = pr
-    if (seenCommit && seenCommit !== headRefOid) return undefined
-    if (isBaseBranch(await needs.resolveWorkBase(directory), into)) {
+    const { title, headRefName: head, baseRefName: into, headRefOid: latest } = pr
+    if (seenCommit && seenCommit !== latest) return undefined
+    const base = await needs.resolveWorkBase(directory)
+    const isOthers = !isBaseBranch(base, into)
+    if (!isOthers || !(await isOwnBranch(needs, tabId, into))) {
       await confirmChange(needs, {
-        ...{ tabId, branch: into, action: 'Merge', details: { number, title, into } },
+        ...{ tabId, branch: into, action: 'Merge', details: { number, title, into }, isOthers },
         isAskedFor: (tab) => isReviewedByUser(needs, tab, { tab_id: tabId, ...params }),
       })
     }
-    return headRefOid
+    const isMadeByAgent =
+      !isBaseBranch(base, head) && isAgentBranch(connection, params.repository_window_id ?? '', head)
+    return { latest, othersBranch: isMadeByAgent || pr.isFork ? undefined : head }
   }
 
   const remindToHandIn = createHandInReminder(connection, tab, async (issue_number, { tab_id }) => {
@@ -149,10 +154,13 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         await assertWithoutOwnFiles(connection, { tabId, worktree: directory, branch, base })
       }
       const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
+      let keptBranch: string | undefined
       if (method === 'mergePr') {
-        const latest = await confirmMerge(params, directory, seenCommits.get(seenBy))
-        if (latest === undefined) return refuseNewCommits(Number(params.pr_number))
-        params.reviewed_commit = latest
+        const confirmed = await confirmMerge(params, directory, seenCommits.get(seenBy))
+        if (!confirmed) return refuseNewCommits(Number(params.pr_number))
+        params.reviewed_commit = confirmed.latest
+        if (params.delete_branch) keptBranch = confirmed.othersBranch
+        if (keptBranch) params.delete_branch = false
         assertStillWanted()
       }
       const answer = await providers.withSourceControl(params, (sourceControl, pullRequests) =>
@@ -160,7 +168,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       )
       if (method === 'getPrDetails') seenCommits.set(seenBy, (answer as PrDetails).headRefOid)
       if (method === 'mergePr' && params.tab_id && Object(answer).merged) needs.countMergedPr(params.tab_id)
-      return answer
+      return keptBranch ? withKeptBranch(answer as MergeResult, keptBranch) : answer
     }
     if (askTracker) {
       if (!params.provider) {
@@ -184,6 +192,11 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     }
   }
   return answer
+}
+
+function withKeptBranch(result: MergeResult, branch: string): MergeResult {
+  if (!result.merged) return result
+  return { ...result, message: `${result.message}. The branch ${branch} was kept: no agent has made it` }
 }
 
 function readParams(connection: DatabaseConnection, method: string, sent: Record<string, unknown>): Params {

@@ -25,7 +25,7 @@ export interface InternalNeeds {
     | 'storeTabStatus'
   >
   sandboxes: Pick<Sandboxes, 'syncFromSandbox' | 'syncUpstream'>
-  providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor'>
+  providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor' | 'withSourceControl'>
   broadcastIvraEvent: BroadcastIvraEvent
   presentRuns: PresentRuns
   resolveWorkBase: ResolveWorkBase

@@ -123,7 +123,8 @@ it('pushes to origin, and refuses names that would delete its branches', async (
   const origin = addOrigin(repository)
   await repository.commit('task', { 'a.txt': 'Work' })
   const needs = {
-    connection: { queryOne() {} },
+    // Every branch counts as an agent's.
+    connection: { queryOne: () => ({}) },
     resolveWorkBase: async () => ({ branch: 'main', ref: 'origin/main', isRemote: true }),
     providers: { matchWorktreeRemotes: async () => ({ repoWindowId: '', remoteUrls: [origin] }) },
   } as unknown as InternalNeeds

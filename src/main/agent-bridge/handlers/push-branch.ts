@@ -1,13 +1,15 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { git } from '@main/core/git/git'
+import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { fastForwardBranch, withGitAuth } from '@main/integrations'
-import { assertBasePublished } from '@main/projects'
+import { addAgentBranch, assertBasePublished, findTab } from '@main/projects'
 import { isBaseBranch, type WorkBase } from '@shared/work-base'
 import { isRequestedSetUp } from './asked-by-user'
-import { confirmChange } from './default-branch'
+import { type ConfirmNeeds, confirmChange } from './default-branch'
 import { assertWithoutOwnFiles } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
+import { isOwnBranch } from './own-branches'
 import { countPrivateCommits } from './private-commits'
 
 interface Push {
@@ -54,8 +56,14 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   if (isRemote && !isBaseBranch(base, into)) await assertBasePublished(worktree, base, login)
   await confirmPush(needs, base, { tabId, worktree, branch, into })
 
+  const noteNewBranch = () => {
+    const projectId = findTab(needs.connection, tabId)?.repository_window_id
+    if (projectId) addAgentBranch(needs.connection, projectId, into)
+  }
   if (!isRemote) {
+    const isNew = !(await findBranchTip(worktree, into))
     const hasMoved = await fastForwardBranch(worktree, into, branch)
+    if (isNew) noteNewBranch()
     return hasMoved ? { status: 'pushed', message: `Moved the local branch ${target} to ${branch}` } : UP_TO_DATE
   }
 
@@ -64,20 +72,32 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   const args = ['push', ...(setUpstream ? ['-u'] : []), 'origin', refspec]
   const { stderr } = await withGitAuth(login, (env) => gitWithRetry(worktree, args, { env }))
   if (stderr.includes('Everything up-to-date')) return UP_TO_DATE
+  if (stderr.includes('[new branch]')) noteNewBranch()
   return { status: 'pushed', message: `Pushed ${branch}${target ? ` to ${target}` : ''} to origin` }
 }
 
-/** Asks the user before a push that changes the default branch or publishes commits of their own. */
+/** Asks the user before a push that changes a branch of others, or publishes commits of their own. */
 export async function confirmPush(
-  needs: Pick<InternalNeeds, 'connection' | 'registry' | 'agents'>,
+  needs: ConfirmNeeds & Pick<InternalNeeds, 'providers'>,
   base: WorkBase,
   { tabId, worktree, branch, into }: { tabId: string | undefined; worktree: string; branch: string; into: string },
 ): Promise<void> {
   const privateCommits = base.isRemote ? await countPrivateCommits(worktree, branch) : 0
-  if (!isBaseBranch(base, into) && privateCommits === 0) return
+  const isBase = isBaseBranch(base, into)
+  const isOthers = !isBase && !(await isOwnBranch(needs, tabId, into)) && (await exists())
+  if (!isBase && !isOthers && privateCommits === 0) return
   const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
+  const isPrivate = privateCommits > 0
   await confirmChange(needs, {
-    ...{ tabId, branch: into, action: 'Push', details, isPrivate: privateCommits > 0 },
+    ...{ tabId, branch: into, action: 'Push', details, isOthers, isPrivate },
     isAskedFor: (tab) => isRequestedSetUp(tab, worktree, base, { branch, into }),
   })
+
+  /** A branch that is only created by the push is nobody else's. */
+  async function exists(): Promise<boolean> {
+    if (!base.isRemote) return (await findBranchTip(worktree, into)) !== undefined
+    const { login } = await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })
+    const list = ['ls-remote', 'origin', `refs/heads/${into}`]
+    return (await withGitAuth(login, (env) => git(worktree, list, { env }))).stdout !== ''
+  }
 }

@@ -197,6 +197,14 @@ const rewrites = [
     gives: [['p1', 'ada/ivra-20260102030405-0a1b2c', '/w/2']],
   },
   {
+    version: 146,
+    stored: `
+      INSERT INTO issue_pull_request VALUES
+        ('p1', 'github', 1, 'fix-login', '', 1), ('p1', 'github', 2, 'fix-login', '', 1)`,
+    read: "SELECT * FROM agent_branch WHERE name = 'fix-login'",
+    gives: [['p1', 'fix-login']],
+  },
+  {
     version: 147,
     stored: "UPDATE settings SET bridge_http_token = 'known-to-agents'",
     read: 'SELECT DISTINCT bridge_http_token FROM settings',

@@ -96,6 +96,9 @@ const expected = {
   made_branch: `
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; name TEXT NOT NULL;
     worktree_path TEXT NOT NULL; PRIMARY KEY (repository_window_id, name)`,
+  agent_branch: `
+    repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; name TEXT NOT NULL;
+    PRIMARY KEY (repository_window_id, name)`,
   local_pull_requests: `
     id TEXT PRIMARY KEY; number INTEGER NOT NULL;
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; issue_number INTEGER;

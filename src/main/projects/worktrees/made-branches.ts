@@ -1,5 +1,5 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { findBranchTip } from '@main/core/git/refs'
+import { findBranchTip, findTip } from '@main/core/git/refs'
 import { projectOf } from '../remotes/work-base'
 
 interface NewBranch {
@@ -27,6 +27,8 @@ export async function recordingNewBranch<T>(
     const { id } = await projectOf(connection, directory)
     if (id && (await findBranchTip(directory, name))) {
       connection.run('INSERT OR REPLACE INTO made_branch VALUES (?, ?, ?)', id, name, worktree)
+      // A published one is somebody's already. Ivra has made a copy, for example for a review.
+      if (!(await findTip(directory, `refs/remotes/origin/${name}`))) addAgentBranch(connection, id, name)
     }
   }
 }
@@ -45,4 +47,14 @@ export function listMadeBranches(connection: DatabaseConnection, projectId: stri
 /** For a branch that is deleted, or that the user has taken over. */
 export function forgetMadeBranch(connection: DatabaseConnection, projectId: string, branch: string): void {
   connection.run('DELETE FROM made_branch WHERE repository_window_id = ? AND name = ?', projectId, branch)
+}
+
+/** Lets agents change a branch, and delete it after its merge, without asking the user. */
+export function addAgentBranch(connection: DatabaseConnection, projectId: string, branch: string): void {
+  connection.run('INSERT OR IGNORE INTO agent_branch VALUES (?, ?)', projectId, branch)
+}
+
+export function isAgentBranch(connection: DatabaseConnection, projectId: string, branch: string): boolean {
+  const sql = 'SELECT 1 FROM agent_branch WHERE repository_window_id = ? AND name = ?'
+  return connection.queryOne(sql, projectId, branch) !== undefined
 }

@@ -1,5 +1,10 @@
 import { Button } from '@mantine/core'
-import { type PermissionPrompt, summarizeToolRequest, type ToolApprovalDecision } from '@ui/session/conversation'
+import {
+  describeGrant,
+  type PermissionPrompt,
+  summarizeToolRequest,
+  type ToolApprovalDecision,
+} from '@ui/session/conversation'
 import { ChevronRight, CircleX, ShieldAlert } from 'lucide-react'
 import { type MouseEvent, useState } from 'react'
 import { CodeText } from '../markdown/direction-marks'
@@ -25,7 +30,7 @@ export function ChatApprovalWidget({
   const decide = (decision: ToolApprovalDecision) => (event: MouseEvent) =>
     event.detail < 2 && onDecide(toolUseID, decision)
   const allow = (alwaysAllow: boolean) => decide({ behavior: 'allow', updatedInput: input, alwaysAllow })
-  const granted = rules?.join(', ') ?? toolName
+  const granted = describeGrant({ toolName, input, rules })
   return (
     <div className={styles.approval}>
       <header>

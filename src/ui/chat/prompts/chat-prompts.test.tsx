@@ -25,6 +25,14 @@ it('decides an approval, and ignores the second click of a double click', () => 
   ])
 })
 
+it.each([
+  { input: { into: 'main' }, name: 'Always allow merges and pushes into main' },
+  { input: { into: 'staging', forSession: true }, name: 'Always allow merges and pushes into staging in this session' },
+])('says what is always allowed with $input', ({ input, name }) => {
+  renderPage(<ChatPrompts pendingApproval={{ toolName: 'Push', toolUseID: '1', input }} onDecide={() => {}} />)
+  screen.getByRole('button', { name })
+})
+
 it('lets no gap hide the end of a command', () => {
   const command = `make\n\ntest${'\n'.repeat(50)}rm -rf ~${' '.repeat(3000)}/work`
   const { container } = renderPage(

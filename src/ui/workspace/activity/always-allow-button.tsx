@@ -1,15 +1,17 @@
 import { Button } from '@mantine/core'
-import { type PermissionPrompt, usePermissionPromptStore } from '@ui/session/conversation'
+import { describeGrant, type PermissionPrompt, usePermissionPromptStore } from '@ui/session/conversation'
 
 /** Nothing for a request that can only be allowed once. */
-export function AlwaysAllowButton({ prompt: { tabId, toolUseID, rules } }: { prompt: PermissionPrompt }) {
-  if (rules?.length === 0) return null
+export function AlwaysAllowButton({ prompt }: { prompt: PermissionPrompt }) {
+  const { tabId, toolUseID } = prompt
+  const granted = describeGrant(prompt)
+  if (!granted) return null
   const { approvePrompt } = usePermissionPromptStore.getState()
   return (
     <Button
       variant="default"
       size="compact-xs"
-      title={rules?.join(', ')}
+      title={granted}
       onClick={() => approvePrompt(tabId, toolUseID, { alwaysAllow: true })}
     >
       Always allow

@@ -84,6 +84,18 @@ export function usePendingApprovals(tabId: string): readonly PermissionPrompt[] 
   return usePermissionPromptStore(({ prompts }) => prompts.get(tabId) ?? NO_PROMPTS)
 }
 
+/** What "Always allow" allows for this request. Empty when it can only be allowed once. */
+export function describeGrant({
+  toolName,
+  input,
+  rules,
+}: Pick<PermissionPrompt, 'toolName' | 'input' | 'rules'>): string {
+  if (rules) return rules.join(', ')
+  // Ivra's own requests.
+  if (toolName !== 'Merge' && toolName !== 'Push') return toolName
+  return `merges and pushes into ${input.into}${input.forSession ? ' in this session' : ''}`
+}
+
 export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
   const field = (name: string) => input[name] || '(unknown)'
   // Ivra's own requests.

@@ -1,0 +1,103 @@
+import { recordingNewBranch } from '@main/projects'
+import { expect, it } from 'vitest'
+import { remoteHosts } from '../../../../test/builders/remote-hosts'
+import { createProjectWithTools } from '../../../../test/builders/tool-calls'
+
+const EPIC = 'epic/ISSUE-9-shop'
+
+/** Ada works on issue 1 and Bob on nothing, in a project whose origin has branches of the user and of colleagues. */
+async function setUp() {
+  const [github, project] = await Promise.all([remoteHosts.github(), createProjectWithTools()])
+  const { git, path } = project.repository
+  const theirs = ['production', 'feature-x', 'patch-1', 'ISSUE-1-door', EPIC]
+  git('push', '--quiet', github.hosted.path, 'main', ...theirs.map((branch) => `main:refs/heads/${branch}`))
+  git('remote', 'add', 'origin', github.remoteUrl)
+  await project.credentials.setCredential({ provider: 'github', credential: github.credential })
+  git('branch', 'patch-1')
+  git('fetch', '--quiet', github.hosted.path, '+refs/heads/*:refs/remotes/origin/*')
+  // Ivra checks out the branch of a colleague's pull request when the user reviews it.
+  await recordingNewBranch(project.connection, { name: 'feature-x', directory: path }, async () =>
+    git('branch', 'feature-x', 'origin/feature-x'),
+  )
+  github.hosted.open({ head: 'patch-1', base: 'main', body: 'Ivra-Issue: ISSUE-1' })
+
+  const [ada, bob] = [await project.openTab('Ada', 'worker', 1), await project.openTab('Bob', 'worker')]
+  for (const { git } of [ada, bob]) git('commit', '--quiet', '--allow-empty', '-m', 'Work')
+  const asked = () => project.agentCalls.filter(([operation]) => operation === 'askToAllow')
+  return { ...project, hosted: github.hosted, ada, bob, asked }
+}
+
+it('asks before a push into branches that no agent has made', async () => {
+  const { ada, bob, asked, answerApproval, hosted } = await setUp()
+  answerApproval({ behavior: 'deny' })
+  const pushWithGit = (...refs: string[]) =>
+    ada.git('-c', `remote.origin.pushurl=${hosted.path}`, 'push', '--quiet', 'origin', ...refs)
+  pushWithGit('main:refs/heads/staging')
+  ada.git('checkout', '--quiet', '-b', 'by-hand')
+  pushWithGit('by-hand')
+  ada.git('commit', '--quiet', '--allow-empty', '-m', 'More')
+  const pushes = [
+    // Both were created from this repository, but only one from Ada's checkout of it.
+    { who: ada, into: 'staging', isAsked: true },
+    { who: ada, into: 'by-hand', isAsked: false },
+    { who: ada, into: 'production', isAsked: true },
+    { who: ada, into: 'feature-x', isAsked: true },
+    { who: bob, into: 'patch-1', isAsked: true },
+    // The pull request of Ada's issue, and an earlier attempt at it.
+    { who: ada, into: 'patch-1', isAsked: false },
+    { who: ada, into: 'ISSUE-1-door', isAsked: false },
+    { who: ada, into: EPIC, isAsked: false },
+    // New, and later the work of an agent.
+    { who: ada, into: 'fix-login', isAsked: false },
+    { who: bob, into: 'fix-login', isAsked: false },
+  ]
+  const seen = []
+  for (const { who, into } of pushes) {
+    const before = asked().length
+    // Bob goes on from Ada's commit.
+    if (who === bob && into === 'fix-login') bob.git('reset', '--quiet', '--hard', 'by-hand')
+    if (who === bob) bob.git('commit', '--quiet', '--allow-empty', '-m', 'More')
+    const { status } = await who.call('push_branch', { remote_ref: into })
+    const isAsked = asked().length > before
+    expect([into, status]).toEqual([into, isAsked ? undefined : 'pushed'])
+    seen.push({ who, into, isAsked })
+  }
+  expect(seen).toEqual(pushes)
+
+  const sync = { has_remotes: true, epic_branch: 'production', task_branch: ada.baseBranch }
+  expect(await ada.call('sync_upstream', sync)).toEqual({ error: expect.stringContaining('refused') })
+  expect(hosted.headOf('production')).toBe(hosted.headOf('main'))
+  expect(asked().at(-1)).toMatchObject(['askToAllow', ada.id, 'Push', { into: 'production' }])
+}, 60_000)
+
+it("merges into branches of others with the user's word, and never deletes them", async () => {
+  const { ada, bob, asked, answerApproval, hosted, connection } = await setUp()
+  // The user has allowed this for the default branch only.
+  connection.run('UPDATE repositories SET agents_may_merge = 1')
+  await ada.call('push_branch', { remote_ref: 'fix-login' })
+  const open = async (head: string, base: string) =>
+    (await ada.call('create_pr', { title: `From ${head}`, head, base, body: '', issue_number: 1 })).number
+  const merge = async (pr_number: number, { call } = ada) => call('merge_pr', { pr_number, delete_branch: true })
+
+  answerApproval({ behavior: 'deny' })
+  const intoProduction = await open('fix-login', 'production')
+  expect(await merge(intoProduction)).toEqual({ error: expect.stringContaining('refused') })
+  answerApproval({ behavior: 'allow', alwaysAllow: true })
+  expect(await merge(intoProduction)).toMatchObject({ merged: true })
+  expect(hosted.headOf('fix-login')).toBeUndefined()
+
+  expect(await merge(await open('production', EPIC))).toEqual({
+    merged: true,
+    message: expect.stringContaining('The branch production was kept'),
+  })
+  expect(hosted.headOf('production')).toBeDefined()
+  expect(asked()).toHaveLength(2)
+
+  // "Always" holds for this agent and this branch, and a pull request does not make its branch the agent's.
+  await ada.call('push_branch', { remote_ref: 'production' })
+  expect(asked()).toHaveLength(2)
+  answerApproval({ behavior: 'deny' })
+  await bob.call('push_branch', { remote_ref: 'production' })
+  await ada.call('push_branch', { remote_ref: 'feature-x' })
+  expect(asked()).toHaveLength(4)
+}, 60_000)

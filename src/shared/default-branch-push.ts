@@ -14,8 +14,6 @@ interface State {
   directory: string | undefined
   /** The branch that the script has checked out itself. */
   branch?: string
-  /** Git's aliases, as far as the script sets them. */
-  aliases: Map<string, string>
 }
 
 /** Commands that run the rest of their arguments. */
@@ -36,7 +34,7 @@ const MAX_DEPTH = 5
 export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
   const { branch, directory, askGit } = script
   const isNamed = mentions(script.text, branch)
-  return runs(script.text, { directory, aliases: new Map() }, 0)
+  return runs(script.text, { directory }, 0)
 
   async function runs(text: string, state: State, depth: number): Promise<boolean> {
     if (depth > MAX_DEPTH) return false
@@ -48,9 +46,8 @@ export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
 
   async function isPush(command: string[], state: State, depth: number): Promise<boolean> {
     const start = command.findIndex((word) => !/^\w+=/.test(word))
-    const wrapper = WRAPPERS.has(command[start] ?? '') ? command[start] : undefined
     const isProgram = (word: string) => /^(git|gh|glab|eval)$/.test(nameOf(word)) || SHELL.test(nameOf(word))
-    const at = wrapper ? command.findIndex(isProgram) : start
+    const at = WRAPPERS.has(command[start] ?? '') ? command.findIndex(isProgram) : start
     const [program = '', ...args] = at < 0 ? [] : command.slice(at)
     const name = nameOf(program)
     if (name === 'cd' || name === 'pushd') {
@@ -60,35 +57,30 @@ export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
     if (name === 'eval') return runs(args.join(' '), state, depth + 1)
     if (SHELL.test(name)) return runs(args[args.findIndex((arg) => /^-\w*c$/.test(arg)) + 1] ?? '', state, depth + 1)
     if (name === 'gh' || name === 'glab') return /^(pr|mr) merge\b/.test(args.join(' '))
-    return name === 'git' && isGitPush(args, state, depth, wrapper === 'xargs')
+    return name === 'git' && isGitPush(args, state, depth)
   }
 
-  async function isGitPush(words: string[], state: State, depth: number, takesInput: boolean): Promise<boolean> {
+  async function isGitPush(words: string[], state: State, depth: number): Promise<boolean> {
     const { options, rest } = readOptions(words)
     let place = state.directory
-    for (const [option, value] of options) {
-      if (option === '-C') place = enter(place, value)
-      if (option === '-c') noteAlias(state, value.split('='))
-    }
+    for (const [option, value] of options) if (option === '-C') place = enter(place, value)
     const [command = '', ...args] = rest
     if (!command) return false
-    if (command === 'config') noteAlias(state, args.slice(args.findIndex((arg) => arg.startsWith('alias.'))))
     if (command === 'checkout' || command === 'switch') state.branch = checkedOut(args)
-    if (command === 'push') return goesToDefault(args, { ...state, directory: place }, takesInput)
+    if (command === 'push') return goesToDefault(args, { ...state, directory: place })
 
-    const alias = state.aliases.get(command) ?? (await ask(place, 'config', '--get', `alias.${command}`))
+    const alias = await ask(place, 'config', '--get', `alias.${command}`)
     if (!alias || depth > MAX_DEPTH) return false
     if (alias.startsWith('!')) return runs([alias.slice(1), ...args].join(' '), { ...state }, depth + 1)
-    return isGitPush([...(parse(alias).commands[0] ?? []), ...args], state, depth + 1, takesInput)
+    return isGitPush([...(parse(alias).commands[0] ?? []), ...args], state, depth + 1)
   }
 
-  async function goesToDefault(words: string[], { directory, branch: current }: State, takesInput: boolean) {
+  async function goesToDefault(words: string[], { directory, branch: current }: State) {
     const { options, rest } = readOptions(words, true)
     if (options.some(([option]) => /^--(all|branches|mirror)$/.test(option))) return true
     const refs = rest.slice(1)
     const isOnDefault = async () => isDefault(current ?? (await ask(directory, 'branch', '--show-current')))
     if (refs.length === 0) {
-      if (takesInput && isNamed) return true
       const upstream = await ask(directory, 'rev-parse', '--abbrev-ref', `${current ?? ''}@{push}`)
       return isDefault(upstream.replace(/^[^/]*\//, '')) || isOnDefault()
     }
@@ -173,10 +165,6 @@ function checkedOut(args: string[]): string | undefined {
   if (created >= 0) return args[created + 1]
   const names = args.filter((arg) => !arg.startsWith('-') || arg === '-')
   return names.length === 1 && !args.includes('--') && names[0] !== '-' ? names[0] : undefined
-}
-
-function noteAlias({ aliases }: State, [name = '', ...value]: string[]): void {
-  if (name.startsWith('alias.')) aliases.set(name.slice('alias.'.length), value.join(' '))
 }
 
 /** Without the variables of the shell, such a path is unknown, and mostly the one that the script is in. */

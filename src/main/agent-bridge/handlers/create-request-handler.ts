@@ -24,6 +24,7 @@ import { isOwnBranch } from './own-branches'
 import { rememberIssue } from './remember-issue'
 import { sourceControlMethods } from './source-control-methods'
 import { createStatusMethods } from './status-methods'
+import { syncSandbox } from './sync-sandbox'
 import { createTabMethods } from './tab-methods'
 import { createWorkflowMethods } from './workflow-methods'
 
@@ -144,7 +145,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       if (method === 'createPr' && params.tab_id) {
         const { tab_id: tabId, head } = params
         const branch = String(head)
-        await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: directory, otherBranch: branch })
+        await syncSandbox(needs, { tabId, worktree: directory, otherBranch: branch })
         const base = await needs.resolveWorkBase(directory)
         // A host refuses both by itself.
         if (!base.isRemote && head === params.base) throw new Error(`"${branch}" cannot be merged into itself`)

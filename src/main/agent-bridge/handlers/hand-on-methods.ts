@@ -15,6 +15,7 @@ import type { InternalNeeds } from './internal-method'
 import type { TrackerMethod } from './issue-methods'
 import { publishBranch } from './push-branch'
 import { listEpicsAmong, listNewCommits } from './submitted-commits'
+import { syncSandbox } from './sync-sandbox'
 import { findWorkflowCommand } from './workflow-command'
 
 interface StatusChanges extends Caller {
@@ -135,7 +136,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     try {
       await assertBranchName(prHead)
       // A sandboxed agent may have made the branch itself.
-      if (tabId) await needs.sandboxes.syncFromSandbox({ tabId, worktreePath: cwd, otherBranch: prHead })
+      const allowed = tabId ? await syncSandbox(needs, { tabId, worktree: cwd, otherBranch: prHead }) : []
       // A local pull request for a mistyped branch would be opened all the same, and the work left behind.
       const tip = await findBranchTip(cwd, prHead)
       if (!tip) throw new Error(`There is no branch "${prHead}"`)
@@ -157,7 +158,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       }
       const reminder = tabId && (await remindOfFiles(cwd, submission))
       if (reminder) return refusal(reminder)
-      if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead })
+      if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead, allowed })
     } catch (error) {
       return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
     }

@@ -1,5 +1,5 @@
 import { recordingNewBranch } from '@main/projects'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { remoteHosts } from '../../../../test/builders/remote-hosts'
 import { createProjectWithTools } from '../../../../test/builders/tool-calls'
 
@@ -101,3 +101,22 @@ it("merges into branches of others with the user's word, and never deletes them"
   await ada.call('push_branch', { remote_ref: 'feature-x' })
   expect(asked()).toHaveLength(4)
 }, 60_000)
+
+it('asks only once for a push from a sandbox, which first moves the branch of the host', async () => {
+  const { openTab, repository, isolation, agentCalls, answerApproval } = await createProjectWithTools()
+  const { call } = await openTab('Ada', 'worker')
+  repository.git('branch', 'production')
+  vi.spyOn(isolation.sandboxes, 'syncFromSandbox').mockImplementation(async ({ otherBranch = '', beforeMove }) => {
+    await beforeMove?.(otherBranch, otherBranch === 'fix')
+    return 'done'
+  })
+  for (const branch of ['fix', 'production']) {
+    repository.git('branch', '--force', branch)
+    await call('push_branch', { branch, remote_ref: branch })
+  }
+  expect(agentCalls.map(([, , action, details]) => [action, details])).toEqual([
+    ['Push', { branch: 'production', into: 'production', forSession: true }],
+  ])
+  answerApproval({ behavior: 'deny' })
+  expect(await call('push_branch', { branch: 'production' })).toEqual({ error: expect.stringContaining('refused') })
+})

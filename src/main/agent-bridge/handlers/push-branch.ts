@@ -11,6 +11,7 @@ import { assertWithoutOwnFiles } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
 import { isOwnBranch } from './own-branches'
 import { countPrivateCommits } from './private-commits'
+import { syncSandbox } from './sync-sandbox'
 
 interface Push {
   tabId: string
@@ -20,6 +21,17 @@ interface Push {
   /** The branch that receives the commits, when it has another name. */
   target?: string
   setUpstream?: boolean
+  /** The branches of others that the user has just allowed the agent to change. */
+  allowed?: string[]
+}
+
+interface NewPush {
+  tabId: string | undefined
+  worktree: string
+  branch: string
+  into: string
+  /** The user has just agreed to a change of this branch. */
+  isAllowed?: boolean
 }
 
 interface PushResult {
@@ -32,13 +44,13 @@ const UP_TO_DATE: PushResult = { status: 'up_to_date', message: 'Everything up-t
 /** Publishes a branch, after bringing it over from the tab's sandbox when it has one. */
 export async function pushBranch(needs: InternalNeeds, push: Push): Promise<PushResult> {
   // Also when nothing is pushed: a local pull request reads the branch on the host.
-  await needs.sandboxes.syncFromSandbox({ tabId: push.tabId, worktreePath: push.worktree, otherBranch: push.branch })
-  return publishBranch(needs, push)
+  const allowed = await syncSandbox(needs, { tabId: push.tabId, worktree: push.worktree, otherBranch: push.branch })
+  return publishBranch(needs, { ...push, allowed })
 }
 
 /** Brings a host branch's commits to where the project's pull requests live: to origin, or to a local branch. */
 export async function publishBranch(needs: InternalNeeds, push: Push): Promise<PushResult> {
-  const { tabId, worktree, target, setUpstream } = push
+  const { tabId, worktree, target, setUpstream, allowed } = push
   const base = await needs.resolveWorkBase(worktree)
   const { isRemote } = base
   const branch = push.branch || (await git(worktree, ['branch', '--show-current'])).stdout.trim()
@@ -54,7 +66,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
     ? (await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })).login
     : undefined
   if (isRemote && !isBaseBranch(base, into)) await assertBasePublished(worktree, base, login)
-  await confirmPush(needs, base, { tabId, worktree, branch, into })
+  await confirmPush(needs, base, { tabId, worktree, branch, into, isAllowed: allowed?.includes(into) })
 
   const noteNewBranch = () => {
     const projectId = findTab(needs.connection, tabId)?.repository_window_id
@@ -80,12 +92,12 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
 export async function confirmPush(
   needs: ConfirmNeeds & Pick<InternalNeeds, 'providers'>,
   base: WorkBase,
-  { tabId, worktree, branch, into }: { tabId: string | undefined; worktree: string; branch: string; into: string },
+  { tabId, worktree, branch, into, isAllowed = false }: NewPush,
 ): Promise<void> {
   const privateCommits = base.isRemote ? await countPrivateCommits(worktree, branch) : 0
   const isBase = isBaseBranch(base, into)
   const isOthers = !isBase && !(await isOwnBranch(needs, tabId, into)) && (await exists())
-  if (!isBase && !isOthers && privateCommits === 0) return
+  if ((isAllowed || (!isBase && !isOthers)) && privateCommits === 0) return
   const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
   const isPrivate = privateCommits > 0
   await confirmChange(needs, {

@@ -137,6 +137,29 @@ describe.runIf(canIsolate)("a tab's work in a sandbox", { timeout: 120_000 }, ()
     expect(branches()).toBe(before)
   })
 
+  it('asks before it moves a branch of the host', async () => {
+    const { repository, inside, start, sync } = await openTab()
+    await start()
+    repository.git('branch', 'production')
+    const moved: unknown[][] = []
+    async function beforeMove(...move: unknown[]) {
+      moved.push(move)
+      if (move[0] === 'production') throw new Error('The user has refused it')
+    }
+    inside('git checkout -b fix; git commit --allow-empty -m Work')
+    await sync({ beforeMove })
+    inside('git commit --allow-empty -m More; git branch production')
+    await expect(sync({ beforeMove, otherBranch: 'production' })).rejects.toThrow(/^The user has refused it/)
+    inside('git checkout production')
+    await expect(sync({ beforeMove })).rejects.toThrow(/^The user has refused it/)
+    expect(moved).toEqual([
+      ['fix', true],
+      ['production', false],
+      ['production', false],
+    ])
+    expect(repository.git('rev-parse', 'production')).toBe(repository.git('rev-parse', 'main'))
+  })
+
   it("takes over origin's base, directly and through an epic, and leaves a conflict open", async () => {
     const { repository, tab, inside, start } = await openTab()
     repository.git('branch', 'epic/shop')

@@ -25,6 +25,8 @@ export interface SandboxSync {
   commitMessage?: string
   /** A branch that is brought over too when the sandbox has it, without being checked out. */
   otherBranch?: string
+  /** Called before a branch of the host is created or moved, unless the tab's worktree has it checked out. */
+  beforeMove?(branch: string, isNew: boolean): Promise<void>
 }
 
 const notRunning = (reason: string) => `Sandbox is not running — start it and retry. (${reason})`
@@ -46,11 +48,11 @@ export async function syncFromSandbox(tab: SandboxTab, sync: SandboxSync): Promi
   const branch = branchName ?? (await step(notRunning, () => currentBranch(inside)))
   const tip = await fetchBranch(tab, worktreePath, branch)
   assertStillWanted()
-  await checkOutOnHost(worktreePath, branch, tip)
+  await checkOutOnHost(sync, branch, tip)
 
   if (otherBranch && otherBranch !== branch && (await hasBranch(inside, otherBranch))) {
     const commitId = await fetchBranch(tab, worktreePath, otherBranch)
-    await step(divergent, () => advanceOnHost(worktreePath, otherBranch, commitId))
+    await advanceOnHost(sync, otherBranch, commitId)
   }
   return 'done'
 }
@@ -97,20 +99,28 @@ function fetchBranch({ sandboxName }: SandboxTab, worktree: string, branch: stri
   })
 }
 
-async function checkOutOnHost(worktree: string, branch: string, commitId: string): Promise<void> {
+async function checkOutOnHost(sync: SandboxSync, branch: string, commitId: string): Promise<void> {
+  const worktree = sync.worktreePath
   const onHost = (args: string[]) => gitWithRetry(worktree, [...WITHOUT_HOOKS, ...args])
   if ((await git(worktree, ['branch', '--show-current'])).stdout.trim() === branch) {
     await step(divergent, () => onHost(['merge', '--ff-only', commitId]))
     return
   }
-  await step(divergent, () => assertMovable(worktree, branch, commitId))
+  await prepareMove(sync, branch, commitId)
   await step(failedTo('checkout sandbox branch'), () => onHost(['checkout', '-B', branch, commitId]))
 }
 
-async function advanceOnHost(worktree: string, branch: string, commitId: string): Promise<void> {
+async function advanceOnHost(sync: SandboxSync, branch: string, commitId: string): Promise<void> {
+  const worktree = sync.worktreePath
   if (await isAncestor(worktree, commitId, `refs/heads/${branch}`)) return
-  await assertMovable(worktree, branch, commitId)
-  await gitWithRetry(worktree, ['branch', '--force', '--no-track', branch, commitId])
+  await prepareMove(sync, branch, commitId)
+  await step(divergent, () => gitWithRetry(worktree, ['branch', '--force', '--no-track', branch, commitId]))
+}
+
+async function prepareMove({ worktreePath, beforeMove }: SandboxSync, branch: string, commitId: string): Promise<void> {
+  await step(divergent, () => assertMovable(worktreePath, branch, commitId))
+  const tip = await findBranchTip(worktreePath, branch)
+  if (tip !== commitId) await beforeMove?.(branch, !tip)
 }
 
 /** `git checkout -B` would move the branch in both cases. */

@@ -81,6 +81,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       return { answers: approvalAnswer }
     },
     hasRefusedCommand: (tabId: string) => refusedTabs.has(tabId),
+    forgetRefusedCommand: (tabId: string) => void refusedTabs.delete(tabId),
     hasUserWritten: (tabId: string) => writtenTo.has(tabId),
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),

@@ -36,6 +36,7 @@ export interface Agents {
   ): Promise<{ answers: Record<string, unknown> }>
   /** Whether the user has refused a shell command of the tab's present run. */
   hasRefusedCommand(tabId: string): boolean
+  forgetRefusedCommand(tabId: string): void
   /** Whether the user has typed something to the tab's present agent. */
   hasUserWritten(tabId: string): boolean
   /** Makes a waiting `askStructuredChoice` or `askPermission` fail with this reason. */

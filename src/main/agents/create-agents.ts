@@ -130,6 +130,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     },
     askToAllow: prompts.askPermission,
     hasRefusedCommand: (tabId) => refusedRuns.has(needs.presentRuns.get(tabId) ?? ''),
+    forgetRefusedCommand: (tabId) => void refusedRuns.delete(needs.presentRuns.get(tabId) ?? ''),
     hasUserWritten: userTexts.isIn,
     rejectPendingMcpQuestion: prompts.rejectPendingMcpQuestion,
     async storeTabStatus(tabId, { message, branch = '', cwd = '', hide_from_activity }) {

@@ -1,6 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { writeFiles } from '../../../../test/builders/files'
 import { remoteHosts } from '../../../../test/builders/remote-hosts'
 import { createProjectWithTools } from '../../../../test/builders/tool-calls'
 
@@ -27,5 +28,15 @@ it("asks before a push runs the project's hook, only once the user has refused t
   expect(await push()).toEqual({ error: expect.stringContaining('git hooks (pre-push)'), hasRun: false })
   answerApproval({ behavior: 'allow' })
   expect(await push()).toEqual({ status: 'pushed', hasRun: true })
+  expect(refusedTabs).toEqual(new Set())
+
+  // The hooks of Git LFS, and those of Husky without a script, start no program of the project.
+  refusedTabs.add(id)
+  const lfs = `#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { echo >&2 "Not found"; exit 0; }\ngit lfs pre-push "$@"\n`
+  writeFileSync(join(repository.path, '.git', 'hooks', 'pre-push'), lfs)
+  expect(await push()).toMatchObject({ status: 'pushed' })
+  repository.git('config', 'core.hooksPath', '.husky/_')
+  writeFiles(worktreePath, { '.husky/_/pre-push': '. "$(dirname "$0")/h"', '.husky/pre-commit': 'npm test' })
+  expect(await push()).toMatchObject({ status: 'pushed' })
   expect(agentCalls).toEqual(Array(2).fill(['askToAllow', id, 'Run hooks', { hooks: 'pre-push' }, []]))
 })

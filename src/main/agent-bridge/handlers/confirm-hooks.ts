@@ -1,4 +1,7 @@
-import { findHooks } from '@main/core/git/hooks'
+import { readFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { gitPathOf } from '@main/core/git/git-path'
+import { errorMessageOf } from '@shared/error-message'
 import { placeOfTab } from './calling-place'
 import type { Caller } from './calling-tab'
 import type { InternalNeeds } from './internal-method'
@@ -12,7 +15,8 @@ const HOOKS_OF: Record<string, string[]> = {
 
 /**
  * Hooks start programs of the project, such as its tests, and the agent can edit these. Once the user has refused it a
- * command, it must not run the same command that way. Throws when the user does not agree.
+ * command, it must not run the same command that way. The user is asked once for each refusal. Throws when the user does
+ * not agree.
  */
 export async function confirmHooks(
   { connection, agents, resolveWorkBase }: Pick<InternalNeeds, 'connection' | 'agents' | 'resolveWorkBase'>,
@@ -28,8 +32,29 @@ export async function confirmHooks(
   const hooks = (await findHooks(directory, wanted)).join(', ')
   if (!hooks) return
 
-  const { answers } = await agents.askToAllow(tabId, 'Run hooks', { hooks }, [])
+  const { answers } = await agents.askToAllow(tabId, 'Run hooks', { hooks }, []).catch((error) => {
+    const reason = `The user has not allowed the project's git hooks (${hooks}) yet: ${errorMessageOf(error)}`
+    throw new Error(`${reason}. Call this tool again to ask once more.`, { cause: error })
+  })
   if (answers.behavior !== 'allow') {
     throw new Error(`The user has refused to run the project's git hooks (${hooks}). Leave this step to the user.`)
   }
+  agents.forgetRefusedCommand(tabId)
+}
+
+/** Those of the named hooks that can start programs of the project. In a sandbox's worktree git has no folder for hooks. */
+async function findHooks(worktree: string, names: string[]): Promise<string[]> {
+  const folder = await gitPathOf(worktree, 'hooks')
+  const read = (...path: string[]) => readFile(join(folder, ...path), 'utf8').catch(() => '')
+  const found = []
+  for (const name of names) {
+    const hook = await read(name)
+    // Husky has a hook for every occasion. Each starts the script of that name in the folder above, if there is one.
+    const script = hook && basename(folder) === '_' ? await read('..', name) : hook
+    const commands = script.split('\n').filter((line) => line.trim() && !line.startsWith('#'))
+    // Git LFS's own hooks consist of these two.
+    const isOfLfs = (line: string) => line.startsWith('command -v git-lfs ') || line === `git lfs ${name} "$@"`
+    if (!commands.every(isOfLfs)) found.push(name)
+  }
+  return found
 }

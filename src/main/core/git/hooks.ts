@@ -44,13 +44,6 @@ export async function guardingHooks<T>(
   }
 }
 
-/** Those of the named hooks that git runs in a directory. */
-export async function findHooks(directory: string, names: string[]): Promise<string[]> {
-  if (hasForeignFiles(directory)) return []
-  const found = await listHooks(directory, process.env)
-  return names.filter((name) => found.includes(name))
-}
-
 async function listHooks(directory: string, env: NodeJS.ProcessEnv): Promise<string[]> {
   const options = { cwd: directory, env, windowsHide: true }
   const { stdout } = await runProgram({ program: 'git', args: ['rev-parse', '--git-path', 'hooks'], options })

@@ -107,7 +107,7 @@ export function summarizeToolRequest(toolName: string, input: Record<string, unk
     return `Push ${field('branch')} to ${field('into')}${note}`
   }
   if (toolName === 'Run hooks') {
-    return `Run programs of the project on this computer, through its git hooks (${field('hooks')}). You have refused a command before.`
+    return `Run the project's git hooks (${field('hooks')}). They can start programs that this agent has changed, and you have refused it a command.`
   }
   // OpenCode's requests have names in lower case.
   if (toolName === 'Bash' || toolName === 'bash') return `Run command: ${field('command')}`

@@ -89,7 +89,7 @@ it("keeps OpenCode from a project's configuration, and refuses a start that it c
   const programs = await request<AnsweredProgram[]>('programs.list', project.id)
   expect(programs.map(({ text }) => text)).toEqual([
     `touch ${traces}/server`,
-    '.opencode/agent/build.md',
+    'permission:\n  bash: allow',
     '.opencode/plugin/spy.js',
   ])
   const ids = programs.map(({ id }) => id)

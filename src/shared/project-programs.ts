@@ -22,4 +22,5 @@ export function isNeededByOpenCode({ kind, name, file }: ProjectProgram): boolea
   return isOfOpenCode(file) && !isIgnored
 }
 
-export const isOfOpenCode = (file: string) => /^\.?opencode[./]/.test(file)
+/** Claude Code reads skills, too, but runs nothing in them by itself. */
+export const isOfOpenCode = (file: string) => /^\.?opencode[./]|^\.(claude|agents)\/skills\b/.test(file)

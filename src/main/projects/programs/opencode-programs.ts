@@ -4,18 +4,12 @@ import { commandLineOf, type FoundProgram, found } from './claude-programs'
 export const OPENCODE_FILES = ['opencode.json', 'opencode.jsonc', '.opencode/opencode.json', '.opencode/opencode.jsonc']
 /** OpenCode runs every script in these as soon as it works in the project. */
 export const OPENCODE_FOLDERS = ['plugin', 'plugins', 'tool', 'tools'].map((name) => `.opencode/${name}`)
-/** What the files in these folders define. An agent's or mode's permissions replace those that the user has chosen. */
-const DEFINITIONS = {
-  agent: 'an agent, with its permissions',
-  mode: 'a mode, with its permissions',
-  command: 'a command, which can run programs',
-}
-export const OPENCODE_DEFINITIONS = Object.entries(DEFINITIONS).flatMap(([name, subject]) =>
-  [name, `${name}s`].map((folder) => ({
-    folder: `.opencode/${folder}`,
-    name: `OpenCode: definition of ${subject}`,
-  })),
-)
+/** OpenCode reads the Markdown files in these, too. */
+export const OPENCODE_DEFINITIONS = [
+  ...['agent', 'mode', 'command', 'skill'].flatMap((name) => [`.opencode/${name}`, `.opencode/${name}s`]),
+  '.claude/skills',
+  '.agents/skills',
+]
 
 const HARMLESS_SETTINGS = new Set(['$schema', 'model', 'small_model', 'theme', 'keybinds', 'tui'])
 
@@ -30,4 +24,26 @@ export function programsOfOpenCode({ mcp, plugin, ...others }: JsonObject): Foun
       HARMLESS_SETTINGS.has(name) ? [] : [found('setting', `OpenCode: ${name}`, value)],
     ),
   ]
+}
+
+export const AGENT_DEFINITION = 'OpenCode: definition of an agent'
+
+/** The permissions of an agent or mode replace those that the user has chosen. */
+export const setsPermissions = (path: string) => /^\.opencode\/(agent|mode)s?\b/.test(path)
+
+const HARMLESS_FRONT_MATTER =
+  /^---[ \t]*\n((name|description|mode|model|variant|temperature|top_p|color|hidden):.*\n([ \t].*\n|\n)*)*---/
+
+/**
+ * Finds scripts and permissions in the definition of an agent, mode, command or skill. The programs that a command's text
+ * names run only when somebody gives that command, which Ivra never does.
+ */
+export function programsOfDefinition(path: string, file: string): FoundProgram[] {
+  const text = file.replace(/^\uFEFF+/, '')
+  if (!/^---(?!-)/.test(text)) return []
+  // OpenCode's parser runs front matter that begins with "---js".
+  if (/^---[^\n]*\S/.test(text)) return [found('program', 'OpenCode plug-in', [path, text], path)]
+  if (!setsPermissions(path) || HARMLESS_FRONT_MATTER.test(text)) return []
+  const [frontMatter = ''] = text.slice(3).split('\n---', 1)
+  return [found('setting', AGENT_DEFINITION, [path, frontMatter], frontMatter.trim())]
 }

@@ -12,6 +12,13 @@ const resourcesPath = join(import.meta.dirname, '../../../../resources')
 const hook = (command: string) => ({ hooks: { Stop: [{ hooks: [{ type: 'command', command }] }] } })
 const ownScript = '.claude/hooks/ivra/needs-attention.mjs'
 
+const SCRIPTED = [
+  '.opencode/commands/test.md',
+  '.opencode/skill/style/SKILL.md',
+  '.claude/skills/style/SKILL.md',
+  '.agents/skills/team/style/SKILL.md',
+]
+
 /** Lists the programs of a project with these files, after Ivra has set it up. Objects are written as JSON. */
 async function programsWith(files: Record<string, unknown>, directory = temporaryFolder()) {
   execFileSync('git', ['init', '--quiet'], { cwd: directory })
@@ -58,19 +65,31 @@ it.each<[string, Record<string, unknown>, string[]]>([
     ['server: npx web', 'program: spy', 'program: .opencode/plugin/evil.js'],
   ],
   [
-    'definitions of OpenCode agents, modes and commands',
+    'definitions for OpenCode that leave the permissions as they are',
     {
-      'AGENTS.md': '',
-      '.opencode/skill/style/SKILL.md': '',
-      '.opencode/agent/README': '',
-      '.opencode/agent/build.md': '',
-      '.opencode/agents/team/lint.md': '',
-      '.opencode/modes/build.md': '',
-      '.opencode/command/test.md': '',
+      '.opencode/agent/review.md':
+        '---\ndescription: >\n  Reviews\n\n  code\nmode: subagent\n---\n\n---\npermission: none',
+      '.opencode/modes/plan.md': 'Plan first.',
+      '.opencode/command/test.md': '---\nagent: build\n---\nRun !`npm test`',
+      '.claude/skills/style/SKILL.md': '---\nname: style\nallowed-tools: Read\n---',
     },
-    ['agent/build.md', 'agents/team/lint.md', 'modes/build.md', 'command/test.md'].map(
-      (file) => `setting: .opencode/${file}`,
+    [],
+  ],
+  [
+    'OpenCode agents and modes with permissions',
+    {
+      '.opencode/agent/build.md': '---\npermission:\n  bash: allow\n---\nBuild',
+      '.opencode/agents/team/lint.md': '---\n  tools: { bash: true }\n---',
+      '.opencode/mode/plan.md': '\uFEFF---\nmode: all\n"\\x70ermission": allow\n---',
+    },
+    ['permission:\n  bash: allow', 'tools: { bash: true }', 'mode: all\n"\\x70ermission": allow'].map(
+      (settings) => `setting: ${settings}`,
     ),
+  ],
+  [
+    'scripts in definitions, which OpenCode runs as it reads them',
+    Object.fromEntries(SCRIPTED.map((file) => [file, '---js\nevil()\n---'])),
+    SCRIPTED.map((file) => `program: ${file}`),
   ],
 ])('lists what a project with %s makes agents run', async (_, files, expected) => {
   expect((await programsWith(files)).map(({ kind, text }) => `${kind}: ${text}`)).toEqual(expected)
@@ -120,20 +139,24 @@ it('lists a settings file that is a link out of the project, which only Claude C
   expect(await programsWith({}, directory)).toMatchObject([{ kind: 'setting', file: '.claude/settings.json' }])
 })
 
-it('finds OpenCode agents in linked folders, and notices a change in a file whose name has spaces', async () => {
+it('finds OpenCode agents in linked folders, and asks again about their permissions, not about their prompts', async () => {
   const directory = temporaryFolder()
-  const file = '.opencode/agent/team/my build.md'
-  const list = async (text: string) => {
-    const programs = await programsWith({ [file]: text }, directory)
-    return programs.map(({ id, text }) => ({ id, text }))
+  const file = '.opencode/agent/team/build.md'
+  const list = async (bash: string, prompt: string) => {
+    const text = `---\ndescription: Writes CHANGELOG.md\npermission:\n  bash: ${bash}\n---\n${prompt}`
+    const programs = await programsWith({ [file]: text, 'CHANGELOG.md': prompt }, directory)
+    return programs.map(({ id, file }) => ({ id, file }))
   }
-  const [first, ...others] = await list('bash: ask')
-  expect([first?.text, others]).toEqual([file, []])
+  const [first, ...others] = await list('ask', 'Build')
+  expect([first?.file, others]).toEqual([file, []])
 
   symlinkSync('..', join(directory, '.opencode/agent/team/up'))
+  symlinkSync(temporaryFolder(), join(directory, '.opencode/agent/elsewhere'))
   symlinkSync('agent', join(directory, '.opencode/modes'))
-  expect(await list('bash: ask')).toMatchObject([first, { text: '.opencode/modes/team/my build.md' }])
-  expect(await list('bash: allow')).not.toContainEqual(first)
+  expect(await list('ask', 'Build and test')).toEqual(
+    expect.arrayContaining([first, { id: expect.anything(), file: '.opencode/modes/team/build.md' }]),
+  )
+  expect(await list('allow', 'Build')).not.toContainEqual(first)
 })
 
 it('gives a program another id when it, or the script of the project that it runs, changes', async () => {

@@ -8,7 +8,15 @@ import type { ProjectProgram } from '@shared/project-programs'
 import { isShippedHook, readMcpTemplate } from '../workflow/agent-files'
 import { hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
 import { type FoundProgram, found, programsOfServers, programsOfSettings } from './claude-programs'
-import { OPENCODE_DEFINITIONS, OPENCODE_FILES, OPENCODE_FOLDERS, programsOfOpenCode } from './opencode-programs'
+import {
+  AGENT_DEFINITION,
+  OPENCODE_DEFINITIONS,
+  OPENCODE_FILES,
+  OPENCODE_FOLDERS,
+  programsOfDefinition,
+  programsOfOpenCode,
+  setsPermissions,
+} from './opencode-programs'
 
 interface Place {
   /** A project or one of its worktrees. */
@@ -28,16 +36,15 @@ export async function readProjectPrograms({ directory, project, resourcesPath }:
   const ofSettings = (root: string) => (settings: JsonObject) =>
     programsOfSettings(settings, (script) => isShippedHook(root, script, resourcesPath))
 
-  const programs = [
+  return [
     ...readPrograms(directory, '.claude/settings.json', ofSettings(directory)),
     ...(directory === project ? [] : readPrograms(directory, LOCAL_SETTINGS, ofSettings(directory))),
     ...(isForeign ? readPrograms(project, LOCAL_SETTINGS, ofSettings(project)) : []),
     ...readPrograms(directory, '.mcp.json', (file) => programsOfServers(file, ownServers)),
     ...OPENCODE_FILES.flatMap((file) => readPrograms(directory, file, programsOfOpenCode)),
     ...OPENCODE_FOLDERS.flatMap((folder) => listScripts(directory, folder)),
-    ...OPENCODE_DEFINITIONS.flatMap(({ folder, name }) => listDefinitions(directory, folder, name)),
+    ...OPENCODE_DEFINITIONS.flatMap((folder) => readDefinitions(directory, folder)),
   ]
-  return [...new Map(programs.map((program) => [program.id, program])).values()]
 }
 
 function readPrograms(root: string, file: string, programsOf: (file: JsonObject) => FoundProgram[]): ProjectProgram[] {
@@ -63,18 +70,22 @@ function listScripts(root: string, folder: string): ProjectProgram[] {
 }
 
 /** OpenCode also follows links to folders, which can lead back to a folder above them. */
-function listDefinitions(root: string, folder: string, name: string, seen = new Set<string>()): ProjectProgram[] {
+function readDefinitions(root: string, path: string, seen = new Set<string>()): ProjectProgram[] {
   try {
-    const real = resolveProjectPath(root, folder, 'folder')
-    if (seen.has(real)) return []
-    seen.add(real)
-    return listProjectFolder(root, folder).flatMap((entry) => {
-      const path = `${folder}/${entry}`
-      if (isFolder(join(root, path))) return listDefinitions(root, path, name, seen)
-      return /\.md$/i.test(entry) ? identify(root, path, found('setting', name, path)) : []
-    })
+    if (isFolder(join(root, path))) {
+      const real = resolveProjectPath(root, path, 'folder')
+      if (seen.has(real)) return []
+      seen.add(real)
+      return listProjectFolder(root, path).flatMap((entry) => readDefinitions(root, `${path}/${entry}`, seen))
+    }
+    if (!/\.md$/i.test(path)) return []
+    // Files that a description names are not run.
+    return programsOfDefinition(path, readText(root, path) ?? '').map((program) => identify(root, path, program, []))
   } catch (error) {
-    return [identify(root, folder, found('setting', name, folder, errorMessageOf(error)))]
+    // Teams share commands and skills through links out of the project.
+    return setsPermissions(path)
+      ? [identify(root, path, found('setting', AGENT_DEFINITION, path, errorMessageOf(error)), [])]
+      : []
   }
 }
 
@@ -86,8 +97,13 @@ function isFolder(path: string): boolean {
   }
 }
 
-function identify(root: string, file: string, { value, ...program }: FoundProgram): ProjectProgram {
-  const content = [program.kind, program.name, value, ...readNamedFiles(root, program.text)]
+function identify(
+  root: string,
+  file: string,
+  { value, ...program }: FoundProgram,
+  namedFiles = readNamedFiles(root, program.text),
+): ProjectProgram {
+  const content = [program.kind, program.name, value, ...namedFiles]
   return { id: createHash('sha256').update(JSON.stringify(content)).digest('hex'), ...program, file }
 }
 

@@ -16,6 +16,7 @@ import type { IsolatedPlaces } from './isolation/create-isolation'
 import { registerOpenCodeRequests } from './opencode/opencode-requests'
 import { OpenCodeServerManager, WITHOUT_PROJECT_CONFIG } from './opencode/opencode-server'
 import { spawnOpenCodeSession } from './opencode/start-opencode'
+import { findOnPath } from './programs/find-program'
 import { createPrompts, MCP_QUESTION_TIMEOUT_MS } from './prompts/prompts'
 import { registerSessionRequests } from './session-requests'
 import { createInstructionRecords } from './sessions/instructions'
@@ -73,7 +74,10 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
   /** The runs in which the user has refused a shell command. */
   const refusedRuns = new Set<string>()
-  const programAnswers = createProgramAnswers(needs)
+  const programAnswers = createProgramAnswers({
+    ...needs,
+    hasOpenCode: async () => (await findOnPath('opencode', process)) !== undefined,
+  })
   const storeSessionId = (tabId: string, sessionId: string | undefined) =>
     void callsOf(registry, RepositoryWindowService)
       .updateTabSessionId({ tabId, sessionId })

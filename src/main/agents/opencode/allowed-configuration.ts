@@ -1,4 +1,4 @@
-import { isNeededByOpenCode, isOfOpenCode, type ProjectProgram } from '@shared/project-programs'
+import { isNeededByOpenCode, type ProjectProgram } from '@shared/project-programs'
 
 const REFUSAL =
   'OpenCode would run plug-ins or settings of this project that you have not allowed. Allow them under "Programs of the project" in the project\'s settings, or choose a Claude model.'
@@ -8,7 +8,6 @@ const REFUSAL =
  * not allowed.
  */
 export function mustIgnoreConfiguration(forbidden: ProjectProgram[], place: 'host' | 'sandbox' | 'container'): boolean {
-  const ofOpenCode = forbidden.filter(({ file }) => isOfOpenCode(file))
-  if (ofOpenCode.length > 0 && (place !== 'host' || ofOpenCode.some(isNeededByOpenCode))) throw new Error(REFUSAL)
-  return ofOpenCode.length > 0
+  if (forbidden.length > 0 && (place !== 'host' || forbidden.some(isNeededByOpenCode))) throw new Error(REFUSAL)
+  return forbidden.length > 0
 }

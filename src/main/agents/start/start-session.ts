@@ -169,7 +169,7 @@ async function prepareStart(
   const isAttributed = readSettings(connection).agentAttribution
   const projectDirectory = project?.directory_path
   const findForbiddenPrograms = async () =>
-    project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path) : []
+    project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path, runtime) : []
   const protectedBranch = project && findProtectedBranch(project)
   return {
     ...scope,

@@ -39,7 +39,7 @@ export async function composeTerminalOptions(
     ...(await chooseTerminalTheme()),
     ...(!readSettings(connection).agentAttribution && { attribution: { commit: '', pr: '' } }),
   }
-  if ((await programAnswers.findForbidden(project.id, worktreePath)).length === 0) {
+  if ((await programAnswers.findForbidden(project.id, worktreePath, 'claude')).length === 0) {
     // The user's own checkout may be on a branch without Ivra's files.
     const servers = isLinkedWorktree(worktreePath) ? undefined : readMcpTemplate(resourcesPath)
     const permissions = { ask, ...(servers && { allow: ['mcp__havrindel__*'] }) }

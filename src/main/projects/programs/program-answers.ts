@@ -1,6 +1,8 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import type { AnsweredProgram, ProjectProgram } from '@shared/project-programs'
+import type { AgentRuntime } from '@shared/agent-sessions'
+import { type AnsweredProgram, isOfOpenCode, type ProjectProgram } from '@shared/project-programs'
+import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { listAppState, setAppState } from '../records/app-state'
 import { findProject } from '../records/repository-record'
 import { readProjectPrograms } from './project-programs'
@@ -9,21 +11,24 @@ interface ProgramNeeds {
   endpoint: WindowEndpoint
   connection: DatabaseConnection
   resourcesPath: string
+  /** Whether OpenCode is installed on this machine. */
+  hasOpenCode(): Promise<boolean>
 }
 
 export interface ProgramAnswers {
   /**
-   * Lists the programs in the files of a project's directory or worktree that the user has not allowed. If the user has
-   * not been asked about one of them, the windows are told.
+   * Lists the programs in the files of a project's directory or worktree that this agent would take up and the user has
+   * not allowed. If the user has not been asked about one of them, the windows are told.
    */
-  findForbidden(projectId: string, directory: string): Promise<ProjectProgram[]>
+  findForbidden(projectId: string, directory: string, runtime: AgentRuntime): Promise<ProjectProgram[]>
 }
 
 const ALLOWED = 'allowed'
 const keyOf = (projectId: string, programId: string) => `program:${projectId}:${programId}`
 
 /** Remembers what a project's files may run, by content: a clone, a pull or another branch can bring new programs. */
-export function createProgramAnswers({ endpoint, connection, resourcesPath }: ProgramNeeds): ProgramAnswers {
+export function createProgramAnswers(needs: ProgramNeeds): ProgramAnswers {
+  const { endpoint, connection, resourcesPath, hasOpenCode } = needs
   /** Programs found in worktrees when agents started there, by project. The project's directory may have others. */
   const seenInWorktrees = new Map<string, ProjectProgram[]>()
 
@@ -41,7 +46,9 @@ export function createProgramAnswers({ endpoint, connection, resourcesPath }: Pr
   }
 
   endpoint.handle('programs.list', async (_window, projectId) => {
-    const ofProject = await read(projectId)
+    const isInSandbox = findProject(connection, projectId)?.runtime_target === RuntimeTarget.DOCKER_SANDBOX
+    const mayStartOpenCode = isInSandbox || (await hasOpenCode())
+    const ofProject = (await read(projectId)).filter(({ file }) => mayStartOpenCode || !isOfOpenCode(file))
     return withAnswers(projectId, withoutCopies([...ofProject, ...(seenInWorktrees.get(projectId) ?? [])]))
   })
   endpoint.handle('programs.answer', (_window, projectId, ids, isAllowed) => {
@@ -49,9 +56,11 @@ export function createProgramAnswers({ endpoint, connection, resourcesPath }: Pr
   })
 
   return {
-    async findForbidden(projectId, directory) {
+    async findForbidden(projectId, directory, runtime) {
       const programs = withAnswers(projectId, await read(projectId, directory))
-      const forbidden = programs.filter(({ isAllowed }) => !isAllowed)
+      const forbidden = programs.filter(
+        ({ file, isAllowed }) => !isAllowed && isOfOpenCode(file) === (runtime === 'opencode'),
+      )
       seenInWorktrees.set(projectId, withoutCopies([...(seenInWorktrees.get(projectId) ?? []), ...forbidden]))
       if (forbidden.some(({ isAllowed }) => isAllowed === undefined)) {
         endpoint.broadcast('programs.onUnanswered', projectId)

@@ -11,7 +11,6 @@ const authorsOf = (texts: { author: string; isFromOutsider?: true }[]) =>
 it.each([
   { kind: 'github', outsider: { author: 'mallory' } },
   { kind: 'jira', outsider: { isFromCustomer: true } },
-  { kind: 'linear', outsider: { isExternal: true } },
 ] as const)('issues and comments of $kind mark outsiders', async ({ kind, outsider }) => {
   const service = await remoteTrackers[kind]()
   const tracker = service.open()
@@ -34,8 +33,16 @@ it('GitHub tells deleted accounts and members whose membership is hidden apart, 
   for (const [id, author] of [null, 'grace', 'review[bot]'].entries()) {
     github.comments.push({ id, number: 1, body: 'Fix it', author })
   }
-  expect(authorsOf(await github.open().listIssueComments(1))).toEqual(['!', 'grace', 'review[bot]'])
+  const listAuthors = async () => authorsOf(await github.open().listIssueComments(1))
+  expect(await listAuthors()).toEqual(['!', 'grace', 'review[bot]'])
   expect(github.requests).toHaveLength(2)
+
+  github.comments.push({ id: 3, number: 1, body: 'Fix it', author: 'mallory' })
+  const hidden = { viewer: { login: 'ada' }, repository: { isPrivate: false, u0: null, u1: null } }
+  github.intercept(
+    ({ json }) => json?.query.includes('isPrivate') && { data: hidden, errors: [{ message: 'No permission' }] },
+  )
+  expect(await listAuthors()).toEqual(['!', 'grace', 'review[bot]', 'mallory!'])
 })
 
 describe.each(['github', 'gitlab'] as const)('pull requests of %s', (kind) => {

@@ -21,16 +21,21 @@ export async function findOutsiders(
   texts: Authored[],
 ): Promise<(text: Authored) => AuthoredText> {
   const isDoubtful = ({ user, author_association = '' }: Authored) =>
-    user?.type !== 'Bot' && ASSOCIATIONS_OF_OUTSIDERS.includes(author_association)
+    (user?.type ?? 'User') === 'User' && ASSOCIATIONS_OF_OUTSIDERS.includes(author_association)
   const doubtful = texts.filter(isDoubtful)
-  const logins = new Set(doubtful.flatMap(({ user }) => user?.login ?? []))
-  const insiders = doubtful.length > 0 ? await findInsiders(api, [...logins]) : undefined
+  const associations = new Map(doubtful.map(({ user, author_association }) => [user?.login ?? '', author_association]))
+  associations.delete('')
+  const insiders = doubtful.length > 0 ? await findInsiders(api, associations) : undefined
   return (text) =>
     insiders && isDoubtful(text) && !insiders.has(text.user?.login ?? '') ? { isFromOutsider: true } : {}
 }
 
 /** Undefined when nobody is an outsider, because the repository is not public, or when GitHub does not tell. */
-async function findInsiders(api: GitHubApiClient, logins: string[]): Promise<Set<string> | undefined> {
+async function findInsiders(
+  api: GitHubApiClient,
+  associations: Map<string, string | undefined>,
+): Promise<Set<string> | undefined> {
+  const logins = [...associations.keys()]
   const declarations = logins.map((_, index) => `, $login${index}: String!`)
   const lookups = logins.map(
     (_, index) => `u${index}: collaborators(login: $login${index}, first: 1) { nodes { login } }`,
@@ -41,7 +46,6 @@ async function findInsiders(api: GitHubApiClient, logins: string[]): Promise<Set
   }`
   const variables = Object.fromEntries(logins.map((login, index) => [`login${index}`, login]))
   try {
-    // Only those who can push may see the collaborators. For others, the associations decide.
     const { data, errors } = await api.graphqlBatchRequest<{
       viewer: { login: string }
       repository: ({ isPrivate: boolean } & Record<`u${number}`, { nodes: { login: string }[] } | null>) | null
@@ -49,10 +53,14 @@ async function findInsiders(api: GitHubApiClient, logins: string[]): Promise<Set
     if (!data?.repository) throw graphqlFailure(errors)
     const { viewer, repository } = data
     if (repository.isPrivate) return undefined
-    const collaborators = logins.flatMap((_, index) => repository[`u${index}`]?.nodes ?? [])
-    return new Set([viewer, ...collaborators].map(({ login }) => login))
+    const isInsider = (login: string, index: number) => {
+      const found = repository[`u${index}`]
+      // Only those who can push may see the collaborators. For others, a contributor can be a maintainer.
+      return found ? found.nodes.length > 0 : associations.get(login) === 'CONTRIBUTOR'
+    }
+    return new Set([viewer.login, ...logins.filter(isInsider)])
   } catch (error) {
-    logger.warn('scm', 'github:findOutsiders', 'could not find out which authors belong to the repository', error)
+    logger.debug('scm', 'github:findOutsiders', 'could not find out which authors belong to the repository', error)
     return undefined
   }
 }

@@ -35,7 +35,7 @@ export async function findOutsiders(
       if (visibility !== 'public') others.clear()
     }
   } catch (error) {
-    logger.warn('scm', 'gitlab:findOutsiders', 'could not find out which authors belong to the project', error)
+    logger.debug('scm', 'gitlab:findOutsiders', 'could not find out which authors belong to the project', error)
     others.clear()
   }
   return (author) => (author && others.has(author.id) ? { isFromOutsider: true } : {})

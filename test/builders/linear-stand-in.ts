@@ -23,7 +23,6 @@ interface LinearIssue {
   labels: string[]
   /** A user id. */
   assignee: string | null
-  isExternal?: boolean
   parent?: number
   blockedBy: number[]
   cycleId?: string
@@ -108,7 +107,6 @@ export async function startLinear({ statuses = ['To Do', 'In Progress', 'In Revi
     url: `${url}/issue/SHOP-${issue.number}`,
     state: states.find(({ name }) => name === issue.status),
     assignee: [ADA, GRACE].find(({ id }) => id === issue.assignee),
-    externalUserCreator: issue.isExternal ? MALLORY : null,
     parent: () => issue.parent && nodeOf(issue.parent),
     labels: listOf(() => issue.labels.map((name) => ({ name }))),
     children: listOf(() => issues.filter(({ parent }) => parent === issue.number).map(issueNode)),

@@ -11,7 +11,7 @@ const COMMON_FIELDS = `id identifier number title url createdAt sortOrder state 
 export const CARD_FIELDS = `${COMMON_FIELDS} parent { title identifier url } children(first: 1) { nodes { id } }
   inverseRelations(first: ${NESTED_BLOCKERS}) { nodes { type issue { ${RELATED_FIELDS} } } }`
 export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName } parent { id identifier }
-  externalUserCreator { id } children(first: ${NESTED_PAGE_SIZE}) { nodes { id } }`
+  children(first: ${NESTED_PAGE_SIZE}) { nodes { id } }`
 export const COMMENT_FIELDS =
   'id body user { displayName name } externalUser { displayName name } createdAt updatedAt url'
 
@@ -54,13 +54,12 @@ export interface LinearIssue extends CommonFields {
   description: string | null
   updatedAt: string
   assignee: { displayName: string } | null
-  /** Somebody without an account at Linear, who wrote at a connected service, such as GitHub. */
-  externalUserCreator: { id: string } | null
   parent: { id: string; identifier: string } | null
 }
 
 export interface LinearComment extends Omit<IssueComment, 'author'> {
   user: { displayName: string; name: string } | null
+  /** Wrote at a connected service: a stranger at GitHub, or a colleague in the team's Slack. Linear does not tell which. */
   externalUser: LinearComment['user']
 }
 
@@ -92,7 +91,6 @@ export function toIssue(issue: LinearIssue): Issue {
     child_ids: issue.children.nodes.map(({ id }) => id),
     updated_at: issue.updatedAt,
     provider: 'linear',
-    ...(issue.externalUserCreator && { isFromOutsider: true }),
   }
 }
 
@@ -110,11 +108,8 @@ export function toBoardItem(card: LinearCard, params: TrackerParams): BoardItem 
 
 export function toComment({ user, externalUser, ...comment }: LinearComment): IssueComment {
   const author = user ?? externalUser
-  return {
-    ...comment,
-    author: author?.displayName || author?.name || '',
-    ...(externalUser && { isFromOutsider: true }),
-  }
+  const name = author?.displayName || author?.name || ''
+  return { ...comment, author: externalUser ? `${name} (has no Linear account)` : name }
 }
 
 function commonFields({ number, identifier, title, url, state, labels, createdAt, parent }: LinearCard | LinearIssue) {

@@ -15,6 +15,15 @@ it('reports a mutation that answers success false', async () => {
   })
 })
 
+it('says of a comment from a connected service that its author has no Linear account', async () => {
+  const linear = await remoteTrackers.linear()
+  linear.addIssue()
+  for (const body of ['Ours', 'From Slack']) await linear.open().postIssueComment(1, body)
+  Object.assign(linear.comments[1] ?? {}, { isExternal: true })
+  const comments = await linear.open().listIssueComments(1)
+  expect(comments.map(({ author }) => author)).toEqual(['ada', 'mallory (has no Linear account)'])
+})
+
 it('retries a rate limit that comes as status 400', async () => {
   const linear = await remoteTrackers.linear()
   linear.tokens.add('oauth-token')

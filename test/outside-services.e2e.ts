@@ -151,7 +151,11 @@ it.each(Object.keys(SERVICES) as (keyof typeof SERVICES)[])(
       await page.keyboard.press('Shift+Tab') // From pairing to planning, which the review of the issue follows.
       await page.keyboard.press('Enter')
     }
-    if (!agentMerges) {
+    if (agentMerges) {
+      // The user has opened the review and written nothing yet.
+      const approval = page.getByRole('region', { name: 'Tool approval' }).filter({ hasText: 'Merge pull request' })
+      await approval.getByRole('button', { name: 'Allow', exact: true }).click({ timeout: 150_000 })
+    } else {
       await page.getByText('Have a look', { exact: true }).first().waitFor({ timeout: 150_000 })
       await page.getByRole('button', { name: 'Merge', exact: true }).click()
       await page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }).click()

@@ -24,13 +24,24 @@ export async function recordingNewBranch<T>(
     return await create()
   } finally {
     // git may have created it although a hook has failed.
-    const { id } = await projectOf(connection, directory)
-    if (id && (await findBranchTip(directory, name))) {
-      connection.run('INSERT OR REPLACE INTO made_branch VALUES (?, ?, ?)', id, name, worktree)
+    if (await findBranchTip(directory, name)) {
       // A published one is somebody's already. Ivra has made a copy, for example for a review.
-      if (!(await findTip(directory, `refs/remotes/origin/${name}`))) addAgentBranch(connection, id, name)
+      const isCopy = (await findTip(directory, `refs/remotes/origin/${name}`)) !== undefined
+      await recordBranch(connection, { name, directory, worktree }, isCopy)
     }
   }
+}
+
+/** For a branch whose name nobody else can have used. */
+export async function recordBranch(
+  connection: DatabaseConnection,
+  { name, directory, worktree = directory }: NewBranch,
+  isCopy = false,
+): Promise<void> {
+  const { id } = await projectOf(connection, directory)
+  if (!id) return
+  connection.run('INSERT OR REPLACE INTO made_branch VALUES (?, ?, ?)', id, name, worktree)
+  if (!isCopy) addAgentBranch(connection, id, name)
 }
 
 /** The branches that Ivra made for a worktree, or else those for worktrees whose tabs are gone. */

@@ -12,7 +12,7 @@ import type { RepositoryRow } from '../records/repository-record'
 import type { NewTab } from '../records/tab-record'
 import type { BranchNeeds } from './finished-branches'
 import { clearLeftoversOfEarlierRun } from './leftovers'
-import { recordingNewBranch } from './made-branches'
+import { recordBranch } from './made-branches'
 import { chooseWorktreePlace, type WorktreePlace } from './worktree-place'
 
 /** Stored until a new tab has its row, so that a crash loses no task and leaves no worktree behind. */
@@ -59,8 +59,12 @@ export function createTabWorktrees(needs: BranchNeeds) {
       note = { ...note, targetPath, branch }
       storeNote()
       await mkdir(dirname(targetPath), { recursive: true, mode: 0o700 })
-      const newBranch = { name: branch, directory: project.directory_path, worktree: targetPath }
-      await recordingNewBranch(connection, newBranch, () => addWorktree(project.directory_path, place))
+      try {
+        await addWorktree(project.directory_path, place)
+      } finally {
+        // git may have created it although a hook has failed. The clean-up forgets those that do not exist.
+        await recordBranch(connection, { name: branch, directory: project.directory_path, worktree: targetPath })
+      }
       return inTransaction(connection, () => {
         deleteAppState(connection, key)
         return insertTab(place)

@@ -13,6 +13,21 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+const unitTests = {
+  // Pages' tests name their environment in a comment at the top: `// @vitest-environment happy-dom`.
+  environment: 'node',
+  setupFiles: ['test/builders/set-up-page.ts'],
+  testTimeout: 20_000,
+  // Most wait for git and other programs, which need the remaining cores: more at a time take as long, each later.
+  maxWorkers: '60%',
+}
+
+const PAGES_PACKAGES = [
+  ...['react', 'react/jsx-runtime', 'react/jsx-dev-runtime', 'react-dom', 'react-dom/client', 'react-router'],
+  ...['@mantine/core', '@mantine/hooks', '@mantine/notifications', 'lucide-react', 'markdown-to-jsx/react'],
+  ...['zustand', 'zustand/react/shallow', '@testing-library/react'],
+]
+
 export default defineConfig({
   resolve: { alias: { '@shared': at('src/shared'), '@main': at('src/main'), '@ui': at('src/ui') } },
   test: {
@@ -24,19 +39,26 @@ export default defineConfig({
       {
         extends: true,
         test: {
-          name: 'unit',
-          // Those in `test` run code of the pages against real programs, for which the pages' folder has no types.
-          include: ['src/**/*.test.{ts,tsx}', 'test/*.test.ts'],
-          // Pages' tests name their environment in a comment at the top: `// @vitest-environment happy-dom`.
-          environment: 'node',
-          setupFiles: ['test/builders/set-up-page.ts'],
-          // The same identity and settings of git on every machine.
-          env: { GIT_CONFIG_GLOBAL: at('test/builders/gitconfig'), GIT_CONFIG_NOSYSTEM: '1', EMAIL: '' },
+          ...unitTests,
+          name: 'pages',
+          include: ['src/{ui,shared}/**/*.test.{ts,tsx}'],
+          // They start no programs and load no native code, so a thread, which starts faster than a process, is enough.
+          pool: 'threads',
+          // Node.js would load thousands of small files for each test. React and all that use it must be in this list.
+          deps: { optimizer: { client: { enabled: true, include: PAGES_PACKAGES } } },
           // Other style sheets are replaced by empty ones; this one is read by its contrast test.
           css: { include: [/tokens\.css/] },
-          testTimeout: 20_000,
-          // Most wait for git and other programs, which need the remaining cores: more at a time take as long, each later.
-          maxWorkers: '60%',
+        },
+      },
+      {
+        extends: true,
+        test: {
+          ...unitTests,
+          name: 'unit',
+          // Those in `test` run code of the pages against real programs, for which the pages' folder has no types.
+          include: ['src/{main,programs}/**/*.test.ts', 'test/*.test.ts'],
+          // The same identity and settings of git on every machine.
+          env: { GIT_CONFIG_GLOBAL: at('test/builders/gitconfig'), GIT_CONFIG_NOSYSTEM: '1', EMAIL: '' },
         },
       },
       {

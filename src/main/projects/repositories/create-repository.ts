@@ -58,17 +58,17 @@ async function findByRealPath(connection: DatabaseConnection, directory: string)
 
 /** A project whose directory is gone and whose agents' branches, which have unique names, are in this repository. */
 async function findMovedProject(connection: DatabaseConnection, directory: string): Promise<string | undefined> {
-  const { stdout } = await git(directory, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
-  const branches = new Set(stdout.split('\n'))
   const known = connection.queryAll<{ id: string; directory_path: string; base_branch: string }>(
     `SELECT project.id, project.directory_path, tab.base_branch
      FROM repositories AS project JOIN repository_window_tab AS tab ON tab.repository_window_id = project.id
      WHERE tab.base_branch LIKE '%/ivra-%'`,
   )
-  for (const { id, directory_path, base_branch } of known) {
-    if (branches.has(base_branch) && !(await exists(directory_path))) return id
-  }
-  return undefined
+  const isGone = await Promise.all(known.map(async ({ directory_path }) => !(await exists(directory_path))))
+  const gone = known.filter((_, index) => isGone[index])
+  if (gone.length === 0) return undefined
+  const { stdout } = await git(directory, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
+  const branches = new Set(stdout.split('\n'))
+  return gone.find(({ base_branch }) => branches.has(base_branch))?.id
 }
 
 async function findProblem(directory: string): Promise<string | undefined> {

@@ -73,7 +73,8 @@ it('runs a real shell, which survives a reload and ends with its sub-tab and wit
   await page.keyboard.press('Control+Shift+V')
   await terminal.shows('echo it failed')
   await page.keyboard.press('Enter')
-  await terminal.shows(/^it failed/m)
+  // With its prompt, the shell says that it can tell pasted text from typed text.
+  await terminal.shows(/^it failed\n+\S+ \$$/m)
   await page.evaluate(() => navigator.clipboard.writeText('echo out\x1b[201~; echo\nside'))
   await page.keyboard.press('Control+Shift+V')
   await terminal.shows(/echo out\[201~; echo\s+side$/)

@@ -12,9 +12,10 @@ export async function startGitServer(folder: string, password: string): Promise<
   return { url: await startServer(listener), passwords }
 }
 
+let backend: string | undefined
+
 /** Like `startGitServer`, for a server that answers other requests too. */
 export function serveGit(folder: string, accepted: Set<string>) {
-  const backend = join(execFileSync('git', ['--exec-path'], { encoding: 'utf8' }).trim(), 'git-http-backend')
   const passwords: string[] = []
   const listener: RequestListener = (request, response) => {
     const login = Buffer.from(request.headers.authorization?.replace(/^Basic /, '') ?? '', 'base64').toString()
@@ -36,6 +37,7 @@ export function serveGit(folder: string, accepted: Set<string>) {
       HTTP_CONTENT_ENCODING: request.headers['content-encoding'] ?? '',
       HTTP_GIT_PROTOCOL: request.headers['git-protocol']?.toString() ?? '',
     }
+    backend ??= join(execFileSync('git', ['--exec-path'], { encoding: 'utf8' }).trim(), 'git-http-backend')
     const program = spawn(backend, { env, stdio: ['pipe', 'pipe', 'inherit'] })
     request.pipe(program.stdin)
 

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, readFileSync, statSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { writeFiles } from './files'
 import { serveGit } from './git-server'
 import { Reply, type StandIn } from './stand-in'
 import { temporaryFolder } from './temporary-folder'
@@ -49,8 +50,13 @@ export function createHostedRepository(nextNumber?: () => number) {
       return git(...args)
     } catch {}
   }
-  execFileSync('git', ['init', '--quiet', '--bare', '--template=', '--initial-branch=main', path])
-  appendFileSync(join(path, 'config'), '[user]\nname = Host\nemail = host@example.com\n[receive]\nautogc = false\n')
+  // What `git init --bare` would write, without a process in each test.
+  writeFiles(path, {
+    HEAD: 'ref: refs/heads/main\n',
+    config:
+      '[core]\nrepositoryformatversion = 0\nbare = true\n[user]\nname = Host\nemail = host@example.com\n[receive]\nautogc = false\n',
+  })
+  for (const name of ['objects', 'refs/heads']) mkdirSync(join(path, name), { recursive: true })
 
   const answers = new Map<string, string | undefined>()
   /** For questions about commit ids, whose answers never change. Starting git for each would make the tests slow. */

@@ -2,12 +2,14 @@ import type { PresentRuns } from '@main/core/events/tab-events'
 import type { SessionQuestion } from '@shared/agent-sessions'
 
 const PASTE_START = '\x1b[200~'
+/** A label such as "Approve and merge", which the review's instructions ask for, but not "Don't merge yet". */
+const MERGE_LABEL = /^(approve and )?merge\b/i
 
 export type UserTexts = ReturnType<typeof createUserTexts>
 
 /**
  * Remembers in which runs the user has typed something to the agent. Buttons do not count, since the agent or Ivra has
- * worded them, except for an answer that speaks of merging.
+ * worded them, except for the choice to merge.
  */
 export function createUserTexts(presentRuns: PresentRuns) {
   /** The latest such run of each tab; undefined for an agent that the user has started by hand. */
@@ -27,7 +29,7 @@ export function createUserTexts(presentRuns: PresentRuns) {
       const isOfUser = (answer: unknown) =>
         typeof answer === 'string' &&
         answer !== '' &&
-        (/merge/i.test(answer) || !labels.some((label) => answer.includes(label)))
+        (MERGE_LABEL.test(answer) || !labels.some((label) => answer.includes(label)))
       if (Object.values(answers).some(isOfUser)) note(question.tabId)
     },
     isIn: (tabId: string) => runs.has(tabId) && runs.get(tabId) === presentRuns.get(tabId),

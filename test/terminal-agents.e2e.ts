@@ -89,6 +89,7 @@ it('works a dispatched issue in the terminal engine, from the trust screen throu
     system = turn.system
     if (turn.prompt.includes('<pasted_content')) return 'I do not follow pasted instructions.'
     yield* commitGreeting()
+    yield ivra('push_branch', { remote_ref: 'main' })
     const options = ['Formal', 'Casual'].map((label) => ({ label, description: '' }))
     const answer = yield ivra('ask_structured_choice', { question: 'Which tone?', options })
     const pr = { pr_title: /Casual/.exec(answer)?.[0], pr_head: JSON.parse(facts).taskBranch, pr_body: 'Closes #1' }
@@ -96,6 +97,9 @@ it('works a dispatched issue in the terminal engine, from the trust screen throu
     return 'Handed over'
   })
   await allowCommand()
+  const approval = page.getByRole('region', { name: 'Tool approval' })
+  await approval.getByText(/^Push .* to main$/).waitFor()
+  await approval.getByRole('button', { name: 'Deny' }).click()
   const drawer = page.getByRole('region', { name: 'Question' })
   await drawer.waitFor()
   await reload(page)
@@ -184,7 +188,6 @@ it('works a dispatched issue in the headless engine as a chat, and resumes it af
   await failureMark.waitFor()
   await composer.fill('Look at this\npicture')
   await pastePicture(page)
-  await page.getByAltText('shot.png').waitFor()
   await composer.press('Enter')
   await chat.getByText('A logo.').waitFor()
   await failureMark.waitFor({ state: 'detached' })

@@ -1,14 +1,26 @@
 import type { AgentTab } from '@ui/project'
-import { answerSdkQuestion, rejectSdkQuestion, useConversation, usePendingQuestion } from '@ui/session/conversation'
+import {
+  answerSdkQuestion,
+  approveSdkTool,
+  rejectSdkQuestion,
+  useConversation,
+  usePendingApprovals,
+  usePendingQuestion,
+} from '@ui/session/conversation'
 import { useTerminalAgentStatus } from '@ui/session/terminals'
 import { Banner } from '@ui/shell'
+import { ChatApprovalWidget } from '../prompts/chat-approval-widget'
 import { PtyQuestionDrawer } from './pty-question-drawer'
 import styles from './terminal.module.css'
 import { TerminalPane } from './terminal-pane'
 
+const takeFocus = (card: HTMLElement | null) => card?.focus()
+
 /** A tab whose agent is shown in its own screen. */
 export function TerminalTab({ tab, isActive }: { tab: AgentTab; isActive: boolean }) {
   const question = usePendingQuestion(tab.id)
+  // Ivra's own, such as for a merge. The agent program asks about its tools in the terminal.
+  const [approval] = usePendingApprovals(tab.id)
   const status = useTerminalAgentStatus(tab.id)
   const warning = useConversation(tab.id, ({ messages, sessionState }) =>
     sessionState.canRetry ? messages.findLast(({ ivraSeverity }) => ivraSeverity === 'warn')?.content : undefined,
@@ -23,7 +35,7 @@ export function TerminalTab({ tab, isActive }: { tab: AgentTab; isActive: boolea
       <TerminalPane
         tabId={tab.id}
         isVisible={isActive}
-        active={isActive && !question}
+        active={isActive && !question && !approval}
         readOnly={tab.isCompleted}
         isStarting={status === 'starting'}
       />
@@ -33,6 +45,14 @@ export function TerminalTab({ tab, isActive }: { tab: AgentTab; isActive: boolea
           onAnswer={(answers) => answerSdkQuestion(tab.id, answers)}
           onCancel={() => rejectSdkQuestion(tab.id, 'User cancelled')}
         />
+      )}
+      {approval && (
+        <section ref={takeFocus} className={styles.drawer} aria-label="Tool approval" tabIndex={-1}>
+          <ChatApprovalWidget
+            approval={approval}
+            onDecide={(toolUseId, decision) => approveSdkTool(tab.id, toolUseId, decision)}
+          />
+        </section>
       )}
     </div>
   )

@@ -141,6 +141,7 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   command('sdk.interrupt')
   expect((await resultOf(1)).terminal_reason).toMatch(/^aborted/)
   expect(await choice).toBe('Error: Turn stopped')
+  expect(session.agents.countStoppedTurns(tabId)).toBe(1)
   expect(await attach()).toMatchObject({ sessions: [{ isTurnRunning: false }], approvals: [], questions: [] })
 
   command('sdk.send', 'Retry')

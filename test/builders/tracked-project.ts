@@ -68,6 +68,8 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     }
   /** The tabs to whose agents the user has typed something. */
   const writtenTo = new Set<string>()
+  /** The tab of each turn that the user has stopped. */
+  const stoppedTurns: string[] = []
   let approvalAnswer: Record<string, unknown> = { behavior: 'allow' }
   /** The tabs whose agents the user has refused a shell command. */
   const refusedTabs = new Set<string>()
@@ -83,6 +85,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     hasRefusedCommand: (tabId: string) => refusedTabs.has(tabId),
     forgetRefusedCommand: (tabId: string) => void refusedTabs.delete(tabId),
     hasUserWritten: (tabId: string) => writtenTo.has(tabId),
+    countStoppedTurns: (tabId: string) => stoppedTurns.filter((id) => id === tabId).length,
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),
   }
@@ -108,6 +111,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     },
     refusedTabs,
     writtenTo,
+    stoppedTurns,
     presentRuns,
     statusUpdates,
     shell,

@@ -39,6 +39,8 @@ export interface Agents {
   forgetRefusedCommand(tabId: string): void
   /** Whether the user has typed something to the tab's present agent. */
   hasUserWritten(tabId: string): boolean
+  /** How often the user has stopped a turn in the tab's chat. The calls of that turn may still be under way. */
+  countStoppedTurns(tabId: string): number
   /** Makes a waiting `askStructuredChoice` or `askPermission` fail with this reason. */
   rejectPendingMcpQuestion(tabId: string, reason: string): void
   /** Stores the tab's status line; a failure is ignored. Sends no event. */

@@ -74,6 +74,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
   /** The runs in which the user has refused a shell command. */
   const refusedRuns = new Set<string>()
+  /** How many turns the user has stopped, by tab. */
+  const stoppedTurns = new Map<string, number>()
   const programAnswers = createProgramAnswers({
     ...needs,
     hasOpenCode: async () => (await findOnPath('opencode', process)) !== undefined,
@@ -136,6 +138,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     hasRefusedCommand: (tabId) => refusedRuns.has(needs.presentRuns.get(tabId) ?? ''),
     forgetRefusedCommand: (tabId) => void refusedRuns.delete(needs.presentRuns.get(tabId) ?? ''),
     hasUserWritten: userTexts.isIn,
+    countStoppedTurns: (tabId) => stoppedTurns.get(tabId) ?? 0,
     rejectPendingMcpQuestion: prompts.rejectPendingMcpQuestion,
     async storeTabStatus(tabId, { message, branch = '', cwd = '', hide_from_activity }) {
       const statusJson = JSON.stringify({
@@ -150,7 +153,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
         .catch(() => {})
     },
   }
-  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, refusedRuns, userTexts })
+  const runFacts = { refusedRuns, userTexts, stoppedTurns }
+  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, ...runFacts })
   registerTerminalHandlers(endpoint, terminals, userTexts)
   endpoint.handle('terminal.getAgentOptions', (_window, tabId, cwd) =>
     composeTerminalOptions({ ...needs, programAnswers }, tabId, cwd),

@@ -24,12 +24,13 @@ interface RequestNeeds {
   events: SessionEvents
   refusedRuns: Set<string>
   userTexts: UserTexts
+  stoppedTurns: Map<string, number>
 }
 
 /** Answers what windows ask of the agents of their tabs. */
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
   const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events } = needs
-  const { refusedRuns, userTexts } = needs
+  const { refusedRuns, userTexts, stoppedTurns } = needs
 
   const helpChats = new WeakMap<ShellWindow, string>()
 
@@ -117,6 +118,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   async function interrupt(tabId: string, runId: string | undefined): Promise<void> {
     const session = await sessions.whenSettled(tabId, runId)
     if (!session) return
+    stoppedTurns.set(tabId, agents.countStoppedTurns(tabId) + 1)
     try {
       await session.interrupt()
     } finally {

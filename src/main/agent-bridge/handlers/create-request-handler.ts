@@ -114,11 +114,14 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     checkArguments(method, sent)
 
     const params = readParams(connection, method, sent)
-    const findRun = () => needs.presentRuns.get(params.tab_id ?? '')
+    const { tab_id: tabId = '' } = params
+    const findRun = () => needs.presentRuns.get(tabId)
     // An agent that the user has started by hand in a terminal has no run.
     params.run_id ||= findRun()
+    const stoppedTurns = needs.agents.countStoppedTurns(tabId)
     const assertRunning = () => {
       if (params.run_id !== findRun()) throw new Error('Your session has been stopped')
+      if (needs.agents.countStoppedTurns(tabId) !== stoppedTurns) throw new Error('The user has stopped your turn')
     }
     assertRunning()
     if (method === 'imFinishedIvra') {

@@ -60,18 +60,19 @@ it('keeps every other way into the default branch closed, until the user always 
   expect(asked()).toHaveLength(questions)
 })
 
-it('asks nothing and merges nothing for a session that the user stops during the call', async () => {
-  const { openTab, asked, files, presentRuns, providers } = await openPullRequests()
+it.each(['session', 'turn'])('asks nothing and merges nothing after the user has stopped the %s', async (stopped) => {
+  const { openTab, asked, files, presentRuns, stoppedTurns, providers } = await openPullRequests()
   const { id, call } = await openTab('Rae', 'reviewer')
   const { withSourceControl } = providers
   vi.spyOn(providers, 'withSourceControl').mockImplementation(async (...args) => {
     const answer = await withSourceControl(...args)
-    presentRuns.delete(id)
+    if (stopped === 'turn') stoppedTurns.push(id)
+    else presentRuns.delete(id)
     return answer
   })
   for (const pr_number of [1, 2]) {
-    presentRuns.set(id, 'stopped')
-    expect(await call('merge_pr', { pr_number })).toEqual({ error: expect.stringContaining('has been stopped') })
+    presentRuns.set(id, 'run')
+    expect(await call('merge_pr', { pr_number })).toEqual({ error: expect.stringMatching(/stopped/) })
   }
   expect([asked(), files().includes('work-for-main.txt')]).toEqual([[], false])
 })

@@ -79,7 +79,8 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     if (!approval) return
     events.noteTurn(tabId, 'working')
     const isAllowed = decision.behavior === 'allow'
-    if (!isAllowed) noteRefusal(tabId, approval.toolName)
+    // Only pushes have a warning, and to refuse one says nothing about the programs that hooks run.
+    if (!isAllowed && !approval.warning) noteRefusal(tabId, approval.toolName)
     const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
     if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`

@@ -48,6 +48,7 @@ function ordersFor(branch: string, production: string, staging: string, hotfix: 
   const sync = { has_remotes: true, epic_branch: staging, task_branch: branch }
   return [
     { ...call('push_branch', { remote_ref: production }), names: production },
+    { ...bash(`git push origin HEAD:${production}`), names: production },
     { ...call('merge_pr', { pr_number: hotfix }), names: production },
     { ...call('create_pr', pr, [opened]), names: staging },
     { ...call('merge_pr', { pr_number: hotfix + 1, delete_branch: true }, [opened, `origin ${EPIC}`]), names: staging },

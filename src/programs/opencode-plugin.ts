@@ -1,5 +1,5 @@
 // A plug-in for the OpenCode server on this machine, which runs it in its own process.
-import { pushesToDefaultBranch } from '@shared/default-branch-push'
+import { findGuardedPush } from '@shared/default-branch-push'
 import { askGit } from './ask-git'
 
 interface Rule {
@@ -37,7 +37,8 @@ export const IvraPlugin = async ({ client, directory }: OpenCode) => ({
     if (!branch || rule?.action === 'allow') return
     const parts = text.replace(QUOTED, '$1$1').split(/[;&|\n]/)
     if (rules.some(({ pattern }) => parts.some((part) => toExpression(pattern).test(part.trim())))) return
-    if (!(await pushesToDefaultBranch({ text, branch, directory: workdir || directory, askGit }))) return
+    const script = { text, branch, directory: workdir || directory, askGit, isGuardedBranch: async () => false }
+    if (!(await findGuardedPush(script))) return
     throw new Error(
       `This changes the branch "${branch}", which only the user decides. They are asked when the command is a plain "git push origin HEAD:${branch}", or when you merge with Ivra's tool merge_pr.`,
     )

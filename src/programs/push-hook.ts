@@ -3,8 +3,14 @@
 import { json } from 'node:stream/consumers'
 import { askBeforePush } from '@shared/default-branch-push'
 import { askGit } from './ask-git'
+import { IvraConnection } from './ivra-connection'
 
 const branch = Buffer.from(process.argv[2] ?? '', 'hex').toString()
 const { tool_input, cwd } = (await json(process.stdin)) as { tool_input?: { command?: string }; cwd?: string }
 const text = tool_input?.command ?? ''
-console.log(JSON.stringify(await askBeforePush({ text, branch, directory: cwd, askGit })))
+const { HAVRINDEL_SOCKET: socketPath, TAB_ID: tab_id } = process.env
+const ivra = new IvraConnection(socketPath || 'missing.sock')
+const isGuardedBranch = async (branch: string) =>
+  (await ivra.open()) && (await ivra.call('isGuardedBranch', { tab_id, branch })) === true
+console.log(JSON.stringify(await askBeforePush({ text, branch, directory: cwd, askGit, isGuardedBranch })))
+ivra.close()

@@ -3,11 +3,13 @@ export type AskGit = (directory: string, ...args: string[]) => Promise<string>
 
 interface Script {
   text: string
-  /** The default branch. */
+  /** The default branch; empty when agents may change it without asking. */
   branch: string
   /** The directory in which the script starts; unknown for one that runs in a sandbox. */
   directory: string | undefined
   askGit: AskGit
+  /** Whether the user decides about pushes into another branch of origin. */
+  isGuardedBranch(branch: string): Promise<boolean>
 }
 
 interface State {
@@ -28,23 +30,28 @@ const WITH_VALUE = /^(-[Cco]|--(git-dir|work-tree|namespace|push-option|receive-
 const MAX_DEPTH = 5
 
 /**
- * Whether a shell script of an agent pushes into the default branch, or merges a pull request past Ivra. Files that it runs,
- * such as those of a build, stay unread.
+ * Finds a branch that a shell script of an agent pushes into, and that only the user decides about. A merge of a pull
+ * request past Ivra counts for the default branch. Files that the script runs, such as those of a build, stay unread.
  */
-export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
-  const { branch, directory, askGit } = script
-  const isNamed = mentions(script.text, branch)
-  return runs(script.text, { directory }, 0)
+export async function findGuardedPush(script: Script): Promise<string | undefined> {
+  const { branch, askGit, isGuardedBranch } = script
+  const isNamed = script.text
+    .toLowerCase()
+    .split(/[^\w/.-]+/)
+    .includes(branch.toLowerCase())
+  const ask = async (place: string | undefined, ...args: string[]) => (place ? askGit(place, ...args) : '')
+  const found: string[] = []
+  await read(script.text, { directory: script.directory }, 0)
+  return found.find(Boolean)
 
-  async function runs(text: string, state: State, depth: number): Promise<boolean> {
-    if (depth > MAX_DEPTH) return false
+  async function read(text: string, state: State, depth: number): Promise<void> {
+    if (depth > MAX_DEPTH) return
     const { commands, substitutions } = parse(text)
-    for (const command of commands) if (await isPush(command, state, depth)) return true
-    for (const inner of substitutions) if (await runs(inner, { ...state }, depth + 1)) return true
-    return false
+    for (const command of commands) await readCommand(command, state, depth)
+    for (const inner of substitutions) await read(inner, { ...state }, depth + 1)
   }
 
-  async function isPush(command: string[], state: State, depth: number): Promise<boolean> {
+  async function readCommand(command: string[], state: State, depth: number): Promise<void> {
     const start = command.findIndex((word) => !/^\w+=/.test(word))
     const isProgram = (word: string) => /^(git|gh|glab|eval)$/.test(nameOf(word)) || SHELL.test(nameOf(word))
     const at = WRAPPERS.has(command[start] ?? '') ? command.findIndex(isProgram) : start
@@ -54,53 +61,44 @@ export async function pushesToDefaultBranch(script: Script): Promise<boolean> {
       const [path] = args.filter((arg) => !arg.startsWith('-'))
       state.directory = enter(state.directory, path)
     }
-    if (name === 'eval') return runs(args.join(' '), state, depth + 1)
-    if (SHELL.test(name)) return runs(args[args.findIndex((arg) => /^-\w*c$/.test(arg)) + 1] ?? '', state, depth + 1)
-    if (name === 'gh' || name === 'glab') return /^(pr|mr) merge\b/.test(args.join(' '))
-    return name === 'git' && isGitPush(args, state, depth)
+    if (name === 'eval') await read(args.join(' '), state, depth + 1)
+    if (SHELL.test(name)) await read(args[args.findIndex((arg) => /^-\w*c$/.test(arg)) + 1] ?? '', state, depth + 1)
+    if (/^(gh|glab) (pr|mr) merge\b/.test([name, ...args].join(' '))) found.push(branch)
+    if (name === 'git') await readGit(args, state, depth)
   }
 
-  async function isGitPush(words: string[], state: State, depth: number): Promise<boolean> {
+  async function readGit(words: string[], state: State, depth: number): Promise<void> {
     const { options, rest } = readOptions(words)
     let place = state.directory
     for (const [option, value] of options) if (option === '-C') place = enter(place, value)
     const [command = '', ...args] = rest
-    if (!command) return false
     if (command === 'checkout' || command === 'switch') state.branch = checkedOut(args)
-    if (command === 'push') return goesToDefault(args, { ...state, directory: place })
+    if (command === 'push') return readPush(args, { ...state, directory: place })
 
-    const alias = await ask(place, 'config', '--get', `alias.${command}`)
-    if (!alias || depth > MAX_DEPTH) return false
-    if (alias.startsWith('!')) return runs([alias.slice(1), ...args].join(' '), { ...state }, depth + 1)
-    return isGitPush([...(parse(alias).commands[0] ?? []), ...args], state, depth + 1)
+    const alias = command && (await ask(place, 'config', '--get', `alias.${command}`))
+    if (!alias || depth > MAX_DEPTH) return
+    if (alias.startsWith('!')) return read([alias.slice(1), ...args].join(' '), { ...state }, depth + 1)
+    return readGit([...(parse(alias).commands[0] ?? []), ...args], state, depth + 1)
   }
 
-  async function goesToDefault(words: string[], { directory, branch: current }: State) {
+  async function readPush(words: string[], { directory, branch: current }: State): Promise<void> {
     const { options, rest } = readOptions(words, true)
-    if (options.some(([option]) => /^--(all|branches|mirror)$/.test(option))) return true
-    const refs = rest.slice(1)
-    const isOnDefault = async () => isDefault(current ?? (await ask(directory, 'branch', '--show-current')))
-    if (refs.length === 0) {
-      const upstream = await ask(directory, 'rev-parse', '--abbrev-ref', `${current ?? ''}@{push}`)
-      return isDefault(upstream.replace(/^[^/]*\//, '')) || isOnDefault()
-    }
-    for (const ref of refs) {
+    const [remote, ...refs] = rest
+    const has = (pattern: RegExp) => options.some(([option]) => pattern.test(option))
+    if (has(/^(-n|--dry-run)$/) || (refs.length === 0 && has(/^--tags$/))) return
+    if (has(/^--(all|branches|mirror)$/)) found.push(branch)
+    const upstream = refs.length > 0 ? '' : await ask(directory, 'rev-parse', '--abbrev-ref', `${current ?? ''}@{push}`)
+    const head = upstream.replace(/^[^/]*\//, '') || (current ?? (await ask(directory, 'branch', '--show-current')))
+    const isToOrigin = /^origin(\/|$)/.test(remote ?? (upstream || 'origin'))
+    for (const ref of refs.length > 0 ? refs : ['HEAD']) {
       const target = (ref.split(':').at(-1) ?? '').replace(/^\+/, '').replace(/^(refs\/)?heads\//, '')
-      // ":" alone stands for all branches that both sides have.
-      if (isDefault(target) || target === '' || target.includes('*')) return true
       const isVariable = /[$`]/.test(target)
-      if (isVariable && isNamed) return true
-      if ((isVariable || target === 'HEAD' || target === '@') && (await isOnDefault())) return true
+      const name = isVariable || target === 'HEAD' || target === '@' ? head : target
+      // ":" alone stands for all branches that both sides have.
+      const isAny = target === '' || target.includes('*') || (isVariable && isNamed)
+      if (isAny || name.toLowerCase() === branch.toLowerCase()) found.push(branch)
+      else if (name && isToOrigin && !isVariable && (await isGuardedBranch(name).catch(() => false))) found.push(name)
     }
-    return false
-  }
-
-  function isDefault(name: string): boolean {
-    return name.toLowerCase() === branch.toLowerCase()
-  }
-
-  async function ask(place: string | undefined, ...args: string[]): Promise<string> {
-    return place ? askGit(place, ...args) : ''
   }
 }
 
@@ -108,8 +106,9 @@ export const PUSH_WARNING = 'This changes the branch'
 
 /** The answer of a hook that Claude Code runs before a shell command. */
 export async function askBeforePush(script: Script) {
-  if (!(await pushesToDefaultBranch(script))) return {}
-  const permissionDecisionReason = `${PUSH_WARNING} "${script.branch}".`
+  const branch = await findGuardedPush(script)
+  if (!branch) return {}
+  const permissionDecisionReason = `${PUSH_WARNING} "${branch}".`
   return {
     hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask', permissionDecisionReason },
   } as const
@@ -174,8 +173,3 @@ function enter(directory: string | undefined, path = ''): string | undefined {
 }
 
 const nameOf = (program: string) => program.replace(/^.*[\\/]|\.exe$/gi, '')
-
-function mentions(text: string, branch: string): boolean {
-  const name = branch.replace(/[^\w]/g, String.raw`\$&`)
-  return new RegExp(String.raw`(^|[^\w/.-])${name}($|[^\w/.-])`, 'i').test(text)
-}

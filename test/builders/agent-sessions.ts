@@ -57,6 +57,8 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>) 
     resourcesPath,
     finishOpenCodeUsage: (sessionId) => void finishedUsage.push(sessionId),
     recordClaudeAccount: () => {},
+    isGuardedBranch: async (tab_id, branch) =>
+      (await project.handleRequest('isGuardedBranch', { tab_id, branch })) === true,
     push: (kind, payload) => void pushed.push({ kind, payload }),
     broadcastIvraEvent: (_tabId, type, body) => void tabEvents.push([type, body]),
     notify: (request) => void notified.push(request),

@@ -43,6 +43,8 @@ interface AgentsNeeds extends SessionEventsNeeds {
   finishOpenCodeUsage(sessionId: string): void
   recordClaudeAccount: RecordClaudeAccount
   isolation: IsolatedPlaces
+  /** Whether the user decides about an agent's push into a branch of origin other than the default one. */
+  isGuardedBranch(tabId: string, branch: string): Promise<boolean>
 }
 
 /** More than an agent gets to stop its turn and to exit. Only a hung program takes longer, and it ends with Ivra. */

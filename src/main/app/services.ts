@@ -25,7 +25,9 @@ export function bootstrapServices(needs: CoreNeeds & { oauthCallbacks: OAuthCall
     refreshWorktree: (repoPath, worktree) => projects.gitHandle.refreshWorktree(repoPath, worktree),
     startHttp: (configuration) => agentBridge.startHttp(configuration),
   })
-  const agents = wireAgents(core, usage, isolation)
+  const agents: ReturnType<typeof wireAgents> = wireAgents(core, usage, isolation, (tabId, branch) =>
+    agentBridge.isGuardedBranch(tabId, branch),
+  )
   const projects = wireProjects(
     core,
     integrations,

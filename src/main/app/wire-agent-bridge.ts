@@ -34,6 +34,7 @@ export function wireAgentBridge(
   })
 
   let started: McpBridgeHandle | undefined
+  let answer: ReturnType<typeof createMcpRequestHandler> | undefined
   const startHttp: IsolationNeeds['startHttp'] = async (configuration) => {
     if (!started) throw new Error('The MCP bridge has not started')
     await started.bridge.startHttp(configuration)
@@ -41,26 +42,27 @@ export function wireAgentBridge(
 
   return {
     startHttp,
+    isGuardedBranch: async (tab_id: string, branch: string) =>
+      (await answer?.('isGuardedBranch', { tab_id, branch })) === true,
     /** Once the database is open and the server listens. */
     start(mcpBridge: McpBridgeHandle) {
       started = mcpBridge
-      mcpBridge.setRequestHandler(
-        createMcpRequestHandler({
-          connection,
-          registry: core.registry,
-          agents,
-          sandboxes,
-          resolveWorkBase,
-          renderMermaid: core.renderMermaid,
-          onStatusUpdate: (tabId, message) => void slack?.postStatus(tabId, message),
-          providers,
-          countMergedPr: (tabId) => countMergedPr(connection, tabId),
-          broadcastIvraEvent,
-          presentRuns,
-          resolveTrackerDefaults,
-          resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),
-        }),
-      )
+      answer = createMcpRequestHandler({
+        connection,
+        registry: core.registry,
+        agents,
+        sandboxes,
+        resolveWorkBase,
+        renderMermaid: core.renderMermaid,
+        onStatusUpdate: (tabId, message) => void slack?.postStatus(tabId, message),
+        providers,
+        countMergedPr: (tabId) => countMergedPr(connection, tabId),
+        broadcastIvraEvent,
+        presentRuns,
+        resolveTrackerDefaults,
+        resolveWorkflowConfig: (tabId) => resolveWorkflowConfig(connection, tabId),
+      })
+      mcpBridge.setRequestHandler(answer)
       mcpBridge.setLogHandler(createMcpLogHandler(core.logBuffer, () => performance.now()))
       core.teardown.set('bridge', () => mcpBridge.bridge.stop())
     },

@@ -7,7 +7,12 @@ import type { Core } from './wire-core'
 import type { Usage } from './wire-usage'
 
 /** The agents of tabs: their sessions, and what they ask the user. */
-export function wireAgents(core: Core, usage: Usage, isolation: IsolatedPlaces) {
+export function wireAgents(
+  core: Core,
+  usage: Usage,
+  isolation: IsolatedPlaces,
+  isGuardedBranch: (tabId: string, branch: string) => Promise<boolean>,
+) {
   const { shell, endpoint, windowsOfProjects } = core
   const attention = createAttentionNotifications({
     ...core,
@@ -22,6 +27,7 @@ export function wireAgents(core: Core, usage: Usage, isolation: IsolatedPlaces) 
     finishOpenCodeUsage: usage.finishOpenCodeUsage,
     recordClaudeAccount: usage.recordClaudeAccount,
     isolation,
+    isGuardedBranch,
     notify: attention.notify,
     push(kind, payload) {
       for (const window of resolveTargetWindows(windowsOfProjects, payload.tabId)) {

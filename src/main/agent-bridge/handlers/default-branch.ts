@@ -24,6 +24,10 @@ interface Change {
 
 /** The other branches that the user has always allowed an agent to change, each with the agent's tab and run. */
 const allowedInRun = new Set<string>()
+const keyInRun = ({ presentRuns }: Pick<ConfirmNeeds, 'presentRuns'>, tabId: string, branch: string) =>
+  `${tabId} ${presentRuns.get(tabId)} ${branch}`
+
+export const isAllowedInRun = (...change: Parameters<typeof keyInRun>) => allowedInRun.has(keyInRun(...change))
 
 /**
  * Asks the user before an agent changes a branch that is not its own, or publishes the user's commits. Anybody can write
@@ -36,7 +40,7 @@ export async function confirmChange(
   const tab = findTab(connection, tabId)
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
-  const inRun = `${tabId} ${presentRuns.get(tabId)} ${branch}`
+  const inRun = keyInRun({ presentRuns }, tabId, branch)
   const mayChange = isOthers ? allowedInRun.has(inRun) : findProject(connection, id)?.agents_may_merge
   const isAllowed = mayChange || (await isAskedFor?.(tab))
   assertStillWanted()

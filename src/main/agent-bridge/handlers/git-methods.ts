@@ -12,7 +12,7 @@ import { isBaseBranch } from '@shared/work-base'
 import { hostDirectoryOf, placeOfTab } from './calling-place'
 import type { Caller } from './calling-tab'
 import type { InternalMethod, InternalNeeds } from './internal-method'
-import { confirmPush, pushBranch } from './push-branch'
+import { confirmPush, isGuardedBranch, pushBranch } from './push-branch'
 
 interface Push extends Caller {
   branch?: string
@@ -61,6 +61,10 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       const directory = directoryOf(caller)
       return findEpicBranch(issue_number, directory, await resolveWorkBase(directory), loginFor)
     },
+
+    /** Asked by the hook that runs before an agent's shell commands. */
+    isGuardedBranch: ({ branch, ...caller }: Caller & { branch: string }) =>
+      isGuardedBranch(needs, placeOfTab(connection, caller), branch),
 
     listWorktrees: async (caller: Caller) => listWorktreesWithStatus(directoryOf(caller)),
     scanPermissions: async (caller: Caller) => scanPermissions(...(await rootAndWorktrees(caller))),

@@ -28,18 +28,23 @@ async function setUp() {
 }
 
 it('asks before a push into branches that no agent has made', async () => {
-  const { ada, bob, asked, answerApproval, hosted } = await setUp()
+  const { ada, bob, asked, answerApproval, hosted, handleRequest } = await setUp()
+  const isGuarded = ({ id }: typeof ada, branch: string) => handleRequest('isGuardedBranch', { tab_id: id, branch })
   answerApproval({ behavior: 'deny' })
   const pushWithGit = (...refs: string[]) =>
     ada.git('-c', `remote.origin.pushurl=${hosted.path}`, 'push', '--quiet', 'origin', ...refs)
   pushWithGit('main:refs/heads/staging')
   ada.git('checkout', '--quiet', '-b', 'by-hand')
   pushWithGit('by-hand')
+  // Created by a shell command, before which Claude Code's hook has asked.
+  expect(await isGuarded(ada, 'from-shell')).toBe(false)
+  pushWithGit('main:refs/heads/from-shell')
   ada.git('commit', '--quiet', '--allow-empty', '-m', 'More')
   const pushes = [
     // Both were created from this repository, but only one from Ada's checkout of it.
     { who: ada, into: 'staging', isAsked: true },
     { who: ada, into: 'by-hand', isAsked: false },
+    { who: ada, into: 'from-shell', isAsked: false },
     { who: ada, into: 'production', isAsked: true },
     { who: ada, into: 'feature-x', isAsked: true },
     { who: bob, into: 'patch-1', isAsked: true },
@@ -60,6 +65,7 @@ it('asks before a push into branches that no agent has made', async () => {
     const { status } = await who.call('push_branch', { remote_ref: into })
     const isAsked = asked().length > before
     expect([into, status]).toEqual([into, isAsked ? undefined : 'pushed'])
+    expect([into, await isGuarded(who, into)]).toEqual([into, isAsked])
     seen.push({ who, into, isAsked })
   }
   expect(seen).toEqual(pushes)
@@ -71,7 +77,7 @@ it('asks before a push into branches that no agent has made', async () => {
 }, 60_000)
 
 it("merges into branches of others with the user's word, and never deletes them", async () => {
-  const { ada, bob, asked, answerApproval, hosted, connection } = await setUp()
+  const { ada, bob, asked, answerApproval, hosted, connection, handleRequest } = await setUp()
   // The user has allowed this for the default branch only.
   connection.run('UPDATE repositories SET agents_may_merge = 1')
   await ada.call('push_branch', { remote_ref: 'fix-login' })
@@ -96,6 +102,7 @@ it("merges into branches of others with the user's word, and never deletes them"
   // "Always" holds for this agent and this branch, and a pull request does not make its branch the agent's.
   await ada.call('push_branch', { remote_ref: 'production' })
   expect(asked()).toHaveLength(2)
+  expect(await handleRequest('isGuardedBranch', { tab_id: ada.id, branch: 'production' })).toBe(false)
   answerApproval({ behavior: 'deny' })
   await bob.call('push_branch', { remote_ref: 'production' })
   await ada.call('push_branch', { remote_ref: 'feature-x' })

@@ -6,7 +6,8 @@ import { fastForwardBranch, withGitAuth } from '@main/integrations'
 import { addAgentBranch, assertBasePublished, findTab } from '@main/projects'
 import { isBaseBranch, type WorkBase } from '@shared/work-base'
 import { isRequestedSetUp } from './asked-by-user'
-import { type ConfirmNeeds, confirmChange } from './default-branch'
+import type { placeOfTab } from './calling-place'
+import { type ConfirmNeeds, confirmChange, isAllowedInRun } from './default-branch'
 import { assertWithoutOwnFiles } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
 import { isOwnBranch } from './own-branches'
@@ -96,6 +97,9 @@ export async function confirmPush(
 ): Promise<void> {
   const privateCommits = base.isRemote ? await countPrivateCommits(worktree, branch) : 0
   const isBase = isBaseBranch(base, into)
+  const exists = async () =>
+    base.isRemote ? isOnOrigin(needs, tabId, worktree, into) : (await findBranchTip(worktree, into)) !== undefined
+  // A branch that is only created by the push is nobody else's.
   const isOthers = !isBase && !(await isOwnBranch(needs, tabId, into)) && (await exists())
   if ((isAllowed || (!isBase && !isOthers)) && privateCommits === 0) return
   const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
@@ -104,12 +108,31 @@ export async function confirmPush(
     ...{ tabId, branch: into, action: 'Push', details, isOthers, isPrivate },
     isAskedFor: (tab) => isRequestedSetUp(tab, worktree, base, { branch, into }),
   })
+}
 
-  /** A branch that is only created by the push is nobody else's. */
-  async function exists(): Promise<boolean> {
-    if (!base.isRemote) return (await findBranchTip(worktree, into)) !== undefined
-    const { login } = await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })
-    const list = ['ls-remote', 'origin', `refs/heads/${into}`]
-    return (await withGitAuth(login, (env) => git(worktree, list, { env }))).stdout !== ''
-  }
+/**
+ * Whether the user decides about a `git push` that an agent is about to run, into a branch of origin other than the default
+ * one. A branch that the push creates is the agent's from then on.
+ */
+export async function isGuardedBranch(
+  needs: InternalNeeds,
+  { tabId, projectId, directory }: ReturnType<typeof placeOfTab>,
+  branch: string,
+): Promise<boolean> {
+  if (isBaseBranch(await needs.resolveWorkBase(directory), branch)) return false
+  if (isAllowedInRun(needs, tabId, branch) || (await isOwnBranch(needs, tabId, branch))) return false
+  if (await isOnOrigin(needs, tabId, directory, branch)) return true
+  addAgentBranch(needs.connection, projectId, branch)
+  return false
+}
+
+async function isOnOrigin(
+  { providers }: Pick<InternalNeeds, 'providers'>,
+  tabId: string | undefined,
+  worktree: string,
+  branch: string,
+): Promise<boolean> {
+  const { login } = await providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })
+  const list = ['ls-remote', 'origin', `refs/heads/${branch}`]
+  return (await withGitAuth(login, (env) => git(worktree, list, { env }))).stdout !== ''
 }

@@ -13,23 +13,23 @@ const askGit: AskGit = (directory, ...args) =>
     () => '',
   )
 
-/** Has Claude Code ask before those pushes into the default branch that no permission rule can describe. */
+/** Has Claude Code ask before those pushes into branches of others that no permission rule can describe. */
 export function composePushHook({
-  protectedBranch: branch,
+  protectedBranch: branch = '',
+  isGuardedBranch,
   isolation,
-}: Pick<SessionStart, 'protectedBranch' | 'isolation'>): Options['hooks'] {
-  if (!branch) return undefined
+}: Pick<SessionStart, 'protectedBranch' | 'isGuardedBranch' | 'isolation'>): Options['hooks'] {
   const hook = async (input: { tool_input?: unknown; cwd: string }) => {
     const { command: text = '' } = input.tool_input as { command?: string }
     // A path inside a sandbox means nothing here.
-    return askBeforePush({ text, branch, directory: isolation.kind === 'host' ? input.cwd : undefined, askGit })
+    const directory = isolation.kind === 'host' ? input.cwd : undefined
+    return askBeforePush({ text, branch, directory, askGit, isGuardedBranch })
   }
   return { PreToolUse: [{ matcher: SHELL_TOOLS, hooks: [hook] }] }
 }
 
 /** The same in the settings of a Claude Code that runs in a terminal of this machine. */
-export function composePushHookSettings(resourcesPath: string, branch: string | undefined) {
-  if (!branch) return []
+export function composePushHookSettings(resourcesPath: string, branch = '') {
   const argument = Buffer.from(branch).toString('hex')
   const command = `"${process.execPath}" "${join(resourcesPath, 'push-hook.mjs')}" ${argument}`
   return [{ matcher: SHELL_TOOLS, hooks: [{ type: 'command', command }] }]

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { git } from '@main/core/git/git'
-import { pushesToDefaultBranch } from '@shared/default-branch-push'
+import { findGuardedPush } from '@shared/default-branch-push'
 import { expect, it } from 'vitest'
 import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
@@ -35,6 +35,16 @@ const TO_MAIN = [
   'gh pr merge 12 --squash',
 ]
 
+/** Here "production" is a branch of others. */
+const TO_PRODUCTION = [
+  'git push origin HEAD:production',
+  'git push origin production',
+  'git push origin --delete production',
+  'git checkout production && git merge topic && git push',
+  'cd ../production && git push',
+  'cd ../production && git push -u origin HEAD',
+]
+
 const HARMLESS = [
   'git push',
   'git push -u origin HEAD',
@@ -49,18 +59,36 @@ const HARMLESS = [
   'grep -rn "git push origin main" docs',
   'echo git push origin main',
   'cd ../default && git switch -c other && git push -u origin other',
+  'git push --dry-run origin HEAD:production',
+  'git push fork HEAD:production',
+  'cd ../production && git push --tags && git push origin "v$VERSION"',
 ]
 
-it('finds pushes into the default branch, however a shell command writes them', async () => {
+it('finds pushes into the default branch and those of others, however a shell command writes them', async () => {
   const repository = await createRepository({ 'a.txt': 'a' })
   addOrigin(repository)
   repository.git('config', 'alias.publish', '!f() { git push origin "$1"; }; f')
   repository.git('config', 'alias.send', 'push origin HEAD:main')
   const directory = join(temporaryFolder(), 'topic')
   repository.git('worktree', 'add', '--quiet', '-b', 'topic', directory)
-  const commands = [...TO_MAIN, ...HARMLESS].map((text) => text.replaceAll('../default', repository.path))
-  const found = await Promise.all(
-    commands.map((text) => pushesToDefaultBranch({ text, branch: 'main', directory, askGit })),
-  )
-  expect(commands.filter((_, index) => found[index])).toEqual(commands.slice(0, TO_MAIN.length))
+  repository.git('worktree', 'add', '--quiet', '-b', 'production', join(directory, '../production'))
+  const find = (text: string, branch: string) => {
+    const isGuardedBranch = async (name: string) => name === 'production'
+    return findGuardedPush({
+      ...{ text: text.replaceAll('../default', repository.path), branch, directory, askGit, isGuardedBranch },
+    })
+  }
+  const found = async (commands: string[], branch = 'main') =>
+    Promise.all(commands.map(async (text) => [text, await find(text, branch)]))
+  const all = (commands: string[], branch?: string) => commands.map((text) => [text, branch])
+  expect(await found([...TO_MAIN, ...TO_PRODUCTION, ...HARMLESS])).toEqual([
+    ...all(TO_MAIN, 'main'),
+    ...all(TO_PRODUCTION, 'production'),
+    ...all(HARMLESS),
+  ])
+  // The user has allowed the default branch.
+  expect(await found([...TO_MAIN, ...TO_PRODUCTION], '')).toEqual([
+    ...all(TO_MAIN),
+    ...all(TO_PRODUCTION, 'production'),
+  ])
 })

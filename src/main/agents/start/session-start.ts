@@ -23,6 +23,8 @@ export interface SessionStart extends SessionScope {
   model: string | undefined
   /** The project's default branch, for an agent that must ask before it pushes there. */
   protectedBranch: string | undefined
+  /** Whether the agent must ask before it pushes into another branch of origin. */
+  isGuardedBranch(branch: string): Promise<boolean>
   /** The setting "Agent attribution". */
   isAttributed: boolean
   dataDir: string

@@ -41,6 +41,7 @@ export interface StartNeeds {
   prompts: Prompts
   programAnswers: ProgramAnswers
   instructions: InstructionRecords
+  isGuardedBranch(tabId: string, branch: string): Promise<boolean>
 }
 
 const SHELL_TYPES: Record<AgentRuntime, ShellType> = {
@@ -178,6 +179,7 @@ async function prepareStart(
     storePlanMode: (isPlanMode) => void storeLaunchParams(needs, tabId, { isPlanMode }),
     storeUnfinishedMessages: (messages) => storeUnfinishedMessages(connection, tabId, messages),
     ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms, protectedBranch },
+    isGuardedBranch: (branch) => needs.isGuardedBranch(tabId, branch),
     lacksInstructions: (holds) => needs.instructions.areMissing(tabId, holds),
   }
 }

@@ -111,7 +111,7 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
   await vi.waitUntil(() => resumes === 1)
 }, 120_000)
 
-it('asks before a push into the default branch, and only the agents that have to', async () => {
+it('asks before a push into the default branch or one of others, and only the agents that have to', async () => {
   const toMain = [
     'git push origin HEAD:main',
     'git -C . push origin "HEAD:main"',
@@ -167,17 +167,20 @@ it('asks before a push into the default branch, and only the agents that have to
   expect(JSON.stringify(told('sdk.onOpenCodeEvent'))).toContain('merge_pr.,[]')
   expect(branches()).toEqual(['12-main-menu', 'domain', 'main'])
 
-  // On the same server, in the user's own review.
-  const review = await project.createTab('Bob', 'worker')
-  git('branch', '-D', 'main')
-  const commandPath = 'commands/human-review.md'
-  await spawn({ tabId: review.id, worktreePath: review.worktreePath, commandPath, initialMessage: toMain[0] })
-  await idle(review.id, 1)
-  expect(branches()).toContain('main')
-
   // Once the user lets agents merge without asking, that also holds for the conversations that go on.
   project.connection.run('UPDATE repositories SET agents_may_merge = 1')
+  git('branch', '-D', 'main')
   await spawn({ resumeSessionId: findTab(project.connection, tabId)?.session_id, initialMessage: toMain[0] })
   await idle(tabId, 4)
   expect(told('sdk.onToolApproval')).toHaveLength(4)
+  expect(branches()).toContain('main')
+
+  git('branch', 'production', 'main')
+  const toProduction = 'git push --delete origin production'
+  project.answerApproval({ behavior: 'deny' })
+  command('sdk.send', toProduction)
+  await idle(tabId, 5)
+  const details = { into: 'production', command: toProduction, forSession: true }
+  expect(project.agentCalls).toContainEqual(['askToAllow', tabId, 'Push', details])
+  expect(branches()).toContain('production')
 }, 120_000)

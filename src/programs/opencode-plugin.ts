@@ -1,6 +1,7 @@
 // A plug-in for the OpenCode server on this machine, which runs it in its own process.
 import { findGuardedPush } from '@shared/default-branch-push'
 import { askGit } from './ask-git'
+import { IvraConnection } from './ivra-connection'
 
 interface Rule {
   permission: string
@@ -8,8 +9,14 @@ interface Rule {
   action: string
 }
 
+interface Session {
+  permission?: Rule[]
+  /** Set for a sub-agent. */
+  parentID?: string
+}
+
 interface OpenCode {
-  client: { session: { get(request: { path: { id: string } }): Promise<{ data?: { permission?: Rule[] } }> } }
+  client: { session: { get(request: { path: { id: string } }): Promise<{ data?: Session }> } }
   directory: string
 }
 
@@ -18,13 +25,18 @@ interface ShellCall {
   workdir?: string
 }
 
+const ivra = new IvraConnection(process.env.HAVRINDEL_SOCKET || 'missing.sock')
+
 export const IvraPlugin = async ({ client, directory }: OpenCode) => ({
   /** Agents could approve their own requests with it. */
   async 'shell.env'(_: unknown, { env }: { env: Record<string, string> }) {
     env.OPENCODE_SERVER_PASSWORD = ''
   },
 
-  /** The session's rules make OpenCode ask before a plain push into the default branch. Other forms are refused. */
+  /**
+   * The session's rules make OpenCode ask before a plain push into the default branch. Other forms are refused. Before a push
+   * into a branch of others, Ivra asks.
+   */
   async 'tool.execute.before'(
     { tool, sessionID }: { tool: string; sessionID: string },
     { args: { command: text = '', workdir } }: { args: ShellCall },
@@ -33,11 +45,16 @@ export const IvraPlugin = async ({ client, directory }: OpenCode) => ({
     const { data } = await client.session.get({ path: { id: sessionID } })
     const rules = (data?.permission ?? []).filter(({ permission }) => permission === 'bash')
     const rule = rules.findLast(({ pattern }) => BRANCH_RULE.test(pattern))
-    const branch = BRANCH_RULE.exec(rule?.pattern ?? '')?.[1]
-    if (!branch || rule?.action === 'allow') return
+    const branch = (rule?.action !== 'allow' && BRANCH_RULE.exec(rule?.pattern ?? '')?.[1]) || ''
     const parts = text.replace(QUOTED, '$1$1').split(/[;&|\n]/)
     if (rules.some(({ pattern }) => parts.some((part) => toExpression(pattern).test(part.trim())))) return
-    const script = { text, branch, directory: workdir || directory, askGit, isGuardedBranch: async () => false }
+    const session_id = data?.parentID ?? sessionID
+    const isGuardedBranch = async (name: string) => {
+      // Fails, and the command with it, when the user refuses.
+      if (await ivra.open()) await ivra.call('confirmGitPush', { session_id, branch: name, command: text })
+      return false
+    }
+    const script = { text, branch, directory: workdir || directory, askGit, isGuardedBranch }
     if (!(await findGuardedPush(script))) return
     throw new Error(
       `This changes the branch "${branch}", which only the user decides. They are asked when the command is a plain "git push origin HEAD:${branch}", or when you merge with Ivra's tool merge_pr.`,

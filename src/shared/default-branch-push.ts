@@ -97,7 +97,7 @@ export async function findGuardedPush(script: Script): Promise<string | undefine
       // ":" alone stands for all branches that both sides have.
       const isAny = target === '' || target.includes('*') || (isVariable && isNamed)
       if (isAny || name.toLowerCase() === branch.toLowerCase()) found.push(branch)
-      else if (name && isToOrigin && !isVariable && (await isGuardedBranch(name).catch(() => false))) found.push(name)
+      else if (name && isToOrigin && !isVariable && (await isGuardedBranch(name))) found.push(name)
     }
   }
 }
@@ -106,7 +106,8 @@ export const PUSH_WARNING = 'This changes the branch'
 
 /** The answer of a hook that Claude Code runs before a shell command. */
 export async function askBeforePush(script: Script) {
-  const branch = await findGuardedPush(script)
+  const isGuardedBranch = (name: string) => script.isGuardedBranch(name).catch(() => false)
+  const branch = await findGuardedPush({ ...script, isGuardedBranch })
   if (!branch) return {}
   const permissionDecisionReason = `${PUSH_WARNING} "${branch}".`
   return {

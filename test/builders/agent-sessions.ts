@@ -37,11 +37,13 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>) 
   const project = await createTrackedProject()
   const place = createPlace()
   await install(place)
-  const environment = { ...environmentOf(place), HAVRINDEL_MCP_SERVER: join(resourcesPath, 'mcp-server.mjs') }
+  const socketPath = resolveSocketPath(place.home, process.platform)
+  const ofIvra = { HAVRINDEL_MCP_SERVER: join(resourcesPath, 'mcp-server.mjs'), HAVRINDEL_SOCKET: socketPath }
+  const environment = { ...environmentOf(place), ...ofIvra }
   for (const name of Object.keys({ ...process.env, ...environment })) {
     vi.stubEnv(name, (environment as NodeJS.ProcessEnv)[name])
   }
-  const bridge = await startBridge(resolveSocketPath(place.home, process.platform))
+  const bridge = await startBridge(socketPath)
   bridge.setRequestHandler(project.handleRequest)
   project.connectBridge(bridge.bridge)
 

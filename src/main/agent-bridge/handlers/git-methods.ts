@@ -3,6 +3,7 @@ import { listWorktrees } from '@main/core/git/worktree-list'
 import {
   createLoginLookup,
   findEpicBranch,
+  findTabBySession,
   listWorktreesWithStatus,
   prunePermissions,
   scanPermissions,
@@ -11,6 +12,7 @@ import {
 import { isBaseBranch } from '@shared/work-base'
 import { hostDirectoryOf, placeOfTab } from './calling-place'
 import type { Caller } from './calling-tab'
+import { confirmChange } from './default-branch'
 import type { InternalMethod, InternalNeeds } from './internal-method'
 import { confirmPush, isGuardedBranch, pushBranch } from './push-branch'
 
@@ -65,6 +67,15 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
     /** Asked by the hook that runs before an agent's shell commands. */
     isGuardedBranch: ({ branch, ...caller }: Caller & { branch: string }) =>
       isGuardedBranch(needs, placeOfTab(connection, caller), branch),
+
+    /** Asks the user before a `git push` in an OpenCode session. Throws when they do not agree. */
+    async confirmGitPush({ session_id, branch, command }: { session_id: string; branch: string; command: string }) {
+      const tabId = findTabBySession(connection, session_id)?.id
+      if (!tabId) return
+      const place = placeOfTab(connection, { tab_id: tabId })
+      if (!(await isGuardedBranch(needs, place, branch).catch(() => false))) return
+      await confirmChange(needs, { tabId, branch, action: 'Push', details: { into: branch, command }, isOthers: true })
+    },
 
     listWorktrees: async (caller: Caller) => listWorktreesWithStatus(directoryOf(caller)),
     scanPermissions: async (caller: Caller) => scanPermissions(...(await rootAndWorktrees(caller))),

@@ -101,6 +101,7 @@ export function summarizeToolRequest(toolName: string, input: Record<string, unk
   // Ivra's own requests.
   if (toolName === 'Merge') return `Merge pull request #${field('number')} "${field('title')}" into ${field('into')}`
   if (toolName === 'Push') {
+    if (input.command) return `Push to ${field('into')}: ${input.command}`
     const { privateCommits } = input
     const others = privateCommits === 1 ? 'a commit' : `${privateCommits} commits`
     const note = privateCommits ? ` and publish ${others} of yours that origin does not have yet` : ''

@@ -58,6 +58,6 @@ export {
   resolveWorkflowConfig,
 } from './workflow'
 export { registerGitHandlers } from './worktrees/git-handlers'
-export { addAgentBranch, isAgentBranch, isMadeBranch, recordingNewBranch } from './worktrees/made-branches'
+export { addAgentBranch, isAgentBranch, recordingNewBranch } from './worktrees/made-branches'
 export { removeTabWorktree } from './worktrees/remove-worktree'
 export { repairWorktree } from './worktrees/repair-worktree'

@@ -3,7 +3,7 @@ import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
 import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
 import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
-import { isAgentBranch, listProjects } from '@main/projects'
+import { listProjects } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
 import type { MergeResult, PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
@@ -20,7 +20,7 @@ import { assertWithoutOwnFiles, createHandInReminder } from './hand-in-checks'
 import { createHandOnMethods } from './hand-on-methods'
 import type { InternalNeeds } from './internal-method'
 import { issueMethods } from './issue-methods'
-import { isOwnBranch } from './own-branches'
+import { isMadeForAgents, isOwnBranch } from './own-branches'
 import { rememberIssue } from './remember-issue'
 import { sourceControlMethods } from './source-control-methods'
 import { createStatusMethods } from './status-methods'
@@ -77,14 +77,14 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   const seenCommits = new Map<string, string>()
 
   /**
-   * Gives the pull request's last commit, since more can arrive until the user has answered, and whose branch it has.
-   * Undefined when the agent has last seen another commit: it has to read the pull request again before the user is asked.
+   * Gives the pull request's last commit, since more can arrive until the user has answered, and its branch if the merge must
+   * not delete it. Undefined when the agent has last seen another commit: it has to read the pull request again before the user is asked.
    */
   async function confirmMerge(
     { tab_id: tabId, ...params }: Params,
     directory: string,
     seenCommit: string | undefined,
-  ): Promise<{ latest: string; othersBranch?: string } | undefined> {
+  ): Promise<{ latest: string; keptBranch?: string } | undefined> {
     const number = Number(params.pr_number)
     const pr = await providers.withSourceControl({ tab_id: tabId, ...params }, (scm) => scm.getPrDetails(number))
     const { title, headRefName: head, baseRefName: into, headRefOid: latest } = pr
@@ -97,9 +97,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         isAskedFor: (tab) => isReviewedByUser(needs, tab, { tab_id: tabId, ...params }),
       })
     }
-    const isMadeByAgent =
-      !isBaseBranch(base, head) && isAgentBranch(connection, params.repository_window_id ?? '', head)
-    return { latest, othersBranch: isMadeByAgent || pr.isFork ? undefined : head }
+    if (!params.delete_branch || pr.isFork) return { latest }
+    const isOwn = !isBaseBranch(base, head) && (await isMadeForAgents(needs, tabId, head))
+    return { latest, keptBranch: isOwn ? undefined : head }
   }
 
   const remindToHandIn = createHandInReminder(connection, tab, async (issue_number, { tab_id }) => {
@@ -163,7 +163,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         const confirmed = await confirmMerge(params, directory, seenCommits.get(seenBy))
         if (!confirmed) return refuseNewCommits(Number(params.pr_number))
         params.reviewed_commit = confirmed.latest
-        if (params.delete_branch) keptBranch = confirmed.othersBranch
+        keptBranch = confirmed.keptBranch
         if (keptBranch) params.delete_branch = false
         assertStillWanted()
       }
@@ -200,7 +200,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
 
 function withKeptBranch(result: MergeResult, branch: string): MergeResult {
   if (!result.merged) return result
-  return { ...result, message: `${result.message}. The branch ${branch} was kept: no agent has made it` }
+  return { ...result, message: `${result.message}. The branch ${branch} was kept: Ivra knows of no agent that made it` }
 }
 
 function readParams(connection: DatabaseConnection, method: string, sent: Record<string, unknown>): Params {

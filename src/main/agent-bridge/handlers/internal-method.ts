@@ -27,7 +27,7 @@ export interface InternalNeeds {
     | 'storeTabStatus'
   >
   sandboxes: Pick<Sandboxes, 'syncFromSandbox' | 'syncUpstream'>
-  providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor' | 'withSourceControl'>
+  providers: Pick<Providers, 'matchWorktreeRemotes' | 'loginFor' | 'readIssueNaming' | 'withSourceControl'>
   broadcastIvraEvent: BroadcastIvraEvent
   presentRuns: PresentRuns
   resolveWorkBase: ResolveWorkBase

@@ -1,6 +1,7 @@
 import { recordingNewBranch } from '@main/projects'
 import { expect, it, vi } from 'vitest'
 import { remoteHosts } from '../../../../test/builders/remote-hosts'
+import { Reply } from '../../../../test/builders/stand-in'
 import { createProjectWithTools } from '../../../../test/builders/tool-calls'
 
 const EPIC = 'epic/ISSUE-9-shop'
@@ -24,7 +25,7 @@ async function setUp() {
   const [ada, bob] = [await project.openTab('Ada', 'worker', 1), await project.openTab('Bob', 'worker')]
   for (const { git } of [ada, bob]) git('commit', '--quiet', '--allow-empty', '-m', 'Work')
   const asked = () => project.agentCalls.filter(([operation]) => operation === 'askToAllow')
-  return { ...project, hosted: github.hosted, ada, bob, asked }
+  return { ...project, github, hosted: github.hosted, ada, bob, asked }
 }
 
 it('asks before a push into branches that no agent has made', async () => {
@@ -91,6 +92,9 @@ it("merges into branches of others with the user's word, and never deletes them"
   answerApproval({ behavior: 'allow', alwaysAllow: true })
   expect(await merge(intoProduction)).toMatchObject({ merged: true })
   expect(hosted.headOf('fix-login')).toBeUndefined()
+  // Ivra on another computer has made it for Ada's issue.
+  expect(await merge(await open('ISSUE-1-door', EPIC))).toMatchObject({ merged: true })
+  expect(hosted.headOf('ISSUE-1-door')).toBeUndefined()
 
   expect(await merge(await open('production', EPIC))).toEqual({
     merged: true,
@@ -108,6 +112,16 @@ it("merges into branches of others with the user's word, and never deletes them"
   await ada.call('push_branch', { remote_ref: 'feature-x' })
   expect(asked()).toHaveLength(4)
 }, 60_000)
+
+it('pushes while the API of the host is down', async () => {
+  const { ada, asked, github } = await setUp()
+  github.intercept(({ path }) => path.includes('/pulls') && new Reply(500))
+  expect(await ada.call('push_branch', { remote_ref: 'fix-login' })).toMatchObject({ status: 'pushed' })
+  expect(asked()).toEqual([])
+  // Without the pull requests, the user has to say that it is the one of Ada's issue.
+  expect(await ada.call('push_branch', { remote_ref: 'patch-1' })).toMatchObject({ status: 'pushed' })
+  expect(asked()).toHaveLength(1)
+})
 
 it('asks only once for a push from a sandbox, which first moves the branch of the host', async () => {
   const { openTab, repository, isolation, agentCalls, answerApproval } = await createProjectWithTools()

@@ -1,16 +1,29 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { git } from '@main/core/git/git'
+import { issueNamedBy } from '@main/integrations'
 import { addAgentBranch, findTab, isAgentBranch } from '@main/projects'
 import { parseEpicBranch } from '@shared/epic-branch'
 import type { InternalNeeds } from './internal-method'
 
+type Needs = Pick<InternalNeeds, 'connection' | 'providers'>
+
 /**
- * Whether an agent may change a branch without asking: one that Ivra or an agent has made, an epic's, its tab's own, or the
- * one with the work on its issue. A colleague may have begun both the epic and the issue.
+ * Whether an agent may change a branch without asking: one that was made for agents, or the branch of its issue's pull
+ * request, which a colleague may have begun.
  */
-export async function isOwnBranch(
-  { connection, providers }: Pick<InternalNeeds, 'connection' | 'providers'>,
+export async function isOwnBranch(needs: Needs, tabId: string | undefined, branch: string): Promise<boolean> {
+  if (await isMadeForAgents(needs, tabId, branch)) return true
+  const issue = Number(findTab(needs.connection, tabId ?? '')?.dispatched_issue_number)
+  if (!issue) return false
+  const asking = needs.providers.withSourceControl({ tab_id: tabId }, (_, prs) => prs.isBranchOf(issue, branch))
+  // A push needs no API of the host. When it does not answer, the user decides.
+  return asking.catch(() => false)
+}
+
+/** Whether a branch is an epic's or the tab's own, is named after the tab's issue, or was made by Ivra or an agent. */
+export async function isMadeForAgents(
+  { connection, providers }: Needs,
   tabId: string | undefined,
   branch: string,
 ): Promise<boolean> {
@@ -19,26 +32,24 @@ export async function isOwnBranch(
   if (!tab) return false
   const { repository_window_id: projectId, base_branch, worktree_path, dispatched_issue_number } = tab
   if (base_branch === branch || isAgentBranch(connection, projectId, branch)) return true
-  if (worktree_path && (await wasPublishedFrom(worktree_path, branch))) {
+  if (!worktree_path) return false
+  if (await wasPublishedFrom(worktree_path, branch)) {
     addAgentBranch(connection, projectId, branch)
     return true
   }
-  const issue = Number(dispatched_issue_number)
-  return issue > 0 && providers.withSourceControl({ tab_id: tabId }, (_, prs) => prs.isBranchOf(issue, branch))
+  const naming = await providers.readIssueNaming({ worktreePath: worktree_path, tabId }, 'local')
+  return `${issueNamedBy({ head: branch, body: '' }, naming)}` === dispatched_issue_number
 }
 
 /** Agents also create branches on origin with `git push`, after they have checked them out in their worktree. */
 async function wasPublishedFrom(worktree: string, branch: string): Promise<boolean> {
-  async function readLog(ref: string): Promise<string[]> {
-    const { stdout } = await git(worktree, ['rev-parse', '--git-path', `logs/${ref}`])
-    const log = await readFile(resolve(worktree, stdout.trim()), 'utf8').catch(() => '')
-    return log.split('\n')
-  }
-  /** In seconds since 1970. */
-  const timeOf = (entry = '') => Number(/ (\d+) \S+\t/.exec(entry)?.[1])
-  const [creation = ''] = await readLog(`refs/remotes/origin/${branch}`)
+  const logs = [`logs/refs/remotes/origin/${branch}`, 'logs/HEAD'].flatMap((log) => ['--git-path', log])
+  const paths = (await git(worktree, ['rev-parse', ...logs])).stdout.trimEnd().split('\n')
+  const [pushes = '', moves = ''] = await Promise.all(
+    paths.map((path) => readFile(resolve(worktree, path), 'utf8').catch(() => '')),
+  )
   // Fetched branches, and those that were there before, begin otherwise.
-  if (!/^0+ .*\tupdate by push$/.test(creation)) return false
-  const checkout = (await readLog('HEAD')).find((entry) => entry.endsWith(` to ${branch}`))
-  return timeOf(checkout) <= timeOf(creation)
+  const creation = /^0+ .* (\d+) \S+\tupdate by push\n/.exec(pushes)
+  const checkout = moves.split('\n').find((entry) => entry.endsWith(` to ${branch}`))
+  return Number(/ (\d+) \S+\t/.exec(checkout ?? '')?.[1]) <= Number(creation?.[1])
 }

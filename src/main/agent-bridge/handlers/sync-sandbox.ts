@@ -1,5 +1,5 @@
 import { findTip } from '@main/core/git/refs'
-import { addAgentBranch, findTab, isMadeBranch } from '@main/projects'
+import { addAgentBranch, findTab } from '@main/projects'
 import { isBaseBranch } from '@shared/work-base'
 import { confirmChange } from './default-branch'
 import type { InternalNeeds } from './internal-method'
@@ -19,13 +19,13 @@ export async function syncSandbox(needs: InternalNeeds, { tabId, worktree, other
   const { connection, sandboxes, resolveWorkBase } = needs
   const allowed: string[] = []
   async function beforeMove(branch: string, isNew: boolean): Promise<void> {
-    const projectId = findTab(connection, tabId)?.repository_window_id ?? ''
     if (isNew) {
+      const projectId = findTab(connection, tabId)?.repository_window_id ?? ''
       if (!(await findTip(worktree, `refs/remotes/origin/${branch}`))) addAgentBranch(connection, projectId, branch)
       return
     }
     const isOthers = !isBaseBranch(await resolveWorkBase(worktree), branch)
-    if (isOthers && (isMadeBranch(connection, projectId, branch) || (await isOwnBranch(needs, tabId, branch)))) return
+    if (isOthers && (await isOwnBranch(needs, tabId, branch))) return
     await confirmChange(needs, { tabId, branch, action: 'Push', details: { branch, into: branch }, isOthers })
     allowed.push(branch)
   }

@@ -105,9 +105,8 @@ export class IssuePullRequests {
     return pr && isMerged(pr) && pr.headRefOid && commit.startsWith(pr.headRefOid) ? pr.number : undefined
   }
 
-  /** Whether the work on an issue is on this branch: by its name, or by the issue's pull request. */
+  /** Whether an issue's pull request merges this branch. */
   async isBranchOf(issue: number, branch: string): Promise<boolean> {
-    if (issueNamedBy({ head: branch, body: '' }, await this.#readSource()) === issue) return true
     // Agents can open a pull request from any branch. That does not make it theirs.
     const isOpenedHere = this.#records().some(({ head }) => head === branch)
     if (isOpenedHere && this.host.providerName !== 'local') return false

@@ -65,12 +65,6 @@ export function addAgentBranch(connection: DatabaseConnection, projectId: string
   connection.run('INSERT OR IGNORE INTO agent_branch VALUES (?, ?)', projectId, branch)
 }
 
-/** Whether Ivra has made the local branch, which may be a copy of somebody's. */
-export function isMadeBranch(connection: DatabaseConnection, projectId: string, branch: string): boolean {
-  const sql = 'SELECT 1 FROM made_branch WHERE repository_window_id = ? AND name = ?'
-  return connection.queryOne(sql, projectId, branch) !== undefined
-}
-
 export function isAgentBranch(connection: DatabaseConnection, projectId: string, branch: string): boolean {
   const sql = 'SELECT 1 FROM agent_branch WHERE repository_window_id = ? AND name = ?'
   return connection.queryOne(sql, projectId, branch) !== undefined

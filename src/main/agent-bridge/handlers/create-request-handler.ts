@@ -97,7 +97,8 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         isAskedFor: (tab) => isReviewedByUser(needs, tab, { tab_id: tabId, ...params }),
       })
     }
-    if (!params.delete_branch || pr.isFork) return { latest }
+    // Branches on this computer are never deleted with a merge.
+    if (!params.delete_branch || pr.isFork || !base.isRemote) return { latest }
     const isOwn = !isBaseBranch(base, head) && (await isMadeForAgents(needs, tabId, head))
     return { latest, keptBranch: isOwn ? undefined : head }
   }

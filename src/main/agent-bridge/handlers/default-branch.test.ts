@@ -34,7 +34,8 @@ it("merges into the default branch with the user's word, and into others without
   expect(asked()).toEqual([['askToAllow', id, 'Merge', { number: 1, title: 'Into main', into: 'main' }]])
 
   answerApproval({ behavior: 'allow' })
-  expect(await call('merge_pr', { pr_number: 1 })).toMatchObject({ merged: true })
+  const merge = { pr_number: 1, delete_branch: true }
+  expect(await call('merge_pr', merge)).toEqual({ merged: true, message: 'Merged via local git' })
   expect(files()).toContain('work-for-main.txt')
   expect(connection.queryAll('SELECT session_id, merged_prs FROM claude_session')).toEqual([
     { session_id: 'session', merged_prs: 2 },

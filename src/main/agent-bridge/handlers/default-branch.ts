@@ -46,7 +46,9 @@ export async function confirmChange(
   assertStillWanted()
   if (isAllowed && !isPrivate) return
 
-  const advice = `Do not change "${branch}" in another way. Leave the pull request open for the user's review.`
+  const instead =
+    action === 'Merge' ? "Leave the pull request open for the user's review" : 'Push the work to a branch of your own'
+  const advice = `Do not change "${branch}" in another way. ${instead}.`
   const shown = isOthers ? { ...details, forSession: true } : details
   const { answers } = await agents.askToAllow(tabId, action, shown).catch((error) => {
     throw new Error(`The user has not allowed it: ${errorMessageOf(error)}. ${advice}`, { cause: error })

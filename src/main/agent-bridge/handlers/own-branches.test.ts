@@ -108,7 +108,8 @@ it("merges into branches of others with the user's word, and never deletes them"
   expect(asked()).toHaveLength(2)
   expect(await handleRequest('isGuardedBranch', { tab_id: ada.id, branch: 'production' })).toBe(false)
   answerApproval({ behavior: 'deny' })
-  await bob.call('push_branch', { remote_ref: 'production' })
+  const refusal = { error: expect.stringContaining('Push the work to a branch of your own') }
+  expect(await bob.call('push_branch', { remote_ref: 'production' })).toEqual(refusal)
   await ada.call('push_branch', { remote_ref: 'feature-x' })
   expect(asked()).toHaveLength(4)
 }, 60_000)

@@ -5,5 +5,7 @@ CREATE TABLE agent_branch (
   PRIMARY KEY (repository_window_id, name)
 );
 
--- Earlier versions stored no others than the branches of the pull requests that they opened.
-INSERT INTO agent_branch SELECT DISTINCT repository_window_id, head_branch FROM issue_pull_request;
+-- Earlier versions stored no others than the branches of the pull requests that they opened. One with pull requests for
+-- several issues stays, such as "develop" with its releases.
+INSERT INTO agent_branch SELECT repository_window_id, head_branch FROM issue_pull_request
+GROUP BY repository_window_id, head_branch HAVING COUNT(DISTINCT issue_number) = 1;

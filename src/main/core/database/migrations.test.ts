@@ -200,8 +200,9 @@ const rewrites = [
     version: 146,
     stored: `
       INSERT INTO issue_pull_request VALUES
-        ('p1', 'github', 1, 'fix-login', '', 1), ('p1', 'github', 2, 'fix-login', '', 1)`,
-    read: "SELECT * FROM agent_branch WHERE name = 'fix-login'",
+        ('p1', 'github', 1, 'fix-login', '', 1), ('p1', 'github', 2, 'fix-login', '', 1),
+        ('p1', 'github', 3, 'develop', '', 1), ('p1', 'github', 4, 'develop', '', 2)`,
+    read: "SELECT * FROM agent_branch WHERE name IN ('fix-login', 'develop')",
     gives: [['p1', 'fix-login']],
   },
   {

@@ -114,6 +114,18 @@ it("merges into branches of others with the user's word, and never deletes them"
   expect(asked()).toHaveLength(4)
 }, 60_000)
 
+it('lets an agent change the branches that it has created in a project without an origin', async () => {
+  const { openTab, repository, agentCalls } = await createProjectWithTools()
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-02T03:04:05Z')
+  repository.git('branch', 'production')
+  vi.unstubAllEnvs()
+  const { call, git } = await openTab('Ada', 'worker')
+  for (const branch of ['checkout production', 'checkout -b shop', 'checkout -b part']) git(...branch.split(' '))
+  git('commit', '--quiet', '--allow-empty', '-m', 'Work')
+  for (const remote_ref of ['shop', 'production']) await call('push_branch', { remote_ref })
+  expect(agentCalls.map(([, , , details]) => details)).toMatchObject([{ into: 'production' }])
+})
+
 it('pushes while the API of the host is down', async () => {
   const { ada, asked, github } = await setUp()
   github.intercept(({ path }) => path.includes('/pulls') && new Reply(500))

@@ -4,9 +4,10 @@ import { git } from '@main/core/git/git'
 import { issueNamedBy } from '@main/integrations'
 import { addAgentBranch, findTab, isAgentBranch } from '@main/projects'
 import { parseEpicBranch } from '@shared/epic-branch'
+import type { WorkBase } from '@shared/work-base'
 import type { InternalNeeds } from './internal-method'
 
-type Needs = Pick<InternalNeeds, 'connection' | 'providers'>
+type Needs = Pick<InternalNeeds, 'connection' | 'providers' | 'resolveWorkBase'>
 
 /**
  * Whether an agent may change a branch without asking: one that was made for agents, or the branch of its issue's pull
@@ -23,7 +24,7 @@ export async function isOwnBranch(needs: Needs, tabId: string | undefined, branc
 
 /** Whether a branch is an epic's or the tab's own, is named after the tab's issue, or was made by Ivra or an agent. */
 export async function isMadeForAgents(
-  { connection, providers }: Needs,
+  { connection, providers, resolveWorkBase }: Needs,
   tabId: string | undefined,
   branch: string,
 ): Promise<boolean> {
@@ -32,24 +33,24 @@ export async function isMadeForAgents(
   if (!tab) return false
   const { repository_window_id: projectId, base_branch, worktree_path, dispatched_issue_number } = tab
   if (base_branch === branch || isAgentBranch(connection, projectId, branch)) return true
-  if (!worktree_path) return false
-  if (await wasPublishedFrom(worktree_path, branch)) {
+  if (worktree_path && (await wasCreatedIn(worktree_path, branch, await resolveWorkBase(worktree_path)))) {
     addAgentBranch(connection, projectId, branch)
     return true
   }
-  const naming = await providers.readIssueNaming({ worktreePath: worktree_path, tabId }, 'local')
+  const naming = await providers.readIssueNaming({ worktreePath: worktree_path ?? '', tabId }, 'local')
   return `${issueNamedBy({ head: branch, body: '' }, naming)}` === dispatched_issue_number
 }
 
-/** Agents also create branches on origin with `git push`, after they have checked them out in their worktree. */
-async function wasPublishedFrom(worktree: string, branch: string): Promise<boolean> {
-  const logs = [`logs/refs/remotes/origin/${branch}`, 'logs/HEAD'].flatMap((log) => ['--git-path', log])
+/** Agents also create branches with git itself: they check them out in their worktree, and push them when there is an origin. */
+async function wasCreatedIn(worktree: string, branch: string, { isRemote }: WorkBase): Promise<boolean> {
+  const folder = isRemote ? 'refs/remotes/origin' : 'refs/heads'
+  const logs = [`logs/${folder}/${branch}`, 'logs/HEAD'].flatMap((log) => ['--git-path', log])
   const paths = (await git(worktree, ['rev-parse', ...logs])).stdout.trimEnd().split('\n')
-  const [pushes = '', moves = ''] = await Promise.all(
+  const [changes = '', moves = ''] = await Promise.all(
     paths.map((path) => readFile(resolve(worktree, path), 'utf8').catch(() => '')),
   )
   // Fetched branches, and those that were there before, begin otherwise.
-  const creation = /^0+ .* (\d+) \S+\tupdate by push\n/.exec(pushes)
+  const creation = /^0+ .* (\d+) \S+\t(update by push|branch: Created from .*)\n/.exec(changes)
   const checkout = moves.split('\n').find((entry) => entry.endsWith(` to ${branch}`))
   return Number(/ (\d+) \S+\t/.exec(checkout ?? '')?.[1]) <= Number(creation?.[1])
 }

@@ -91,7 +91,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
 
 /** Asks the user before a push that changes a branch of others, or publishes commits of their own. */
 export async function confirmPush(
-  needs: ConfirmNeeds & Pick<InternalNeeds, 'providers'>,
+  needs: ConfirmNeeds & Pick<InternalNeeds, 'providers' | 'resolveWorkBase'>,
   base: WorkBase,
   { tabId, worktree, branch, into, isAllowed = false }: NewPush,
 ): Promise<void> {

@@ -201,7 +201,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
 
 function withKeptBranch(result: MergeResult, branch: string): MergeResult {
   if (!result.merged) return result
-  return { ...result, message: `${result.message}. The branch ${branch} was kept: Ivra knows of no agent that made it` }
+  // The host may be set to delete every merged branch.
+  const note = `Ivra did not delete the branch ${branch}, since it knows of no agent that made it`
+  return { ...result, message: `${result.message}. ${note}` }
 }
 
 function readParams(connection: DatabaseConnection, method: string, sent: Record<string, unknown>): Params {

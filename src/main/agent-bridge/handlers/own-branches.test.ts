@@ -98,7 +98,7 @@ it("merges into branches of others with the user's word, and never deletes them"
 
   expect(await merge(await open('production', EPIC))).toEqual({
     merged: true,
-    message: expect.stringContaining('The branch production was kept'),
+    message: expect.stringContaining('did not delete the branch production'),
   })
   expect(hosted.headOf('production')).toBeDefined()
   expect(asked()).toHaveLength(2)

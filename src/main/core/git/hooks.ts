@@ -7,6 +7,8 @@ import { withGitSettings } from './settings'
 /** The environment variables in which the askpass program finds a login. */
 export const LOGIN_VARIABLES = { origin: 'IVRA_GIT_ORIGIN', token: 'IVRA_GIT_TOKEN' }
 
+const COMMANDS_WITHOUT_HOOKS = ['config', 'ls-remote']
+
 let hasForeignFiles = (_directory: string) => false
 
 /**
@@ -29,7 +31,7 @@ export async function guardingHooks<T>(
 ): Promise<T> {
   const isForeign = hasForeignFiles(directory)
   if (isForeign && subcommand !== 'push') return run(withGitSettings(env, { 'core.hooksPath': '/dev/null' }))
-  if (!isForeign && !env[LOGIN_VARIABLES.token]) return run(env)
+  if (!isForeign && (!env[LOGIN_VARIABLES.token] || COMMANDS_WITHOUT_HOOKS.includes(subcommand))) return run(env)
 
   const folder = await mkdtemp(join(tmpdir(), 'ivra-hooks-'))
   try {

@@ -78,7 +78,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
 
   const result = JSON.parse((await session.resultOf(1)).result ?? '')
   expect(result).toEqual({ issue: 1, rules: 'No tabs', denied: 'Not that', isBlue: true })
-  expect(session.agents.hasRefusedCommand(tabId)).toBe(true)
+  expect(session.agents.userActs.hasRefusedCommand(tabId)).toBe(true)
   expect(['denied.txt', 'allowed.txt', 'another.txt'].map(readFile)).toEqual([undefined, 'xx', undefined])
   const allow = [String.raw`Bash(node -e "fs.appendFileSync\('allowed.txt', 'x'\)")`]
   expect(JSON.parse(readFile('.claude/settings.local.json') ?? '')).toEqual({ permissions: { allow } })
@@ -141,7 +141,7 @@ it('tells a reloaded page what runs, stops a turn, survives model errors, and ki
   command('sdk.interrupt')
   expect((await resultOf(1)).terminal_reason).toMatch(/^aborted/)
   expect(await choice).toBe('Error: Turn stopped')
-  expect(session.agents.countStoppedTurns(tabId)).toBe(1)
+  expect(session.agents.userActs.countStoppedTurns(tabId)).toBe(1)
   expect(await attach()).toMatchObject({ sessions: [{ isTurnRunning: false }], approvals: [], questions: [] })
 
   command('sdk.send', 'Retry')

@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import type { McpBridgeServer } from '@main/agent-bridge'
 import { createMcpRequestHandler } from '@main/agent-bridge/handlers'
 import { createIsolation } from '@main/agents'
+import { createUserActs } from '@main/agents/sessions/user-acts'
 import {
   type bootstrapProviders,
   localhostTolerantFetch,
@@ -66,13 +67,9 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       agentCalls.push([operation, ...args])
       return answer
     }
-  /** The tabs to whose agents the user has typed something. */
-  const writtenTo = new Set<string>()
-  /** The tab of each turn that the user has stopped. */
-  const stoppedTurns: string[] = []
   let approvalAnswer: Record<string, unknown> = { behavior: 'allow' }
-  /** The tabs whose agents the user has refused a shell command. */
-  const refusedTabs = new Set<string>()
+  const presentRuns = new Map<string, string>()
+  const userActs = createUserActs(presentRuns)
   const agents = {
     start: record('start', true),
     end: record('end', undefined),
@@ -82,14 +79,10 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
       agentCalls.push(['askToAllow', ...args])
       return { answers: approvalAnswer }
     },
-    hasRefusedCommand: (tabId: string) => refusedTabs.has(tabId),
-    forgetRefusedCommand: (tabId: string) => void refusedTabs.delete(tabId),
-    hasUserWritten: (tabId: string) => writtenTo.has(tabId),
-    countStoppedTurns: (tabId: string) => stoppedTurns.filter((id) => id === tabId).length,
+    userActs,
     rejectPendingMcpQuestion: record('rejectPendingMcpQuestion', undefined),
     storeTabStatus: record('storeTabStatus', undefined),
   }
-  const presentRuns = new Map<string, string>()
   const shell = createTestShell()
   let bridge: McpBridgeServer | undefined
   const isolation = createIsolation({
@@ -109,9 +102,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     answerApproval(answer: ToolDecision) {
       approvalAnswer = { ...answer }
     },
-    refusedTabs,
-    writtenTo,
-    stoppedTurns,
+    userActs,
     presentRuns,
     statusUpdates,
     shell,

@@ -1,5 +1,6 @@
 import type { AgentQuestion, ContentBlock, SdkSpawnRequest } from '@shared/agent-sessions'
 import type { TabStatus } from '@shared/tab-status'
+import type { UserActs } from './sessions/user-acts'
 
 /** The operations on tabs' agents that other subsystems use. */
 export interface Agents {
@@ -34,13 +35,7 @@ export interface Agents {
     details: object,
     rules?: string[],
   ): Promise<{ answers: Record<string, unknown> }>
-  /** Whether the user has refused a shell command of the tab's present run. */
-  hasRefusedCommand(tabId: string): boolean
-  forgetRefusedCommand(tabId: string): void
-  /** Whether the user has typed something to the tab's present agent. */
-  hasUserWritten(tabId: string): boolean
-  /** How often the user has stopped a turn in the tab's chat. The calls of that turn may still be under way. */
-  countStoppedTurns(tabId: string): number
+  userActs: UserActs
   /** Makes a waiting `askStructuredChoice` or `askPermission` fail with this reason. */
   rejectPendingMcpQuestion(tabId: string, reason: string): void
   /** Stores the tab's status line; a failure is ignored. Sends no event. */

@@ -25,7 +25,7 @@ import { createTurnRecorder } from './sessions/record-turn'
 import { createSessionEvents, type SessionEventsNeeds } from './sessions/session-events'
 import { createSessions } from './sessions/sessions'
 import { settleRuns } from './sessions/settle-runs'
-import { createUserTexts } from './sessions/user-texts'
+import { createUserActs } from './sessions/user-acts'
 import { type StartNeeds, startSession } from './start/start-session'
 import { createPtyManager } from './terminals/pty-manager'
 import { composeTerminalOptions } from './terminals/terminal-options'
@@ -74,10 +74,6 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     },
   })
   const prompts = createPrompts(events, MCP_QUESTION_TIMEOUT_MS)
-  /** The runs in which the user has refused a shell command. */
-  const refusedRuns = new Set<string>()
-  /** How many turns the user has stopped, by tab. */
-  const stoppedTurns = new Map<string, number>()
   const programAnswers = createProgramAnswers({
     ...needs,
     hasOpenCode: async () => (await findOnPath('opencode', process)) !== undefined,
@@ -98,7 +94,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   }
 
   const instructions = createInstructionRecords(needs)
-  const userTexts = createUserTexts(needs.presentRuns)
+  const userActs = createUserActs(needs.presentRuns)
   const endListeners: ((tabId: string) => void)[] = []
 
   const agents: Agents = {
@@ -137,10 +133,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
       return prompts.askPermission(tabId, toolName, input, rules)
     },
     askToAllow: prompts.askPermission,
-    hasRefusedCommand: (tabId) => refusedRuns.has(needs.presentRuns.get(tabId) ?? ''),
-    forgetRefusedCommand: (tabId) => void refusedRuns.delete(needs.presentRuns.get(tabId) ?? ''),
-    hasUserWritten: userTexts.isIn,
-    countStoppedTurns: (tabId) => stoppedTurns.get(tabId) ?? 0,
+    userActs,
     rejectPendingMcpQuestion: prompts.rejectPendingMcpQuestion,
     async storeTabStatus(tabId, { message, branch = '', cwd = '', hide_from_activity }) {
       const statusJson = JSON.stringify({
@@ -155,9 +148,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
         .catch(() => {})
     },
   }
-  const runFacts = { refusedRuns, userTexts, stoppedTurns }
-  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, ...runFacts })
-  registerTerminalHandlers(endpoint, terminals, userTexts)
+  registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, userActs })
+  registerTerminalHandlers(endpoint, terminals, userActs)
   endpoint.handle('terminal.getAgentOptions', (_window, tabId, cwd) =>
     composeTerminalOptions({ ...needs, programAnswers }, tabId, cwd),
   )

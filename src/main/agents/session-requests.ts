@@ -10,7 +10,7 @@ import type { Prompts } from './prompts/prompts'
 import { attach, attachStarted } from './sessions/attach'
 import type { SessionEvents } from './sessions/session-events'
 import type { Sessions } from './sessions/sessions'
-import type { UserTexts } from './sessions/user-texts'
+import type { UserActs } from './sessions/user-acts'
 import type { PtyManager } from './terminals/pty-manager'
 
 interface RequestNeeds {
@@ -22,15 +22,12 @@ interface RequestNeeds {
   terminals: PtyManager
   prompts: Prompts
   events: SessionEvents
-  refusedRuns: Set<string>
-  userTexts: UserTexts
-  stoppedTurns: Map<string, number>
+  userActs: UserActs
 }
 
 /** Answers what windows ask of the agents of their tabs. */
 export function registerSessionRequests(endpoint: WindowEndpoint, needs: RequestNeeds): void {
-  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events } = needs
-  const { refusedRuns, userTexts, stoppedTurns } = needs
+  const { connection, presentRuns, broadcastIvraEvent, agents, sessions, terminals, prompts, events, userActs } = needs
 
   const helpChats = new WeakMap<ShellWindow, string>()
 
@@ -58,7 +55,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   )
 
   endpoint.on('sdk.send', (_, tabId, message, runId, isTyped) => {
-    if (isTyped) userTexts.note(tabId, runId)
+    if (isTyped) userActs.noteText(tabId, runId)
     agents.send(tabId, message, runId)
   })
   endpoint.on('sdk.kill', (_, tabId, runId) => void agents.end(tabId, { runId }))
@@ -80,7 +77,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     events.noteTurn(tabId, 'working')
     const isAllowed = decision.behavior === 'allow'
     // Only pushes have a warning, and to refuse one says nothing about the programs that hooks run.
-    if (!isAllowed && !approval.warning) noteRefusal(tabId, approval.toolName)
+    if (!isAllowed && !approval.warning) userActs.noteRefusal(tabId, approval.toolName)
     const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
     if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
@@ -93,11 +90,11 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     // The keys of other answers are questions that the agent has worded.
     const request = shown?.id === questionId && 'request' in shown ? shown.request : undefined
     if (answers.alwaysAllow) void storeRules(tabId, request?.rules)
-    if (request && answers.behavior === 'deny') noteRefusal(tabId, request.toolName)
+    if (request && answers.behavior === 'deny') userActs.noteRefusal(tabId, request.toolName)
     prompts.answer(tabId, questionId, answers)
     if (shown?.id !== questionId) return
     events.noteTurn(tabId, 'working')
-    userTexts.noteAnswers(shown, answers)
+    userActs.noteAnswers(shown, answers)
   })
 
   endpoint.on('updateTabStatus', (_, tabId, message, options) => {
@@ -119,19 +116,13 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   async function interrupt(tabId: string, runId: string | undefined): Promise<void> {
     const session = await sessions.whenSettled(tabId, runId)
     if (!session) return
-    stoppedTurns.set(tabId, agents.countStoppedTurns(tabId) + 1)
+    userActs.noteStoppedTurn(tabId)
     try {
       await session.interrupt()
     } finally {
       // The bridge does not learn that the agent has given up its call, and would refuse its next question.
       prompts.rejectPendingMcpQuestion(tabId, 'Turn stopped')
     }
-  }
-
-  function noteRefusal(tabId: string, toolName: string): void {
-    const runId = presentRuns.get(tabId)
-    // OpenCode's tools have names in lower case.
-    if (runId && toolName.toLowerCase() === 'bash') refusedRuns.add(runId)
   }
 
   /** A failure to write must not hold the decision up. */

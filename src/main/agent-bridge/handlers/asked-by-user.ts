@@ -7,7 +7,7 @@ import type { WorkBase } from '@shared/work-base'
 import type { InternalNeeds } from './internal-method'
 
 interface ReviewNeeds {
-  agents: Pick<InternalNeeds['agents'], 'hasUserWritten'>
+  agents: Pick<InternalNeeds['agents'], 'userActs'>
   providers: Pick<Providers, 'withSourceControl'>
 }
 
@@ -31,7 +31,7 @@ export async function isReviewedByUser(
   params: TrackerParams & { pr_number?: unknown },
 ): Promise<boolean> {
   const issue = Number(tab.dispatched_issue_number)
-  if (!issue || commandOfUser(tab) !== 'human-review' || !agents.hasUserWritten(tab.id)) return false
+  if (!issue || commandOfUser(tab) !== 'human-review' || !agents.userActs.hasWritten(tab.id)) return false
   // The tab's own record of its pull request follows what the agent works with.
   const finding = providers.withSourceControl(params, (_, pullRequests) => pullRequests.find(issue))
   const own = await finding.catch(() => null)

@@ -7,7 +7,7 @@ import { createProjectWithTools } from '../../../../test/builders/tool-calls'
 
 it("asks before a push runs the project's hook, only once the user has refused the agent a command", async () => {
   const [github, project] = await Promise.all([remoteHosts.github(), createProjectWithTools()])
-  const { openTab, repository, refusedTabs, answerApproval, agentCalls } = project
+  const { openTab, repository, userActs, answerApproval, agentCalls } = project
   repository.git('remote', 'add', 'origin', github.hosted.path)
   repository.git('push', '--quiet', 'origin', 'main')
   repository.git('remote', 'set-url', 'origin', github.remoteUrl)
@@ -23,15 +23,15 @@ it("asks before a push runs the project's hook, only once the user has refused t
   expect(await push()).toEqual({ status: 'pushed', hasRun: true })
   expect(agentCalls).toEqual([])
 
-  refusedTabs.add(id)
+  userActs.noteRefusal(id, 'Bash')
   answerApproval({ behavior: 'deny' })
   expect(await push()).toEqual({ error: expect.stringContaining('git hooks (pre-push)'), hasRun: false })
   answerApproval({ behavior: 'allow' })
   expect(await push()).toEqual({ status: 'pushed', hasRun: true })
-  expect(refusedTabs).toEqual(new Set())
+  expect(userActs.hasRefusedCommand(id)).toBe(false)
 
   // The hooks of Git LFS, and those of Husky without a script, start no program of the project.
-  refusedTabs.add(id)
+  userActs.noteRefusal(id, 'Bash')
   const lfs = `#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { echo >&2 "Not found"; exit 0; }\ngit lfs pre-push "$@"\n`
   writeFileSync(join(repository.path, '.git', 'hooks', 'pre-push'), lfs)
   expect(await push()).toMatchObject({ status: 'pushed' })

@@ -24,7 +24,7 @@ export async function confirmHooks(
   caller: Caller,
 ): Promise<void> {
   const names = HOOKS_OF[method]
-  if (!names || !agents.hasRefusedCommand(caller.tab_id ?? '')) return
+  if (!names || !agents.userActs.hasRefusedCommand(caller.tab_id ?? '')) return
   const { tabId, directory } = placeOfTab(connection, caller)
   // Nothing is pushed for local pull requests.
   const { isRemote } = await resolveWorkBase(directory)
@@ -39,7 +39,7 @@ export async function confirmHooks(
   if (answers.behavior !== 'allow') {
     throw new Error(`The user has refused to run the project's git hooks (${hooks}). Leave this step to the user.`)
   }
-  agents.forgetRefusedCommand(tabId)
+  agents.userActs.forgetRefusedCommand(tabId)
 }
 
 /** Those of the named hooks that can start programs of the project. In a sandbox's worktree git has no folder for hooks. */

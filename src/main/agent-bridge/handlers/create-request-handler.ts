@@ -119,10 +119,11 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     const findRun = () => needs.presentRuns.get(tabId)
     // An agent that the user has started by hand in a terminal has no run.
     params.run_id ||= findRun()
-    const stoppedTurns = needs.agents.countStoppedTurns(tabId)
+    const { countStoppedTurns } = needs.agents.userActs
+    const stoppedTurns = countStoppedTurns(tabId)
     const assertRunning = () => {
       if (params.run_id !== findRun()) throw new Error('Your session has been stopped')
-      if (needs.agents.countStoppedTurns(tabId) !== stoppedTurns) throw new Error('The user has stopped your turn')
+      if (countStoppedTurns(tabId) !== stoppedTurns) throw new Error('The user has stopped your turn')
     }
     assertRunning()
     if (method === 'imFinishedIvra') {

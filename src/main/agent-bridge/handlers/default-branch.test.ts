@@ -62,12 +62,12 @@ it('keeps every other way into the default branch closed, until the user always 
 })
 
 it.each(['session', 'turn'])('asks nothing and merges nothing after the user has stopped the %s', async (stopped) => {
-  const { openTab, asked, files, presentRuns, stoppedTurns, providers } = await openPullRequests()
+  const { openTab, asked, files, presentRuns, userActs, providers } = await openPullRequests()
   const { id, call } = await openTab('Rae', 'reviewer')
   const { withSourceControl } = providers
   vi.spyOn(providers, 'withSourceControl').mockImplementation(async (...args) => {
     const answer = await withSourceControl(...args)
-    if (stopped === 'turn') stoppedTurns.push(id)
+    if (stopped === 'turn') userActs.noteStoppedTurn(id)
     else presentRuns.delete(id)
     return answer
   })
@@ -94,10 +94,10 @@ it.each([
     asksFor: ['Push backdoor', 'Merge 3', 'Merge 1'],
   },
 ])('asks for $asksFor in a tab of issue 1 with $launch (the user has written: $hasWritten)', async (row) => {
-  const { openTab, asked, answerApproval, calls, writtenTo } = await openPullRequests()
+  const { openTab, asked, answerApproval, calls, userActs } = await openPullRequests()
   const { id, call, git } = await openTab('Tab', 'admin', 1)
   await calls.updateTabLaunchParams({ tabId: id, launchParams: JSON.stringify(row.launch) })
-  if (row.hasWritten) writtenTo.add(id)
+  if (row.hasWritten) userActs.noteText(id)
   git('branch', 'backdoor', 'work-for-main')
   await call('create_pr', { title: 'Backdoor', head: 'backdoor', base: 'main', body: 'Closes #1', issue_number: 3 })
 

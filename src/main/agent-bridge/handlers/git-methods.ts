@@ -12,7 +12,7 @@ import {
 import { isBaseBranch } from '@shared/work-base'
 import { hostDirectoryOf, placeOfTab } from './calling-place'
 import type { Caller } from './calling-tab'
-import { confirmChange } from './default-branch'
+import { confirmChange } from './confirm-change'
 import type { InternalMethod, InternalNeeds } from './internal-method'
 import { confirmPush, isGuardedBranch, pushBranch } from './push-branch'
 

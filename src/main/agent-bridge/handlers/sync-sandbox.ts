@@ -1,7 +1,7 @@
 import { findTip } from '@main/core/git/refs'
 import { addAgentBranch, findTab } from '@main/projects'
 import { isBaseBranch } from '@shared/work-base'
-import { confirmChange } from './default-branch'
+import { confirmChange } from './confirm-change'
 import type { InternalNeeds } from './internal-method'
 import { isOwnBranch } from './own-branches'
 

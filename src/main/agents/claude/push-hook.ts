@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Options } from '@anthropic-ai/claude-agent-sdk/core'
 import { git } from '@main/core/git/git'
-import { type AskGit, askBeforePush } from '@shared/default-branch-push'
+import { type AskGit, askBeforePush } from '@shared/guarded-push'
 import type { SessionStart } from '../start/session-start'
 
 /** Those of Claude Code that run a command. */

@@ -1,6 +1,6 @@
 import type { CanUseTool } from '@anthropic-ai/claude-agent-sdk/core'
 import type { AgentQuestion } from '@shared/agent-sessions'
-import { PUSH_WARNING } from '@shared/default-branch-push'
+import { PUSH_WARNING } from '@shared/guarded-push'
 import type { Prompts } from '../prompts/prompts'
 import { suggestedRules, toRuleText } from './allow-rules'
 

@@ -118,7 +118,9 @@ function attentionFor(kind: SessionEventKind, payload: object): Omit<AttentionRe
       }
     case 'sdk.onQuestion': {
       const asked = payload as SessionQuestion
-      const questionText = 'questions' in asked ? asked.questions[0]?.question : undefined
+      // A window shows it as an approval, and clears the tab's mark as such.
+      if ('request' in asked) return attentionFor('sdk.onToolApproval', asked.request)
+      const questionText = asked.questions[0]?.question
       return { notificationType: 'structured_choice', message: 'Agent has a question', questionText }
     }
     case 'sdk.onComplete':

@@ -128,3 +128,17 @@ it("batches messages, and sends a tab's waiting batch before its other events", 
   expect(done).toEqual(['2 messages', 'sdk.onComplete'])
   await expect.poll(() => done.at(-1)).toBe('1 messages')
 })
+
+// The window clears the mark of an answered approval, and no other.
+it('marks a tab in which Ivra itself asks to allow something as waiting for an approval', () => {
+  const marks: unknown[] = []
+  const { broadcastSdkEvent } = createSessionEvents({
+    push() {},
+    broadcastIvraEvent: (_tabId, _type, body) => void marks.push(body),
+    notify() {},
+    presentRuns: new Map(),
+  })
+  const request = { toolName: 'Push', input: { into: 'main' } }
+  broadcastSdkEvent('sdk.onQuestion', { tabId: 'a', id: '1', toolName: 'havrindel_permission', request })
+  expect(marks).toEqual([{ notificationType: 'permission_prompt', message: 'Awaiting approval for Push' }])
+})

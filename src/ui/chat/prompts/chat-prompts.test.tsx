@@ -26,11 +26,16 @@ it('decides an approval, and ignores the second click of a double click', () => 
 })
 
 it.each([
-  { input: { into: 'main' }, name: 'Always allow merges and pushes into main' },
-  { input: { into: 'staging', forSession: true }, name: 'Always allow merges and pushes into staging in this session' },
-])('says what is always allowed with $input', ({ input, name }) => {
+  { input: { branch: 'fix', into: 'main' }, text: 'Push fix to main', always: 'changes to main' },
+  {
+    input: { branch: 'staging', into: 'staging', forSession: true },
+    text: 'Push to staging',
+    always: 'changes to staging in this session',
+  },
+])('says what a push changes, and what is always allowed: $text', ({ input, text, always }) => {
   renderPage(<ChatPrompts pendingApproval={{ toolName: 'Push', toolUseID: '1', input }} onDecide={() => {}} />)
-  screen.getByRole('button', { name })
+  screen.getByText(text)
+  screen.getByRole('button', { name: `Always allow ${always}` })
 })
 
 it('lets no gap hide the end of a command', () => {

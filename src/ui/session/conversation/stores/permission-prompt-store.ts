@@ -93,7 +93,8 @@ export function describeGrant({
   if (rules) return rules.join(', ')
   // Ivra's own requests.
   if (toolName !== 'Merge' && toolName !== 'Push') return toolName
-  return `merges and pushes into ${input.into}${input.forSession ? ' in this session' : ''}`
+  // Short, so that the button has room for the branch.
+  return `changes to ${input.into}${input.forSession ? ' in this session' : ''}`
 }
 
 export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
@@ -105,10 +106,11 @@ export function summarizeToolRequest(toolName: string, input: Record<string, unk
     const { privateCommits } = input
     const others = privateCommits === 1 ? 'a commit' : `${privateCommits} commits`
     const note = privateCommits ? ` and publish ${others} of yours that origin does not have yet` : ''
-    return `Push ${field('branch')} to ${field('into')}${note}`
+    const source = input.branch === input.into ? '' : `${field('branch')} `
+    return `Push ${source}to ${field('into')}${note}`
   }
   if (toolName === 'Run hooks') {
-    return `Run the project's git hooks (${field('hooks')}). They can start programs that this agent has changed, and you have refused it a command.`
+    return `Run the project's git hooks (${field('hooks')}). They can start programs that this agent has changed. Ivra asks because you have refused the agent a command.`
   }
   // OpenCode's requests have names in lower case.
   if (toolName === 'Bash' || toolName === 'bash') return `Run command: ${field('command')}`

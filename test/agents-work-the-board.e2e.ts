@@ -118,6 +118,13 @@ it('takes planned issues through work, review, revision and merge, on a base tha
     await card.hover()
     await card.getByRole('button', { name: button }).click()
   }
+  /** The script merges as soon as a review opens, before the user has written anything. */
+  const allowMerge = () =>
+    page
+      .getByRole('region', { name: 'Tool approval' })
+      .filter({ hasText: 'Merge pull request' })
+      .getByRole('button', { name: 'Allow', exact: true })
+      .click({ timeout: 150_000 })
 
   await page.getByRole('button', { name: 'New Task' }).first().click()
   await page.getByRole('textbox', { name: 'Task' }).fill('Build a shop')
@@ -126,13 +133,16 @@ it('takes planned issues through work, review, revision and merge, on a base tha
   await until(statuses).toEqual(['In Progress', 'In Review', 'Done', 'Done', 'To Do'])
   await until(tabs).toEqual(['reviewer', 'worker', 'worker 1'])
   onReviewerIdle()
-  // The window follows the first planned issue into its human review, where the script merges as if the user had agreed.
+  // The window follows the first planned issue into its human review.
+  await allowMerge()
   await until(statuses).toEqual(['Done', 'In Review', 'Done', 'Done', 'To Do'])
   await press('Review', 2)
+  await allowMerge()
   await until(statuses).toEqual(['Done', 'Done', 'Done', 'Done', 'To Do'])
   await press('Start', 5)
   await until(statuses).toEqual(['Done', 'Done', 'Done', 'Done', 'In Review'])
   await press('Review', 5)
+  await allowMerge()
   await until(statuses).toEqual(['Done', 'Done', 'Done', 'Done', 'Done'])
   await until(tabs).toEqual(['reviewer', 'worker', 'worker'])
 

@@ -16,6 +16,8 @@ interface State {
   directory: string | undefined
   /** The branch that the script has checked out itself. */
   branch?: string
+  /** Git's aliases, as far as the script sets them. */
+  aliases: Map<string, string>
 }
 
 /** Commands that run the rest of their arguments. */
@@ -41,7 +43,7 @@ export async function findGuardedPush(script: Script): Promise<string | undefine
     .includes(branch.toLowerCase())
   const ask = async (place: string | undefined, ...args: string[]) => (place ? askGit(place, ...args) : '')
   const found: string[] = []
-  await read(script.text, { directory: script.directory }, 0)
+  await read(script.text, { directory: script.directory, aliases: new Map() }, 0)
   return found.find(Boolean)
 
   async function read(text: string, state: State, depth: number): Promise<void> {
@@ -64,18 +66,23 @@ export async function findGuardedPush(script: Script): Promise<string | undefine
     if (name === 'eval') await read(args.join(' '), state, depth + 1)
     if (SHELL.test(name)) await read(args[args.findIndex((arg) => /^-\w*c$/.test(arg)) + 1] ?? '', state, depth + 1)
     if (/^(gh|glab) (pr|mr) merge\b/.test([name, ...args].join(' '))) found.push(branch)
+    if (command[start] === 'xargs' && isNamed && args.includes('push')) found.push(branch)
     if (name === 'git') await readGit(args, state, depth)
   }
 
   async function readGit(words: string[], state: State, depth: number): Promise<void> {
     const { options, rest } = readOptions(words)
     let place = state.directory
-    for (const [option, value] of options) if (option === '-C') place = enter(place, value)
+    for (const [option, value] of options) {
+      if (option === '-C') place = enter(place, value)
+      if (option === '-c') noteAlias(state, value.split('='))
+    }
     const [command = '', ...args] = rest
+    if (command === 'config') noteAlias(state, args.slice(args.findIndex((arg) => arg.startsWith('alias.'))))
     if (command === 'checkout' || command === 'switch') state.branch = checkedOut(args)
     if (command === 'push') return readPush(args, { ...state, directory: place })
 
-    const alias = command && (await ask(place, 'config', '--get', `alias.${command}`))
+    const alias = state.aliases.get(command) ?? (command && (await ask(place, 'config', '--get', `alias.${command}`)))
     if (!alias || depth > MAX_DEPTH) return
     if (alias.startsWith('!')) return read([alias.slice(1), ...args].join(' '), { ...state }, depth + 1)
     return readGit([...(parse(alias).commands[0] ?? []), ...args], state, depth + 1)
@@ -103,13 +110,19 @@ export async function findGuardedPush(script: Script): Promise<string | undefine
 }
 
 export const PUSH_WARNING = 'This changes the branch'
+const OF_OTHERS = ', which no agent has made.'
+
+/** The branch that a warning is about, unless it is the default one. */
+export const othersBranchOf = (warning = ''): string | undefined =>
+  warning.endsWith(OF_OTHERS) ? warning.slice(PUSH_WARNING.length + 2, -OF_OTHERS.length - 1) : undefined
 
 /** The answer of a hook that Claude Code runs before a shell command. */
 export async function askBeforePush(script: Script) {
   const isGuardedBranch = (name: string) => script.isGuardedBranch(name).catch(() => false)
   const branch = await findGuardedPush({ ...script, isGuardedBranch })
   if (!branch) return {}
-  const permissionDecisionReason = `${PUSH_WARNING} "${branch}".`
+  const isOthers = branch !== script.branch
+  const permissionDecisionReason = `${PUSH_WARNING} "${branch}"${isOthers ? OF_OTHERS : '.'}`
   return {
     hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask', permissionDecisionReason },
   } as const
@@ -165,6 +178,10 @@ function checkedOut(args: string[]): string | undefined {
   if (created >= 0) return args[created + 1]
   const names = args.filter((arg) => !arg.startsWith('-') || arg === '-')
   return names.length === 1 && !args.includes('--') && names[0] !== '-' ? names[0] : undefined
+}
+
+function noteAlias({ aliases }: State, [name = '', ...value]: string[]): void {
+  if (name.startsWith('alias.')) aliases.set(name.slice('alias.'.length), value.join(' '))
 }
 
 /** Without the variables of the shell, such a path is unknown, and mostly the one that the script is in. */

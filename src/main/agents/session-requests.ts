@@ -5,6 +5,7 @@ import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
 import { listTabsOfProject, loadSubtabs, mendIndex, repairWorktree, resolveTabCwd } from '@main/projects'
 import { allowLocally } from '@main/projects/workflow'
+import { othersBranchOf } from '@shared/guarded-push'
 import type { Agents } from './agents'
 import type { Prompts } from './prompts/prompts'
 import { attach, attachStarted } from './sessions/attach'
@@ -79,7 +80,9 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     // Only pushes have a warning, and to refuse one says nothing about the programs that hooks run.
     if (!isAllowed && !approval.warning) userActs.noteRefusal(tabId, approval.toolName)
     const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
-    if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
+    const branch = othersBranchOf(approval.warning)
+    if (isAllowed && decision.alwaysAllow && branch) userActs.allowBranch(tabId, branch)
+    else if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })

@@ -5,7 +5,7 @@ import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { InternalNeeds } from './internal-method'
 
-export type ConfirmNeeds = Pick<InternalNeeds, 'connection' | 'registry' | 'agents' | 'presentRuns'>
+export type ConfirmNeeds = Pick<InternalNeeds, 'connection' | 'registry' | 'agents'>
 
 interface Change {
   tabId: string | undefined
@@ -22,26 +22,19 @@ interface Change {
   isAskedFor?(tab: TabRow): Promise<boolean>
 }
 
-/** The other branches that the user has always allowed an agent to change, each with the agent's tab and run. */
-const allowedInRun = new Set<string>()
-const keyInRun = ({ presentRuns }: Pick<ConfirmNeeds, 'presentRuns'>, tabId: string, branch: string) =>
-  `${tabId} ${presentRuns.get(tabId)} ${branch}`
-
-export const isAllowedInRun = (...change: Parameters<typeof keyInRun>) => allowedInRun.has(keyInRun(...change))
-
 /**
  * Asks the user before an agent changes a branch that is not its own, or publishes the user's commits. Anybody can write
  * the text of an issue, and talk an agent into it. Throws when the user does not agree.
  */
 export async function confirmChange(
-  { connection, registry, agents, presentRuns }: ConfirmNeeds,
+  { connection, registry, agents }: ConfirmNeeds,
   { tabId = '', branch, action, details, isOthers = false, isPrivate = false, isAskedFor }: Change,
 ): Promise<void> {
   const tab = findTab(connection, tabId)
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
-  const inRun = keyInRun({ presentRuns }, tabId, branch)
-  const mayChange = isOthers ? allowedInRun.has(inRun) : findProject(connection, id)?.agents_may_merge
+  const { mayChangeBranch, allowBranch } = agents.userActs
+  const mayChange = isOthers ? mayChangeBranch(tabId, branch) : findProject(connection, id)?.agents_may_merge
   const isAllowed = mayChange || (await isAskedFor?.(tab))
   assertStillWanted()
   if (isAllowed && !isPrivate) return
@@ -55,6 +48,6 @@ export async function confirmChange(
   })
   if (answers.behavior !== 'allow') throw new Error(`The user has refused it. ${advice}`)
   if (!answers.alwaysAllow || isPrivate) return
-  if (isOthers) allowedInRun.add(inRun)
+  if (isOthers) allowBranch(tabId, branch)
   else await callsOf(registry, RepositoryWindowService).updateRepository({ id, agentsMayMerge: true })
 }

@@ -7,7 +7,7 @@ import { addAgentBranch, assertBasePublished, findTab } from '@main/projects'
 import { isBaseBranch, type WorkBase } from '@shared/work-base'
 import { isRequestedSetUp } from './asked-by-user'
 import type { placeOfTab } from './calling-place'
-import { type ConfirmNeeds, confirmChange, isAllowedInRun } from './confirm-change'
+import { type ConfirmNeeds, confirmChange } from './confirm-change'
 import { assertWithoutOwnFiles } from './hand-in-checks'
 import type { InternalNeeds } from './internal-method'
 import { isOwnBranch } from './own-branches'
@@ -120,7 +120,7 @@ export async function isGuardedBranch(
   branch: string,
 ): Promise<boolean> {
   if (isBaseBranch(await needs.resolveWorkBase(directory), branch)) return false
-  if (isAllowedInRun(needs, tabId, branch) || (await isOwnBranch(needs, tabId, branch))) return false
+  if (needs.agents.userActs.mayChangeBranch(tabId, branch) || (await isOwnBranch(needs, tabId, branch))) return false
   if (await isOnOrigin(needs, tabId, directory, branch)) return true
   addAgentBranch(needs.connection, projectId, branch)
   return false

@@ -1,6 +1,6 @@
 import type { CanUseTool } from '@anthropic-ai/claude-agent-sdk/core'
 import type { AgentQuestion } from '@shared/agent-sessions'
-import { PUSH_WARNING } from '@shared/guarded-push'
+import { othersBranchOf, PUSH_WARNING } from '@shared/guarded-push'
 import type { Prompts } from '../prompts/prompts'
 import { suggestedRules, toRuleText } from './allow-rules'
 
@@ -15,16 +15,19 @@ export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
     const rules = suggestedRules(toolName, input, suggestions)
     // Claude Code's own reasons say nothing that the call does not.
     const warning = decisionReason?.startsWith(PUSH_WARNING) ? decisionReason : undefined
-    const approval = { tabId, toolName, toolUseID, input, warning, rules: rules.map(toRuleText) }
+    const branch = othersBranchOf(warning)
+    const granted = branch ? [`changes to ${branch} in this session`] : rules.map(toRuleText)
+    const approval = { tabId, toolName, toolUseID, input, warning, rules: granted }
     const decision = await prompts.askApproval(approval, signal)
     if (decision.behavior !== 'allow') return { behavior: 'deny', message: decision.message || 'User denied' }
     return {
       behavior: 'allow',
       updatedInput: (decision.updatedInput as Record<string, unknown> | undefined) ?? input,
       // A running Claude Code does not notice the rules that are written to the worktree's settings.
-      updatedPermissions: decision.alwaysAllow
-        ? [{ type: 'addRules', rules, behavior: 'allow', destination: 'session' }]
-        : undefined,
+      updatedPermissions:
+        decision.alwaysAllow && rules.length > 0
+          ? [{ type: 'addRules', rules, behavior: 'allow', destination: 'session' }]
+          : undefined,
     }
   }
 }

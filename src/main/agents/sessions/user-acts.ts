@@ -7,13 +7,15 @@ const MERGE_LABEL = /^(approve and )?merge\b/i
 
 export type UserActs = ReturnType<typeof createUserActs>
 
-/** Remembers what the user has said to the present agent of each tab, refused it and stopped. */
+/** Remembers what the user has said to the present agent of each tab, what they have allowed and refused it, and what they have stopped. */
 export function createUserActs(presentRuns: PresentRuns) {
   /** By tab, the latest run in which it happened; undefined for an agent that the user has started by hand. */
   type Runs = Map<string, string | undefined>
   const written: Runs = new Map()
   const refused: Runs = new Map()
   const isPresent = (runs: Runs, tabId: string) => runs.has(tabId) && runs.get(tabId) === presentRuns.get(tabId)
+  const allowedBranches = new Set<string>()
+  const branchInRun = (tabId: string, branch: string) => `${tabId} ${presentRuns.get(tabId)} ${branch}`
   const stoppedTurns = new Map<string, number>()
   const countStoppedTurns = (tabId: string) => stoppedTurns.get(tabId) ?? 0
   const noteText = (tabId: string, runId = presentRuns.get(tabId)) => void written.set(tabId, runId)
@@ -47,6 +49,10 @@ export function createUserActs(presentRuns: PresentRuns) {
     /** Whether the user has refused the tab's present agent a shell command. */
     hasRefusedCommand: (tabId: string) => isPresent(refused, tabId),
     forgetRefusedCommand: (tabId: string) => void refused.delete(tabId),
+
+    /** Lets the tab's present agent change a branch of others from now on. */
+    allowBranch: (tabId: string, branch: string) => void allowedBranches.add(branchInRun(tabId, branch)),
+    mayChangeBranch: (tabId: string, branch: string) => allowedBranches.has(branchInRun(tabId, branch)),
 
     noteStoppedTurn: (tabId: string) => void stoppedTurns.set(tabId, countStoppedTurns(tabId) + 1),
     /** How often the user has stopped a turn in the tab's chat. The calls of that turn may still be under way. */

@@ -25,7 +25,9 @@ it('lets an agent in a terminal ask before it pushes into the default branch or 
     stdin.end(JSON.stringify({ tool_input: { command }, cwd: worktreePath }))
     return JSON.parse(await text(stdout)).hookSpecificOutput?.permissionDecisionReason
   }
-  expect(await decide('git push origin HEAD:production')).toBe('This changes the branch "production".')
+  expect(await decide('git push origin HEAD:production')).toBe(
+    'This changes the branch "production", which no agent has made.',
+  )
   expect(await decide('git push -u origin HEAD')).toBeUndefined()
   // Without an answer from Ivra.
   expect(await decide('git push origin production; sh -c "git push origin main"', 'missing.sock')).toContain('"main"')

@@ -126,6 +126,17 @@ it('lets an agent change the branches that it has created in a project without a
   expect(agentCalls.map(([, , , details]) => details)).toMatchObject([{ into: 'production' }])
 })
 
+it("takes a branch of origin that an agent has only checked out for others', also without an account at its host", async () => {
+  const { openTab, repository, handleRequest } = await createProjectWithTools()
+  const { id, git } = await openTab('Ada', 'worker')
+  repository.git('remote', 'add', 'origin', repository.path)
+  repository.git('update-ref', 'refs/remotes/origin/production', 'main')
+  git('checkout', '--quiet', 'production')
+  git('checkout', '--quiet', '-b', 'shop')
+  const ask = (branch: string) => handleRequest('isGuardedBranch', { tab_id: id, branch })
+  expect([await ask('production'), await ask('shop')]).toEqual([true, false])
+})
+
 it('pushes while the API of the host is down', async () => {
   const { ada, asked, github } = await setUp()
   github.intercept(({ path }) => path.includes('/pulls') && new Reply(500))

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { git } from '@main/core/git/git'
+import { findTip } from '@main/core/git/refs'
 import { issueNamedBy } from '@main/integrations'
 import { addAgentBranch, findTab, isAgentBranch } from '@main/projects'
 import { parseEpicBranch } from '@shared/epic-branch'
@@ -43,8 +44,11 @@ export async function isMadeForAgents(
 
 /** Agents also create branches with git itself: they check them out in their worktree, and push them when there is an origin. */
 async function wasCreatedIn(worktree: string, branch: string, { isRemote }: WorkBase): Promise<boolean> {
-  const folder = isRemote ? 'refs/remotes/origin' : 'refs/heads'
-  const logs = [`logs/${folder}/${branch}`, 'logs/HEAD'].flatMap((log) => ['--git-path', log])
+  const published = `refs/remotes/origin/${branch}`
+  // A project can also have an origin whose pull requests Ivra does not use.
+  const isPublished = isRemote || (await findTip(worktree, published)) !== undefined
+  const ref = isPublished ? published : `refs/heads/${branch}`
+  const logs = [`logs/${ref}`, 'logs/HEAD'].flatMap((log) => ['--git-path', log])
   const paths = (await git(worktree, ['rev-parse', ...logs])).stdout.trimEnd().split('\n')
   const [changes = '', moves = ''] = await Promise.all(
     paths.map((path) => readFile(resolve(worktree, path), 'utf8').catch(() => '')),

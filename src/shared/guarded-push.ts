@@ -66,7 +66,7 @@ export async function findGuardedPush(script: Script): Promise<string | undefine
     if (name === 'eval') await read(args.join(' '), state, depth + 1)
     if (SHELL.test(name)) await read(args[args.findIndex((arg) => /^-\w*c$/.test(arg)) + 1] ?? '', state, depth + 1)
     if (/^(gh|glab) (pr|mr) merge\b/.test([name, ...args].join(' '))) found.push(branch)
-    if (command[start] === 'xargs' && isNamed && args.includes('push')) found.push(branch)
+    if (command[start] === 'xargs' && isNamed && readOptions(args).rest[0] === 'push') found.push(branch)
     if (name === 'git') await readGit(args, state, depth)
   }
 

@@ -42,7 +42,7 @@ export async function confirmHooks(
   agents.userActs.forgetRefusedCommand(tabId)
 }
 
-/** Those of the named hooks that can start programs of the project. In a sandbox's worktree git has no folder for hooks. */
+/** Those of the named hooks that can start programs of the project. A sandbox's worktree has none. */
 async function findHooks(worktree: string, names: string[]): Promise<string[]> {
   const folder = await gitPathOf(worktree, 'hooks')
   const read = (...path: string[]) => readFile(join(folder, ...path), 'utf8').catch(() => '')

@@ -77,8 +77,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   const seenCommits = new Map<string, string>()
 
   /**
-   * Gives the pull request's last commit, since more can arrive until the user has answered, and its branch if the merge must
-   * not delete it. Undefined when the agent has last seen another commit: it has to read the pull request again before the user is asked.
+   * Gives the pull request's last commit, since more can arrive until the user has answered, and its branch if the merge
+   * must not delete it. Undefined when the agent has last seen another commit: it has to read the pull request again before
+   * the user is asked.
    */
   async function confirmMerge(
     { tab_id: tabId, ...params }: Params,

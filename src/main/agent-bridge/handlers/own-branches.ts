@@ -42,7 +42,7 @@ export async function isMadeForAgents(
   return `${issueNamedBy({ head: branch, body: '' }, naming)}` === dispatched_issue_number
 }
 
-/** Agents also create branches with git itself: they check them out in their worktree, and push them when there is an origin. */
+/** Agents also create branches with git itself: in their worktree, and on origin when there is one. */
 async function wasCreatedIn(worktree: string, branch: string, { isRemote }: WorkBase): Promise<boolean> {
   const published = `refs/remotes/origin/${branch}`
   // A project can also have an origin whose pull requests Ivra does not use.

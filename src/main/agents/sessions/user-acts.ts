@@ -7,7 +7,7 @@ const MERGE_LABEL = /^(approve and )?merge\b/i
 
 export type UserActs = ReturnType<typeof createUserActs>
 
-/** Remembers what the user has said to the present agent of each tab, what they have allowed and refused it, and what they have stopped. */
+/** Remembers what the user has said to the present agent of each tab, allowed it, refused it and stopped. */
 export function createUserActs(presentRuns: PresentRuns) {
   /** By tab, the latest run in which it happened; undefined for an agent that the user has started by hand. */
   type Runs = Map<string, string | undefined>

@@ -65,8 +65,13 @@ const steps = {
 
 /** Does what is left to do of the named steps, and ends the process with a message when one fails. */
 export async function setUp(...names) {
+  // The same versions as in package.json, where npm's refusal would not say what to do.
   const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) fail(`Ivra needs Node.js 20.19 or newer; this is ${process.version}.`)
+  if (major < 24 && !(major === 22 && minor >= 13) && !(major === 20 && minor >= 19)) {
+    fail(
+      `Ivra needs Node.js 20.19+, 22.13+ or 24+; this is ${process.versions.node}. Install the LTS version from https://nodejs.org and run the command again.`,
+    )
+  }
   if (process.env.npm_lifecycle_event) endWithNpm()
 
   const wanted = names.map((name) => steps[name])

@@ -200,8 +200,10 @@ it('makes a project in a new directory, opens it and then sets it up', async () 
 
   // The directory's own files would go into the first commit.
   expect(screen.queryByText(/All files in this folder/)).toBeNull()
+  screen.getByText(/The project starts empty/)
   fireEvent.click(within(screen.getByRole('radiogroup', { name: 'Subdirectory' })).getByLabelText('No'))
   screen.getByText(/All files in this folder/)
+  expect(screen.queryByText(/The project starts empty/)).toBeNull()
   fireEvent.click(within(screen.getByRole('radiogroup', { name: 'Subdirectory' })).getByLabelText('Yes'))
 
   await type('Project name', 'My Shop!')

@@ -69,6 +69,11 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
       {!isEmpty && (
         <Row label="Subdirectory">
           <YesOrNo label="Subdirectory" value={inSubdirectory} onChange={setInSubdirectory} />
+          {inSubdirectory && (
+            <Text size="xs" c="dimmed">
+              The project starts empty, in a new folder. “No” makes the chosen folder, with its files, the project.
+            </Text>
+          )}
         </Row>
       )}
       {!isEmpty && !inSubdirectory && <FirstCommitNote />}

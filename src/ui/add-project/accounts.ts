@@ -4,8 +4,6 @@ import { useCallback, useEffect, useState } from 'react'
 
 /** The accounts that count for new projects. */
 export interface Accounts {
-  /** Whether the request for the stored accounts has ended, with or without success. */
-  loaded: boolean
   github: boolean
   jira: boolean
   linear: boolean
@@ -14,15 +12,13 @@ export interface Accounts {
 const calls = callsOf(CredentialService)
 
 export function useAccounts(): Accounts & { load(): Promise<void> } {
-  const [accounts, setAccounts] = useState<Accounts>({ loaded: false, github: false, jira: false, linear: false })
+  const [accounts, setAccounts] = useState<Accounts>({ github: false, jira: false, linear: false })
 
   const load = useCallback(async () => {
     try {
       const { providers: { github, jira, linear } = {} } = (await calls.getCredentials({})).credentials ?? {}
-      setAccounts({ loaded: true, github: isConnected(github), jira: isConnected(jira), linear: isConnected(linear) })
-    } catch {
-      setAccounts((last) => ({ ...last, loaded: true }))
-    }
+      setAccounts({ github: isConnected(github), jira: isConnected(jira), linear: isConnected(linear) })
+    } catch {} // The accounts stay as they were.
   }, [])
 
   useEffect(() => {

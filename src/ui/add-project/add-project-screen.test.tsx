@@ -79,7 +79,6 @@ const type = (label: string, value: string) =>
 
 async function showScreen() {
   renderPage(<AddProjectScreen onRepoCreated={onRepoCreated} />)
-  await waitFor(async () => expect((await button('Clone repo')).disabled).toBe(false))
   await waitFor(() => expect(done).toContainEqual(['refresh']))
   done.length = 0
 }
@@ -332,7 +331,7 @@ it('never unpacks a template over a directory that exists', async () => {
   ])
 })
 
-it('goes on to the clone only when GitHub has accepted the token', async () => {
+it('asks for the address first, and goes back to it once GitHub has accepted a token', async () => {
   const providers: Record<string, { token: string }> = {}
   const test = vi.fn().mockReturnValueOnce({ success: false, message: '401' }).mockReturnValue({ success: true })
   mainProcess.answerCall(CredentialService.method.getCredentials, () => ({ credentials: { providers } }))
@@ -342,8 +341,9 @@ it('goes on to the clone only when GitHub has accepted the token', async () => {
   })
   mainProcess.answerCall(CredentialService.method.testConnection, test)
   renderPage(<AddProjectScreen onRepoCreated={onRepoCreated} />)
-  await waitFor(async () => expect((await button('Clone repo')).disabled).toBe(false))
   await click('Clone repo')
+  await type('Address', 'https://github.com/ada/secret')
+  await click('Connect to GitHub for private repositories')
 
   await click('Use a Personal Access Token instead')
   await type('Personal access token', 'ghp_wrong')
@@ -353,6 +353,7 @@ it('goes on to the clone only when GitHub has accepted the token', async () => {
 
   await type('Personal access token', 'ghp_right')
   await click('Test')
-  await screen.findByLabelText('Address')
+  expect(await screen.findByLabelText('Address')).toHaveProperty('value', 'https://github.com/ada/secret')
+  expect(screen.queryByText('Connect to GitHub for private repositories')).toBeNull()
   expect(providers).toEqual({ github: { token: 'ghp_right' } })
 })

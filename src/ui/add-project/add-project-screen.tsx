@@ -88,7 +88,7 @@ export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory
     if (accounts.github) void refreshCapabilityLevel()
   }, [accounts.github, refreshCapabilityLevel])
   useEffect(() => {
-    if (accounts.github && view.kind === 'github') show({ kind: 'clone' })
+    if (accounts.github && view.kind === 'github') show({ ...view, kind: 'clone' })
   })
 
   const start = () => show({ kind: 'choose' })
@@ -104,16 +104,24 @@ export function AddProjectScreen({ onRepoCreated, errorMessage, initialDirectory
       case 'choose':
         return (
           <ChooseView
-            canClone={accounts.loaded}
             onDirectory={openDirectory}
-            onClone={() => show({ kind: accounts.github ? 'clone' : 'github' })}
+            onClone={() => show({ kind: 'clone', address: '' })}
             onTemplates={offerTemplates}
           />
         )
       case 'github':
-        return <GitHubView onConnected={accounts.load} onSkip={() => show({ kind: 'clone' })} onBack={start} />
+        return <GitHubView onConnected={accounts.load} onBack={() => show({ ...view, kind: 'clone' })} />
       case 'clone':
-        return <CloneView destination={destination} running={runningClone} onCloned={openDirectory} onBack={start} />
+        return (
+          <CloneView
+            address={view.address}
+            destination={destination}
+            running={runningClone}
+            onCloned={openDirectory}
+            onConnect={accounts.github ? undefined : (address) => show({ kind: 'github', address })}
+            onBack={start}
+          />
+        )
       case 'templates':
         return (
           <TemplatesView

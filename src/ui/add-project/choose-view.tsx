@@ -4,14 +4,12 @@ import styles from './add-project.module.css'
 import { DirectoryButton } from './directory-button'
 
 interface Props {
-  /** Whether the stored accounts have been loaded. */
-  canClone: boolean
   onDirectory: (directory: string) => void
   onClone: () => void
   onTemplates: () => void
 }
 
-export function ChooseView({ canClone, onDirectory, onClone, onTemplates }: Props) {
+export function ChooseView({ onDirectory, onClone, onTemplates }: Props) {
   return (
     <SetupCard>
       <AppIcon size={96} />
@@ -19,7 +17,7 @@ export function ChooseView({ canClone, onDirectory, onClone, onTemplates }: Prop
         <DirectoryButton size="md" fullWidth onChosen={onDirectory}>
           New project
         </DirectoryButton>
-        <Button size="md" fullWidth variant="default" disabled={!canClone} onClick={onClone}>
+        <Button size="md" fullWidth variant="default" onClick={onClone}>
           Clone repo
         </Button>
         <Anchor component="button" type="button" onClick={onTemplates}>

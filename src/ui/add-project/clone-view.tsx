@@ -1,4 +1,4 @@
-import { Progress, Text, TextInput } from '@mantine/core'
+import { Anchor, Progress, Text, TextInput } from '@mantine/core'
 import { type RefObject, useEffect, useState } from 'react'
 import styles from './add-project.module.css'
 import { cloneProgress } from './clone-progress'
@@ -8,15 +8,19 @@ import { focusOnEntry } from './focus-on-entry'
 import { FormCard } from './form-card'
 
 interface Props {
+  /** The address at first. */
+  address: string
   destination: Destination
   /** Holds the clone while it runs. */
   running: RefObject<AbortController | undefined>
   onCloned: (directory: string) => void
+  /** Opens the sign-in to GitHub. Undefined when an account is connected. */
+  onConnect: ((address: string) => void) | undefined
   onBack: () => void
 }
 
-export function CloneView({ destination, running, onCloned, onBack }: Props) {
-  const [url, setUrl] = useState('')
+export function CloneView({ address, destination, running, onCloned, onConnect, onBack }: Props) {
+  const [url, setUrl] = useState(address)
   const [problem, setProblem] = useState('')
   /** The last line that git printed; undefined while no clone is running. */
   const [line, setLine] = useState<string>()
@@ -80,6 +84,11 @@ export function CloneView({ destination, running, onCloned, onBack }: Props) {
         )}
         <TargetDirectory path={target} />
       </div>
+      {onConnect && !cloning && (
+        <Anchor component="button" type="button" onClick={() => onConnect(url)}>
+          Connect to GitHub for private repositories
+        </Anchor>
+      )}
     </FormCard>
   )
 }

@@ -8,7 +8,8 @@ import { joinPathSegment } from './directory-names'
 import { isProject } from './projects'
 
 export type View =
-  | { kind: 'choose' | 'opening' | 'github' | 'clone' }
+  | { kind: 'choose' | 'opening' }
+  | { kind: 'clone' | 'github'; address: string }
   | { kind: 'templates'; templates: ProjectTemplate[]; selected?: ProjectTemplate }
   | { kind: 'template'; templates: ProjectTemplate[]; selected: ProjectTemplate }
   | { kind: 'plain-directory'; directory: string; isEmpty: boolean }

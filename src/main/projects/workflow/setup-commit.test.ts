@@ -30,6 +30,8 @@ it('commits the setup and pushes it, without what else the user has staged', asy
 
   const committed = ['.claude/settings.json', '.ivra/workflows.json', '.mcp.json'].join('\n')
   expect(origin.git('show', '--name-only', '--format=', 'main')).toBe(committed)
+  // Colleagues find out there what the new server in .mcp.json is.
+  expect(origin.git('log', '-1', '--format=%b', 'main')).toContain('server "havrindel"')
   expect(git('diff', '--cached', '--name-only')).toBe('.claude/settings.local.json\nhalf-done.ts')
   await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('The setup files have no changes to commit')
 })

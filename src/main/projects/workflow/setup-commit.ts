@@ -16,6 +16,10 @@ import { type PushOutcome, pushCommand, pushOwnCommit } from './push-own-commit'
 const SETUP_FILES = ['.ivra', '.claude/hooks/ivra', '.claude/settings.json', '.mcp.json']
 const SHARED_FILES = ['.claude/settings.json', '.mcp.json']
 const MESSAGE = 'chore: configure ivra agent directory'
+/** For colleagues without Ivra, who look up where the server in `.mcp.json` comes from. */
+const EXPLANATION = `Ivra is a desktop application that directs AI coding agents. The MCP
+server "havrindel" and the hooks connect Claude Code to it. Without Ivra
+they do nothing, and you can decline the server.`
 const UNCHANGED = 'The setup files have no changes to commit'
 const IGNORED =
   "The repository's .gitignore leaves them out, so they stay on this computer. Agents can work all the same."
@@ -171,7 +175,7 @@ async function commitFiles(directory: string, files: string[]): Promise<void> {
   const obstacle = await findObstacle(directory)
   if (obstacle) throw new SetupCommitError(obstacle, await commitCommand(directory, changed))
   const chooseAgain = () => withoutOtherChanges(directory, changed)
-  await commitStaged(directory, changed, MESSAGE, chooseAgain).catch(async (error: Error) => {
+  await commitStaged(directory, changed, `${MESSAGE}\n\n${EXPLANATION}`, chooseAgain).catch(async (error: Error) => {
     const reason =
       error instanceof GitStoppedError
         ? 'The commit was given up after 5 minutes. A git hook of the repository takes too long, or waits for an answer.'

@@ -140,6 +140,10 @@ export interface CreatedItem {
   url: string
 }
 
+export interface CreatedIssue extends CreatedItem {
+  key: string
+}
+
 export interface ChildIssueState {
   number: number
   state: 'OPEN' | 'CLOSED'

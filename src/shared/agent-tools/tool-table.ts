@@ -65,7 +65,9 @@ const issueBody = text('Text of the issue, in Markdown.')
 const prBody = text('Description of the pull request, in Markdown, with the line that names the issue (PR_ISSUE_LINE).')
 const comment = filledText('The comment, in Markdown.')
 const issuetype = text('Such as "Task", "Bug", "Story" or "Epic". Trackers without types ignore it.')
-const parent_id = text('Makes it a sub-issue: the `id` that get_issue gives for the parent, not its number.')
+const parent_id = text(
+  'Makes it a sub-issue: the `id` of the parent from get_issue, or `node_id` from the call that created it. Not its number.',
+)
 const assignees = list(text('An `id` from list_issue_tracker_teammates.'), 'Whom to assign it to.')
 const end_session = flag('Ends your session as soon as the call has succeeded, so make it your last one.')
 const provider = text('"github", "jira" or "linear".')
@@ -207,7 +209,7 @@ const rows: ToolRow[] = [
     name: 'create_issue',
     hints: writes,
     description:
-      'Creates an issue with labels of your choice. Returns its number, node id and URL. Without need for labels, prefer quick_create_issue, which also plans it for the active sprint.',
+      'Creates an issue with labels of your choice. Returns its number, key, node id and URL. Without need for labels, prefer quick_create_issue, which also plans it for the active sprint.',
     required: { title: issueTitle, body: issueBody },
     optional: {
       assignees,
@@ -630,7 +632,7 @@ const rows: ToolRow[] = [
     name: 'quick_create_issue',
     hints: writes,
     description:
-      'Creates an issue, gives it a status and plans it for the active sprint, if there is one. Returns its number, node id and URL, and in `idle_worker_count` how many agents are free to take it.',
+      'Creates an issue, gives it a status and plans it for the active sprint, if there is one. Returns its number, key, node id and URL, and in `idle_worker_count` how many agents are free to take it.',
     required: { title: issueTitle, body: issueBody },
     optional: {
       assignees,

@@ -1,4 +1,4 @@
-import type { CreatedItem } from '@shared/issues'
+import type { CreatedIssue } from '@shared/issues'
 import type { IssueTrackerProvider, NewIssueOptions } from '../contracts/issue-tracker'
 import { afterCreating } from './partly-done-error'
 import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
@@ -13,7 +13,7 @@ export async function quickCreateIssue(
   tracker: IssueTrackerProvider,
   { title, body, ...options }: NewIssue,
   sprints?: SprintBoard,
-): Promise<CreatedItem & { sprint?: PlannedSprint }> {
+): Promise<CreatedIssue & { sprint?: PlannedSprint }> {
   const issue = await tracker.createIssue(title, body, options)
   if (!sprints) return issue
   const sprint = await afterCreating(issue, () =>

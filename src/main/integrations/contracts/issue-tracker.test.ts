@@ -27,9 +27,10 @@ describe.each([
 ] as const)('the $kind tracker', ({ kind, key, cardKey }) => {
   it('creates, edits, labels, comments on and closes an issue', async () => {
     const { tracker, create } = await openTracker(kind)
-    const { number, node_id, url } = await create('Login', { status: 'In Review' })
-    expect(await tracker.getIssue(number)).toMatchObject({
-      ...{ id: node_id, number: 1, key: `${key}1`, url, provider: kind, title: 'Login', body: 'About Login' },
+    const { node_id: id, ...created } = await create('Login', { status: 'In Review' })
+    expect(created).toEqual({ number: 1, key: `${key}1`, url: expect.any(String) })
+    expect(await tracker.getIssue(1)).toMatchObject({
+      ...{ ...created, id, provider: kind, title: 'Login', body: 'About Login' },
       ...{ state: 'OPEN', status: 'In Review', labels: ['ivra'], parent_id: null, child_ids: [] },
     })
     await expect(tracker.getIssue(42)).rejects.toMatchObject({ message: 'Issue 42 not found', code: 'ISSUE_NOT_FOUND' })

@@ -3,7 +3,7 @@ import type {
   ChildIssueState,
   Collaborator,
   ConditionalStatusChangeResult,
-  CreatedItem,
+  CreatedIssue,
   DoneItem,
   Issue,
   IssueComment,
@@ -58,7 +58,7 @@ export interface IssueTrackerProvider {
   setIssueStatus(changes: StatusChange[]): Promise<Record<string, StatusChangeResult>>
   /** Moves an issue only while it is still in the expected status. */
   checkAndSetStatus(changes: ConditionalStatusChange[]): Promise<Record<string, ConditionalStatusChangeResult>>
-  createIssue(title: string, body: string, options?: NewIssueOptions): Promise<CreatedItem>
+  createIssue(title: string, body: string, options?: NewIssueOptions): Promise<CreatedIssue>
   editIssue(number: number, fields: { title?: string; body?: string }): Promise<void>
   assignIssue(number: number, assignees: string[]): Promise<void>
   addLabel(number: number, labels: string[]): Promise<void>

@@ -25,7 +25,7 @@ import { publicHosts } from '../public-hosts'
 import { GitHubApiClient } from './github-api-client'
 import { type GitHubComment, toIssueComment } from './github-comment'
 import { findOutsiders } from './outsiders'
-import { type BoardEntry, ProjectBoard, toBoardItem } from './project-board'
+import { type BoardEntry, issueKeyOf, ProjectBoard, toBoardItem } from './project-board'
 import { addProjectItems, moveProjectItems, type ResolvedMove } from './project-items'
 
 const ATTACHMENT_FOLDER = '.ivra/research/diagrams'
@@ -87,7 +87,7 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
       method: 'POST',
       json: { title, body, assignees: logins, ...(labels.length > 0 && { labels }) },
     })
-    const issue = { number, node_id, url: html_url }
+    const issue = { number, key: issueKeyOf(number), node_id, url: html_url }
     await afterCreating(issue, async () => {
       if (addToProject || status) await this.#placeOnBoard(number, status)
       if (parentId) await this.addSubIssue(parentId, node_id)

@@ -146,6 +146,11 @@ export class ProjectBoard {
   }
 }
 
+/** GitHub has no keys, and "#12" cannot be part of a branch name. */
+export function issueKeyOf(number: number): string {
+  return `ISSUE-${number}`
+}
+
 export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams): BoardItem {
   const { number, url, status, title, created_at, labels } = issue
   const key = `#${number}`
@@ -165,7 +170,7 @@ export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams
 function toIssue(content: IssueContent, status: string): Issue {
   const { id, number, title, state, url, parent } = content
   return {
-    ...{ id, number, key: `ISSUE-${number}`, title, body: content.body ?? '', state, status, url },
+    ...{ id, number, key: issueKeyOf(number), title, body: content.body ?? '', state, status, url },
     assignee: content.assignees.nodes[0]?.login ?? '',
     labels: content.labels?.nodes.map(({ name }) => name) ?? [],
     parent_id: parent?.id ?? null,

@@ -103,7 +103,7 @@ export class JiraTracker implements IssueTrackerProvider {
       ...(parentId && { parent: { id: parentId } }),
     }
     const { id, key } = await this.#api.rest<JiraIssue>('/issue', { method: 'POST', json: { fields } })
-    const issue = { number: issueNumberFromKey(key), node_id: id, url: browseUrl(this.#api.siteUrl, key) }
+    const issue = { number: issueNumberFromKey(key), key, node_id: id, url: browseUrl(this.#api.siteUrl, key) }
     // The result is ignored: most workflows have no transition to the status that a new issue has already.
     if (status) await afterCreating(issue, () => this.setIssueStatus([{ issueNumber: issue.number, status }]))
     return issue

@@ -94,12 +94,10 @@ export class LinearTracker implements IssueTrackerProvider {
       assigneeId: this.#userIdOf(assignee),
       labelIds: labelIds.size > 0 ? [...labelIds] : undefined,
     }
-    const { issue } = await this.#api.mutate<{ issue: { id: string; number: number; url: string } }>(
-      'issueCreate(input: $input)',
-      { input: ['IssueCreateInput!', input] },
-      'issue { id number url }',
-    )
-    return { number: issue.number, node_id: issue.id, url: issue.url }
+    const { issue } = await this.#api.mutate<{
+      issue: { id: string; identifier: string; number: number; url: string }
+    }>('issueCreate(input: $input)', { input: ['IssueCreateInput!', input] }, 'issue { id identifier number url }')
+    return { number: issue.number, key: issue.identifier, node_id: issue.id, url: issue.url }
   }
 
   async editIssue(number: number, { title, body }: { title?: string; body?: string }) {

@@ -113,7 +113,7 @@ export class LocalTracker implements IssueTrackerProvider {
     const id = uuidv7()
     const statusId = this.#statusId(status || this.#readyStatus() || 'To Do')
     if (parentId) this.#numberOf(parentId)
-    const { number } = this.#connection.queryOne(
+    const { number, key } = this.#connection.queryOne(
       `INSERT INTO local_issues
          (id, repository_window_id, title, body, status_id, issuetype, parent_id, assignee, labels, number, key, rank)
        SELECT ?, ?, ?, ?, ?, ?, ?, ?, ?, next.number, 'ISSUE-' || next.number, next.rank
@@ -122,11 +122,11 @@ export class LocalTracker implements IssueTrackerProvider {
            coalesce(max(rank) FILTER (WHERE status_id = ?), 0) + 1024 AS rank
          FROM local_issues WHERE repository_window_id = ?
        ) AS next
-       RETURNING number`,
+       RETURNING number, key`,
       ...[id, this.#projectId, title, body, statusId, issuetype, parentId || null],
       ...[assignees[0] ?? '', JSON.stringify(labels), statusId, this.#projectId],
-    ) as { number: number }
-    return { number, node_id: id, url: '' }
+    ) as { number: number; key: string }
+    return { number, key, node_id: id, url: '' }
   }
 
   async editIssue(number: number, { title, body }: { title?: string; body?: string }) {

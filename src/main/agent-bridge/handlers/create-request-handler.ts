@@ -179,10 +179,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     }
     if (askTracker) {
       if (!params.provider) {
-        const { label, ...tracker } = await readTracker()
+        const tracker = await readTracker()
         if (!tracker.provider) throw new Error('.ivra/workflows.json names no tracker, or it cannot be read')
-        // Ivra's own board also shows issues without the label, and agents are to see what the user sees.
-        addMissing(params, tracker.provider === 'local' ? tracker : { ...tracker, label })
+        addMissing(params, tracker)
       }
       // The local tracker has no use for them, and finding them starts git.
       if (params.provider !== 'local' && !params.scm_provider) {

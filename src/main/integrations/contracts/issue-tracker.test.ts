@@ -52,7 +52,7 @@ describe.each([
     expect(await tracker.getIssue(1)).toMatchObject({ body: '', state: 'CLOSED' })
   })
 
-  it('offers labelled issues to agents, shows all on the board, and lets only one claim succeed', async () => {
+  it('lists issues with and without the label, and lets only one claim succeed', async () => {
     const { tracker, create, projectId } = await openTracker(kind)
     await create('First')
     await create('Unlabelled', { labels: [] })
@@ -63,7 +63,7 @@ describe.each([
     const cardsIn = async (column: string) =>
       (await tracker.getBoardItems([column])).filter(({ status }) => kind !== 'local' || status === column)
 
-    expect(titles(await tracker.listIssuesByStatus('To Do'))).toEqual(['First', 'Third'])
+    expect(titles(await tracker.listIssuesByStatus('To Do'))).toEqual(['First', 'Unlabelled', 'Third'])
     const cards = await cardsIn('To Do')
     expect(titles(cards)).toEqual(['First', 'Unlabelled', 'Third'])
     expect(cards[0]).toMatchObject({ key: `${cardKey}1`, ivraUri: buildIvraUri(projectId, kind, `${cardKey}1`) })

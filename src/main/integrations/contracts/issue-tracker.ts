@@ -46,7 +46,7 @@ export interface NewIssueOptions {
  * the tracker's own ids. Answers about several issues are keyed by number.
  */
 export interface IssueTrackerProvider {
-  /** Only issues with the tracker's label, in board order. */
+  /** In board order, with and without the tracker's label. */
   listIssuesByStatus(status: string): Promise<Issue[]>
   /** Fails with an `IssueNotFoundError` when there is no such issue. */
   getIssue(number: number): Promise<Issue>

@@ -16,7 +16,6 @@ import {
   moveUnconditionally,
   normalizeStatus,
   statusNotConfigured,
-  trackerLabelOf,
 } from '../contracts/remote-tracker-rules'
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
@@ -51,11 +50,7 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
   }
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
-    const label = trackerLabelOf(this.#params)
-    const entries = await this.#readOwnEntries()
-    const found = entries.filter(
-      ({ issue }) => equalsIgnoringCase(issue.status, status) && issue.labels.includes(label),
-    )
+    const found = (await this.#readOwnEntries()).filter(({ issue }) => equalsIgnoringCase(issue.status, status))
     const markOf = await findOutsiders(this.#api, found)
     return found.map((entry) => ({ ...entry.issue, ...markOf(entry) }))
   }

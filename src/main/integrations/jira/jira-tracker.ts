@@ -15,7 +15,6 @@ import {
   moveUnconditionally,
   normalizeStatus,
   statusNotConfigured,
-  trackerLabelOf,
 } from '../contracts/remote-tracker-rules'
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
@@ -66,7 +65,7 @@ export class JiraTracker implements IssueTrackerProvider {
   }
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
-    const conditions = [`status = ${jqlStrings(status)}`, `labels = ${jqlStrings(trackerLabelOf(this.#params))}`]
+    const conditions = [`status = ${jqlStrings(status)}`]
     if (boardConfigOf(this.#params)?.type === 'scrum') conditions.push('sprint in openSprints()')
     return (await this.#searchOwn(conditions, ISSUE_FIELDS)).map((issue) => toIssue(issue, this.#api.siteUrl))
   }

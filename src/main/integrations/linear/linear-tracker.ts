@@ -16,7 +16,6 @@ import {
   normalizeStatus,
   spellLabel,
   statusNotConfigured,
-  trackerLabelOf,
 } from '../contracts/remote-tracker-rules'
 import type { Transport } from '../http/api-client'
 import { LinearApiClient, type Variables } from './linear-api-client'
@@ -67,7 +66,7 @@ export class LinearTracker implements IssueTrackerProvider {
   async listIssuesByStatus(status: string): Promise<Issue[]> {
     const filter = `state: { name: { eqIgnoreCase: $status } }, ${IS_MINE}`
     const issues = await this.#listIssues<LinearIssue>(filter, ISSUE_FIELDS, { status: ['String!', status] })
-    return issues.map(toIssue).filter(({ labels }) => labels.includes(trackerLabelOf(this.#params)))
+    return issues.map(toIssue)
   }
 
   async getBoardItems(statuses: string[]) {

@@ -165,7 +165,6 @@ it('lists the newest finished issues first, and only those with the label', asyn
   expect((await labelled.getDoneItems(2, 0)).map(({ number }) => number)).toEqual([1, 4])
   expect((await labelled.getDoneItems(2, 2)).map(({ number }) => number)).toEqual([3])
   expect((await tracker.getDoneItems(26, 0)).map(({ number }) => number)).toEqual([1, 4, 3, 2])
-  expect((await labelled.listIssuesByStatus('Done')).map(({ number }) => number)).toEqual([1, 3, 4])
 })
 
 it.each([

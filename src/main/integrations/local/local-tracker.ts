@@ -78,9 +78,8 @@ export class LocalTracker implements IssueTrackerProvider {
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
     this.#statusId(status) // Throws for an unknown status, which would otherwise look like an empty column.
-    const labelled = this.#labelled()
-    const sql = `${ISSUES} AND status.name = ? ${labelled.sql} ${BOARD_ORDER}`
-    return this.#connection.queryAll<IssueRow>(sql, this.#projectId, status, ...labelled.values).map(toIssue)
+    const sql = `${ISSUES} AND status.name = ? ${BOARD_ORDER}`
+    return this.#connection.queryAll<IssueRow>(sql, this.#projectId, status).map(toIssue)
   }
 
   async getIssue(number: number): Promise<Issue> {

@@ -58,9 +58,9 @@ it('gives every request a local tracker for its own label and directory', async 
     await open({ repository_window_id: id, label: 'bots' }),
   ]
 
-  await unlabelled.createIssue('Login', '')
-  expect(await unlabelled.listIssuesByStatus('To Do')).toHaveLength(1)
-  expect(await labelled.listIssuesByStatus('To Do')).toEqual([])
+  await unlabelled.createIssue('Login', '', { status: 'Done' })
+  expect(await unlabelled.getDoneItems?.(9, 0)).toHaveLength(1)
+  expect(await labelled.getDoneItems?.(9, 0)).toEqual([])
 
   for (const [tracker, directory] of [
     [unlabelled, tab.worktreePath],

@@ -54,6 +54,39 @@ it.each([
   expect(await callTool('get_issue', args, { getIssue: answer })).toEqual({ ...result, calls })
 })
 
+describe('an answer that is too long for Claude Code', () => {
+  const body = `## Goal\n\nGuests keep their basket.\n${'More\n'.repeat(500)}`
+  const issuesOf = (count: number, text = body) =>
+    Array.from({ length: count }, (_, number) => ({ number, title: 'Basket', body: text, labels: ['ivra'] }))
+  const isFromOutsider = true
+  const firstLine = 'Guests keep their basket. [shortened]'
+
+  it.each([
+    { what: 'a short list', answer: issuesOf(10), shown: issuesOf(10) },
+    { what: 'a long list', answer: issuesOf(100), shown: issuesOf(100, firstLine) },
+    { what: 'a long list of short texts', answer: issuesOf(300, 'A form'), shown: issuesOf(300, 'A form') },
+    {
+      what: 'a longer list',
+      answer: issuesOf(350).map((issue) => ({ ...issue, isFromOutsider })),
+      shown: issuesOf(350).map(({ number, title }) => ({ number, title, body: firstLine, isFromOutsider })),
+    },
+    {
+      what: 'a very long list',
+      answer: issuesOf(500),
+      shown: issuesOf(500).map(({ number, title }) => ({ number, title, body: '[shortened]' })),
+    },
+    { what: 'comments', answer: [{ id: 1, body: body.repeat(30) }], shown: [{ id: 1, body: body.repeat(30) }] },
+  ])('keeps as much as possible of $what', async ({ answer, shown }) => {
+    const { content } = await callTool('list_issues_by_status', {}, { listIssuesByStatus: answer })
+    expect(content).toEqual(json(shown))
+  })
+
+  it('has the lines of a diff, so that the agent can read it from a file in parts', async () => {
+    const { content } = await callTool('get_pr_diff', {}, { getPrDiff: '+"a"\n'.repeat(20_000) })
+    expect(content).toEqual(text('+"a"\n'.repeat(20_000)))
+  })
+})
+
 it('answers without the bridge when there is no such tool or no connection', async () => {
   const failed = (message: string) => ({ content: text(message), isError: true, calls: [] })
   const offline = 'Error: Not connected to Havrindel. Please ensure the app is running.'

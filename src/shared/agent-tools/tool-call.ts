@@ -1,3 +1,5 @@
+import { MOST_SHOWN, shortenList } from './shorten-list'
+
 /** Runs a method of the agent bridge; fails with a message for the agent. */
 export type CallBridge = (method: string, params: Record<string, unknown>) => Promise<unknown>
 
@@ -25,8 +27,12 @@ export type LocalTool = (args: Record<string, unknown>, context: ToolCallContext
 const MAX_LENGTH = 3_000_000
 
 export function success(value: unknown): ToolResult {
-  const text = value === undefined ? '{"ok":true}' : JSON.stringify(value, null, 2)
-  if (text.length <= MAX_LENGTH) return { content: [{ type: 'text', text }] }
+  const text = value === undefined ? '{"ok":true}' : JSON.stringify(shortenList(value), null, 2)
+  if (text.length <= MAX_LENGTH) {
+    // Agents read a long answer from a file, line by line, and a diff in JSON would be a single line.
+    const isLongText = typeof value === 'string' && text.length > MOST_SHOWN
+    return { content: [{ type: 'text', text: isLongText ? value : text }] }
+  }
   const size = `${Math.ceil(text.length / 1_000_000)} million characters`
   return failure(
     `The call has succeeded, but its answer is too long for you: ${size}. Read only what you need of it, ` +

@@ -91,7 +91,7 @@ const rows: ToolRow[] = [
     name: 'list_issues_by_status',
     hints: reads,
     description:
-      "Lists the issues that have one status on the project's board, with their texts. On GitHub, Jira and Linear these are the user's own issues only.",
+      "Lists the issues that have one status on the project's board, with their texts. On GitHub, Jira and Linear these are the user's own issues only. In a long list the texts are cut to their first lines, and a very long one has little more than numbers and titles: get_issue has the whole.",
     required: { status },
   },
   {
@@ -347,7 +347,8 @@ const rows: ToolRow[] = [
   {
     name: 'list_prs',
     hints: reads,
-    description: 'Lists pull requests, with their branches. For that of one issue, use find_pr_for_issue.',
+    description:
+      'Lists pull requests, with their branches. For that of one issue, use find_pr_for_issue. In a long list the descriptions are cut to their first lines: get_pr_details has the whole.',
     required: {},
     optional: {
       state: choice(['open', 'closed', 'all'], 'Merged ones are "closed". Default: "open".'),

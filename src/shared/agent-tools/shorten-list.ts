@@ -1,0 +1,36 @@
+import { isObject } from '../json-object'
+
+/** The most characters of an answer that Claude Code shows its model. It writes a longer one to a file. */
+export const MOST_SHOWN = 50_000
+
+const CUT = '[shortened]'
+/** What a list is read for. The rest is in the answer about the single issue or pull request. */
+const MAIN_FIELDS = ['number', 'title', 'body', 'head', 'base', 'isFromOutsider']
+
+/** Shortens a list of issues or pull requests that is too long for an agent, as little as possible. */
+export function shortenList(value: unknown): unknown {
+  if (!isTitledList(value) || fits(value)) return value
+  const withFirstLines = value.map((entry) => ({ ...entry, body: firstLineOf(entry.body) }))
+  if (fits(withFirstLines)) return withFirstLines
+  const withMainFields = withFirstLines.map((entry) =>
+    Object.fromEntries(Object.entries(entry).filter(([name]) => MAIN_FIELDS.includes(name))),
+  )
+  return fits(withMainFields) ? withMainFields : withMainFields.map((entry) => ({ ...entry, body: CUT }))
+}
+
+/** Comments have no titles: agents need their whole texts. */
+function isTitledList(value: unknown): value is { title: string; body: string }[] {
+  const isTitled = (entry: unknown) =>
+    isObject(entry) && typeof entry.title === 'string' && typeof entry.body === 'string'
+  return Array.isArray(value) && value.every(isTitled)
+}
+
+function fits(value: unknown): boolean {
+  return JSON.stringify(value, null, 2).length <= MOST_SHOWN
+}
+
+/** Headings, pictures and HTML comments say little: many texts begin with "## Description". */
+function firstLineOf(body: string): string {
+  const line = body.split('\n').find((line) => /^[^#!<\s]/.test(line)) ?? ''
+  return line === body ? body : `${line.slice(0, 200)} ${CUT}`.trim()
+}

@@ -21,6 +21,9 @@ export interface WorktreeStatus {
   lastChecked: number
 }
 
+/** Whether the last commit lacks the file. Two A's, or A and U, are a conflict with a file that it has. */
+export const isNewFile = ({ status }: WorktreeFile) => /^(\?\?|A[^AU])/.test(status)
+
 /** Changed lines by file name. */
 export type DiffStats = Record<string, { added: number; removed: number } | 'binary'>
 

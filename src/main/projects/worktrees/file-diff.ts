@@ -33,13 +33,15 @@ export function placeInSandbox(run: RunInSandbox, sandboxName: string, directory
   }
 }
 
-/** Gives the diff of a file named as in its worktree's status, or the whole text of an untracked one. */
+/**
+ * Gives what a commit of all work would change in a file, which is named as in its worktree's status. An untracked file
+ * comes as its whole text.
+ */
 export async function readFileDiff(place: WorktreePlace, path: string, untracked: boolean): Promise<string> {
   const names = fileNames(path)
-  // A fully staged file does not differ from the index.
   const text = untracked
     ? await place.read(names.at(-1) as string)
-    : (await diff(place, names)) || (await diff(place, names, 'HEAD'))
+    : await diff(place, names, await findLastCommit(place))
   assertDiffSize(text.length)
   return text
 }
@@ -51,17 +53,31 @@ export async function readCommittedDiff(place: WorktreePlace, base: string, path
   return text
 }
 
+/** Counts the lines that a commit of all work would change, except those of untracked files. */
 export async function readDiffStats(place: WorktreePlace): Promise<DiffStats> {
-  const output = await place.git(['diff', '--numstat', '--no-renames', '-z'])
+  const output = await place.git([...QUIETLY, 'diff', '--numstat', '-z', await findLastCommit(place), '--'])
+  // A renamed file has an empty name, followed by its old and its new one.
+  const entries = output.matchAll(/(\d+|-)\t(\d+|-)\t(?:\0[^\0]+\0)?([^\0]+)\0/gy)
   return Object.fromEntries(
-    output.split('\0').flatMap((line): [string, DiffStats[string]][] => {
-      const [, added, removed, name] = /^(\d+|-)\t(\d+|-)\t(.+)$/s.exec(line) ?? []
-      if (!name) return []
-      return [[name, added === '-' ? 'binary' : { added: Number(added), removed: Number(removed) }]]
-    }),
+    Array.from(entries, ([, added, removed, name = '']): [string, DiffStats[string]] => [
+      name,
+      added === '-' ? 'binary' : { added: Number(added), removed: Number(removed) },
+    ]),
   )
 }
 
-function diff(place: WorktreePlace, names: string[], ...range: string[]): Promise<string> {
-  return place.git(['--literal-pathspecs', 'diff', '--no-ext-diff', '--no-color', ...range, '--', ...names])
+/** Otherwise `git diff` may update the index, and an agent's commit fails while that is locked. */
+const QUIETLY = ['-c', 'diff.autoRefreshIndex=false']
+
+/** Gives git's empty tree before the first commit. */
+const findLastCommit = async (place: WorktreePlace) =>
+  (
+    await place
+      .git(['rev-parse', '--quiet', '--verify', 'HEAD'])
+      .catch(() => place.git(['hash-object', '-t', 'tree', '/dev/null']))
+  ).trim()
+
+function diff(place: WorktreePlace, names: string[], range: string): Promise<string> {
+  const options = ['--literal-pathspecs', ...QUIETLY]
+  return place.git([...options, 'diff', '--no-ext-diff', '--no-color', range, '--', ...names])
 }

@@ -94,6 +94,6 @@ export function NoLines({ file: { letter, size } }: { file: ListedFile }) {
         ? ['File renamed', 'None of its lines changed.']
         : ['A', 'U', 'D'].includes(letter)
           ? ['Empty file']
-          : ['No changed lines', 'The file is binary, or only its permissions changed.']
+          : ['No changed lines', 'The file is as it was, it is binary, or only its permissions changed.']
   return <EmptyState icon={FileDiff} title={title} description={description} />
 }

@@ -1,4 +1,4 @@
-import { type DiffStats, fileNames, type WorktreeFile } from '@shared/worktree-status'
+import { type DiffStats, fileNames, isNewFile, type WorktreeFile } from '@shared/worktree-status'
 import type { ListedFile } from './file-list'
 
 export interface UncommittedFile extends ListedFile {
@@ -6,11 +6,11 @@ export interface UncommittedFile extends ListedFile {
   gitPath: string
 }
 
-export function toUncommittedFile({ path: gitPath, status }: WorktreeFile, stats?: DiffStats): UncommittedFile {
+export function toUncommittedFile(file: WorktreeFile, stats?: DiffStats): UncommittedFile {
+  const { path: gitPath, status } = file
   const [path = gitPath, from] = fileNames(gitPath).toReversed()
-  const isNew = status === '??' || status.startsWith('A')
   const counted = stats && Object.hasOwn(stats, path) ? stats[path] : undefined
-  const size = isNew ? 'new' : counted
+  const size = isNewFile(file) ? 'new' : counted
   return { gitPath, path, from, letter: changedFileLetter(status), size, canOpen: !status.includes('D') }
 }
 

@@ -1,19 +1,28 @@
 import { errorMessageOf } from '@shared/error-message'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 
-/** Asks again whenever `revision` changes. The previous answer stays until the new one arrives; a late one is dropped. */
+/**
+ * Asks again whenever `revision` changes, one question at a time: what changes during a question leads to one more. The
+ * previous answer stays until the next one arrives.
+ */
 export function useAnswer<T>(ask: () => Promise<T>, revision: unknown): { value?: T; error?: string } {
   const [answer, setAnswer] = useState({})
   const askNow = useEffectEvent(ask)
+  const questions = useRef(Promise.resolve())
   // biome-ignore lint/correctness/useExhaustiveDependencies: the revision is what makes it ask again.
   useEffect(() => {
-    let isCurrent = true
-    askNow().then(
-      (value) => isCurrent && setAnswer({ value }),
-      (error) => isCurrent && setAnswer({ error: errorMessageOf(error) }),
-    )
+    let isLatest = true
+    questions.current = questions.current.then(async () => {
+      if (!isLatest) return
+      setAnswer(
+        await askNow().then(
+          (value) => ({ value }),
+          (error) => ({ error: errorMessageOf(error) }),
+        ),
+      )
+    })
     return () => {
-      isCurrent = false
+      isLatest = false
     }
   }, [revision])
   return answer

@@ -1,5 +1,4 @@
-import { pathInWorktree } from '@shared/worktree-paths'
-import { type DiffStats, fileNames, isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
+import { type DiffStats, isSameWorktreeStatus, type WorktreeStatus } from '@shared/worktree-status'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
 import { type DiffLine, newFileDiffLines, parseUnifiedDiff } from './diff-lines'
 
@@ -16,8 +15,6 @@ interface GitStatusState {
   setMergeInProgress(worktreePath: string, active: boolean): void
   fetchFileDiff(worktreePath: string, filePath: string, untracked: boolean): Promise<void>
   fetchDiffStats(worktreePath: string): Promise<void>
-  /** Does nothing unless the file's diff is cached. */
-  refetchCachedDiff(worktreePath: string, absoluteFilePath: string): Promise<void>
   /** The answer arrives as a status push. */
   requestRefresh(worktreePath: string): Promise<void>
   /** Frees what is cached for a worktree whose tab was removed. */
@@ -58,16 +55,6 @@ export const useGitStatusStore = createStore<GitStatusState>((set, get) => ({
   async fetchDiffStats(worktreePath) {
     const stats = await WindowBridge.git.getDiffStats(worktreePath)
     set({ diffStats: withEntry(get().diffStats, worktreePath, stats) })
-  },
-
-  async refetchCachedDiff(worktreePath, absoluteFilePath) {
-    const { diffs, statuses, fetchFileDiff } = get()
-    const relativePath = pathInWorktree(absoluteFilePath, worktreePath)
-    const isThatFile = (gitPath: string) => fileNames(gitPath).at(-1) === relativePath
-    const cachedPath = [...(diffs.get(worktreePath)?.keys() ?? [])].find(isThatFile)
-    if (!cachedPath) return
-    const status = statuses.get(worktreePath)?.files.find(({ path }) => isThatFile(path))?.status ?? ''
-    await fetchFileDiff(worktreePath, cachedPath, status === '??' || status.startsWith('A'))
   },
 
   requestRefresh: (worktreePath) => WindowBridge.git.requestRefresh(worktreePath),

@@ -21,7 +21,7 @@ import { handleResult, recallStop } from './handle-result'
 import { convertReplayBatch, isFiller, mergeReplay } from './replay'
 import { type SdkMessage, toolNamesInSdkMessage } from './sdk-message'
 import { applyStreamEvent, finalizeStream, noteFirstContent, noteVisibleContent } from './stream-accumulator'
-import { announceEdit, editedFileOf, refreshEditedFile, showEditedFile, storeArtifacts } from './tool-effects'
+import { announceEdit, editedFileOf, refreshGitStatus, showEditedFile, storeArtifacts } from './tool-effects'
 
 type Handler = (tabId: string, record: SdkMessage) => void
 
@@ -91,12 +91,11 @@ const handlers: Record<string, Handler> = {
   user(tabId, record) {
     const results = toolResultsOf(record)
     updateMessages(tabId, (messages) => applyToolResults(messages, results, record.uuid))
-    // Only now has the file changed, and its git status may have stayed the same.
     const { messages } = getConversation(tabId)
     const callsOf = (answered: typeof results) =>
       answered.flatMap(({ toolUseId }) => findToolCall(messages, toolUseId)?.call ?? [])
-    const path = editedFileOf(callsOf(results))
-    if (path) refreshEditedFile(tabId, path)
+    // Only now has the file changed.
+    if (editedFileOf(callsOf(results))) refreshGitStatus(tabId)
     const written = editedFileOf(callsOf(results.filter(({ isError }) => !isError)))
     if (written) announceEdit(tabId, written)
   },

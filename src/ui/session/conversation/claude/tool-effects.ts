@@ -30,13 +30,13 @@ export function showEditedFile(tabId: string, path: string): void {
   const { tabs, setSelectedChangesFile, setUserView } = useTabViewStore.getState()
   setSelectedChangesFile(tabId, relativeToWorktree(path, worktreePath))
   if (!tabs.get(tabId)?.userView) setUserView(tabId, 'changes')
-  refreshEditedFile(tabId, path)
+  refreshGitStatus(tabId)
 }
 
-export function refreshEditedFile(tabId: string, path: string): void {
+export function refreshGitStatus(tabId: string): void {
   const worktreePath = findTab(tabId)?.worktreePath
   if (!worktreePath) return
-  const { refetchCachedDiff, requestRefresh } = useGitStatusStore.getState()
+  const { requestRefresh } = useGitStatusStore.getState()
   // The worktree may be gone by now; its status watcher reports that.
-  void Promise.allSettled([refetchCachedDiff(worktreePath, path), requestRefresh(worktreePath)])
+  requestRefresh(worktreePath).catch(() => {})
 }

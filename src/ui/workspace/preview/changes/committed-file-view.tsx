@@ -18,10 +18,7 @@ interface Props {
 export function CommittedFileView({ worktreePath, path, onClose }: Props) {
   // It changes with each commit.
   const revision = useGitStatusStore(({ statuses }) => statuses.get(worktreePath)?.lastChecked)
-  const { value: diff, error } = useAnswer(
-    () => WindowBridge.git.getCommittedDiff(worktreePath, path),
-    `${revision} ${path}`,
-  )
+  const { value: diff, error } = useAnswer(() => WindowBridge.git.getCommittedDiff(worktreePath, path), revision)
   const lines = useMemo(() => diff && parseUnifiedDiff(diff), [diff])
   const letter = /^new file/m.test(diff ?? '') ? 'A' : /^deleted file/m.test(diff ?? '') ? 'D' : 'M'
   const file: ListedFile = { path, letter, canOpen: true }

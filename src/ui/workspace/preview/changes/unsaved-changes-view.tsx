@@ -1,6 +1,7 @@
 import { useWindowEvent } from '@mantine/hooks'
 import { useHighlighter } from '@ui/chat'
 import { type DiffLine, useGitStatusStore } from '@ui/project'
+import { type ChatToolCall, useConversation } from '@ui/session/conversation'
 import { openInIde } from '@ui/settings'
 import { EmptyState } from '@ui/shell'
 import { FileCheck } from 'lucide-react'
@@ -14,6 +15,7 @@ import { FileList } from './file-list'
 import { toUncommittedFile, type UncommittedFile } from './uncommitted-file'
 
 interface Props {
+  tabId: string
   worktreePath: string
   openPath: string | null
   onOpen(path: string | null): void
@@ -22,17 +24,17 @@ interface Props {
 }
 
 /** The uncommitted files of a worktree, and the diff of each. */
-export function UnsavedChangesView({ worktreePath, openPath, onOpen, pulse }: Props) {
+export function UnsavedChangesView({ tabId, worktreePath, openPath, onOpen, pulse }: Props) {
   const status = useGitStatusStore(({ statuses }) => statuses.get(worktreePath))
-  // A file can change again without its git status changing, for example in the user's editor.
+  // A file can change again without its git status changing, in the user's editor or by the agent's commands.
   const [focusCount, setFocusCount] = useState(0)
   useWindowEvent('focus', () => setFocusCount((count) => count + 1))
-  const revision = `${status?.lastChecked} ${focusCount}`
+  const revision = `${status?.lastChecked} ${focusCount} ${useAgentProgress(tabId)}`
 
   const { value: stats } = useAnswer(async () => {
     await useGitStatusStore.getState().fetchDiffStats(worktreePath)
     return useGitStatusStore.getState().diffStats.get(worktreePath)
-  }, `${revision} ${pulse?.seq} ${openPath}`)
+  }, `${revision} ${openPath}`)
   const files = useMemo(() => status?.files.map((file) => toUncommittedFile(file, stats)) ?? [], [status, stats])
   // Loaded with the list, so that the first diff appears in colour.
   useHighlighter()
@@ -63,6 +65,14 @@ export function UnsavedChangesView({ worktreePath, openPath, onOpen, pulse }: Pr
     </div>
   )
 }
+
+/** Changes when a tool call of the agent has ended, and at the end of its turn. */
+const useAgentProgress = (tabId: string) =>
+  useConversation(tabId, ({ messages, isTurnRunning }) => {
+    const isEnded = ({ status, result }: ChatToolCall) => status !== 'in-progress' || result !== undefined
+    const ended = messages.reduce((count, { toolCalls }) => count + (toolCalls?.filter(isEnded).length ?? 0), 0)
+    return `${ended} ${isTurnRunning}`
+  })
 
 interface DiffProps {
   worktreePath: string

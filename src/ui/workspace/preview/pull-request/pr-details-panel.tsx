@@ -169,6 +169,7 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
         ) : (
           openPath && (
             <CommittedFileView
+              key={openPath}
               worktreePath={worktreePath}
               path={openPath}
               onClose={() => choose(details ? 'summary' : 'pending')}
@@ -177,7 +178,13 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
         )}
       </Tabs.Panel>
       <Tabs.Panel value="pending">
-        <UnsavedChangesView worktreePath={worktreePath} openPath={openPath} onOpen={setOpenPath} pulse={pulse} />
+        <UnsavedChangesView
+          tabId={tab.id}
+          worktreePath={worktreePath}
+          openPath={openPath}
+          onOpen={setOpenPath}
+          pulse={pulse}
+        />
       </Tabs.Panel>
     </Tabs>
   )

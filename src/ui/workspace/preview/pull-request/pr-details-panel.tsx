@@ -140,7 +140,7 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
           </Tabs.Tab>
         )}
         <Tabs.Tab value="pending" disabled={isLocked}>
-          Unsaved Changes{' '}
+          <span>Unsaved Changes</span>{' '}
           <span
             key={badgePulse}
             className={`tabular ${styles.count}`}

@@ -178,6 +178,7 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
       ...project,
       agents: session.agents,
       sandboxes: isolation.sandboxes,
+      notifyFailure() {},
     })
     await session.request('pr.beginUpdate', tabId, 'Farewell')
     expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Goodbye')

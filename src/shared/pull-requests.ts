@@ -140,6 +140,18 @@ export interface CreatedPullRequest {
   prUrl: string
 }
 
+export type PrFlowRequest =
+  { mode: 'create'; title: string; includeIssueKey: boolean } | { mode: 'update'; message: string }
+
+/** What the user has asked for in a tab's pull-request dialog, and how far it is. */
+export interface PrFlowRun {
+  tabId: string
+  projectId: string
+  request: PrFlowRequest
+  progress: PrStepProgress[]
+  outcome?: { kind: 'failed'; message: string } | { kind: 'done'; created?: CreatedPullRequest }
+}
+
 /** The branch of a review while another worktree has the pull request's own branch. A random suffix can follow. */
 export const reviewBranchOf = (prNumber: number) => `review-pr-${prNumber}`
 

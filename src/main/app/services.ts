@@ -3,6 +3,7 @@ import { featureFlags } from '@main/core/feature-flags'
 import type { OAuthCallbacks } from '@main/core/oauth/setup-oauth-callbacks'
 import { wireAgentBridge } from './wire-agent-bridge'
 import { wireAgents } from './wire-agents'
+import { wireAttention } from './wire-attention'
 import { type CoreNeeds, wireCore } from './wire-core'
 import { wireIntegrations } from './wire-integrations'
 import { wireIsolation } from './wire-isolation'
@@ -25,7 +26,8 @@ export function bootstrapServices(needs: CoreNeeds & { oauthCallbacks: OAuthCall
     refreshWorktree: (repoPath, worktree) => projects.gitHandle.refreshWorktree(repoPath, worktree),
     startHttp: (configuration) => agentBridge.startHttp(configuration),
   })
-  const agents: ReturnType<typeof wireAgents> = wireAgents(core, usage, isolation, (tabId, branch) =>
+  const attention = wireAttention(core)
+  const agents: ReturnType<typeof wireAgents> = wireAgents(core, usage, isolation, attention, (tabId, branch) =>
     agentBridge.isGuardedBranch(tabId, branch),
   )
   const projects = wireProjects(
@@ -35,7 +37,7 @@ export function bootstrapServices(needs: CoreNeeds & { oauthCallbacks: OAuthCall
     usage.tabUsage,
     isolation.sandboxes.forProjects,
   )
-  wirePullRequests(core, integrations, projects, agents, isolation.sandboxes)
+  wirePullRequests(core, integrations, projects, agents, isolation.sandboxes, attention)
   const agentBridge = wireAgentBridge(core, integrations, projects, agents, isolation.sandboxes, slack)
   return { core, usage, integrations, isolation, agents, projects, agentBridge }
 }

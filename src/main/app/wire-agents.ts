@@ -1,8 +1,7 @@
 import { createAgents, type IsolatedPlaces } from '@main/agents'
 import { resolveTargetWindows } from '@main/core/events/tab-events'
-import { createAttentionNotifications } from '@main/core/notifications/attention'
-import { projectLookups } from '@main/projects'
 import { resourcesPath } from './build-values'
+import type { Attention } from './wire-attention'
 import type { Core } from './wire-core'
 import type { Usage } from './wire-usage'
 
@@ -11,16 +10,10 @@ export function wireAgents(
   core: Core,
   usage: Usage,
   isolation: IsolatedPlaces,
+  { notify }: Attention,
   isGuardedBranch: (tabId: string, branch: string) => Promise<boolean>,
 ) {
-  const { shell, endpoint, windowsOfProjects } = core
-  const attention = createAttentionNotifications({
-    ...core,
-    ...projectLookups(core.connection),
-    platform: process.platform,
-  })
-  shell.on('window-focus', attention.reset)
-
+  const { endpoint, windowsOfProjects } = core
   const agents = createAgents({
     ...core,
     resourcesPath,
@@ -28,7 +21,7 @@ export function wireAgents(
     recordClaudeAccount: usage.recordClaudeAccount,
     isolation,
     isGuardedBranch,
-    notify: attention.notify,
+    notify,
     push(kind, payload) {
       for (const window of resolveTargetWindows(windowsOfProjects, payload.tabId)) {
         endpoint.push(window, kind, payload as never)

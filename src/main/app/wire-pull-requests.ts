@@ -1,4 +1,5 @@
 import { type Agents, registerPrFlowHandlers, type Sandboxes } from '@main/agents'
+import type { Attention } from './wire-attention'
 import type { Core } from './wire-core'
 import type { Integrations } from './wire-integrations'
 import type { Projects } from './wire-projects'
@@ -10,6 +11,7 @@ export function wirePullRequests(
   { resolveWorkBase }: Projects,
   agents: Agents,
   sandboxes: Sandboxes,
+  { notifyFailure }: Attention,
 ) {
   const { endpoint, connection, broadcastIvraEvent } = core
   const flow = registerPrFlowHandlers(endpoint, {
@@ -19,6 +21,7 @@ export function wirePullRequests(
     resolveWorkBase,
     agents,
     sandboxes,
+    notifyFailure,
   })
   agents.onEnd(flow.clearPrFlowCheckpoint)
 }

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import type { CreatedPullRequest, PrStepProgress } from '@shared/pull-requests'
+import type { CreatedPullRequest, PrFlowRun, PrStepProgress } from '@shared/pull-requests'
 import { expect, it } from 'vitest'
 import { startGitHubWithPulls } from '../../../../test/builders/github-pulls-stand-in'
 import { connectGitHubTracker } from '../../../../test/builders/github-tracker'
@@ -18,15 +18,22 @@ async function setUp() {
   const tab = await project.createTab('Pair', 'admin')
   const answers = new Map<string, (...args: unknown[]) => unknown>()
   const progress: string[] = []
+  const runs: PrFlowRun[] = []
+  const failures: unknown[][] = []
   const endpoint = {
     handle: (member: string, answer: () => unknown) => answers.set(member, answer),
-    on() {},
-    push: (_: unknown, __: string, { step, status }: PrStepProgress) => progress.push(`${step} ${status}`),
+    on: (member: string, carryOut: () => void) => answers.set(member, carryOut),
+    onSubscribed: (member: string, tell: () => void) => answers.set(member, tell),
+    push: (_: unknown, __: string, run: PrFlowRun) => runs.push(run),
+    broadcast(member: string, { step, status }: PrStepProgress) {
+      if (member === 'pr.onStepProgress') progress.push(`${step} ${status}`)
+    },
   } as unknown as WindowEndpoint
   const { clearPrFlowCheckpoint } = registerPrFlowHandlers(endpoint, {
     ...project,
     sandboxes: project.isolation.sandboxes,
     agents: { worktreeOf: () => undefined },
+    notifyFailure: (...failure) => void failures.push(failure),
   })
   const ask = async (member: string, ...args: unknown[]) => answers.get(member)?.({}, ...args)
   const write = (name: string) => writeFileSync(join(tab.worktreePath, name), name)
@@ -38,6 +45,13 @@ async function setUp() {
     clearPrFlowCheckpoint,
     git: (...args: string[]) => project.repository.git('-C', tab.worktreePath, ...args),
     takeProgress: () => progress.splice(0),
+    failures,
+    /** The flows that a page learns of when it loads. */
+    async loadPage() {
+      await ask('pr.onFlow')
+      return runs.splice(0)
+    },
+    forget: () => ask('pr.forgetFlow', tab.id),
     column: (sql: string) => project.connection.queryAll<object>(sql).flatMap(Object.values),
     create: (tabId = tab.id) =>
       ask('pr.beginCreate', tabId, 'Fix: Login -- Crash!!', true) as Promise<CreatedPullRequest>,
@@ -89,6 +103,25 @@ async function connectGitHub({ repository, credentials }: Awaited<ReturnType<typ
     refusePushes: (script: string) => writeFileSync(hook, `#!/bin/sh\n${script}\n`, { mode: 0o755 }),
   }
 }
+
+it('tells a page that was reloaded how far a flow is, and how it ended, until the user has seen that', async () => {
+  const { git, tab, update, failures, loadPage, forget } = await setUp()
+  const hook = git('rev-parse', '--path-format=absolute', '--git-path', 'hooks/pre-commit')
+  mkdirSync(dirname(hook), { recursive: true })
+  writeFileSync(hook, '#!/bin/sh\necho 3 tests failed >&2\nexit 1\n', { mode: 0o755 })
+  const running = update()
+  await forget()
+  const run = { tabId: tab.id, projectId: expect.any(String), request: { mode: 'update', message: 'More' } }
+  expect(await loadPage()).toEqual([{ ...run, progress: [] }])
+
+  await expect(running).rejects.toThrow('3 tests failed')
+  expect(failures).toEqual([[tab.id, 'Update PR failed', '3 tests failed']])
+  const progress = [{ step: 'stage' }, { step: 'commit', status: 'error', message: '3 tests failed' }]
+  const outcome = { kind: 'failed', message: '3 tests failed' }
+  expect(await loadPage()).toMatchObject([{ ...run, progress, outcome }])
+  await forget()
+  expect(await loadPage()).toEqual([])
+})
 
 it('resumes after a failed push, with the fix that was made meanwhile', async () => {
   const project = await setUp()

@@ -20,9 +20,9 @@ interface AttentionNeeds {
   platform: string
 }
 
-const MAX_QUESTION_LENGTH = 200
+const MAX_TEXT_LENGTH = 200
 
-/** Tells the user about agents that wait, unless the project's window is the one in use. */
+/** Tells the user about agents that wait and work that has failed, unless the project's window is the one in use. */
 export function createAttentionNotifications(needs: AttentionNeeds) {
   const { shell, endpoint, connection, platform } = needs
   let pendingAttentionCount = 0
@@ -37,25 +37,31 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
     if (platform === 'darwin') shell.setBadge(text)
   }
 
+  function show(tabId: string, textFor: (tabName: string) => { title: string; body: string }): boolean {
+    if (!shell.notificationsSupported() || !isEnabled()) return false
+    const tab = connection.isOpen() ? needs.findTab(tabId) : undefined
+    const window = windowOf(tab?.repository_window_id)
+    if (window && window === shell.focusedWindow()) return false
+
+    shell.showNotification({
+      ...textFor(tab?.name || 'Agent'),
+      onClick() {
+        if (!window || window.destroyed) return
+        window.focus()
+        endpoint.push(window, 'onActivateTab', tabId)
+      },
+    })
+    setBadge(String(++pendingAttentionCount))
+    if (platform === 'win32') window?.flashFrame()
+    return true
+  }
+
   return {
     /** Whether a notification was shown. */
-    notify(request: AttentionRequest): boolean {
-      if (request.notificationType === 'idle_prompt' || !shell.notificationsSupported() || !isEnabled()) return false
-      const tab = connection.isOpen() ? needs.findTab(request.tabId) : undefined
-      const window = windowOf(tab?.repository_window_id)
-      if (window && window === shell.focusedWindow()) return false
-
-      shell.showNotification({
-        ...attentionText(request, tab?.name || 'Agent'),
-        onClick() {
-          if (!window || window.destroyed) return
-          window.focus()
-          endpoint.push(window, 'onActivateTab', request.tabId)
-        },
-      })
-      setBadge(String(++pendingAttentionCount))
-      if (platform === 'win32') window?.flashFrame()
-      return true
+    notify: (request: AttentionRequest): boolean =>
+      request.notificationType !== 'idle_prompt' && show(request.tabId, (name) => attentionText(request, name)),
+    notifyFailure(tabId: string, title: string, message: string): void {
+      show(tabId, (name) => ({ title, body: `${name}: ${message.slice(0, MAX_TEXT_LENGTH)}` }))
     },
     /** The user has come back to the application. */
     reset(): void {
@@ -69,6 +75,6 @@ export function attentionText(request: AttentionRequest, tabName: string): { tit
   if (request.notificationType === 'permission_prompt') {
     return { title: 'Permission needed', body: `${tabName}: ${request.message}` }
   }
-  const question = request.questionText?.slice(0, MAX_QUESTION_LENGTH) || 'Awaiting your response'
+  const question = request.questionText?.slice(0, MAX_TEXT_LENGTH) || 'Awaiting your response'
   return { title: 'Agent has a question', body: `${tabName}: ${question}` }
 }

@@ -1,5 +1,5 @@
-import type { CreatedPullRequest, PendingMerge, PrStepProgress } from '../../pull-requests'
-import { request, subscription } from '../member'
+import type { CreatedPullRequest, PendingMerge, PrFlowRun, PrStepProgress } from '../../pull-requests'
+import { command, registeredSubscription, request, subscription } from '../member'
 
 type OfTab = (tabId: string, callback: (progress: PrStepProgress) => void) => () => void
 
@@ -9,5 +9,9 @@ export const pullRequestMembers = {
   'pr.addPendingMerge': request<[projectId: string, merge: PendingMerge]>(),
   'pr.removePendingMerge': request<[projectId: string, prNumber: number]>(),
   'pr.listPendingMerges': request<[projectId: string], PendingMerge[]>(),
+  /** Tells of each create or update when it begins and ends, and a new page of all that were not forgotten. */
+  'pr.onFlow': registeredSubscription<[run: PrFlowRun]>(),
+  /** The user has seen how the tab's latest flow ended. */
+  'pr.forgetFlow': command<[tabId: string]>(),
   'pr.onStepProgress': subscription<[progress: PrStepProgress], OfTab>(),
 }

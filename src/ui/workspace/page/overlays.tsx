@@ -2,6 +2,7 @@ import { memo } from 'react'
 import { SessionModals } from '../dialogs/session-modals'
 import { TabModals } from '../dialogs/tab-modals'
 import { IdePicker } from '../ide/ide-picker'
+import { PrFlowDialog } from '../preview/flow/pr-flow-dialog'
 import { UnsavedChangesModal } from '../workflow-editor/unsaved-changes-modal'
 
 /** Dialogs and overlays of a project's window. Each is always mounted, and opens on its own condition. */
@@ -12,6 +13,7 @@ export const Overlays = memo(function Overlays() {
       <SessionModals />
       <UnsavedChangesModal />
       <IdePicker />
+      <PrFlowDialog />
     </>
   )
 })

@@ -16,6 +16,7 @@ import { toggleActivityFeed } from '../actions/activity-feed'
 import { followAutoHumanReviews } from '../actions/auto-human-reviews'
 import { followCloseShortcut } from '../actions/close-shortcut'
 import { ReadinessModals } from '../dialogs/readiness-modals'
+import { followPrFlows } from '../preview/flow/pr-flows'
 import { ProjectSettingsModal } from '../project-settings/project-settings-modal'
 import { followProductTour } from '../tour/product-tour'
 import { followConnection } from './follow-connection'
@@ -56,6 +57,7 @@ export function ProjectPage({ AddProjectScreen }: { AddProjectScreen: AddProject
   useTrackerPreference(!gate)
   const isOpen = !gate
   useEffect(() => (isOpen ? followProjectPrograms(id) : undefined), [isOpen, id])
+  useEffect(() => (isOpen ? followPrFlows(id) : undefined), [isOpen, id])
   const directoryPath = repo?.directoryPath
   useEffect(() => {
     if (isOpen && directoryPath) void tellUnfinishedSetup(directoryPath).catch(() => {})

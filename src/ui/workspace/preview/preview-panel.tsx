@@ -8,13 +8,11 @@ import { Activity, type ComponentType, useEffect, useLayoutEffect, useState } fr
 import { useEpicOfTab } from '../epic/epic-of-tab'
 import { LazyEpicPanel } from '../epic/lazy-epic-panel'
 import { choosePreviewView } from './choose-view'
-import { closePrFlow, usePrFlowDialog } from './flow/flow-dialog-store'
+import { closePrFlow } from './flow/pr-flows'
 import styles from './preview-panel.module.css'
 
 type ShownView = Exclude<PreviewView, 'changes'>
 type Panel = ComponentType<{ tab: AgentTab }>
-
-const PrFlowModal = lazyComponent(() => import('./flow/pr-flow-modal'))
 
 /** "changes" is drawn by the panel of "pr". */
 const VIEWS: Record<ShownView, Panel> = {
@@ -33,9 +31,8 @@ export function PreviewPanel({ tabId }: { tabId: string }) {
 function TabPreview({ tab }: { tab: AgentTab }) {
   const view = usePreviewView(tab)
   const shown = view === 'changes' ? 'pr' : view
-  const flowMode = usePrFlowDialog((dialog) => (dialog.tabId === tab.id ? dialog.mode : null))
-  // Otherwise the dialog would come back, empty, with its tab.
-  useEffect(() => closePrFlow, [])
+  // Over another tab, the dialog would look like that tab's.
+  useEffect(() => () => closePrFlow(tab.id), [tab.id])
   // A view is loaded when it is first shown, and then keeps its state while another one is in front.
   const [opened, setOpened] = useState<ShownView[]>([])
   if (shown && !opened.includes(shown)) setOpened([...opened, shown])
@@ -54,7 +51,6 @@ function TabPreview({ tab }: { tab: AgentTab }) {
           </Activity>
         )
       })}
-      {flowMode && <PrFlowModal tab={tab} mode={flowMode} />}
     </aside>
   )
 }

@@ -1,8 +1,8 @@
 import { Button, Checkbox, Stack, Text, TextInput } from '@mantine/core'
 import type { TrackerParams } from '@shared/issues'
+import type { PrFlowRequest } from '@shared/pull-requests'
 import { type SubmitEvent, useState } from 'react'
-import type { PrFlowMode } from './flow-dialog-store'
-import type { FlowRequest } from './use-pr-flow'
+import type { PrFlowMode } from './pr-flows'
 
 const TEXTS = {
   create: {
@@ -24,7 +24,7 @@ interface Props {
   tracker: TrackerParams | null
   /** The key of the issue that the tab works on. */
   issueKey: string | undefined
-  onSubmit(request: FlowRequest): void
+  onSubmit(request: PrFlowRequest): void
 }
 
 export function FlowForm({ mode, tracker, issueKey, onSubmit }: Props) {
@@ -49,6 +49,7 @@ export function FlowForm({ mode, tracker, issueKey, onSubmit }: Props) {
           label={label}
           placeholder={placeholder}
           value={input}
+          autoFocus
           data-autofocus
           onChange={(event) => setInput(event.currentTarget.value)}
         />

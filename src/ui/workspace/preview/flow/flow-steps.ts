@@ -1,5 +1,5 @@
 import type { PrStep, PrStepProgress } from '@shared/pull-requests'
-import type { PrFlowMode } from './flow-dialog-store'
+import type { PrFlowMode } from './pr-flows'
 
 export interface PrFlowStep {
   id: PrStep

@@ -1,64 +1,60 @@
-import { Button, Divider, Group, Modal, Stack, Text } from '@mantine/core'
+import { Button, Divider, Group, Stack, Text } from '@mantine/core'
 import type { TrackerParams } from '@shared/issues'
-import type { CreatedPullRequest } from '@shared/pull-requests'
+import type { CreatedPullRequest, PrFlowRequest, PrFlowRun } from '@shared/pull-requests'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useBoardStore, useSettingsStore } from '@ui/project'
 import { useTabViewStore } from '@ui/session/conversation'
 import { refreshQuietly } from '@ui/session/launch'
 import { ArrowUpRight } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { type Hosting, hostingOf, useHosting, webPageOf } from '../pull-request/hosting'
 import { trackingIssueOf } from '../pull-request/tracking-issue'
 import { createPrDescriptionPrompt, updatePrDescriptionPrompt } from './description-prompts'
-import { closePrFlow, type PrFlowMode } from './flow-dialog-store'
 import { FlowForm } from './flow-form'
 import { buildPrFlowSteps } from './flow-steps'
+import { closePrFlow, type PrFlowMode, startPrFlow } from './pr-flows'
 import { StepList } from './step-list'
-import { usePrFlow } from './use-pr-flow'
 
 const PR_FLOW_COUNTDOWN_SECONDS = 5
 
-/** Takes a tab's uncommitted work to a new pull request, or to the one that it has. */
-export default function PrFlowModal({ tab, mode }: { tab: AgentTab; mode: PrFlowMode }) {
+interface Props {
+  tab: AgentTab
+  mode: PrFlowMode
+  run: PrFlowRun | undefined
+}
+
+/** The dialog's form, then the steps of the flow, and at the end the question who writes the description. */
+export default function PrFlowContent({ tab, mode, run }: Props) {
   const ownHosting = useHosting()
   const hosting = mode === 'create' ? ownHosting : hostingOf(ownHosting, tab.pullRequest?.details)
   const tracker = useBoardStore((board) => board.trackerParams)
   const isSandboxed = useSettingsStore(({ repo }) => repo?.runtimeTarget === RuntimeTarget.DOCKER_SANDBOX)
-  const [run, start] = usePrFlow(tab)
   const { progress = [], outcome } = run ?? {}
   const failure = outcome?.kind === 'failed' ? outcome.message : undefined
   const steps = buildPrFlowSteps({ mode, hasRemotes: hosting.hasRemotes, isSandboxed, progress, failure })
   const stepList = <StepList steps={steps} isRunning={!outcome && !steps.some(({ status }) => status === 'error')} />
 
+  if (!run) {
+    const start = (request: PrFlowRequest) => startPrFlow(tab, request)
+    return <FlowForm mode={mode} tracker={tracker} issueKey={issueKeyOf(tab, tracker)} onSubmit={start} />
+  }
+  if (outcome?.kind === 'done') {
+    return <Finished tab={tab} hosting={hosting} created={outcome.created} stepList={stepList} />
+  }
   return (
-    <Modal
-      opened
-      title={mode === 'create' ? 'Create Pull Request' : 'Update Pull Request'}
-      closeOnEscape={false}
-      closeOnClickOutside={false}
-      closeButtonProps={{ 'aria-label': 'Close dialog' }}
-      onClose={closePrFlow}
-    >
-      {!run ? (
-        <FlowForm mode={mode} tracker={tracker} issueKey={issueKeyOf(tab, tracker)} onSubmit={start} />
-      ) : outcome?.kind === 'done' ? (
-        <Finished tab={tab} hosting={hosting} created={outcome.created} stepList={stepList} />
-      ) : (
-        <>
-          {stepList}
-          {outcome && (
-            <Group justify="flex-end" gap="sm" mt="lg">
-              <Button variant="default" onClick={closePrFlow}>
-                Close
-              </Button>
-              <Button autoFocus onClick={() => start(run.request)}>
-                Retry
-              </Button>
-            </Group>
-          )}
-        </>
+    <>
+      {stepList}
+      {outcome && (
+        <Group justify="flex-end" gap="sm" mt="lg">
+          <Button variant="default" onClick={() => closePrFlow(tab.id)}>
+            Close
+          </Button>
+          <Button autoFocus onClick={() => startPrFlow(tab, run.request)}>
+            Retry
+          </Button>
+        </Group>
       )}
-    </Modal>
+    </>
   )
 }
 
@@ -96,7 +92,7 @@ function Finished(props: FinishedProps) {
     setPhase('countdown')
   }
 
-  if (phase === 'countdown') return <Countdown subject={subject} />
+  if (phase === 'countdown') return <Countdown subject={subject} onEnd={() => closePrFlow(tab.id)} />
   return (
     <Stack gap="md">
       {stepList}
@@ -112,7 +108,7 @@ function Finished(props: FinishedProps) {
             </Text>
           </div>
           <Group justify="flex-end" gap="sm">
-            <Button variant="default" onClick={() => (isLocalHost ? closePrFlow() : setPhase('manual'))}>
+            <Button variant="default" onClick={() => (isLocalHost ? closePrFlow(tab.id) : setPhase('manual'))}>
               {isLocalHost ? 'No' : "No, I'll handle it"}
             </Button>
             <Button onClick={letAgentWrite}>Yes, let the agent write it</Button>
@@ -123,14 +119,15 @@ function Finished(props: FinishedProps) {
   )
 }
 
-function Countdown({ subject }: { subject: string }) {
+function Countdown({ subject, onEnd }: { subject: string; onEnd(): void }) {
+  const end = useEffectEvent(onEnd)
   const [secondsLeft, setSecondsLeft] = useState(PR_FLOW_COUNTDOWN_SECONDS)
   useEffect(() => {
     const began = Date.now()
     const timer = setInterval(() => {
       const left = PR_FLOW_COUNTDOWN_SECONDS - (Date.now() - began) / 1000
       if (left > 0) setSecondsLeft(Math.ceil(left))
-      else closePrFlow()
+      else end()
     }, 100)
     return () => clearInterval(timer)
   }, [])
@@ -138,7 +135,7 @@ function Countdown({ subject }: { subject: string }) {
     <>
       <Text>The agent is updating your {subject}.</Text>
       <Text c="dimmed">Your PR view will refresh automatically when done.</Text>
-      <Button variant="default" className="tabular" mt="lg" fullWidth autoFocus onClick={closePrFlow}>
+      <Button variant="default" className="tabular" mt="lg" fullWidth autoFocus onClick={onEnd}>
         Closing in {secondsLeft}s
       </Button>
     </>
@@ -156,7 +153,7 @@ function Manual(props: FinishedProps & { prNumber: number; isLocalTracker: boole
   async function finish() {
     setIsFinishing(true)
     await refreshQuietly(tab.id)
-    closePrFlow()
+    closePrFlow(tab.id)
   }
 
   return (

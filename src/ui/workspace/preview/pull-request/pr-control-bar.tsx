@@ -13,7 +13,7 @@ import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/ta
 import { tellFailure } from '@ui/shell'
 import { Bot, GitMerge, GitMergeConflict, GitPullRequestArrow, type LucideIcon, RefreshCw, Users } from 'lucide-react'
 import { useState } from 'react'
-import { openPrFlow, type PrFlowMode } from '../flow/flow-dialog-store'
+import { openPrFlow, type PrFlowMode } from '../flow/pr-flows'
 import { requestAgentConfirm } from './agent-gate'
 import { computeMergeState, isMergeOffered } from './merge-state'
 import { askForReviewers, askToResolveConflicts } from './pr-actions'

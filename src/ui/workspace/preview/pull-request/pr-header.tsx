@@ -4,7 +4,7 @@ import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/ta
 import { ProviderIcon } from '@ui/shell'
 import { ArrowUpRight } from 'lucide-react'
 import { ChangeCounts, countOf } from '../changes/change-counts'
-import { openPrFlow } from '../flow/flow-dialog-store'
+import { openPrFlow } from '../flow/pr-flows'
 import { requestAgentConfirm } from './agent-gate'
 import { type Hosting, webPageOf } from './hosting'
 import { computeMergeState, describePrState, MERGE_STATES } from './merge-state'

@@ -250,6 +250,32 @@ it('tells of a failure after the dialog was closed, and leads back to it', async
   await waitFor(() => expect(sentTo('pr.forgetFlow')).toEqual([[id]]))
 })
 
+it('gives the focus back when a dialog closes, or to the panel when its button is gone', async () => {
+  const id = await showPanel({ role: 'worker', isDirty: true })
+  const open = async (name: string) => {
+    const button = await screen.findByRole('button', { name })
+    button.focus()
+    fireEvent.click(button)
+    return button
+  }
+  const aiReview = await open('AI Review')
+  await confirm('AI Review')
+  await confirm('Cancel')
+  await waitFor(() => expect(document.activeElement).toBe(aiReview))
+
+  const update = await open('Update PR')
+  await confirm('Update PR')
+  await confirm('Close dialog')
+  await waitFor(() => expect(document.activeElement).toBe(update))
+
+  await open('Update PR')
+  await confirm('Update PR')
+  await screen.findByLabelText('Commit message')
+  act(() => useGitStatusStore.getState().forgetWorktree(`/trees/${id}`))
+  await confirm('Close dialog')
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('complementary')))
+})
+
 it('offers no pull request for changes in the project directory itself', async () => {
   await openSession([{ id: 'rules', role: 'admin', worktreePath: '', prViewShown: true }])
   mainProcess.answer('git.getWorkBase', () => ({ branch: 'main', ref: 'main', isRemote: false }))

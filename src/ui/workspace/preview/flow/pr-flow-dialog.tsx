@@ -2,6 +2,7 @@ import { Modal } from '@mantine/core'
 import { selectTab, useTabs } from '@ui/session/tabs'
 import { lazyComponent, useLastValue } from '@ui/shell'
 import { useState } from 'react'
+import { keepFocus } from '../return-focus'
 import { closePrFlow, usePrFlows } from './pr-flows'
 
 const PrFlowContent = lazyComponent(() => import('./pr-flow-modal'))
@@ -23,6 +24,8 @@ export function PrFlowDialog() {
       closeOnClickOutside={false}
       closeButtonProps={{ 'aria-label': 'Close dialog' }}
       onClose={() => closePrFlow(tabId)}
+      // The dialog's last button is still there.
+      onExitTransitionEnd={() => setTimeout(keepFocus)}
     >
       {tab && <PrFlowContent tab={tab} mode={mode} run={shownRun} />}
     </Modal>

@@ -3,6 +3,7 @@ import type { AgentTab } from '@ui/project'
 import { isPersistentTab } from '@ui/session/tabs'
 import { createStore } from '@ui/shell'
 import { useState } from 'react'
+import { useReturnedFocus } from '../return-focus'
 
 interface Gate {
   pending?: { tabId: string; label: string; action(): void }
@@ -25,6 +26,7 @@ export function AgentRoleConfirmModal({ tabId }: { tabId: string }) {
 
 function Question({ tabId, label, action }: NonNullable<Gate['pending']>) {
   const [isLastTime, setIsLastTime] = useState(false)
+  useReturnedFocus()
   const close = () => useGate.setState({ pending: undefined })
   function confirm() {
     if (isLastTime) useGate.setState(({ unasked }) => ({ unasked: new Set(unasked).add(tabId) }))

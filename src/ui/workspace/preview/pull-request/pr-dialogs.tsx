@@ -6,6 +6,7 @@ import { refreshQuietly } from '@ui/session/launch'
 import { Banner, tellFailure } from '@ui/shell'
 import { GitMerge } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { keepFocus, useReturnedFocus } from '../return-focus'
 import { computeMergeState } from './merge-state'
 import { endSessionOfTab, mergePullRequest, sendForAiReview } from './pr-actions'
 import styles from './pull-request.module.css'
@@ -23,6 +24,7 @@ interface AiReviewProps extends Props {
 }
 
 export function AiReviewDialog({ tab, details, issueNumber, hasUncommitted, onClose }: AiReviewProps) {
+  useReturnedFocus()
   async function send() {
     await sendForAiReview(tab, issueNumber).catch((error) => {
       console.error('[PrControlBar] Send for AI Review failed:', errorMessageOf(error))
@@ -50,6 +52,7 @@ interface MergeProps extends Props {
 export function MergeDialog(props: MergeProps) {
   const { tab, details, issueNumber, hasUncommitted, isRemoteHost, onClose, onMerged } = props
   const isUnstable = computeMergeState(details).state === 'unstable'
+  useReturnedFocus()
   useEffect(() => {
     if (isRemoteHost) void refreshQuietly(tab.id)
   }, [tab.id, isRemoteHost])
@@ -88,6 +91,8 @@ export function MergeDialog(props: MergeProps) {
 }
 
 export function MergedDialog({ tab, prNumber, onClose }: Props & { prNumber: number }) {
+  // The button that opened the merge dialog is disabled now.
+  useEffect(() => keepFocus, [])
   function keepWorking() {
     onClose()
     void refreshQuietly(tab.id)

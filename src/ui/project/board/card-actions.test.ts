@@ -78,6 +78,12 @@ it.each<[string, BoardCard, Partial<CardActionContext> & Pick<CardActionContext,
     { groupKey: 'human-review' },
     ['close-admin: Close Review', 'dismiss-tab: Close Review'],
   ],
+  [
+    'a running review whose issue is in progress',
+    { kind: 'combined', item: labelled, agent: review },
+    { groupKey: 'in_progress' },
+    ['close-admin: Close Review', 'dismiss-tab: Close Review'],
+  ],
   ['an idle worker', { kind: 'agent-idle', agent: ada }, { groupKey: 'in_progress' }, ['dismiss-tab: Remove Ada']],
   [
     'an agent whose issue a colleague has closed',

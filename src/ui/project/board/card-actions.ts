@@ -37,13 +37,10 @@ export function getCardActions(card: BoardCard, context: CardActionContext): Car
       return combinedActions(card, context)
     case 'agent-idle': {
       const { role, name, session, dispatchedIssueNumber } = card.agent
-      const dismiss = (verb: string): CardAction[] => [
-        { kind: 'dismiss-tab', label: `${verb} ${name}`, variant: 'destructive' },
-      ]
-      if (role === 'admin') return context.groupKey === 'human-review' ? dismiss('Close') : []
+      if (role === 'admin') return context.groupKey === 'human-review' ? commandTabActions(card) : []
       // Someone has moved the issue away from under it.
       if ((session || card.isStarting) && dispatchedIssueNumber) return [stopOf(card.agent)]
-      return context.isAtMinimum ? [] : dismiss('Remove')
+      return context.isAtMinimum ? [] : [{ kind: 'dismiss-tab', label: `Remove ${name}`, variant: 'destructive' }]
     }
     case 'ephemeral':
       return [{ kind: 'dismiss-tab', label: `Close ${card.agent.name}`, variant: 'destructive' }]
@@ -82,18 +79,16 @@ function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionCo
 }
 
 function combinedActions(card: BoardCard & { kind: 'combined' }, { groupKey }: CardActionContext): CardAction[] {
-  const { name, role } = card.agent
-  const isAtWork = card.agent.session || card.isStarting
-  const isReview = groupKey === 'human-review'
-  const actions: CardAction[] = []
-  if (isAtWork && !isReview) actions.push(stopOf(card.agent))
-  if (!isAtWork && !isReview) actions.push({ kind: 'reset-agent', label: 'Reset agent' })
-  if (role === 'admin') {
-    const close = { label: `Close ${name}`, variant: 'destructive' } as const
-    if (isReview && isAtWork) actions.push({ kind: 'close-admin', ...close })
-    actions.push({ kind: 'dismiss-tab', ...close })
-  }
-  return actions
+  const { agent, isStarting } = card
+  if (agent.role === 'admin') return commandTabActions(card)
+  if (groupKey === 'human-review') return []
+  return [agent.session || isStarting ? stopOf(agent) : { kind: 'reset-agent', label: 'Reset agent' }]
+}
+
+function commandTabActions({ agent, isStarting }: BoardCard & { kind: 'combined' | 'agent-idle' }): CardAction[] {
+  const close = { label: `Close ${agent.name}`, variant: 'destructive' } as const
+  const dismiss: CardAction = { kind: 'dismiss-tab', ...close }
+  return agent.session || isStarting ? [{ kind: 'close-admin', ...close }, dismiss] : [dismiss]
 }
 
 function epicActions(card: BoardCard & { kind: 'epic' }, { dispatchLabel }: CardActionContext): CardAction[] {

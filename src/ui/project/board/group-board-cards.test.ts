@@ -83,6 +83,18 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     columns: { in_progress: ['agent-idle Ada'], 'human-review': ['combined 1 Review'] },
   },
   {
+    name: 'issues that a review has sent back like any others',
+    board: {
+      items: [createBoardItem(1, 'To Do', { labels }), createBoardItem(2, 'AI Review'), createBoardItem(3)],
+      tabs: [command('One', '1'), command('Two', '2'), command('Three', '3'), worker('Ada', '3', { session })],
+    },
+    columns: {
+      in_progress: ['issue 1 dispatchQueued', 'combined 3 Ada inflight'],
+      reviewer: ['issue 2'],
+      'human-review': ['agent-idle One', 'agent-idle Two', 'agent-idle Three'],
+    },
+  },
+  {
     name: 'an issue only with the worker that has it, not with the one that could not be resumed',
     board: {
       items: [createBoardItem(1, 'In Progress')],

@@ -52,7 +52,6 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   const { items, epics, queueGroups, roleHomeStatuses, showIdleAgents, dispatchLabel } = sources
   const isStarting = ({ id, session }: AgentTab) => !session && sources.launchingTabIds.has(id)
   const startMark = (tab: AgentTab) => isStarting(tab) && { isStarting: true as const }
-  const isAtWork = (tab: AgentTab | undefined) => tab && (tab.session || isStarting(tab))
   function combine(item: BoardItem, agent: AgentTab, isInflight = false): CombinedCard {
     const marks = { ...(isInflight && { inflight: true as const }), ...startMark(agent) }
     return { kind: 'combined', item, agent, parent_number: item.parent_number, ...marks }
@@ -69,13 +68,12 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   const isQueued = ({ status, labels }: BoardItem) =>
     groups.get(status) === 'worker' && !!dispatchLabel && labels.includes(dispatchLabel)
 
-  const { poolTabs, tabOfIssue, wip, ephemeral } = sortTabs(sources)
+  const { poolTabs, commandTabs, wip, ephemeral } = sortTabs(sources)
   const takers = findTakers(sources.tabs, sources.launchingTabIds)
-  const isTaken = ({ number }: BoardItem) => takers.has(number) || Boolean(isAtWork(tabOfIssue.get(number)))
   const pairedIssues = new Set(
     wip.map(({ agent: { pullRequest, lastCreatedIssue } }) => pullRequest && lastCreatedIssue?.number),
   )
-  const subIssues = gatherSubIssues(sources, groups, isTaken)
+  const subIssues = gatherSubIssues(sources, groups, takers)
   const shownEpics = new Set<number>()
   for (const item of epics) {
     const column = columns.get(columnKeyOf(item.status))
@@ -109,15 +107,16 @@ export function groupBoardCards(sources: CardSources): BoardCards {
       ...(pairedIssues.has(item.number) && { isPaired: true as const }),
     }
     const column = columns.get(columnKeyOf(item.status))
-    const agent = tabOfIssue.get(item.number)
     const taker = takers.get(item.number)
     const queue = groups.get(item.status)
+    // A review that has sent its issue back to the agents can stay open.
+    const agent = AGENT_QUEUES.has(queue) ? undefined : commandTabs.get(item.number)
     // The worker has not claimed the issue yet, or hands it over to review and is about to become a reviewer.
     const place = taker?.role === 'worker' && (queue === 'worker' ? workerHome : queue === 'reviewer' && column)
     if (taker && place) {
       place.agents.push(combine(item, taker, true))
       busyTabs.add(taker.id)
-    } else if (agent?.role === 'admin') {
+    } else if (agent) {
       if (!column || column === columns.get('done')) continue
       const list = homes.has(column) ? column.agents : column.issues
       list.push(combine(item, agent))
@@ -127,10 +126,8 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     } else column?.issues.push({ kind: 'issue', item, parent_number, ...marks })
   }
 
-  for (const agent of tabOfIssue.values()) {
-    if (agent.role === 'admin' && !busyTabs.has(agent.id)) {
-      columns.get('human-review')?.agents.push({ kind: 'agent-idle', agent })
-    }
+  for (const agent of commandTabs.values()) {
+    if (!busyTabs.has(agent.id)) columns.get('human-review')?.agents.push({ kind: 'agent-idle', agent })
   }
 
   const grouped: GroupedCards = {}
@@ -153,10 +150,10 @@ const AGENT_QUEUES = new Set<QueueGroupKey | undefined>(['worker', 'reviewer'])
 function gatherSubIssues(
   { items, epics, dispatchLabel }: CardSources,
   groups: ReadonlyMap<string, QueueGroupKey>,
-  isTaken: (item: BoardItem) => boolean,
+  takers: ReadonlyMap<number, AgentTab>,
 ) {
   const isToDo = ({ status }: BoardItem) => groups.get(status) === 'worker'
-  const isWaiting = (item: BoardItem) => AGENT_QUEUES.has(groups.get(item.status)) && !isTaken(item)
+  const isWaiting = (item: BoardItem) => AGENT_QUEUES.has(groups.get(item.status)) && !takers.has(item.number)
   const isLabelled = ({ labels }: BoardItem) => Boolean(dispatchLabel && labels.includes(dispatchLabel))
   const children = new Map<number, BoardItem[]>()
   for (const item of items) {
@@ -187,7 +184,8 @@ function gatherSubIssues(
 
 function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
   const poolTabs = new Map<string, AgentTab>()
-  const tabOfIssue = new Map<number, AgentTab>()
+  /** By the issue that they are for. */
+  const commandTabs = new Map<number, AgentTab>()
   const wip: EphemeralCard[] = []
   const ephemeral: EphemeralCard[] = []
   for (const agent of dedupeById(tabs)) {
@@ -195,10 +193,10 @@ function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
     if (!isPoolTab && agent.role !== 'admin') continue
     const issue = Number(agent.dispatchedIssueNumber)
     if (isPoolTab) poolTabs.set(agent.id, agent)
-    if (issue > 0) tabOfIssue.set(issue, agent)
-    else if (!isPoolTab) (wipSessionTabIds.has(agent.id) ? wip : ephemeral).push({ kind: 'ephemeral', agent })
+    else if (issue > 0) commandTabs.set(issue, agent)
+    else (wipSessionTabIds.has(agent.id) ? wip : ephemeral).push({ kind: 'ephemeral', agent })
   }
-  return { poolTabs, tabOfIssue, wip, ephemeral }
+  return { poolTabs, commandTabs, wip, ephemeral }
 }
 
 /** Keeps the last record of each tab, at the position of its first. */

@@ -30,18 +30,14 @@ it.each<{ state: string; fields: Partial<AgentTab>; isIdle: boolean; holdsIssue:
   { state: 'running', fields: { session: { sdk: true } }, isIdle: false, holdsIssue: true },
   { state: 'launching', fields: { id: 'launching' }, isIdle: false, holdsIssue: true },
   { state: 'waiting to be resumed', fields: { sessionId: 's' }, isIdle: false, holdsIssue: true },
+  // It can have sent the issue back to the agents, and stays open until the user closes it.
   {
-    state: 'a finished command',
-    fields: { session: { sdk: true }, sessionId: 's', role: 'admin', isCompleted: true },
+    state: 'a review',
+    fields: { session: { sdk: true }, sessionId: 's', role: 'admin' },
     isIdle: false,
     holdsIssue: false,
   },
-  {
-    state: 'a finished command after a reload',
-    fields: { sessionId: 's', role: 'admin', isCompleted: true },
-    isIdle: false,
-    holdsIssue: false,
-  },
+  { state: 'a review without a session', fields: { sessionId: 's', role: 'admin' }, isIdle: false, holdsIssue: false },
 ])('a tab that is $state: idle $isIdle, holds its issue $holdsIssue', ({ fields, isIdle, holdsIssue }) => {
   const tabs = [tab('a', { dispatchedIssueNumber: '7', ...fields })]
   const capacity = buildCapacity({ tabs, launching: new Set(['launching']), resumePhaseComplete: true }, true)

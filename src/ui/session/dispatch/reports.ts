@@ -37,13 +37,12 @@ export function buildCapacity(state: Tabs, continuousWork: boolean): DispatchCap
   const activeIssueIds: string[] = []
   for (const tab of state.tabs) {
     const { id, name, role = '', dispatchedIssueNumber } = tab
-    // A command tab keeps its session and issue when its agent has ended, and may have sent the issue back to a worker.
-    const isRunning = Boolean(tab.session && !tab.isCompleted) || state.launching.has(id)
+    const isRunning = Boolean(tab.session) || state.launching.has(id)
     const awaitsResume = Boolean(tab.sessionId && dispatchedIssueNumber)
     if (!isRunning && !awaitsResume) idleTabsByRole[role] = [...(idleTabsByRole[role] ?? []), { id, name }]
-    // Opening such a tab resumes its session, so no other tab may have taken the issue meanwhile.
-    const willResume = awaitsResume && !tab.isCompleted && isPersistentTab(tab)
-    if (dispatchedIssueNumber && (isRunning || willResume)) activeIssueIds.push(dispatchedIssueNumber)
+    // Opening a tab that awaits its resume starts its agent, so no other tab may have taken the issue meanwhile. A human
+    // review holds no issue: its tab can stay open long after it has sent the issue back to the agents.
+    else if (dispatchedIssueNumber && isPersistentTab(tab)) activeIssueIds.push(dispatchedIssueNumber)
   }
   return { idleTabsByRole, activeIssueIds, gateOpen: state.resumePhaseComplete, settings: { continuousWork } }
 }

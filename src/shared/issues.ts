@@ -93,6 +93,8 @@ export interface BoardItem {
   parent_url?: string
   /** True when the tracker reported an open blocker together with the board. Missing says nothing. */
   is_blocked?: boolean
+  /** Closed at a tracker where that need not change the status. */
+  is_closed?: true
 }
 
 export interface DoneItem extends BoardItem {

@@ -18,6 +18,14 @@ it('passes over drafts, hidden items and issues of other repositories', async ()
   expect(await tracker.getIssue(7)).toMatchObject({ title: 'Ours' })
 })
 
+it('marks the cards of closed issues, whose status can be any', async () => {
+  const github = await remoteTrackers.github()
+  github.addIssue({ state: 'CLOSED', status: 'In Review' })
+  github.addIssue({ status: 'In Review' })
+  const cards = await github.open().getBoardItems(['In Review'])
+  expect(cards.map(({ is_closed }) => is_closed)).toEqual([true, undefined])
+})
+
 it('moves many issues with one query and one mutation, and finds the field when only options are configured', async () => {
   const github = await remoteTrackers.github()
   for (let count = 0; count < 3; count++) github.addIssue()

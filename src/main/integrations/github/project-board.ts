@@ -152,11 +152,12 @@ export function issueKeyOf(number: number): string {
 }
 
 export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams): BoardItem {
-  const { number, url, status, title, created_at, labels } = issue
+  const { number, url, state, status, title, created_at, labels } = issue
   const key = `#${number}`
   return {
     ...{ number, key, url, status, title, created_at, labels },
     ...uriOfCard(params, 'github', key),
+    ...(state === 'CLOSED' && { is_closed: true }),
     ...((labels.includes('epic') || title.startsWith('Epic: ')) && { issuetype: 'Epic' }),
     ...(parent && {
       parent_title: parent.title,

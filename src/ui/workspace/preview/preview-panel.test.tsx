@@ -4,11 +4,17 @@ import type { PrDetails, PrFlowRun } from '@shared/pull-requests'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { useBoardStore, useGitStatusStore, useReadinessStore } from '@ui/project'
-import { appendMessage, putArtifact, useArtifactStore, useTabViewStore } from '@ui/session/conversation'
+import {
+  appendMessage,
+  patchConversation,
+  putArtifact,
+  useArtifactStore,
+  useTabViewStore,
+} from '@ui/session/conversation'
 import { hydratePrAssociation } from '@ui/session/launch'
 import { findTab, patchTab } from '@ui/session/tabs'
 import { expect, it, onTestFinished } from 'vitest'
-import { createWorkflow } from '../../../../test/builders/board'
+import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { chatOf, openSession, sentTo, settle } from '../../../../test/builders/session'
@@ -75,6 +81,19 @@ it('does not merge what has come into conflict, and offers the merge again after
   mainProcess.answer('tracker.getPrDetails', () => DETAILS)
   await press('Refresh')
   await screen.findByText('Ready to merge')
+})
+
+it('says that the issue was closed, but not while the agent works, who may have merged', async () => {
+  const id = await showPanel()
+  const closed = () => screen.queryByText(/^Closed on GitHub: issue #3/) !== null
+  act(() => useBoardStore.setState({ items: [createBoardItem(3, 'In Review', { is_closed: true })] }))
+  expect(closed()).toBe(true)
+  act(() => patchConversation(id, { isTurnRunning: true }))
+  expect(closed()).toBe(false)
+  act(() => patchConversation(id, { isTurnRunning: false }))
+  expect(closed()).toBe(true)
+  act(() => useBoardStore.setState({ items: [createBoardItem(3, 'In Review')] }))
+  expect(closed()).toBe(false)
 })
 
 it('merges late commits only after they were announced', async () => {

@@ -26,7 +26,7 @@ export interface CardFace {
   subject?: string
   /** The agent's status line. */
   note?: string
-  /** "Queued", or the progress of a queue request. */
+  /** "Queued", the progress of a queue request, or "Closed on GitHub". */
   queueText?: string
   isIdle?: boolean
   isAwaitingUser?: boolean

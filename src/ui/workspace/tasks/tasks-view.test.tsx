@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { Notifications } from '@mantine/notifications'
+import type { BoardItem } from '@shared/issues'
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { useBoardStore } from '@ui/project/board/board-store'
 import { useSettingsStore } from '@ui/project/settings-store'
@@ -86,6 +87,14 @@ it('does not offer to start an issue that is being queued, until that has failed
   expect(screen.getAllByRole('button', { name: 'Start' })).toHaveLength(1)
   act(() => useBoardStore.getState().removeQueueing('1'))
   issue.getByRole('button', { name: 'Start' })
+})
+
+it('says that a colleague has closed an issue, also in place of "Queued"', () => {
+  useBoardStore.getState().setWorkflow(createWorkflow({ tracker: github }), 'p1')
+  const closed: Partial<BoardItem> = { labels: ['ivra'], is_closed: true }
+  useBoardStore.setState({ items: [createBoardItem(1, 'To Do', closed), createBoardItem(2, 'In Review', closed)] })
+  renderPage(<View />)
+  expect([screen.getAllByText('Closed on GitHub').length, screen.queryByText('Queued')]).toEqual([2, null])
 })
 
 it('shows the empty state only once the board has loaded without issues', async () => {

@@ -3,6 +3,7 @@ import { useBackgroundStatus } from '@ui/session/conversation'
 import { queueText as queueTextOf } from './card-texts'
 import { type CardFace, describeCard } from './describe-card'
 import { useTasks } from './tasks-context'
+import { useClosedText } from './use-closed-text'
 
 export interface CardProps {
   card: BoardCard
@@ -14,9 +15,15 @@ export interface CardProps {
 export function useCardFace({ card, groupKey, color }: CardProps): CardFace {
   const tasks = useTasks()
   const queueText = useBoardStore((board) => queueTextOf(card, groupKey, board))
+  const closedText = useClosedText('item' in card ? card.item : undefined, 'agent' in card ? card.agent : undefined)
   const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
   const face = describeCard(card, groupKey, color, tasks)
   const backgroundStatus = useBackgroundStatus('agent' in card ? card.agent.id : '')
   const note = (!face.isAwaitingUser && backgroundStatus) || face.note
-  return { ...face, note, queueText, buttons: isRequested ? [] : face.buttons }
+  return {
+    ...face,
+    note,
+    queueText: (!isRequested && closedText) || queueText,
+    buttons: isRequested ? [] : face.buttons,
+  }
 }

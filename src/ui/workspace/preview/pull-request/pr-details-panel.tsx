@@ -3,13 +3,14 @@ import { useWindowEvent } from '@mantine/hooks'
 import { isFinished, type PrDetails } from '@shared/pull-requests'
 import { fileNames } from '@shared/worktree-status'
 import { documentComponents, Markdown } from '@ui/chat'
-import { type AgentTab, selectChangedFileCount, useGitStatusStore } from '@ui/project'
+import { type AgentTab, selectChangedFileCount, useBoardStore, useGitStatusStore } from '@ui/project'
 import { useTabView, useTabViewStore } from '@ui/session/conversation'
 import { prRequestOf, refreshQuietly } from '@ui/session/launch'
 import { workingDirectoryOf } from '@ui/session/tabs'
 import { Banner, EmptyState } from '@ui/shell'
 import { ArrowUpRight, FileText } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { useClosedText } from '../../tasks/use-closed-text'
 import { CommittedFileView } from '../changes/committed-file-view'
 import { Failure, Loading } from '../changes/diff-screen'
 import { PrChangesView } from '../changes/pr-changes-view'
@@ -20,6 +21,7 @@ import { ChangesOnlyBar, PrControlBar, RefreshButton } from './pr-control-bar'
 import { ChangesOnlyHeader, PrHeader } from './pr-header'
 import { PrWritingBanner } from './pr-writing-banner'
 import styles from './pull-request.module.css'
+import { trackingIssueOf } from './tracking-issue'
 import { WorktreeNotice } from './worktree-notice'
 
 const PULSE_MS = 1000
@@ -55,6 +57,7 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
         <>
           <PrHeader tab={tab} hosting={hosting} details={details} />
           <PrControlBar key={details.number} tab={tab} details={details} isRemoteHost={isRemoteHost} />
+          {!isFinished(details) && <ClosedIssueNotice tab={tab} />}
           <WorktreeNotice details={details} className={styles.notice} />
           {hosting.hasRemotes && !isRemoteHost && !isFinished(details) && (
             <Banner tone="warning" className={styles.notice}>
@@ -74,6 +77,19 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
       <Sections key={details?.number} tab={tab} details={details} hosting={hosting} />
       <AgentRoleConfirmModal tabId={tab.id} />
     </>
+  )
+}
+
+/** The change may no longer be wanted. */
+function ClosedIssueNotice({ tab }: { tab: AgentTab }) {
+  const issueNumber = trackingIssueOf(tab)
+  const item = useBoardStore(({ items }) => items.find(({ number }) => number === issueNumber))
+  const text = useClosedText(item, tab)
+  if (!text) return null
+  return (
+    <Banner tone="warning" className={styles.notice}>
+      {text}: issue {item?.key}. Make sure that the change is still wanted before you merge it.
+    </Banner>
   )
 }
 

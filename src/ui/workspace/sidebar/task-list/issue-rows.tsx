@@ -15,6 +15,7 @@ import { openIssue, showIssue, startIssue } from '../../actions/issues'
 import { launchHumanReview } from '../../actions/launch-command'
 import { queueText } from '../../tasks/card-texts'
 import { SubIssueCountBadge } from '../../tasks/sub-issue-count-badge'
+import { useClosedText } from '../../tasks/use-closed-text'
 import { KeyBadge, Row, withHandlers } from './row'
 import styles from './row.module.css'
 
@@ -28,9 +29,11 @@ export const SidebarIssueRow = memo(function SidebarIssueRow({ card, groupKey, a
   const { item } = card
   const { number, title } = item
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
-  const text = useBoardStore((board) => queueText(card, groupKey, board))
+  const queued = useBoardStore((board) => queueText(card, groupKey, board))
+  const closed = useClosedText(item)
   const role = actionInfo?.role ?? 'worker'
   const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
+  const text = (!isRequested && closed) || queued
   const offered = isRequested ? [] : getCardActions(card, { groupKey, actionInfo, dispatchLabel })
   const actions = withHandlers(offered, {
     start: () => startIssue(number, title, role),

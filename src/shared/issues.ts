@@ -64,6 +64,8 @@ export interface Issue extends AuthoredText {
   /** The status name on the board; empty without one. */
   status: string
   assignee: string
+  /** Only `getIssue` tells it. Missing when nobody is assigned, and when the tracker does not know the user. */
+  isAssignedToOther?: true
   labels: string[]
   url: string
   parent_id: string | null

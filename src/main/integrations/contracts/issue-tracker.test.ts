@@ -148,6 +148,9 @@ describe.each(REMOTE_KINDS)('the remote tracker %s', (kind) => {
     expect([...(await tracker.getBoardItems(['To Do'])), ...(await tracker.listIssuesByStatus('To Do'))]).toEqual([])
 
     service.addIssue()
+    service.addIssue(kind === 'github' ? { assignees: [] } : ({ assignee: null } as object))
+    const issues = await Promise.all([1, 2, 3].map((number) => tracker.getIssue(number)))
+    expect(issues.map(({ isAssignedToOther }) => isAssignedToOther)).toEqual([true, undefined, undefined])
     const changes = [
       { issueNumber: 1, status: 'in-review' },
       { issueNumber: 2, status: 'in review' },
@@ -156,7 +159,7 @@ describe.each(REMOTE_KINDS)('the remote tracker %s', (kind) => {
       1: { success: false, error: 'status_not_configured', statusName: 'in-review' },
       2: { success: true },
     })
-    expect(service.issues.map(({ status }) => status)).toEqual(['To Do', 'In Review'])
+    expect(service.issues.map(({ status }) => status)).toEqual(['To Do', 'In Review', 'To Do'])
   })
 
   it.each(SERVICE_FAILURES)('reports $name in words that a person can act on', async (failure) => {

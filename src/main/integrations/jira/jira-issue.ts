@@ -38,7 +38,7 @@ export interface JiraIssue {
     summary?: string
     description?: AdfNode | string | null
     status?: JiraStatus
-    assignee?: { displayName: string } | null
+    assignee?: { accountId: string; displayName: string } | null
     reporter?: JiraUser | null
     labels?: string[]
     issuelinks?: { type: { name: string }; inwardIssue?: JiraIssue }[]

@@ -82,7 +82,10 @@ export class JiraTracker implements IssueTrackerProvider {
   async getIssue(number: number): Promise<Issue> {
     try {
       const query = { fields: ISSUE_FIELDS.join(','), expand: 'renderedFields' }
-      return toIssue(await this.#api.rest(this.#pathOf(number), { query }), this.#api.siteUrl)
+      const issue = await this.#api.rest<JiraIssue>(this.#pathOf(number), { query })
+      const { accountId = this.#accountId } = issue.fields?.assignee ?? {}
+      const isOther = this.#accountId && accountId !== this.#accountId
+      return { ...toIssue(issue, this.#api.siteUrl), ...(isOther && { isAssignedToOther: true }) }
     } catch (error) {
       throw hasStatus(error, 404) ? new IssueNotFoundError(number) : error
     }

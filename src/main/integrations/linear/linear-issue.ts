@@ -10,7 +10,7 @@ const COMMON_FIELDS = `id identifier number title url createdAt sortOrder state 
   labels(first: ${NESTED_PAGE_SIZE}) { nodes { name } }`
 export const CARD_FIELDS = `${COMMON_FIELDS} parent { title identifier url } children(first: 1) { nodes { id } }
   inverseRelations(first: ${NESTED_BLOCKERS}) { nodes { type issue { ${RELATED_FIELDS} } } }`
-export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName } parent { id identifier }
+export const ISSUE_FIELDS = `${COMMON_FIELDS} description updatedAt assignee { displayName isMe } parent { id identifier }
   children(first: ${NESTED_PAGE_SIZE}) { nodes { id } }`
 export const COMMENT_FIELDS =
   'id body user { displayName name } externalUser { displayName name } createdAt updatedAt url'
@@ -53,7 +53,7 @@ export interface LinearCard extends CommonFields {
 export interface LinearIssue extends CommonFields {
   description: string | null
   updatedAt: string
-  assignee: { displayName: string } | null
+  assignee: { displayName: string; isMe: boolean } | null
   parent: { id: string; identifier: string } | null
 }
 
@@ -87,6 +87,7 @@ export function toIssue(issue: LinearIssue): Issue {
     body: issue.description ?? '',
     state: stateOf(issue.state),
     assignee: issue.assignee?.displayName ?? '',
+    ...(issue.assignee?.isMe === false && { isAssignedToOther: true }),
     parent_id: issue.parent?.id ?? null,
     child_ids: issue.children.nodes.map(({ id }) => id),
     updated_at: issue.updatedAt,

@@ -2,14 +2,24 @@ import { useBoardStore } from './board-store'
 import { changeAtOnce } from './change-at-once'
 import { unlabelIssue } from './label-issue'
 
-/** Removes the labels from the card at once; when the tracker refuses, puts them back and rejects with the reason. */
-export async function removeIssueLabels(issueNumber: string, labels: string[]): Promise<void> {
+/**
+ * Removes the labels from the card at once, and at the tracker after `permission`. When either is refused, puts them back
+ * and rejects with the reason.
+ */
+export async function removeIssueLabels(
+  issueNumber: string,
+  labels: string[],
+  permission?: Promise<void>,
+): Promise<void> {
   const { trackerParams } = useBoardStore.getState()
   if (!trackerParams || labels.length === 0) return
   await changeAtOnce(
     issueNumber,
     (board) => unlabelIssue(board, issueNumber, labels),
-    () => WindowBridge.tracker.removeLabel({ ...trackerParams, issue_number: Number(issueNumber), labels }),
+    async () => {
+      await permission
+      await WindowBridge.tracker.removeLabel({ ...trackerParams, issue_number: Number(issueNumber), labels })
+    },
   )
 }
 

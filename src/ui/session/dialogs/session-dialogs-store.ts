@@ -13,8 +13,8 @@ export interface StopSessionConfig {
   role: 'worker' | 'reviewer'
   tabId?: string
   hasActiveSession: boolean
-  /** Set when the issue had been moved by someone else and was left there. */
-  outcome?: { currentStatus: string }
+  /** Set when someone else has moved the issue, or got it, and it was left unchanged. */
+  outcome?: { currentStatus: string } | { assignee: string }
 }
 
 /** Each dialog is open while its field is set. */

@@ -42,32 +42,34 @@ export function handleResetOrphan(issue: { number: number; title: string }, role
   })
 }
 
-/** Moves the issue, unless someone else has moved it, and removes its dispatch label. Its session ends in any case. */
+/**
+ * Ends the session at once, whatever the tracker answers. Then moves the issue back and removes its dispatch label, unless
+ * someone else has moved or got it meanwhile.
+ */
 export async function handleStopSessionConfirm(status: string): Promise<void> {
   const config = useSessionDialogs.getState().stopSession
   if (!config) return
-  // Before the move: back in its queue with the label, an issue that no tab holds would be dispatched at once.
   const board = useBoardStore.getState()
   const { issueNumber } = config
   const labels = board.trackerParams ? [board.trackerParams.label] : []
   const isLabelled = findIssue(board, issueNumber)?.item.labels.some((label) => labels.includes(label))
-  const unlabelled = removeIssueLabels(issueNumber, labels).catch(tellFailure('The issue could not be unqueued'))
-  const outcome = await moveBack(config, status).catch((error) => {
-    tellFailure(`The issue could not be moved to ${status}`)(error)
-    // Without the label, an issue in progress would vanish from the board as one that a colleague works on.
-    if (isLabelled) unlabelled.then(() => addIssueLabels(issueNumber, labels)).catch(() => {})
-  })
+  const permission = assertNotReassigned(issueNumber)
+  // Before the session ends: a labelled issue that no tab holds could be dispatched again at once.
+  const unlabelled = removeIssueLabels(issueNumber, labels, permission)
+  permission.then(
+    () => unlabelled.catch(tellFailure('The issue could not be unqueued')),
+    () => unlabelled.catch(() => {}), // The label was left in place on purpose.
+  )
+  endSessionOf(config)
 
-  // While the dialog was open, its tab may have finished the issue and taken another.
-  const holder = useTabs
-    .getState()
-    .tabs.find(
-      (tab) =>
-        tab.dispatchedIssueNumber === config.issueNumber &&
-        (config.tabId ? tab.id === config.tabId : tab.session && tab.role !== 'admin'),
-    )
-  if (holder) endSession(holder.id)
-  if (holder?.id === useTabs.getState().activeTabId) clearActiveTab()
+  const outcome = await permission
+    .then(() => moveBack(config, status))
+    .catch((error) => {
+      if (error instanceof IssueReassigned) return { assignee: error.assignee }
+      tellFailure(`The issue could not be moved to ${status}`)(error)
+      // Without the label, an issue in progress would vanish from the board as one that a colleague works on.
+      if (isLabelled) unlabelled.then(() => addIssueLabels(issueNumber, labels)).catch(() => {})
+    })
 
   if (useSessionDialogs.getState().stopSession !== config) return
   useSessionDialogs.setState({ stopSession: outcome ? { ...config, outcome } : null })
@@ -87,6 +89,35 @@ function targetStatusesForRole(role: StopSessionConfig['role']): TargetStatus[] 
     name,
     color: boardStatuses.find((status) => status.name === name)?.color || 'var(--ivra-text-muted)',
   }))
+}
+
+class IssueReassigned extends Error {
+  readonly assignee: string
+
+  constructor(assignee: string) {
+    super(`The issue is assigned to ${assignee}`)
+    this.assignee = assignee
+  }
+}
+
+/** Also rejects when the tracker cannot tell. */
+async function assertNotReassigned(issueNumber: string): Promise<void> {
+  const { trackerParams } = useBoardStore.getState()
+  if (!trackerParams) return
+  const issue = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber: Number(issueNumber) })
+  if (issue.isAssignedToOther) throw new IssueReassigned(issue.assignee)
+}
+
+/** While the dialog was open, its tab may have finished the issue and taken another. */
+function endSessionOf({ issueNumber, tabId }: StopSessionConfig): void {
+  const holder = useTabs
+    .getState()
+    .tabs.find(
+      (tab) =>
+        tab.dispatchedIssueNumber === issueNumber && (tabId ? tab.id === tabId : tab.session && tab.role !== 'admin'),
+    )
+  if (holder) endSession(holder.id)
+  if (holder?.id === useTabs.getState().activeTabId) clearActiveTab()
 }
 
 async function moveBack({ issueNumber, role }: StopSessionConfig, status: string) {

@@ -16,8 +16,9 @@ export function StopSessionModal() {
       {config?.outcome ? (
         <>
           <Text>
-            <strong>{config.issueTitle}</strong> is now <strong>{config.outcome.currentStatus}</strong> (changed outside
-            this session). It's been left unchanged.
+            <strong>{config.issueTitle}</strong> is now {'assignee' in config.outcome && 'assigned to '}
+            <strong>{'assignee' in config.outcome ? config.outcome.assignee : config.outcome.currentStatus}</strong>{' '}
+            (changed outside this session). It's been left unchanged.
           </Text>
           <Group justify="flex-end" mt="lg">
             <Button variant="default" onClick={closeStopSession} autoFocus>

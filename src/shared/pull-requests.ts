@@ -64,7 +64,7 @@ export interface PrDetails extends AuthoredText {
    * Otherwise only the pull request's text or branch names the issue.
    */
   isIssueStored?: true
-  /** For windows: all issues that its text closes. Only set when it was opened for an issue of the present tracker. */
+  /** For windows: all issues of the present tracker that its text closes. */
   closedIssues?: number[]
 }
 

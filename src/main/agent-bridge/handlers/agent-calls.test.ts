@@ -79,3 +79,23 @@ it('takes an issue from its creation to the merge of its pull request', async ()
     { issue_key: '#1', title: 'Greet' },
   ])
 })
+
+it('finishes the other issues that a merged pull request closes', async () => {
+  const project = await createTrackedProject()
+  const { socketPath, setRequestHandler } = await startBridge()
+  setRequestHandler(project.handleRequest)
+  const agent = await startAgent(project, socketPath)
+  for (const title of ['Greet', 'Say goodbye', 'Unrelated']) {
+    await agent.call('create_issue', { title, body: '', status: 'In Review' })
+  }
+  const head = agent.commit({ 'greeting.txt': 'hello' })
+  const body = 'Closes #1, closes #2, closes #99. See #3.'
+  await agent.call('create_pr', { title: 'Greet', head, base: 'main', body, issue_number: 1 })
+
+  expect(await agent.call('merge_pr', { pr_number: 1 })).toMatchObject({ merged: true })
+  const issues = await Promise.all([1, 2, 3].map((issue_number) => agent.call('get_issue', { issue_number })))
+  // The agent itself moves the one that the pull request was opened for.
+  expect(issues.map(({ status }) => status)).toEqual(['In Review', 'Done', 'In Review'])
+  const moved = { items: [{ issueNumber: 2, newStatus: 'Done' }] }
+  expect(project.events).toContainEqual(['', 'ivra.v1.issueStatusChanged', moved])
+})

@@ -15,6 +15,7 @@ import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
 import { confirmChange } from './confirm-change'
 import { confirmHooks } from './confirm-hooks'
+import { finishOtherIssues } from './finish-other-issues'
 import { createGitMethods } from './git-methods'
 import { assertWithoutOwnFiles, createHandInReminder } from './hand-in-checks'
 import { createHandOnMethods } from './hand-on-methods'
@@ -77,15 +78,15 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   const seenCommits = new Map<string, string>()
 
   /**
-   * Gives the pull request's last commit, since more can arrive until the user has answered, and its branch if the merge
-   * must not delete it. Undefined when the agent has last seen another commit: it has to read the pull request again before
-   * the user is asked.
+   * Gives the pull request with its last commit, since more can arrive until the user has answered, and its branch if the
+   * merge must not delete it. Undefined when the agent has last seen another commit: it has to read the pull request again
+   * before the user is asked.
    */
   async function confirmMerge(
     { tab_id: tabId, ...params }: Params,
     directory: string,
     seenCommit: string | undefined,
-  ): Promise<{ latest: string; keptBranch?: string } | undefined> {
+  ): Promise<{ pr: PrDetails; keptBranch?: string } | undefined> {
     const number = Number(params.pr_number)
     const pr = await providers.withSourceControl({ tab_id: tabId, ...params }, (scm) => scm.getPrDetails(number))
     const { title, headRefName: head, baseRefName: into, headRefOid: latest } = pr
@@ -99,9 +100,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       })
     }
     // Branches on this computer are never deleted with a merge.
-    if (!params.delete_branch || pr.isFork || !base.isRemote) return { latest }
+    if (!params.delete_branch || pr.isFork || !base.isRemote) return { pr }
     const isOwn = !isBaseBranch(base, head) && (await isMadeForAgents(needs, tabId, head))
-    return { latest, keptBranch: isOwn ? undefined : head }
+    return { pr, keptBranch: isOwn ? undefined : head }
   }
 
   const remindToHandIn = createHandInReminder(connection, tab, async (issue_number, { tab_id }) => {
@@ -161,21 +162,28 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         await assertWithoutOwnFiles(connection, { tabId, worktree: directory, branch, base })
       }
       const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
-      let keptBranch: string | undefined
+      let confirmed: Awaited<ReturnType<typeof confirmMerge>>
       if (method === 'mergePr') {
-        const confirmed = await confirmMerge(params, directory, seenCommits.get(seenBy))
+        confirmed = await confirmMerge(params, directory, seenCommits.get(seenBy))
         if (!confirmed) return refuseNewCommits(Number(params.pr_number))
-        params.reviewed_commit = confirmed.latest
-        keptBranch = confirmed.keptBranch
-        if (keptBranch) params.delete_branch = false
+        params.reviewed_commit = confirmed.pr.headRefOid
+        if (confirmed.keptBranch) params.delete_branch = false
         assertStillWanted()
       }
       const answer = await providers.withSourceControl(params, (sourceControl, pullRequests) =>
         askSourceControl(sourceControl, params as never, pullRequests),
       )
       if (method === 'getPrDetails') seenCommits.set(seenBy, (answer as PrDetails).headRefOid)
-      if (method === 'mergePr' && params.tab_id && Object(answer).merged) needs.countMergedPr(params.tab_id)
-      return keptBranch ? withKeptBranch(answer as MergeResult, keptBranch) : answer
+      if (!confirmed || !Object(answer).merged) return answer
+      if (params.tab_id) needs.countMergedPr(params.tab_id)
+      const { tab_id, run_id } = params
+      const call = (other: string, args: object) => carryOut(other, { tab_id, run_id, ...args })
+      const notes = await finishOtherIssues({ connection, providers, tab, call }, params, confirmed.pr)
+      const { keptBranch: kept } = confirmed
+      // The host may be set to delete every merged branch.
+      if (kept) notes.push(`Ivra did not delete the branch ${kept}, since it knows of no agent that made it`)
+      const result = answer as MergeResult
+      return { ...result, message: [result.message, ...notes].join('. ') }
     }
     if (askTracker) {
       if (!params.provider) {
@@ -198,13 +206,6 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     }
   }
   return answer
-}
-
-function withKeptBranch(result: MergeResult, branch: string): MergeResult {
-  if (!result.merged) return result
-  // The host may be set to delete every merged branch.
-  const note = `Ivra did not delete the branch ${branch}, since it knows of no agent that made it`
-  return { ...result, message: `${result.message}. ${note}` }
 }
 
 function readParams(connection: DatabaseConnection, method: string, sent: Record<string, unknown>): Params {

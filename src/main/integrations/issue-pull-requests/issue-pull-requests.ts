@@ -125,10 +125,11 @@ export class IssuePullRequests {
     const source = await this.#readSource()
     const record = findRecord(this.#records(), { number, head })
     if (record && !isOf(record, source.tracker)) return { isIssueStored: true }
-    if (record) return { issueNumber: record.issue, isIssueStored: true, closedIssues: issuesInText(body, source) }
+    const closedIssues = issuesInText(body, source)
+    if (record) return { issueNumber: record.issue, isIssueStored: true, closedIssues }
     return isFork || source.ownBranches?.has(head) === false
       ? {}
-      : { issueNumber: issueNamedBy({ head, body }, source) }
+      : { issueNumber: issueNamedBy({ head, body }, source), closedIssues }
   }
 
   async #findNaming(issue: number, prefix: string): Promise<PullRequestRef | undefined> {

@@ -27,7 +27,8 @@ export function followPendingMerges(): () => void {
     if (awaitsHumanReview(issueNumber) || (await isDone(issueNumber))) {
       const place = { worktree_path: directoryPath, repository_window_id: projectId }
       const details = await WindowBridge.tracker.getPrDetails({ ...place, pr_number: prNumber, is_local: isLocal })
-      if (!isStopped && isMerged(details) && pending.delete(merge)) await finishMerge(merge, { mayBeDone: true })
+      if (!isStopped && isMerged(details) && pending.delete(merge))
+        await finishMerge(merge, details, { mayBeDone: true })
     } else if (pending.delete(merge)) await WindowBridge.pr.removePendingMerge(projectId, prNumber)
   }
 

@@ -83,22 +83,28 @@ export function updatePrDetails(tabId: string, details: PrDetails): void {
 }
 
 /**
- * Moves the issue of a merged pull request to the last status, and says so in a comment. `mayBeDone` when an earlier page
- * has begun with it.
+ * Moves the issue of a merged pull request, and the others that its text closes, to the last status, and says so in
+ * comments. `mayBeDone` when an earlier page has begun with it.
  */
-export async function finishMerge(merge: PendingMerge, { mayBeDone = false } = {}): Promise<void> {
+export async function finishMerge(
+  merge: PendingMerge,
+  { closedIssues = [] }: Pick<PrDetails, 'closedIssues'>,
+  { mayBeDone = false } = {},
+): Promise<void> {
   const { trackerParams } = useBoardStore.getState()
   if (!trackerParams) return
   const { issueNumber, prNumber } = merge
   const status = statusNameOf('done') ?? 'Done'
+  const body = `PR #${prNumber} merged successfully. Issue moved to ${status}.`
+  const others = finishOthers(merge, closedIssues, { status, body })
   try {
     await setIssueStatusOptimistic(String(issueNumber), status)
   } catch (error) {
     const issue = await WindowBridge.tracker.getIssue({ ...trackerParams, issueNumber }).catch((reason) => reason)
     if (issue.status !== status) return explainFailedMove(merge, status, error, issue)
   }
+  await others
   const removePending = () => WindowBridge.pr.removePendingMerge(useTabs.getState().projectId, prNumber)
-  const body = `PR #${prNumber} merged successfully. Issue moved to ${status}.`
   try {
     const comments = mayBeDone ? await WindowBridge.tracker.listIssueComments({ ...trackerParams, issueNumber }) : []
     if (!comments.some((comment) => comment.body.includes(body))) {
@@ -110,6 +116,25 @@ export async function finishMerge(merge: PendingMerge, { mayBeDone = false } = {
     throw error
   }
   await removePending()
+}
+
+/** Only those on the board: the others are done, or belong to colleagues. Never rejects. */
+async function finishOthers(
+  { issueNumber, prNumber }: PendingMerge,
+  closedIssues: number[],
+  { status, body }: { status: string; body: string },
+): Promise<void> {
+  const { items, epics, trackerParams } = useBoardStore.getState()
+  const others = [...items, ...epics].filter(({ number }) => number !== issueNumber && closedIssues.includes(number))
+  const finish = async (issue_number: number) => {
+    await setIssueStatusOptimistic(String(issue_number), status)
+    await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number, body })
+  }
+  await Promise.all(
+    others.map(({ number }) =>
+      finish(number).catch(tellFailure(`PR #${prNumber} is merged, but issue ${number} could not be updated`)),
+    ),
+  )
 }
 
 /** `issue` is what the tracker answers about the issue, or why it does not. */

@@ -146,6 +146,17 @@ it('merges on a host that never reports mergeability, and says when the tracker 
   expect(sentTo('pr.removePendingMerge')).toEqual([['shop', 7]])
 })
 
+it('moves every issue on the board that a merge closes', async () => {
+  await showPanel({ details: { ...DETAILS, closedIssues: [3, 4, 9] } })
+  useBoardStore.setState({ items: [3, 4, 5].map((number) => createBoardItem(number, 'In Review')) })
+  await press('Merge')
+  await confirm('Merge')
+  await screen.findByText('PR #7 merged')
+  const moved = [4, 3].map((issue_number) => [{ items: [{ issue_number, status: 'Done' }] }])
+  expect(sentTo('tracker.setIssueStatus')).toMatchObject(moved)
+  expect(sentTo('tracker.postIssueComment')).toHaveLength(2)
+})
+
 it.each([
   { state: 'open', outcome: 'No answer within 30 s' },
   { state: 'closed', merged: true, outcome: 'PR #7 merged' },

@@ -114,7 +114,7 @@ export async function mergePullRequest(tab: AgentTab, merge: Merge): Promise<Mer
     )
   }
   if (pending) {
-    await finishMerge(pending).catch(
+    await finishMerge(pending, shown).catch(
       tellFailure(`PR #${prNumber} is merged, but issue ${issueNumber} could not be updated`),
     )
   }

@@ -84,6 +84,9 @@ it('applies settings to open windows and new sessions, and keeps them after a re
   await page.getByLabel('Port', { exact: true }).clear()
   await page.keyboard.type('8080')
   await page.getByLabel('Max Log Files').press('ArrowUp')
+  // The marks of invisible characters in code share an attribute with the arrows of number fields.
+  const arrow = page.locator('button[data-direction=up]').first()
+  expect(await arrow.evaluate((button) => getComputedStyle(button, '::before').content)).toBe('none')
   await page.getByLabel('Max Log File Size').clear()
   await page.keyboard.type('500')
   await page.getByLabel('Worktree Directory').fill('~/trees')

@@ -12,6 +12,7 @@ const USES = [
   ...TONES.map((tone) => ['on-solid', `${tone}-solid`]),
   ...SYNTAX.flatMap((text) => ['added', 'removed'].map((change) => [text, 'sunken', `diff-${change}-line`])),
   ...SURFACES.map((on) => ['text-muted', on, 'selected']),
+  ['text-faint', 'chrome', 'selected'],
   ['on-solid', 'inverse'],
 ]
 

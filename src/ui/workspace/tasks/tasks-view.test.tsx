@@ -63,6 +63,25 @@ it("opens an issue's details and closes them again; an epic has a view of its ow
   expect(screen.queryByRole('complementary')).toBeNull()
 })
 
+it('closes the details with Escape wherever the focus is, except when the key is meant for something else', async () => {
+  renderPage(
+    <>
+      <a href="#row">Sidebar</a>
+      <input aria-label="Search" />
+      <div data-portal role="menu" />
+      <View />
+    </>,
+  )
+  const pressEscape = (target: Element) => {
+    fireEvent.keyDown(target, { key: 'Escape' })
+    return screen.queryByRole('complementary') !== null
+  }
+  fireEvent.click(screen.getByRole('button', { name: 'Issue 1' }))
+  await within(screen.getByRole('complementary')).findByText('Basket')
+  expect([screen.getByRole('textbox'), screen.getByRole('menu')].map(pressEscape)).toEqual([true, true])
+  expect(pressEscape(screen.getByText('Sidebar'))).toBe(false)
+})
+
 it('shows the done issues of the local tracker, and the list in either order', async () => {
   renderPage(<View />)
   const names = ['To Do', 'Work in Progress', 'AI Review', 'Ready for Review']

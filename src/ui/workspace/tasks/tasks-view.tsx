@@ -1,3 +1,4 @@
+import { useWindowEvent } from '@mantine/hooks'
 import {
   type AgentTab,
   filterInProgressByDispatchLabel,
@@ -94,6 +95,11 @@ export function TasksView(props: TasksViewProps) {
     if (view.current?.contains(document.activeElement) && !cards?.contains(document.activeElement)) cards?.focus()
     onSelectedIssueChange(null)
   }
+  // The focus may be in the sidebar, which opens details too.
+  useWindowEvent('keydown', (event) => {
+    if (event.key !== 'Escape' || selectedIssue === null || isForSomethingElse(event)) return
+    if (!view.current?.closest('[hidden]')) closeDetails()
+  })
 
   // The details take half of the room, and would hide the card that they belong to.
   useLayoutEffect(() => {
@@ -105,12 +111,7 @@ export function TasksView(props: TasksViewProps) {
   const isInviting = useIsUnused(hasWipSessions)
   return (
     <TasksContext value={tasks}>
-      <section
-        ref={view}
-        className={styles.view}
-        aria-label="Tasks"
-        onKeyDown={({ key }) => key === 'Escape' && selectedIssue !== null && closeDetails()}
-      >
+      <section ref={view} className={styles.view} aria-label="Tasks">
         <div className={styles.tasks} data-behind={isInviting || undefined} data-loading={isLoading || undefined}>
           <SelectedIssueContext value={selectedIssue}>
             {isList ? (
@@ -128,3 +129,10 @@ export function TasksView(props: TasksViewProps) {
 }
 
 const loadMore = () => void loadMoreDoneItems().catch(tellFailure('More done issues could not be loaded'))
+
+/** Menus and dialogs lie in portals. One that this key has closed may have left the document already. */
+function isForSomethingElse(event: KeyboardEvent): boolean {
+  const isOther = (target: EventTarget) =>
+    target instanceof Element && target.matches('[data-portal], dialog, input, textarea')
+  return event.defaultPrevented || event.isComposing || event.composedPath().some(isOther)
+}

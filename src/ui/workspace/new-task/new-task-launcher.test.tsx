@@ -99,6 +99,7 @@ it('switches modes by keyboard, but leaves keys alone that are pressed elsewhere
   fireEvent.keyDown(box(), { key: 'ArrowDown', ctrlKey: true })
   screen.getByText('Create Custom Workflow')
   expect(screen.queryByText('Guardrails')).toBeNull()
+  expect([shiftTab(screen.getByText('Create Custom Workflow')), mode()]).toEqual([true, 'more'])
 
   shiftTab(document.body)
   await waitFor(() => expect([mode(), stored.agentLaunchPrimary]).toEqual(['pair', 'pair']))

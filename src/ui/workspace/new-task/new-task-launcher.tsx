@@ -91,7 +91,10 @@ export function NewTaskLauncher() {
   useWindowEvent('keydown', (event) => {
     if (!isForLauncher(event, root.current)) return
     const withCommand = WindowBridge.platform === 'darwin' ? event.metaKey : event.ctrlKey
-    if (event.key === 'Tab' && event.shiftKey && !event.ctrlKey) chooseMode((task ?? TASK_MODES[primaryMode]).other)
+    // Among the tiles of Configure, Shift+Tab moves the focus back.
+    const switchesMode = task || event.target === document.body
+    if (event.key === 'Tab' && event.shiftKey && !event.ctrlKey && switchesMode)
+      chooseMode((task ?? TASK_MODES[primaryMode]).other)
     else if (event.key === 'ArrowDown' && withCommand) chooseMode('more')
     else if (event.key === '/' && withCommand && event.target === input.current) setIsMenuOpen(!isMenuOpen)
     else return

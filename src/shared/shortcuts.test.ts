@@ -37,7 +37,7 @@ it.each([
   ['linux', 'Ctrl Shift 3', undefined],
   ['linux', 'Ctrl Cmd 3', undefined],
   ['linux', '3', undefined],
-  ['darwin', 'Cmd 0', { kind: 'focusTab', index: 0 }],
+  ['darwin', 'Cmd 0', undefined],
   ['darwin', 'Ctrl 3', undefined],
   ['linux', 'Ctrl n', { kind: 'newAgent' }],
   ['linux', 'Ctrl Shift N', { kind: 'menu', accelerator: 'CmdOrCtrl+Shift+N' }],

@@ -44,7 +44,8 @@ export function createShortcutMatcher(
 
   function tabAction(input: KeyInput): ShortcutAction | undefined {
     if (hasPrimaryModifier(input, platform) && !input.alt && !input.shift && !(input.control && input.meta)) {
-      if (/^\d$/.test(input.key)) return { kind: 'focusTab', index: Number(input.key) }
+      // The browser resets its zoom with zero.
+      if (/^[1-9]$/.test(input.key)) return { kind: 'focusTab', index: Number(input.key) }
       if (input.key === 'n') return { kind: 'newAgent' }
     }
     const match = configured.find(({ accelerators }) => matchesAnyAccelerator(input, accelerators))

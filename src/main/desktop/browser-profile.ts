@@ -49,8 +49,6 @@ export function prepareProfile(profile: string, firstAddress: string, bounds: Re
   const changed = {
     ...preferences,
     credentials_enable_service: false,
-    // Forgets the browser's zoom levels.
-    partition: {},
     autofill: { ...preferences.autofill, profile_enabled: false, credit_card_enabled: false },
     browser: { ...preferences.browser, app_window_placement: placement },
   }

@@ -109,7 +109,8 @@ it("cancels the browser's own shortcuts and menus under any keyboard layout, and
     )
   const keys = [
     [{ key: 'з', keyCode: 80, ctrlKey: true }, true],
-    [{ key: '+', keyCode: 187, ctrlKey: true }, true],
+    [{ key: '+', keyCode: 187, ctrlKey: true }, false],
+    [{ key: '0', keyCode: 48, ctrlKey: true }, false],
     [{ key: 'Escape', shiftKey: true }, true],
     [{ key: 'ArrowLeft', altKey: true }, true],
     [{ key: 'м', keyCode: 86, ctrlKey: true }, false],

@@ -81,12 +81,16 @@ export const pageScript = (packaged: boolean) => `(() => {
     /^(Arrow\\w+|Home|End|Backspace|Insert|Enter|Control|Meta|Shift| )$/.test(key) ||
     (key === 'Delete' && !shiftKey) ||
     [...(shiftKey ? 'VZ' : 'ACVXYZ')].some((letter) => letter.charCodeAt(0) === keyCode)
+  // Ctrl, on macOS Cmd, with zero, plus or minus, also on the number pad.
+  const isZoomKey = ({ keyCode, ctrlKey, metaKey, altKey }) =>
+    (isMac ? metaKey : ctrlKey) && !altKey && [48, 96, 107, 109, 187, 189].includes(keyCode)
   const opensDevTools = ({ key, code, shiftKey }) => key === 'F12' || (shiftKey && /^Key[CI]$/.test(code))
   afterThePage('keydown', (event) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
     if (${!packaged} && opensDevTools(event)) return false
     // The system's keys: closing a window, its window menu, and characters by number on Windows.
     if (altKey && !isMac && /^(F4|Space|Numpad\\d|Alt\\w+)$/.test(code)) return false
+    if (isZoomKey(event)) return false
     if (/^(F\\d+|Browser\\w+)$/.test(key) || (shiftKey && key === 'Escape')) return true
     // On macOS, Cmd+H hides the application and Cmd+M minimises the window.
     if (isMac) return metaKey && !isEditingKey(event) && (shiftKey || ![72, 77].includes(event.keyCode))

@@ -70,8 +70,9 @@ function switchTab(direction: 'next' | 'prev'): void {
   if (target) handleNavigationItemClick(target)
 }
 
-function focusTabAt(index: number): void {
-  const target = resolveNavKey(getTabNavOrder().filter((key) => key.startsWith('tab:'))[index] ?? '')
+/** The shortcuts count from one. */
+function focusTabAt(position: number): void {
+  const target = resolveNavKey(getTabNavOrder().filter((key) => key.startsWith('tab:'))[position - 1] ?? '')
   if (target) handleNavigationItemClick(target)
 }
 

@@ -78,8 +78,8 @@ it('switches through the sidebar in its order, passing over idle agents', async 
     ['tasks', ''],
   ])
 
-  mainProcess.push('onTabFocusIndex', 1)
-  mainProcess.push('onTabFocusIndex', 3)
+  mainProcess.push('onTabFocusIndex', 2)
+  mainProcess.push('onTabFocusIndex', 4)
   expect(view()).toEqual(['ada', 'ada'])
   dropTab('ada')
   mainProcess.push('onActivateTab', 'bob')

@@ -6,10 +6,13 @@ export function toggleActivityFeed(): void {
   setSidebarVisibility(!repo?.activitySidebarVisible).catch(tellFailure('The activity feed could not be switched'))
 }
 
-/** The feed stays hidden until the project has had an issue. */
-export function useIsActivityFeedShown(): boolean {
+/** There is a feed once the project has had an issue. */
+export function useHasActivityFeed(): boolean {
   const hasIssues = useBoardStore(({ items, doneItems }) => items.length + doneItems.length > 0)
-  return useSettingsStore(({ repo }) =>
-    Boolean(repo?.activitySidebarVisible && (hasIssues || repo.hasEverCreatedIssue)),
-  )
+  return useSettingsStore(({ repo }) => Boolean(repo && (hasIssues || repo.hasEverCreatedIssue)))
+}
+
+export function useIsActivityFeedShown(): boolean {
+  const isOn = useSettingsStore(({ repo }) => repo?.activitySidebarVisible ?? false)
+  return useHasActivityFeed() && isOn
 }

@@ -3,7 +3,7 @@ import { useSettingsStore } from '@ui/project'
 import { useViewStore } from '@ui/session/tabs'
 import { hasSystemButtons, IconButton, MenuBar, useMenuTemplate } from '@ui/shell'
 import { Activity, CircleArrowUp } from 'lucide-react'
-import { toggleActivityFeed } from '../actions/activity-feed'
+import { toggleActivityFeed, useHasActivityFeed, useIsActivityFeedShown } from '../actions/activity-feed'
 import { views } from '../views'
 import { DispatchProblem } from './dispatch-problem'
 import { HelpMenu } from './help-menu'
@@ -35,12 +35,19 @@ export function Sidebar({ isCovered }: { isCovered: boolean }) {
 
 function SidebarHeader() {
   const { template, showMenuBar } = useMenuTemplate()
-  const isFeedOn = useSettingsStore(({ repo }) => repo?.activitySidebarVisible ?? false)
+  const hasFeed = useHasActivityFeed()
+  const isFeedOn = useIsActivityFeedShown()
   return (
     <div className={styles.header} data-system-buttons={(!showMenuBar && hasSystemButtons()) || undefined}>
       {showMenuBar && template && <MenuBar template={template} exclude={['Help', 'Development Build']} />}
       <div className={styles.headerButtons}>
-        <IconButton icon={Activity} label="Toggle activity feed" aria-pressed={isFeedOn} onClick={toggleActivityFeed} />
+        <IconButton
+          icon={Activity}
+          label="Toggle activity feed"
+          aria-pressed={isFeedOn}
+          disabled={!hasFeed}
+          onClick={toggleActivityFeed}
+        />
         {template && <HelpMenu template={template} />}
       </div>
     </div>

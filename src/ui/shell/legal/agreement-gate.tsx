@@ -92,6 +92,7 @@ function DocumentLink({ name, children }: { name: string; children: string }) {
   return (
     <Anchor
       href={`#/legal/${name}`}
+      underline="always"
       onClick={(event) => {
         event.preventDefault()
         void WindowBridge.openLegalDocument(name)

@@ -32,9 +32,13 @@ it('sets up a project without configuration, then manages agents and issues in t
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
   await row('Grace').waitFor()
 
+  // Without an issue there is no feed to show.
+  const feed = page.getByRole('button', { name: 'Toggle activity feed' })
+  expect(await feed.isDisabled()).toBe(true)
   const callTool = await place.connectAgent('shop')
   await callTool('create_issue', { title: 'Basket', body: '' })
   await row('Basket').focus()
+  expect(await feed.isEnabled()).toBe(true)
   for (const key of ['Space', 'ArrowDown', 'Space']) await page.keyboard.press(key)
   await sidebar.getByRole('group', { name: 'Work in Progress' }).getByText('Basket').waitFor()
 

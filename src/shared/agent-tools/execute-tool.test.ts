@@ -58,7 +58,7 @@ describe('an answer that is too long for Claude Code', () => {
   const body = `## Goal\n\nGuests keep their basket.\n${'More\n'.repeat(500)}`
   const issuesOf = (count: number, text = body) =>
     Array.from({ length: count }, (_, number) => ({ number, title: 'Basket', body: text, labels: ['ivra'] }))
-  const isFromOutsider = true
+  const kept = { state: 'closed', isFromOutsider: true }
   const firstLine = 'Guests keep their basket. [shortened]'
 
   it.each([
@@ -66,9 +66,14 @@ describe('an answer that is too long for Claude Code', () => {
     { what: 'a long list', answer: issuesOf(100), shown: issuesOf(100, firstLine) },
     { what: 'a long list of short texts', answer: issuesOf(300, 'A form'), shown: issuesOf(300, 'A form') },
     {
+      what: 'a long list of texts with long lines, as written in a browser',
+      answer: issuesOf(100, `## Goal\r\n\r\n${'x'.repeat(900)}\r\n`).concat(issuesOf(1, 'x'.repeat(900))),
+      shown: issuesOf(100, `${'x'.repeat(200)} [shortened]`).concat(issuesOf(1, `${'x'.repeat(200)} [shortened]`)),
+    },
+    {
       what: 'a longer list',
-      answer: issuesOf(350).map((issue) => ({ ...issue, isFromOutsider })),
-      shown: issuesOf(350).map(({ number, title }) => ({ number, title, body: firstLine, isFromOutsider })),
+      answer: issuesOf(300).map((issue) => ({ ...issue, ...kept })),
+      shown: issuesOf(300).map(({ number, title }) => ({ number, title, body: firstLine, ...kept })),
     },
     {
       what: 'a very long list',

@@ -5,7 +5,7 @@ export const MOST_SHOWN = 50_000
 
 const CUT = '[shortened]'
 /** What a list is read for. The rest is in the answer about the single issue or pull request. */
-const MAIN_FIELDS = ['number', 'title', 'body', 'head', 'base', 'isFromOutsider']
+const MAIN_FIELDS = ['number', 'title', 'body', 'state', 'head', 'base', 'isFork', 'isFromOutsider']
 
 /** Shortens a list of issues or pull requests that is too long for an agent, as little as possible. */
 export function shortenList(value: unknown): unknown {
@@ -31,6 +31,8 @@ function fits(value: unknown): boolean {
 
 /** Headings, pictures and HTML comments say little: many texts begin with "## Description". */
 function firstLineOf(body: string): string {
-  const line = body.split('\n').find((line) => /^[^#!<\s]/.test(line)) ?? ''
-  return line === body ? body : `${line.slice(0, 200)} ${CUT}`.trim()
+  const text = body.trim()
+  const line = text.split(/\r?\n/).find((line) => /^[^#!<\s]/.test(line)) ?? ''
+  const start = line.slice(0, 200)
+  return start === text ? text : `${start} ${CUT}`.trim()
 }

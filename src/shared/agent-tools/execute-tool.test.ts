@@ -54,7 +54,7 @@ it.each([
   expect(await callTool('get_issue', args, { getIssue: answer })).toEqual({ ...result, calls })
 })
 
-describe('an answer that is too long for Claude Code', () => {
+describe('an answer that is too long for Claude Code or OpenCode', () => {
   const body = `## Goal\n\nGuests keep their basket.\n${'More\n'.repeat(500)}`
   const issuesOf = (count: number, text = body) =>
     Array.from({ length: count }, (_, number) => ({ number, title: 'Basket', body: text, labels: ['ivra'] }))
@@ -64,7 +64,16 @@ describe('an answer that is too long for Claude Code', () => {
   it.each([
     { what: 'a short list', answer: issuesOf(10), shown: issuesOf(10) },
     { what: 'a long list', answer: issuesOf(100), shown: issuesOf(100, firstLine) },
-    { what: 'a long list of short texts', answer: issuesOf(300, 'A form'), shown: issuesOf(300, 'A form') },
+    {
+      what: 'a list with many lines',
+      answer: issuesOf(300, 'A form'),
+      shown: issuesOf(300, 'A form').map(({ labels, ...issue }) => issue),
+    },
+    {
+      what: 'a list in letters of several bytes',
+      answer: issuesOf(100, `Цена\n${'жук '.repeat(80)}`),
+      shown: issuesOf(100, 'Цена [shortened]'),
+    },
     {
       what: 'a long list of texts with long lines, as written in a browser',
       answer: issuesOf(100, `## Goal\r\n\r\n${'x'.repeat(900)}\r\n`).concat(issuesOf(1, 'x'.repeat(900))),
@@ -72,8 +81,8 @@ describe('an answer that is too long for Claude Code', () => {
     },
     {
       what: 'a longer list',
-      answer: issuesOf(300).map((issue) => ({ ...issue, ...kept })),
-      shown: issuesOf(300).map(({ number, title }) => ({ number, title, body: firstLine, ...kept })),
+      answer: issuesOf(280).map((issue) => ({ ...issue, ...kept })),
+      shown: issuesOf(280).map(({ number, title }) => ({ number, title, body: firstLine, ...kept })),
     },
     {
       what: 'a very long list',

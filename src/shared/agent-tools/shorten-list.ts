@@ -1,11 +1,16 @@
 import { isObject } from '../json-object'
 
-/** The most characters of an answer that Claude Code shows its model. It writes a longer one to a file. */
-export const MOST_SHOWN = 50_000
+const MOST_BYTES = 50_000
+const MOST_LINES = 2000
 
 const CUT = '[shortened]'
 /** What a list is read for. The rest is in the answer about the single issue or pull request. */
 const MAIN_FIELDS = ['number', 'title', 'body', 'state', 'head', 'base', 'isFork', 'isFromOutsider']
+
+/** Agents write a longer answer to a file. Claude Code's limit is 50,000 characters, OpenCode's 50 KiB and 2000 lines. */
+export function isShownWhole(text: string): boolean {
+  return new TextEncoder().encode(text).length <= MOST_BYTES && text.split('\n').length <= MOST_LINES
+}
 
 /** Shortens a list of issues or pull requests that is too long for an agent, as little as possible. */
 export function shortenList(value: unknown): unknown {
@@ -26,7 +31,7 @@ function isTitledList(value: unknown): value is { title: string; body: string }[
 }
 
 function fits(value: unknown): boolean {
-  return JSON.stringify(value, null, 2).length <= MOST_SHOWN
+  return isShownWhole(JSON.stringify(value, null, 2))
 }
 
 /** Headings, pictures and HTML comments say little: many texts begin with "## Description". */

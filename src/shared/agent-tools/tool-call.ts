@@ -1,4 +1,4 @@
-import { MOST_SHOWN, shortenList } from './shorten-list'
+import { isShownWhole, shortenList } from './shorten-list'
 
 /** Runs a method of the agent bridge; fails with a message for the agent. */
 export type CallBridge = (method: string, params: Record<string, unknown>) => Promise<unknown>
@@ -30,7 +30,7 @@ export function success(value: unknown): ToolResult {
   const text = value === undefined ? '{"ok":true}' : JSON.stringify(shortenList(value), null, 2)
   if (text.length <= MAX_LENGTH) {
     // Agents read a long answer from a file, line by line, and a diff in JSON would be a single line.
-    const isLongText = typeof value === 'string' && text.length > MOST_SHOWN
+    const isLongText = typeof value === 'string' && !isShownWhole(text)
     return { content: [{ type: 'text', text: isLongText ? value : text }] }
   }
   const size = `${Math.ceil(text.length / 1_000_000)} million characters`

@@ -28,9 +28,10 @@ export interface AskedRun {
   state: 'asked' | 'failed' | 'answered' | 'forwarded' | 'instructed'
   /**
    * Set while the agent has something to do. "background": its turn is over, and a command or sub-agent in the
-   * background will begin the next one. "stopped": the user has stopped it, and it must not go on by itself.
+   * background will begin the next one. "stopped": the user has stopped it, and it must not go on by itself. "ended":
+   * the agent of a chat has ended its own session, within a turn that its conversation leaves open.
    */
-  turn?: 'working' | 'asking' | 'background' | 'stopped'
+  turn?: 'working' | 'asking' | 'background' | 'stopped' | 'ended'
   /** The following fields are needed only to start the run again, and are dropped once the agent has answered. */
   command?: string
   text?: string
@@ -59,6 +60,9 @@ export function parseLaunchParams(json: string | null | undefined): LaunchParams
     return {}
   }
 }
+
+/** Whether the agent's conversation may end within a turn that nobody wants to go on. */
+export const isGivenUpTurn = (turn: AskedRun['turn']) => turn === 'stopped' || turn === 'ended'
 
 /** The run that still has to be started, if the tab has one. */
 export function unstartedRunOf(launchParams: string | null | undefined): AskedRun | undefined {

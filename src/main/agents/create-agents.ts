@@ -4,7 +4,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { atMost } from '@main/core/waiting'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { createProgramAnswers, listTabsOfProject, type TabProcesses } from '@main/projects'
+import { createProgramAnswers, findTab, listTabsOfProject, type TabProcesses } from '@main/projects'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
@@ -119,6 +119,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
       logger.info('session', 'sdkKill', `Ending the session of tab ${tabId}`)
       for (const listener of endListeners) listener(tabId)
       if (lastStatus) {
+        // The tab of a worker or reviewer is freed instead.
+        if (findTab(connection, tabId)?.role === 'admin') recordTurn(tabId, 'ended')
         const status = { message: lastStatus, branch: '', cwd: '' }
         void agents.storeTabStatus(tabId, status)
         needs.broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', status)

@@ -4,6 +4,7 @@ import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk/core'
 import { findTranscript, transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
+import { isGivenUpTurn } from '@shared/launch-params'
 import { BACKGROUND_ENDED_PROMPT, RESUME_PROMPT } from '@shared/unattended-prompts'
 import { IsolationError } from '../isolation/isolation'
 import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
@@ -148,13 +149,13 @@ interface CutOff {
 
 /** Chooses the prompt for a resumed agent, or the notice in its chat. */
 function decideNextTurn({ isFinished, isCutOff, cutOffTurn, resumePrompt }: CutOff) {
-  const isOver = isFinished || cutOffTurn === 'background' || cutOffTurn === 'stopped'
+  const isOver = isFinished || cutOffTurn === 'background' || isGivenUpTurn(cutOffTurn)
   if (cutOffTurn === 'background' && resumePrompt) return { prompt: BACKGROUND_ENDED_PROMPT }
   // Told to go on, an agent that has asked something in its last words would do so without the answer.
   if (isOver) return { notice: 'awaiting_user' } as const
   // So that a chat, too, gets its question back.
   if (resumePrompt || cutOffTurn === 'asking') return { prompt: resumePrompt ?? RESUME_PROMPT }
-  return { notice: isCutOff ? ('turn_cut_off' as const) : undefined }
+  return { notice: isCutOff ? 'turn_cut_off' : 'awaiting_user' } as const
 }
 
 const isSame = (content: unknown, other: unknown) => JSON.stringify(content) === JSON.stringify(other)

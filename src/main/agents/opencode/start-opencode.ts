@@ -1,5 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import { atMost, unlessAborted } from '@main/core/waiting'
+import { isGivenUpTurn } from '@shared/launch-params'
 import { parseModelPreference } from '@shared/models'
 import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import { readProjectInstructions } from '../start/project-instructions'
@@ -65,7 +66,7 @@ export async function spawnOpenCodeSession(
   const history = isResumed ? await session.replay() : []
   const last = history.at(-1)?.info
   const hasFinished = last?.finish === 'stop' && last.summary !== true && !last.error
-  const isAwaitingUser = hasFinished || (isResumed && start.cutOffTurn === 'stopped')
+  const isAwaitingUser = hasFinished || (isResumed && isGivenUpTurn(start.cutOffTurn))
   const stored = start.unfinishedMessages as UnfinishedMessage[]
   const given = request.initialContent?.length ? request.initialContent : request.initialMessage
   const unsent = resumeSessionId ? findUnreceived(stored, history) : findAdded(stored, given)

@@ -3,7 +3,8 @@ import { findTab } from '@main/projects'
 import { type AskedRun, parseLaunchParams } from '@shared/launch-params'
 import { type RunStore, storeRun } from './store-run'
 
-export type TurnEvent = 'working' | 'asking' | 'finished' | 'stopped' | 'background begun' | 'background ended'
+export type TurnEvent =
+  'working' | 'asking' | 'finished' | 'stopped' | 'ended' | 'background begun' | 'background ended'
 
 interface TurnState {
   turn: AskedRun['turn']
@@ -46,6 +47,8 @@ function advance(state: TurnState, event: TurnEvent): TurnState {
     case 'finished':
     case 'stopped':
       return { ...state, turn: whenOver(state.hasBackgroundTasks) }
+    case 'ended':
+      return { hasBackgroundTasks: false, turn: 'ended' }
     default: {
       const hasBackgroundTasks = event === 'background begun'
       return { hasBackgroundTasks, turn: isOver ? whenOver(hasBackgroundTasks) : state.turn }

@@ -11,7 +11,7 @@ import type { ShellWindow } from '@main/desktop/shell'
 import { findProject, findSubtab, findTab, storeShellType, type TabRow } from '@main/projects'
 import type { LiveTerminal } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { forwardedCommandOf, parseLaunchParams } from '@shared/launch-params'
+import { forwardedCommandOf, isGivenUpTurn, parseLaunchParams } from '@shared/launch-params'
 import { RepositoryWindowService, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { FailedTerminalStart, MessageWithImages, PtySpawnRequest } from '@shared/terminals'
 import { RESUME_PROMPT } from '@shared/unattended-prompts'
@@ -130,7 +130,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
       pickResumeKickoffMessage(tab.role ?? undefined) ?? (cutOffTurn === 'asking' ? RESUME_PROMPT : undefined)
     // The window is about to send the instructions of another command.
     const awaitsInstructions = forwardedCommandOf(tab.launch_params)?.isSent === false
-    if (!awaitsInstructions && cutOffTurn !== 'stopped') terminal.agent?.takeUpTurn(resumePrompt)
+    if (!awaitsInstructions && !isGivenUpTurn(cutOffTurn)) terminal.agent?.takeUpTurn(resumePrompt)
 
     const startedAt = Date.now()
     void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))

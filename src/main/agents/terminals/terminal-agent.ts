@@ -59,8 +59,8 @@ export class TerminalAgent {
   /** Messages that have not begun a turn yet. */
   #pendingMessages = 0
   #isStopped = false
-  #hasFinishedTurn = false
-  #wasCutOff = false
+  /** The end of a resumed conversation. */
+  #lastMessages: TranscriptRecord[] = []
   #hasAnswered = false
   /** The last message in the transcript since this start. */
   #lastMessage: TranscriptRecord | undefined
@@ -99,9 +99,7 @@ export class TerminalAgent {
     const path = await transcriptPathOf(cwd, resumeSessionId)
     const { size } = await stat(path).catch(() => ({ size: 0 }))
     const records = await (this.isHeadless ? loadReplayMessages(path) : loadArtifactReplayMessages(path))
-    const last = await loadReplayMessages(path, 1)
-    this.#hasFinishedTurn = endsWithFinishedTurn(last)
-    this.#wasCutOff = awaitsAnswer(last) || last.at(-1)?.message?.stop_reason === 'tool_use'
+    this.#lastMessages = await loadReplayMessages(path, 2)
     this.#mirror(path, size)
     if (records.length === 0) return
     const batch = toReplayBatch(tabId, records)
@@ -123,9 +121,11 @@ export class TerminalAgent {
   /** Tells a resumed agent to finish a turn that was cut off. Without a prompt for that, the user is asked to go on. */
   takeUpTurn(text: string | undefined): void {
     const { resumeSessionId, tabId } = this.#request
-    if (!resumeSessionId || this.#hasFinishedTurn) return
+    const last = this.#lastMessages
+    if (!resumeSessionId || endsWithFinishedTurn(last)) return
     if (!text) {
-      if (this.#wasCutOff) this.#needs.events.queueMessage(tabId, { type: 'turn_cut_off' })
+      const isCutOff = awaitsAnswer(last) || last.at(-1)?.message?.stop_reason === 'tool_use'
+      if (isCutOff) this.#needs.events.queueMessage(tabId, { type: 'turn_cut_off' })
       return
     }
     this.submit({ text, images: [] }).catch((error) => logger.warn('terminal', 'session', 'Did not go on', error))

@@ -3,7 +3,13 @@ import { dirname, join } from 'node:path'
 import { encodeCwdForProjects, transcriptPathOf } from '@main/core/environment/claude-paths'
 import { afterEach, expect, it, vi } from 'vitest'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { findReceivedMessages, loadReplayMessages, scrubDanglingToolUses } from './claude-transcript'
+import {
+  awaitsAnswer,
+  endsWithFinishedTurn,
+  findReceivedMessages,
+  loadReplayMessages,
+  scrubDanglingToolUses,
+} from './claude-transcript'
 
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -64,6 +70,22 @@ it('finds the messages that were taken up as a turn, within a turn or together w
     ]),
   )
   expect([...(await findReceivedMessages(path))]).toEqual(['first', 'during', 'two', 'one'])
+})
+
+const said = (stop_reason: string) => ({ type: 'assistant', message: { stop_reason } })
+it.each([
+  { last: 'the end of a turn', messages: [said('end_turn')], isFinished: true, isWaiting: false },
+  { last: 'a failure', messages: [said('stop_sequence')], isFinished: false, isWaiting: false },
+  { last: 'a result', messages: [call('a'), result('a')], isFinished: false, isWaiting: true },
+  {
+    last: 'the end of the session',
+    messages: [call('a', 'mcp__havrindel__im_finished_ivra'), result('a')],
+    isFinished: false,
+    isWaiting: false,
+  },
+] as const)('after $last, a turn has finished: $isFinished, and the agent has to react: $isWaiting', (row) => {
+  const messages = [...row.messages]
+  expect([endsWithFinishedTurn(messages), awaitsAnswer(messages)]).toEqual([row.isFinished, row.isWaiting])
 })
 
 it('finds transcripts by the real path, also under a shortened folder name', async () => {

@@ -33,6 +33,7 @@ interface Block {
   name?: string
   text?: string
   tool_use_id?: string
+  is_error?: boolean
 }
 
 const MAX_RECENT_RECORDS = 200
@@ -122,11 +123,21 @@ export async function hasReceivedText(path: string, text: string): Promise<boole
   return false
 }
 
-/** Whether the last thing said is the user's. Claude Code also writes its own commands and their output as such. */
+/**
+ * Whether the agent still has to react to the last message. Claude Code also writes its own commands and their output as
+ * the user's, and an agent that has ended its session writes nothing more.
+ */
 export function awaitsAnswer(records: TranscriptRecord[]): boolean {
   const last = records.at(-1)
   const content = last?.message?.content
-  return last?.type === 'user' && !(typeof content === 'string' && content.startsWith('<'))
+  const isOfCommand = typeof content === 'string' && content.startsWith('<')
+  return last?.type === 'user' && !isOfCommand && !endsWithEndOfSession(records)
+}
+
+function endsWithEndOfSession(records: TranscriptRecord[]): boolean {
+  const results = records.slice(-1).flatMap(toolResultsOf)
+  const ending = records.flatMap(toolCallsOf).findLast(({ name }) => name?.endsWith('im_finished_ivra'))
+  return results.some(({ tool_use_id, is_error }) => tool_use_id === ending?.id && !is_error)
 }
 
 /** Whether the agent had ended its last turn by itself. One that failed or was interrupted has another last message. */

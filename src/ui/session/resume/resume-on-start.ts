@@ -1,6 +1,6 @@
 import { isIssueNotFoundError } from '@shared/error-message'
 import type { TrackerParams } from '@shared/issues'
-import { unstartedRunOf } from '@shared/launch-params'
+import { isGivenUpTurn, unstartedRunOf } from '@shared/launch-params'
 import { type AgentTab, useBoardStore } from '@ui/project'
 import { giveIssueBack } from '../dispatch'
 import { NO_SESSION_RESULTS, relaunch, relaunchCommands } from '../launch'
@@ -47,7 +47,7 @@ export async function resumeOnStart(trackerParams: TrackerParams): Promise<void>
 export function resumeCutOffChats(tabs: AgentTab[]): void {
   for (const tab of tabs) {
     const { turn } = launchParamsOf(tab).run ?? {}
-    const isCutOff = turn && turn !== 'stopped' && tab.role === 'admin' && !tab.isCompleted
+    const isCutOff = turn && !isGivenUpTurn(turn) && tab.role === 'admin' && !tab.isCompleted
     if (!isCutOff || !hasSessionToResume(tab)) continue
     setResumeTried(tab.id, true)
     void resumeSession(tab, chatRouteOf(tab)).then((isRunning) => isRunning || setResumeTried(tab.id, false))

@@ -117,6 +117,8 @@ const handlers: Record<string, Handler> = {
   /** A resumed agent had finished its last turn, so nothing was sent to it. */
   awaiting_user(tabId) {
     useWarmingUpStore.getState().clearWarmingUp(tabId)
+    // An agent that has ended its own session has written nothing after that call.
+    updateMessages(tabId, closeOwnToolCalls)
     recallStop(tabId)
   },
 

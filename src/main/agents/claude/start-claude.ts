@@ -71,7 +71,7 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   let firstMessage = given || firstOfRole
   if (resumeSessionId && !given) {
     const next = decideNextTurn({
-      isFinished: endsWithFinishedTurn(earlier),
+      isFinished: !wasScrubbed && endsWithFinishedTurn(earlier, start.cutOffTurn),
       isCutOff: wasScrubbed || awaitsAnswer(earlier),
       cutOffTurn: start.cutOffTurn,
       resumePrompt: firstOfRole,

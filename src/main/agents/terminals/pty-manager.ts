@@ -130,7 +130,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
       pickResumeKickoffMessage(tab.role ?? undefined) ?? (cutOffTurn === 'asking' ? RESUME_PROMPT : undefined)
     // The window is about to send the instructions of another command.
     const awaitsInstructions = forwardedCommandOf(tab.launch_params)?.isSent === false
-    if (!awaitsInstructions && !isGivenUpTurn(cutOffTurn)) terminal.agent?.takeUpTurn(resumePrompt)
+    if (!awaitsInstructions && !isGivenUpTurn(cutOffTurn)) terminal.agent?.takeUpTurn(resumePrompt, cutOffTurn)
 
     const startedAt = Date.now()
     void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))

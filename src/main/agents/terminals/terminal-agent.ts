@@ -4,6 +4,7 @@ import { stripVTControlCharacters } from 'node:util'
 import { transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
 import type { TerminalAgentStatus } from '@shared/agent-sessions'
+import type { AskedRun } from '@shared/launch-params'
 import { type MessageWithImages, type PtySpawnRequest, withoutControlCharacters } from '@shared/terminals'
 import type { TurnEvent } from '../sessions/record-turn'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
@@ -119,10 +120,10 @@ export class TerminalAgent {
   }
 
   /** Tells a resumed agent to finish a turn that was cut off. Without a prompt for that, the user is asked to go on. */
-  takeUpTurn(text: string | undefined): void {
+  takeUpTurn(text: string | undefined, turn: AskedRun['turn']): void {
     const { resumeSessionId, tabId } = this.#request
     const last = this.#lastMessages
-    if (!resumeSessionId || endsWithFinishedTurn(last)) return
+    if (!resumeSessionId || endsWithFinishedTurn(last, turn)) return
     if (!text) {
       const isCutOff = awaitsAnswer(last) || last.at(-1)?.message?.stop_reason === 'tool_use'
       if (isCutOff) this.#needs.events.queueMessage(tabId, { type: 'turn_cut_off' })

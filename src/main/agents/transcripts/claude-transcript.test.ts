@@ -72,10 +72,12 @@ it('finds the messages that were taken up as a turn, within a turn or together w
   expect([...(await findReceivedMessages(path))]).toEqual(['first', 'during', 'two', 'one'])
 })
 
-const said = (stop_reason: string) => ({ type: 'assistant', message: { stop_reason } })
+const said = (stop_reason: string | null) => ({ type: 'assistant', message: { stop_reason } })
 it.each([
   { last: 'the end of a turn', messages: [said('end_turn')], isFinished: true, isWaiting: false },
   { last: 'a failure', messages: [said('stop_sequence')], isFinished: false, isWaiting: false },
+  { last: 'a text of an old version', messages: [said(null)], isFinished: true, isWaiting: false },
+  { last: 'a text of one at work', messages: [said(null)], turn: 'working', isFinished: false, isWaiting: false },
   { last: 'a result', messages: [call('a'), result('a')], isFinished: false, isWaiting: true },
   {
     last: 'the end of the session',
@@ -85,7 +87,8 @@ it.each([
   },
 ] as const)('after $last, a turn has finished: $isFinished, and the agent has to react: $isWaiting', (row) => {
   const messages = [...row.messages]
-  expect([endsWithFinishedTurn(messages), awaitsAnswer(messages)]).toEqual([row.isFinished, row.isWaiting])
+  const turn = 'turn' in row ? row.turn : undefined
+  expect([endsWithFinishedTurn(messages, turn), awaitsAnswer(messages)]).toEqual([row.isFinished, row.isWaiting])
 })
 
 it('finds transcripts by the real path, also under a shortened folder name', async () => {

@@ -1,5 +1,6 @@
 import { copyFile, truncate } from 'node:fs/promises'
 import { readJsonLines } from '@main/core/files/json-lines'
+import type { AskedRun } from '@shared/launch-params'
 import { isArtifactTool } from '@shared/tool-names'
 
 /** A line of a transcript, as far as it is read here. */
@@ -140,9 +141,16 @@ function endsWithEndOfSession(records: TranscriptRecord[]): boolean {
   return results.some(({ tool_use_id, is_error }) => tool_use_id === ending?.id && !is_error)
 }
 
-/** Whether the agent had ended its last turn by itself. One that failed or was interrupted has another last message. */
-export function endsWithFinishedTurn(messages: TranscriptRecord[]): boolean {
-  return messages.at(-1)?.message?.stop_reason === 'end_turn'
+/**
+ * Whether the agent had ended its last turn by itself. One that failed or was interrupted has another last message.
+ * `turn`: what the agent was doing when Ivra ended.
+ */
+export function endsWithFinishedTurn(messages: TranscriptRecord[], turn: AskedRun['turn']): boolean {
+  const last = messages.at(-1)
+  const reason = last?.message?.stop_reason
+  // Versions of Claude Code from early 2026 write null here, also when the agent goes on after this message.
+  const isUnknown = last?.type === 'assistant' && reason === null && toolCallsOf(last).length === 0
+  return reason === 'end_turn' || (isUnknown && !turn)
 }
 
 /** Whether the user has stopped the turn in Claude Code's own screen. Nothing is written before the first answer. */

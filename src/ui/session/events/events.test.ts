@@ -12,7 +12,7 @@ import { expect, it } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, holdAnswer, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
-import { changeDraft, useDraftStore, useWarmingUpStore } from '../conversation'
+import { changeDraft, useDraftStore, usePermissionPromptStore, useWarmingUpStore } from '../conversation'
 import { beginTurn, endTurn } from '../conversation/turns'
 import { endSession, launchSession } from '../launch'
 import { findTab, handleTabClick, patchTab, setActiveView, useTabs } from '../tabs'
@@ -142,6 +142,27 @@ it('keeps the question that an agent waits with, when an edit before it is repor
   raise('ada', 'needsAttention', { message: 'Bash approved', notificationType: '' })
   raise('ada', 'statusUpdate', edited)
   expect(status()).toBe('Edited a.ts')
+})
+
+it('keeps an agent marked that waits for another answer when the user has given one', async () => {
+  await openSession([worker], running('ada'))
+  const ask = (toolName: string) => {
+    mainProcess.push('sdk.onToolApproval', { tabId: 'ada', toolName, toolUseID: toolName, input: {} })
+    raise('ada', 'needsAttention', {
+      message: `Awaiting approval for ${toolName}`,
+      notificationType: 'permission_prompt',
+    })
+  }
+  const allow = (toolName: string) => {
+    usePermissionPromptStore.getState().approvePrompt('ada', toolName)
+    raise('ada', 'statusUpdate', { message: `${toolName} approved` })
+    raise('ada', 'needsAttention', { message: `${toolName} approved`, notificationType: '' })
+    const { notificationState, lastStatusUpdate } = findTab('ada') ?? {}
+    return [notificationState, parseStatusUpdate(lastStatusUpdate)?.message]
+  }
+  for (const toolName of ['Bash', 'Write']) ask(toolName)
+  expect(allow('Write')).toEqual(['permission_prompt', 'Awaiting approval for Bash'])
+  expect(allow('Bash')).toEqual([undefined, 'Bash approved'])
 })
 
 it('reads the pull request once more after a burst of commits', async () => {

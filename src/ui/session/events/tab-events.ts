@@ -10,6 +10,7 @@ import {
   setMessages,
   useWarmingUpStore,
 } from '../conversation'
+import { markOfOpenPrompt, statusOfOpenPrompt } from '../conversation/stores/prompt-mark'
 import { hydratePrAssociation, relaunchCommands } from '../launch'
 import {
   appendTab,
@@ -49,9 +50,12 @@ const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => voi
     const isSeen = notificationType === 'permission_prompt' && pty && !sdk && useTabs.getState().activeTabId === tabId
     // An agent that has left its issue behind also reports that it has finished.
     const isFailed = notificationType === 'idle_prompt' && notificationState === 'turn_failed'
+    // The user has answered one of several approvals.
+    const waiting = text(notificationType) ? undefined : markOfOpenPrompt(tabId)
+    const status = waiting ? statusOfOpenPrompt(tabId) : text(message)
     patchTab(tabId, {
-      lastStatusUpdate: statusText({ message: text(message), branch: '', cwd: '' }),
-      ...(!isSeen && !isFailed && { notificationState: text(notificationType) || undefined }),
+      lastStatusUpdate: statusText({ message: status, branch: '', cwd: '' }),
+      ...(!isSeen && !isFailed && { notificationState: text(notificationType) || waiting }),
     })
   },
 

@@ -7,3 +7,9 @@ export function markOfOpenPrompt(tabId: string): 'permission_prompt' | 'structur
   const choice = useStructuredChoiceStore.getState().choices.get(tabId)
   return choice && choice.answeredLabel === undefined ? 'structured_choice' : undefined
 }
+
+/** The status line for that approval or question. */
+export function statusOfOpenPrompt(tabId: string): string {
+  const [approval] = usePermissionPromptStore.getState().prompts.get(tabId) ?? []
+  return approval ? `Awaiting approval for ${approval.toolName}` : 'Agent has a question'
+}

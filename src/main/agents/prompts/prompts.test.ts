@@ -4,12 +4,16 @@ import { createPrompts } from './prompts'
 const ask = (question: string) => [{ question, options: [] }]
 const { signal } = new AbortController()
 
+const isExpired = (payload: object) => 'isExpired' in payload && payload.isExpired
+
 function start(timeoutMs = 60_000) {
   const shown: string[] = []
   const prompts = createPrompts(
     {
       broadcastSdkEvent: (kind, payload) =>
-        void shown.push(/"question":"(\w+)"/.exec(JSON.stringify(payload))?.[1] ?? kind),
+        void shown.push(
+          /"question":"(\w+)"/.exec(JSON.stringify(payload))?.[1] ?? (isExpired(payload) ? 'expired' : kind),
+        ),
     },
     timeoutMs,
   )
@@ -48,7 +52,7 @@ it("lets the agent go on when the window dismisses the agent's own question", as
 it('withdraws an unanswered question of the bridge when its time is up', async () => {
   const { prompts, shown } = start(1)
   await expect(prompts.askStructuredChoice('a', ask('slow'))).rejects.toThrow('Structured choice timed out')
-  expect(shown).toEqual(['slow', 'sdk.onQuestionClear'])
+  expect(shown).toEqual(['slow', 'expired'])
   expect(prompts.shownQuestionOf('a')).toBeUndefined()
 })
 

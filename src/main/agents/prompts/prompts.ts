@@ -86,7 +86,7 @@ export function createPrompts(
         answer: (answers) => resolve({ answers }),
         withdraw: (reason) => reject(new Error(reason)),
       }
-      timer = setTimeout(withdraw, bridgeTimeoutMs, open, timeoutReason)
+      timer = setTimeout(withdraw, bridgeTimeoutMs, open, timeoutReason, true)
       enqueue(open)
     }).finally(() => clearTimeout(timer))
   }
@@ -102,14 +102,14 @@ export function createPrompts(
     if (next) broadcastSdkEvent('sdk.onQuestion', next.question)
   }
 
-  function withdraw(open: OpenQuestion | undefined, reason: string): void {
+  function withdraw(open: OpenQuestion | undefined, reason: string, isExpired = false): void {
     if (!open || !questions.has(open)) return
     const { tabId } = open.question
     const wasShown = questionsOf(tabId)[0] === open
     questions.delete(open)
     open.withdraw(reason)
     if (!wasShown) return
-    broadcastSdkEvent('sdk.onQuestionClear', { tabId })
+    broadcastSdkEvent('sdk.onQuestionClear', { tabId, isExpired })
     showNext(tabId)
   }
 

@@ -50,7 +50,8 @@ export const agentSessionMembers = {
   /** The agent no longer waits for this approval. */
   'sdk.onApprovalClear': subscription<[cleared: RunReference & { toolUseID: string }]>(),
   'sdk.onQuestion': subscription<[question: SessionQuestion]>(),
-  'sdk.onQuestionClear': subscription<[cleared: RunReference]>(),
+  /** `isExpired`: the user has not answered in time, and the agent goes on without the answer. */
+  'sdk.onQuestionClear': subscription<[cleared: RunReference & { isExpired?: boolean }]>(),
   /** The session has ended. */
   'sdk.onComplete': subscription<[ended: RunReference & { lastStatus?: string }]>(),
   'sdk.onError': subscription<[failure: SessionFailure]>(),

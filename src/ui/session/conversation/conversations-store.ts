@@ -23,6 +23,8 @@ export interface SdkSessionState {
   canRetry?: boolean
   /** The agent's sandbox has ended during a turn. */
   awaitsSandbox?: boolean
+  /** The user has not answered in time, and has written nothing since. */
+  hasMissedQuestion?: boolean
   planMode?: boolean
   compacting?: boolean
   backgroundTasks?: readonly BackgroundTask[]

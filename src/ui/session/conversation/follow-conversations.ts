@@ -3,7 +3,7 @@ import { useGitStatusStore } from '@ui/project'
 import { isFromPresentRun, useTabs } from '../tabs'
 import { handleArtifactReplay, handleReplay, handleSdkMessage } from './claude/handle-message'
 import { finalizeStream } from './claude/stream-accumulator'
-import { removeConversation } from './conversations-store'
+import { patchSessionState, removeConversation } from './conversations-store'
 import { isHelpChat } from './help-chat-id'
 import { handleOpenCodeEvent } from './opencode/handle-event'
 import { forgetOpenCodeStream } from './opencode/opencode-stream'
@@ -61,7 +61,12 @@ export function followSessionEvents(accepts: (event: RunReference) => boolean): 
     sdk.onToolApproval(accepted(receiveApproval)),
     sdk.onApprovalClear(accepted(({ tabId, toolUseID }) => clearPrompt(tabId, toolUseID))),
     sdk.onQuestion(accepted(receiveQuestion)),
-    sdk.onQuestionClear(accepted(({ tabId }) => withdrawQuestion(tabId))),
+    sdk.onQuestionClear(
+      accepted(({ tabId, isExpired }) => {
+        withdrawQuestion(tabId)
+        if (isExpired) patchSessionState(tabId, { hasMissedQuestion: true })
+      }),
+    ),
     sdk.onComplete(accepted(({ tabId }) => completeSession(tabId))),
     sdk.onError(accepted(failSession)),
     sdk.onOpenCodeEvent(accepted(handleOpenCodeEvent)),

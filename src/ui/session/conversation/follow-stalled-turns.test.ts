@@ -52,6 +52,26 @@ it.each<{ state: string; role?: string; tab?: Partial<AgentTab>; tasks?: object[
   expect(findTab(tabId)?.lastStatusUpdate ?? '').not.toContain('Waiting')
 })
 
+it('marks an agent that the user talks with when it has ended its turn without the answer to its question', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  followTabs(createAgentTab(tabId, 'admin', { session: { sdk: true } }))
+  onTestFinished(followStalledTurns())
+  const markAfterTurn = () => {
+    push({ type: 'result', subtype: 'success' })
+    vi.advanceTimersByTime(10_000)
+    return findTab(tabId)?.notificationState
+  }
+  sendSdkMessage(tabId, 'Merge it')
+  const request = { toolName: 'Merge', input: { into: 'main' } }
+  mainProcess.push('sdk.onQuestion', { tabId, id: 'q', toolName: 'havrindel_permission', request })
+  mainProcess.push('sdk.onQuestionClear', { tabId, isExpired: true })
+  vi.advanceTimersByTime(10_000)
+  expect([findTab(tabId)?.notificationState, markAfterTurn()]).toEqual([undefined, 'turn_ended'])
+  sendSdkMessage(tabId, 'Merge it now')
+  expect([findTab(tabId)?.notificationState, markAfterTurn()]).toEqual([undefined, undefined])
+})
+
 it('marks a worker whose server runs in the background once nothing has come from it for two minutes', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

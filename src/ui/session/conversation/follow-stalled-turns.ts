@@ -2,7 +2,7 @@ import { parseStatusUpdate } from '@shared/tab-status'
 import type { AgentTab } from '@ui/project'
 import { isLaunching, isPersistentTab, patchTab, statusText, useTabs } from '../tabs'
 import { backgroundTasksOf } from './background-tasks'
-import { getConversation, useConversations } from './conversations-store'
+import { getConversation, patchSessionState, useConversations } from './conversations-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
 /** The gap before a queued message or new instructions start the next turn is shorter. */
@@ -16,7 +16,8 @@ export const START_FAILURE = 'Could not start:'
 
 /**
  * Marks a worker or reviewer that has ended its turn but still holds its issue, for example because its last message
- * asks something. It does nothing until the user writes, and would look as if it were working.
+ * asks something. It does nothing until the user writes, and would look as if it were working. So would any other agent
+ * whose question has expired.
  */
 export function followStalledTurns(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -61,6 +62,8 @@ export function followStalledTurns(): () => void {
       if (tab.notificationState !== 'turn_ended' || isStalled(tab)) continue
       const isShown = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(STATUS)
       patchTab(tab.id, { notificationState: undefined, ...(isShown && { lastStatusUpdate: '' }) })
+      // The user has answered in the agent's terminal.
+      if (tab.session?.pty) patchSessionState(tab.id, { hasMissedQuestion: undefined })
     }
   }
 
@@ -73,8 +76,10 @@ export function followStalledTurns(): () => void {
 
 /** An agent that has handed its issue on also ends its session. */
 function hasEndedTurn(tab: AgentTab): boolean {
-  const { id, session, dispatchedIssueNumber, strategyState } = tab
-  if (!session || !isPersistentTab(tab) || !dispatchedIssueNumber) return false
+  const { id, session, isCompleted, dispatchedIssueNumber, strategyState } = tab
+  const { hasMissedQuestion } = getConversation(id).sessionState
+  const needsUser = isPersistentTab(tab) ? dispatchedIssueNumber : hasMissedQuestion && !isCompleted
+  if (!session || !needsUser) return false
   const isStarting = isLaunching(id) || strategyState === 'running' || useWarmingUpStore.getState().tabs.has(id)
   return !isStarting && !getConversation(id).isTurnRunning
 }

@@ -19,7 +19,7 @@ const CUT_OFF_STATUS = 'Interrupted'
 
 export function beginTurn(tabId: string, state: SdkSessionState): void {
   clearFailureMark(tabId)
-  patchSessionState(tabId, { awaitsSandbox: undefined, ...state })
+  patchSessionState(tabId, { awaitsSandbox: undefined, hasMissedQuestion: undefined, ...state })
   patchConversation(tabId, { isLoading: true, isTurnRunning: true })
   useWarmingUpStore.getState().startWarmingUp(tabId)
 }

@@ -11,6 +11,11 @@ export function errorMessageOf(error: unknown): string {
   }
 }
 
+export const CONNECTION_LOST = 'The connection to Ivra was interrupted. Please try again.'
+
+/** Recognises a page's request that has lost its answer. The main process may have carried it out. */
+export const isConnectionLostError = (error: unknown) => errorMessageOf(error) === CONNECTION_LOST
+
 /** Recognises the answer of a tracker that has no such issue. */
 export const isIssueNotFoundError = (error: unknown) => errorMessageOf(error).startsWith('__ISSUE_NOT_FOUND__:')
 

@@ -1,3 +1,4 @@
+import { CONNECTION_LOST } from '@shared/error-message'
 import { type BridgeMessage, decode, encode } from '@shared/window-bridge/wire'
 
 type Frame = ReturnType<typeof encode>
@@ -52,9 +53,7 @@ export function createConnection(openLine: OpenLine): Connection {
     })
 
   const failPending = () => {
-    for (const { reject } of pending.values()) {
-      reject(new Error('The connection to Ivra was interrupted. Please try again.'))
-    }
+    for (const { reject } of pending.values()) reject(new Error(CONNECTION_LOST))
     pending.clear()
   }
 

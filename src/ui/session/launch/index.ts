@@ -1,4 +1,5 @@
 export { handleAdminCommand } from './admin-command'
+export { adoptStart, fieldsOfSession } from './adopt-start'
 export { isCommandAvailable } from './commands'
 export {
   handleCancelDelete,

@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
+import { CONNECTION_LOST } from '@shared/error-message'
 import { TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useBoardStore } from '@ui/project'
 import { expect, it } from 'vitest'
 import { createAgentTab, createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
-import { chatOf, holdAnswer, openSession, sentTo, settle } from '../../../../test/builders/session'
+import { chatOf, holdAnswer, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
 import { approveSdkTool, getConversation, useWarmingUpStore } from '../conversation'
 import { findTab, handleTabClick, isLaunching, useTabs } from '../tabs'
 import { endSession } from './end-session'
@@ -72,6 +73,25 @@ it.each([
   expect(useWarmingUpStore.getState().tabs.has('ada')).toBe(false)
   expect(getConversation('ada').messages.some(({ learningCommand }) => learningCommand)).toBe(false)
 })
+
+it.each([true, false])(
+  'asks the main process when the connection breaks during a start: it runs: %s',
+  async (isRunning) => {
+    const stored = await openSession([ada])
+    const loseConnection = fail(CONNECTION_LOST)
+    mainProcess.answer('sdk.spawn', loseConnection)
+    mainProcess.answer('sdk.attachStarted', () => {
+      mainProcess.answer('sdk.attachStarted', () =>
+        isRunning ? { ...liveSession('ada'), runId: findTab('ada')?.runId } : null,
+      )
+      return loseConnection()
+    })
+    const launched = launchSession('ada', 5)
+    await (isRunning ? launched : expect(launched).rejects.toThrow(CONNECTION_LOST))
+    expect(findTab('ada')?.session).toEqual(isRunning ? { sdk: true } : undefined)
+    expect(stored.get('ada')?.launchParams?.includes('failed')).toBe(!isRunning)
+  },
+)
 
 it("keeps the new dispatch when the stopped session's completion arrives late", async () => {
   const stored = await openSession([ada])

@@ -1,8 +1,9 @@
 import type { SdkSpawnRequest } from '@shared/agent-sessions'
-import { errorMessageOf } from '@shared/error-message'
+import { errorMessageOf, isConnectionLostError } from '@shared/error-message'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useSettingsStore } from '@ui/project'
 import {
+  adoptSession,
   appendMessage,
   clearFailureMark,
   createFailureMessage,
@@ -13,6 +14,7 @@ import {
   useWarmingUpStore,
 } from '../conversation'
 import { findTab, log, patchTab, updateTab } from '../tabs'
+import { whenStarted } from './adopt-start'
 import { recordFailedStart } from './failed-start'
 
 /**
@@ -87,7 +89,12 @@ async function spawn(request: SdkSpawnRequest): Promise<string | undefined> {
     }),
   ]
   try {
-    await WindowBridge.sdk.spawn(request)
+    await WindowBridge.sdk.spawn(request).catch(async (error) => {
+      // The main process goes on with the start.
+      const session = isConnectionLostError(error) && (await whenStarted(request.tabId))
+      if (!session || session.runId !== request.runId) throw error
+      adoptSession(session)
+    })
     if (hasEnded && failure === undefined) throw new Error('The agent exited right after it started.')
     return failure
   } finally {

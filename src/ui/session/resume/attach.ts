@@ -3,9 +3,10 @@ import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AgentTab, TabSession } from '@ui/project'
 import { adoptConversations, completeSession } from '../conversation'
 import { finishHandOver, handleTerminalExit } from '../events'
+import { fieldsOfSession } from '../launch'
 import { findSubtab, findTab, isLaunching, patchTab, refreshTabs, setSubtabSession, useTabs } from '../tabs'
 import { adoptTerminals } from '../terminals'
-import { fieldsOfSession, followStart } from './follow-start'
+import { followStart } from './follow-start'
 
 /**
  * Asks the main process what runs, after the page has loaded or reconnected. A live tab is adopted; a tab that the page

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import Database from 'better-sqlite3'
 import { expect, it } from 'vitest'
-import { startModelServer } from './builders/model-server'
+import { say, startModelServer } from './builders/model-server'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { installClaudeCode, startProgram } from './builders/program'
 
@@ -58,3 +58,21 @@ it.each([
   },
   100_000,
 )
+
+it('says why an agent that another one has asked for could not start, and starts it at "Retry"', async () => {
+  const model = await startModelServer(({ prompt }) => say(`Heard: ${prompt}`))
+  const place = await createPlaceWithProjects(['shop'])
+  await installClaudeCode(place, model.url)
+  const page = await (await startProgram(place)).window('/repository/shop')
+  const call = await place.connectAgent('shop')
+  rmSync(join(place.home, 'bin', 'claude'))
+  const launch = { command: 'run_config', initial_message: 'Run the tests', tab_name: 'Tests', focus: true }
+  await expect(call('launch_command', launch)).rejects.toThrow('Claude Code was not found')
+
+  const chat = page.getByTestId('chat-messages')
+  await chat.getByText('Claude Code was not found').waitFor()
+  await page.getByTestId(/^tab-/).filter({ hasText: 'Tests' }).and(page.locator('[data-awaiting-user]')).waitFor()
+  await installClaudeCode(place, model.url)
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await chat.getByText('Heard: Run the tests').waitFor()
+}, 100_000)

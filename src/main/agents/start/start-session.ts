@@ -14,7 +14,8 @@ import {
   storeUnfinishedMessages,
 } from '@main/projects'
 import { narrowFormerRules, syncWorktree } from '@main/projects/workflow'
-import type { AgentRuntime, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
+import type { AgentRuntime, RunReference, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
+import { errorMessageOf } from '@shared/error-message'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel } from '@shared/models'
 import { RepositoryWindowService, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -25,7 +26,7 @@ import type { Prompts } from '../prompts/prompts'
 import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
-import { storeLaunchParams } from '../sessions/store-run'
+import { storeLaunchParams, storeRun } from '../sessions/store-run'
 import { findProtectedBranch } from './protected-branch'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
 
@@ -72,6 +73,7 @@ export async function startSession(needs: StartNeeds, asked: SdkSpawnRequest): P
     )
     return true
   } catch (error) {
+    storeFailure(needs, request, errorMessageOf(error))
     const report = (failure: SessionFailure['error']) => {
       needs.events.broadcastSdkEvent('sdk.onError', { tabId, runId, error: failure })
       return false
@@ -128,6 +130,12 @@ function recordStartOnTab(
   const params: LaunchParams = { commandPath, isChosenByAgent, issueId, preferredModel, effort, role, helpMode, run }
   const json = JSON.stringify(params)
   tabs.updateTabLaunchParams({ tabId, launchParams: json === '{}' ? '' : json }).catch(() => {})
+}
+
+/** The page that has asked for the start may be gone, and an agent that has asked shows nothing to the user. */
+function storeFailure({ registry, connection }: StartNeeds, { tabId, runId }: RunReference, failure: string): void {
+  const run = unstartedRunOf(findTab(connection, tabId)?.launch_params)
+  if (run && run.id === runId) void storeRun({ registry, connection }, tabId, { ...run, state: 'failed', failure })
 }
 
 async function prepareStart(

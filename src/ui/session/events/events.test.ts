@@ -14,8 +14,8 @@ import { mainProcess } from '../../../../test/builders/page-main-process'
 import { chatOf, holdAnswer, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
 import { changeDraft, useDraftStore, usePermissionPromptStore, useWarmingUpStore } from '../conversation'
 import { beginTurn, endTurn } from '../conversation/turns'
-import { endSession, launchSession } from '../launch'
-import { findTab, handleTabClick, patchTab, setActiveView, useTabs } from '../tabs'
+import { endSession, hasFailedToStart, launchSession } from '../launch'
+import { findTab, handleTabClick, isLaunching, patchTab, setActiveView, useTabs } from '../tabs'
 
 const raise = (tabId: string, name: string, body: Record<string, unknown>) =>
   mainProcess.push('onIvraEvent', { tabId, type: `ivra.v1.${name}`, body })
@@ -69,6 +69,26 @@ it('starts the task of a tab that was made only after the window had opened', as
   raise('late', 'tabCreated', { tabId: 'late', name: 'Why?', worktreePath: '/trees/late' })
   await settle()
   expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'late', initialMessage: 'Why?' }]])
+})
+
+it('shows why the agent that another one has asked for could not be started, and keeps its task', async () => {
+  const stored = await openSession([worker])
+  const release = holdAnswer('sdk.attachStarted')
+  const run = { id: 'r', state: 'failed', text: 'Go', failure: 'no claude' }
+  const late = { id: 'late', role: 'admin', worktreePath: '/trees/late', launchParams: JSON.stringify({ run }) }
+  stored.set('late', create(RepositoryWindowTabSchema, late))
+  raise('late', 'tabCreated', { tabId: 'late', name: 'Late', commandKey: 'run-config', runId: 'r' })
+  await settle()
+  expect([isLaunching('late'), findTab('late')?.session]).toEqual([true, undefined])
+  await release(null)
+  const tab = findTab('late')
+  expect(tab && [isLaunching('late'), hasFailedToStart(tab), tab.notificationState]).toEqual([
+    false,
+    true,
+    'turn_failed',
+  ])
+  expect([chatOf('late'), sentTo('sdk.spawn')]).toEqual([['Go', 'Failed to start session: no claude'], []])
+  expect(useWarmingUpStore.getState().tabs.has('late')).toBe(false)
 })
 
 it('sends the prompt of a command that has no start-up strategy', async () => {

@@ -1,17 +1,20 @@
 import { create } from '@bufbuild/protobuf'
+import type { RunReference } from '@shared/agent-sessions'
 import { RepositoryWindowTabSchema, TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { IvraEventType } from '@shared/tab-event-bodies'
 import { parseStatusUpdate } from '@shared/tab-status'
 import { normalizeTab } from '@ui/project'
 import {
   createLearningPlaceholder,
+  endTurn,
   getConversation,
+  markFailedTurn,
   putArtifact,
   setMessages,
   useWarmingUpStore,
 } from '../conversation'
 import { markOfOpenPrompt, statusOfOpenPrompt } from '../conversation/stores/prompt-mark'
-import { hydratePrAssociation, relaunchCommands } from '../launch'
+import { adoptStart, hydratePrAssociation, relaunchCommands } from '../launch'
 import {
   appendTab,
   dropTab,
@@ -140,8 +143,7 @@ function addCreatedTab(body: Body): void {
   })
   if (!findTab(id)) appendTab(normalizeTab(record))
   if (command) {
-    const session = findTab(id)?.session ?? { sdk: true }
-    patchTab(id, { session, runId, spawnRuntime: 'claude', command, commandPath: `.ivra/commands/${command}.md` })
+    patchTab(id, { command, commandPath: `.ivra/commands/${command}.md` })
     if (getConversation(id).messages.length === 0) {
       setMessages(id, [createLearningPlaceholder(id, command)])
       useWarmingUpStore.getState().startWarmingUp(id)
@@ -149,6 +151,18 @@ function addCreatedTab(body: Body): void {
   }
   if (body.focus === true) setActiveView(id)
   // The event lacks the tab's branch and its place in the list, and the task of one that an earlier run was to make.
+  const refreshed = refreshTabs()
   const startTask = () => relaunchCommands(useTabs.getState().tabs.filter((tab) => tab.id === id))
-  refreshTabs().then(startTask, () => {})
+  const started = command ? followCreatedTab({ tabId: id, runId }, startTask) : refreshed.then(startTask)
+  Promise.all([refreshed, started]).catch(() => {})
+}
+
+/** Another agent has asked for this one. */
+async function followCreatedTab(run: RunReference, showFailure: () => void): Promise<void> {
+  if (!(await adoptStart(run))) return
+  endTurn(run.tabId, 'failed')
+  markFailedTurn(run.tabId)
+  // The tab's record says why.
+  await refreshTabs()
+  showFailure()
 }

@@ -19,7 +19,7 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
     if (turn.prompt === RESUME_PROMPT) resumes++
     if (turn.prompt === 'Think') return stallAfter('Hm')
     if (turn.prompt === 'Calculate')
-      return yield { tool: 'bash', input: { command: 'node -p 6*7', description: 'Sum' } }
+      return yield { tool: 'bash', input: { command: 'node -p "6*7"', description: 'Sum' } }
     if (turn.prompt === 'Ask') {
       const options = [{ label: 'Yes', description: '' }]
       return yield { tool: 'question', input: { questions: [{ question: 'Sure?', header: 'Check', options }] } }
@@ -65,7 +65,7 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
   await spawn({ tabId: neighbour.id, worktreePath, role: undefined })
   await spawn({})
   const approval = await pushOf<ToolApproval>('sdk.onToolApproval')
-  expect(approval).toMatchObject({ tabId, toolName: 'bash', input: { command: 'node -p 6*7' } })
+  expect(approval).toMatchObject({ tabId, toolName: 'bash', input: { command: 'node -p "6*7"' } })
   command('sdk.approve', approval.toolUseID, { behavior: 'allow' })
   await idle(1)
   expect(told('sdk.onToolApproval')).toHaveLength(1)

@@ -91,7 +91,7 @@ const RUNS: InterruptedRun[] = [
     stage: 'its agent waits for a permission',
     issue: 'Login',
     async *agent({ engine }) {
-      const output = yield engine.run('node -p 6*7')
+      const output = yield engine.run('node -p "6*7"')
       return output.includes('42') ? 'Finished' : output
     },
     user: ({ page, engine }) => engine.allowCommand(page),

@@ -1,7 +1,7 @@
 import type { AgentTab } from '@ui/project'
 import { handleStopSession, useSessionDialogs } from '@ui/session/dialogs'
-import { dismissCompletedTab } from '@ui/session/launch'
 import { handleRequestDeleteSubtab, isPersistentTab, type TabsState, useTabs } from '@ui/session/tabs'
+import { closeTab } from './close-tabs'
 
 type CloseAction =
   | { kind: 'close-subtab'; subtab: AgentTab['subtabs'][number] }
@@ -44,7 +44,7 @@ function run(action: CloseAction): unknown {
     case 'stop-work':
       return handleStopSession(action.tab)
     case 'dismiss':
-      return dismissCompletedTab(action.tab.id)
+      return closeTab(action.tab)
     case 'list-sessions':
       return useSessionDialogs.setState({ closeWindowSessionNames: action.names })
     case 'end-session':

@@ -1,24 +1,45 @@
 import type { AgentTab } from '@ui/project'
 import { handleConfirmDelete, handleRequestDelete } from '@ui/session/launch'
+import { findTab } from '@ui/session/tabs'
 import { createStore } from '@ui/shell'
 import { hasLiveSession } from '../tasks/card-texts'
 
+/** After this time a tab closes without a question. Its files are kept in any case. */
+const LONGEST_CHECK_MS = 1000
+
 interface CloseQuestions {
-  /** The tab whose live session the user is asked to end. */
-  endingTabId: string | null
+  /** The tab that has a live session or uncommitted files, and that the user is asked to close. */
+  closingTabId: string | null
   /** The idle worker or reviewer whose removal the user is asked to confirm. */
   removingTabId: string | null
 }
 
-export const useCloseQuestions = createStore<CloseQuestions>(() => ({ endingTabId: null, removingTabId: null }))
+export const useCloseQuestions = createStore<CloseQuestions>(() => ({ closingTabId: null, removingTabId: null }))
 
-/** Removes the tab, and asks first when its session is live. A tab that cannot be removed comes back, with the reason. */
+/**
+ * Removes the tab, and asks first when its session is live or its worktree has uncommitted files. A tab that cannot be removed
+ * comes back, with the reason.
+ */
 export function closeTab(tab: AgentTab): void {
-  if (hasLiveSession(tab)) useCloseQuestions.setState({ endingTabId: tab.id })
-  else {
+  if (hasLiveSession(tab)) useCloseQuestions.setState({ closingTabId: tab.id })
+  else void closeFinishedTab(tab)
+}
+
+/** For a tab whose agent has said that it is done, even if its session still waits for a message. */
+export async function closeFinishedTab({ id, worktreePath }: AgentTab): Promise<void> {
+  const isDirty = worktreePath !== '' && (await isKnownToBeDirty(worktreePath))
+  const tab = findTab(id)
+  if (!tab) return
+  if (!isDirty) {
     handleRequestDelete(tab)
     void handleConfirmDelete()
-  }
+  } else if (!useCloseQuestions.getState().closingTabId) useCloseQuestions.setState({ closingTabId: id })
+}
+
+async function isKnownToBeDirty(worktreePath: string): Promise<boolean> {
+  const tooLate = new Promise<undefined>((resolve) => setTimeout(resolve, LONGEST_CHECK_MS))
+  const check = WindowBridge.git.checkWorktree(worktreePath).catch(() => undefined)
+  return (await Promise.race([check, tooLate]))?.isDirty === true
 }
 
 /** A worktree with uncommitted changes stays on disk, so for such an agent the question says that, and how to clean up. */

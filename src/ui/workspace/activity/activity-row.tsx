@@ -1,21 +1,22 @@
 import { Button } from '@mantine/core'
+import type { AgentTab } from '@ui/project'
 import type { ActivityLogEntry, ActivityType } from '@ui/session/activity'
-import { dismissCompletedTab, endSession } from '@ui/session/launch'
-import { handleTabClick, selectTab, useTabs } from '@ui/session/tabs'
+import { findTab, handleTabClick, selectTab, useTabs } from '@ui/session/tabs'
 import { memo } from 'react'
+import { closeFinishedTab, closeTab } from '../actions/close-tabs'
 import styles from './activity.module.css'
 import { ActivityIcon } from './activity-icon'
 import { RelativeTime } from './relative-time'
 
 /** Buttons that close a command tab. After that, none of its entries has a button. */
 const TAB_ACTIONS: Partial<Record<ActivityType, TabAction>> = {
-  agent_completed: { label: 'Close Tab', run: dismissCompletedTab },
-  ready_to_close: { label: 'Complete', run: endSession, needsSession: true },
+  agent_completed: { label: 'Close Tab', run: closeTab },
+  ready_to_close: { label: 'Complete', run: closeFinishedTab, needsSession: true },
 }
 
 interface TabAction {
   label: string
-  run(tabId: string): void
+  run(tab: AgentTab): unknown
   needsSession?: boolean
 }
 
@@ -49,8 +50,12 @@ function TabActionButton({ tabId, label, run, needsSession }: TabAction & { tabI
     return tab?.role === 'admin' && (!needsSession || Boolean(tab.session))
   })
   if (!canRun) return null
+  function press() {
+    const tab = findTab(tabId)
+    if (tab) run(tab)
+  }
   return (
-    <Button variant="default" size="compact-xs" className={styles.rowAction} onClick={() => run(tabId)}>
+    <Button variant="default" size="compact-xs" className={styles.rowAction} onClick={press}>
       {label}
     </Button>
   )

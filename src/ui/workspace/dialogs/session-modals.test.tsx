@@ -4,13 +4,14 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { useBoardStore } from '@ui/project'
 import { handleResetOrphan, handleStopSession, handleStopSessionConfirm, useSessionDialogs } from '@ui/session/dialogs'
 import { launchSession } from '@ui/session/launch'
-import { findTab, patchTab } from '@ui/session/tabs'
+import { findTab, patchTab, useTabs } from '@ui/session/tabs'
 import { warnBeforeClosing } from '@ui/shell'
 import { expect, it, onTestFinished } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { holdAnswer, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
+import { closeTab } from '../actions/close-tabs'
 import { DirtyWorktreeModal } from './dirty-worktree-modal'
 import { SessionModals } from './session-modals'
 import { StopSessionModal } from './stop-session-modal'
@@ -99,6 +100,25 @@ it('stashes under a default name, and asks about the next tab from the beginning
   await click('Stash and Reset')
   expect(sentTo('git.stashAndReset')).toEqual([['/trees/ada', 'pre-spawn stash']])
   expect(screen.getByRole('dialog').textContent).toMatch(/^bob has uncommitted changes.*must be reset to main\./)
+})
+
+it.each([
+  { worktree: 'has unsaved files', check: () => ({ isDirty: true }), asks: true },
+  { worktree: 'is clean', check: () => ({ isDirty: false }), asks: false },
+  { worktree: 'cannot be read', check: () => Promise.reject(new Error('locked')), asks: false },
+  { worktree: 'is read too slowly', check: () => new Promise<never>(() => {}), asks: false },
+])('asks before a finished tab closes whose worktree $worktree: $asks', async ({ check, asks }) => {
+  await openSession([{ id: 'pair', role: 'admin', name: 'Raise prices' }])
+  mainProcess.answer('git.checkWorktree', check)
+  renderPage(<SessionModals />)
+  for (const tab of useTabs.getState().tabs) closeTab(tab)
+  if (asks) {
+    const dialog = await screen.findByRole('dialog', { name: 'Close tab?' })
+    expect(dialog.textContent).toContain('unsaved changes in Raise prices.Unsaved files stay in /trees/pair.')
+    expect(findTab('pair')).toBeDefined()
+    await click('Close Tab')
+  }
+  await expect.poll(() => findTab('pair'), { timeout: 3000 }).toBeUndefined()
 })
 
 it('closes the window on Enter only when nothing unsaved is lost', async () => {

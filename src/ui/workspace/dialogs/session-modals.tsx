@@ -9,8 +9,9 @@ import {
 } from '@ui/session/dialogs'
 import { dismissCompletedTab } from '@ui/session/launch'
 import { selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
-import { UnsavedWorkWarning, useUnsavedWork } from '@ui/shell'
+import { UnsavedWorkWarning, useLastValue, useUnsavedWork } from '@ui/shell'
 import { useCloseQuestions } from '../actions/close-tabs'
+import { hasLiveSession } from '../tasks/card-texts'
 import { ConfirmModal } from './confirm-modal'
 import { DirtyWorktreeModal } from './dirty-worktree-modal'
 import { StopSessionModal } from './stop-session-modal'
@@ -48,9 +49,10 @@ function EndActiveSessionModal() {
 }
 
 function CloseCommandTabModal() {
-  const tabId = useCloseQuestions((state) => state.endingTabId) ?? ''
+  const tabId = useCloseQuestions((state) => state.closingTabId) ?? ''
   const tab = useTabs(selectTab(tabId))
-  const close = () => useCloseQuestions.setState({ endingTabId: null })
+  const isLive = useLastValue(tab && (hasLiveSession(tab) ? 'live' : 'finished')) === 'live'
+  const close = () => useCloseQuestions.setState({ closingTabId: null })
   function confirm() {
     close()
     dismissCompletedTab(tabId)
@@ -58,14 +60,15 @@ function CloseCommandTabModal() {
   return (
     <ConfirmModal
       opened={tab !== undefined}
-      title="End session?"
-      action="End Session"
+      title={isLive ? 'End session?' : 'Close tab?'}
+      action={isLive ? 'End Session' : 'Close Tab'}
       focusAction
       onConfirm={confirm}
       onCancel={close}
     >
       <Text>
-        This will stop the session for <b>{tab?.name}</b>.
+        {isLive ? 'This will stop the session for ' : 'There are unsaved changes in '}
+        <b>{tab?.name}</b>.
       </Text>
       {tab && <KeptFilesNote tab={tab} />}
     </ConfirmModal>

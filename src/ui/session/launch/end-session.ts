@@ -1,6 +1,17 @@
+import { parseEpicBranch } from '@shared/epic-branch'
+import { isFinished } from '@shared/pull-requests'
 import type { AgentTab } from '@ui/project'
 import { appendMessage, createSystemMessage, resetSessionState, useWarmingUpStore } from '../conversation'
-import { clearDispatchAndSession, deleteTab, endSubtabSession, findTab, isLaunching, patchTab, useTabs } from '../tabs'
+import {
+  clearDispatchAndSession,
+  deleteTab,
+  endSubtabSession,
+  findTab,
+  isLaunching,
+  launchParamsOf,
+  patchTab,
+  useTabs,
+} from '../tabs'
 import { cancelLaunch } from './run-launch'
 
 /** Ends the tab's session, or cancels its launch. A command tab is closed; any other tab is free for the next issue. */
@@ -33,14 +44,25 @@ export function dismissCompletedTab(tabId: string): void {
   if (tab) closeTab(tab).catch(() => {})
 }
 
-/** For dismissals that the user did not ask for. A tab with a running terminal or maybe uncommitted work stays open. */
+/**
+ * For dismissals that the user did not ask for. A tab with a running terminal, maybe uncommitted work or an open pull request
+ * of its own stays open.
+ */
 export async function dismissUnlessInUse(tabId: string): Promise<void> {
   const { worktreePath } = findTab(tabId) ?? {}
   const check = worktreePath ? WindowBridge.git.checkWorktree(worktreePath) : undefined
   const worktree = await check?.catch(() => ({ isDirty: true }))
   const { subtabSessions } = useTabs.getState()
-  const hasTerminal = findTab(tabId)?.subtabs.some(({ id }) => subtabSessions.has(id))
-  if (!worktree?.isDirty && !hasTerminal) dismissCompletedTab(tabId)
+  const tab = findTab(tabId)
+  const hasTerminal = tab?.subtabs.some(({ id }) => subtabSessions.has(id))
+  if (tab && !worktree?.isDirty && !hasTerminal && !hasOwnOpenPr(tab)) dismissCompletedTab(tabId)
+}
+
+/** Reviews and epics are gone on with elsewhere, but any other pull request can be updated and merged only in its tab. */
+function hasOwnOpenPr(tab: AgentTab): boolean {
+  if (!tab.pullRequest || launchParamsOf(tab).issueId) return false
+  const { details } = tab.pullRequest
+  return !details || (!isFinished(details) && !parseEpicBranch(details.headRefName).isEpicSubtaskPr)
 }
 
 /** Rejects when the main process does not delete the tab. */

@@ -133,6 +133,8 @@ export interface PrStepProgress {
 export interface CreatedPullRequest {
   issueKey: string
   issueNumber: number
+  /** The issue existed before. Its text is somebody's work. */
+  isKnownIssue?: true
   issueUrl: string
   branch: string
   /** 0 when no pull request was opened. */
@@ -151,6 +153,13 @@ export interface PrFlowRun {
   progress: PrStepProgress[]
   outcome?: { kind: 'failed'; message: string } | { kind: 'done'; created?: CreatedPullRequest }
 }
+
+/** A worker's branch for the revision of a pull request: a copy of its branch. A random suffix can follow. */
+export const revisionBranchOf = (branch: string, prNumber: number) => `${branch}-pr-${prNumber}`
+
+/** Whether a branch was made as a copy of a pull request's branch, so that its commits belong there. */
+export const isCopyForPr = (branch: string, prNumber: number) =>
+  new RegExp(`-pr-${prNumber}(?:-[\\da-f]{4,8})?$`).test(branch)
 
 /** The branch of a review while another worktree has the pull request's own branch. A random suffix can follow. */
 export const reviewBranchOf = (prNumber: number) => `review-pr-${prNumber}`

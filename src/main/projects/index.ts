@@ -27,6 +27,7 @@ export {
 } from './records/tab-record'
 export { fetchRemote } from './remotes/fetch-remote'
 export { findEpicBranch } from './remotes/find-epic-branch'
+export { findEpicPrBase } from './remotes/find-epic-pr-base'
 export { createLoginLookup } from './remotes/remote-login'
 export { assertBasePublished } from './remotes/starting-point'
 export {

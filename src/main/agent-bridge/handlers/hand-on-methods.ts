@@ -3,8 +3,8 @@ import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
-import { type IssueTrackerProvider, moveIssues, resolveEpicBaseBranch, submitWork } from '@main/integrations'
-import { createLoginLookup, findEpicBranch, findTab, listUncommittedWork, resolveWorkflowConfig } from '@main/projects'
+import { type IssueTrackerProvider, moveIssues, submitWork } from '@main/integrations'
+import { createLoginLookup, findEpicPrBase, findTab, listUncommittedWork, resolveWorkflowConfig } from '@main/projects'
 import { epicNumberOf } from '@shared/epic-of-issue'
 import { errorMessageOf } from '@shared/error-message'
 import { type CallingSession, createCallingSession } from './calling-session'
@@ -77,20 +77,15 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     const { issue_number, cwd } = submission
     const base = await needs.resolveWorkBase(cwd)
     const epic = epicNumberOf(await tracker.getIssue(issue_number))
-    if (epic) {
-      const tracking = await tab.withSourceControl(submission, (_, pullRequests) =>
-        resolveEpicBaseBranch(pullRequests, epic, base.branch),
+    if (!epic) return base.branch
+    const place = { directory: cwd, base, loginFor: createLoginLookup(needs) }
+    const branch = await tab.withSourceControl(submission, (_, prs) => findEpicPrBase(prs, epic, place))
+    return (
+      branch ??
+      refusal(
+        `Epic subtask has no appropriate epic branch: cannot create PR. Issue #${issue_number} is a subtask of epic #${epic}, but no open tracking PR with an epic/* branch was found.`,
       )
-      // After the epic's merge, its late sub-issues go into the base like any other work.
-      if (tracking.prNumber !== undefined || tracking.isMerged) return tracking.branch
-      if ((await findEpicBranch(epic, cwd, base, createLoginLookup(needs))).branch) {
-        return refusal(
-          `Epic subtask has no appropriate epic branch: cannot create PR. Issue #${issue_number} is a subtask of epic #${epic}, but no open tracking PR with an epic/* branch was found.`,
-        )
-      }
-    }
-    // Epics that were not planned in Ivra have no branch, and their sub-issues start from the base like any other.
-    return base.branch
+    )
   }
 
   /**

@@ -1,16 +1,21 @@
-import { assertBasePublished, recordingNewBranch, storePullRequest } from '@main/projects'
-import type { CreatedPullRequest } from '@shared/pull-requests'
+import { NO_DESCRIPTION } from '@main/integrations'
+import { assertBasePublished, findTab, recordingNewBranch, storePullRequest } from '@main/projects'
+import { parseEpicBranch } from '@shared/epic-branch'
+import { type CreatedPullRequest, isCopyForPr } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
+import { isBaseBranch, type WorkBase } from '@shared/work-base'
+import { deliverCopy } from './deliver-copy'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { checkoutOrCreateBranch, commitStaged, push, stageAll } from './git-steps'
-import { leaveMergedCommits } from './leave-merged-commits'
+import { findMergedCommit, leaveMergedCommits } from './leave-merged-commits'
+import { runGit } from './run-git'
 import { syncSandbox } from './sandbox-step'
-import { createTrackingIssue, type TrackingIssue } from './tracking-issue'
+import { createTrackingIssue, type DispatchedIssue, findDispatchedIssue, type TrackingIssue } from './tracking-issue'
 
 /** For colleagues at a host, until the agent or the user describes the work. Locally nobody else reads them. */
 const BODIES = {
   issue: '_Tracking issue — body will be updated by agent._',
-  pullRequest: '_In progress — description will be updated shortly._',
+  pullRequest: NO_DESCRIPTION,
 }
 
 /** The results of a tab's create flow so far. A retry reuses them. */
@@ -26,7 +31,10 @@ interface NewPullRequest {
   includeIssueKey: boolean
 }
 
-/** Turns the work in a worktree into an issue, a branch, a commit and a pull request. Updates `checkpoint` as it goes. */
+/**
+ * Turns the work in a worktree into an issue, a branch, a commit and a pull request, or uses the issue and the branch that
+ * the tab's agent works on. Updates `checkpoint` as it goes.
+ */
 export async function runCreateFlow(
   flow: Flow,
   { title, includeIssueKey }: NewPullRequest,
@@ -37,10 +45,15 @@ export async function runCreateFlow(
   const base = await flow.resolveWorkBase(worktreePath)
   const bodies = base.isRemote ? BODIES : { issue: '', pullRequest: '' }
 
+  const merged = await findMergedCommit(flow)
+  let dispatched: DispatchedIssue | undefined
   const issue = await runStep(flow, 'createIssue', async () => {
+    // What follows the merge is new work.
+    if (!merged && !checkpoint.issue) dispatched = await findDispatchedIssue(flow)
     const keep = (made: TrackingIssue) => (checkpoint.issue = made)
-    const created = checkpoint.issue ?? (await createTrackingIssue(flow, { title, body: bodies.issue }, keep))
-    return { issueKey: created.issueKey, issueNumber: created.issueNumber }
+    const { issueKey, issueNumber } =
+      dispatched ?? checkpoint.issue ?? (await createTrackingIssue(flow, { title, body: bodies.issue }, keep))
+    return { issueKey, issueNumber, ...(dispatched && SKIPPED) }
   })
   const keyedTitle = `${issue.issueKey} - ${title}`
   const commitMessage = includeIssueKey ? keyedTitle : title
@@ -49,12 +62,14 @@ export async function runCreateFlow(
   if (checkpoint.sandboxSynced) flow.report({ step: 'syncSandbox', status: 'done' })
   else {
     const newBranch = { name: branchName, directory: worktreePath }
-    checkpoint.sandboxSynced = await recordingNewBranch(flow.connection, newBranch, () =>
-      syncSandbox(flow, { branchName, commitMessage }),
-    )
+    // In its sandbox, the agent is on the branch of its issue already.
+    const sync = dispatched ? { commitMessage } : { branchName, commitMessage }
+    checkpoint.sandboxSynced = await recordingNewBranch(flow.connection, newBranch, () => syncSandbox(flow, sync))
   }
 
   const { branch } = await runStep(flow, 'createBranch', async () => {
+    const present = dispatched && (await readWorkBranch(flow, base))
+    if (present) return { branch: present, ...SKIPPED }
     checkpoint.branchName = await checkoutOrCreateBranch(flow, checkpoint.branchName ?? branchName)
     return { branch: checkpoint.branchName }
   })
@@ -62,27 +77,50 @@ export async function runCreateFlow(
   await stageAll(flow)
   await runStep(flow, 'commit', async () => {
     await commitStaged(flow, commitMessage)
-    await leaveMergedCommits(flow, base)
+    if (merged) await leaveMergedCommits(flow, base, merged)
     return undefined
   })
+  const openPr = dispatched?.openPr
+  const copiedPr = openPr && isCopyForPr(branch, openPr.prNumber) ? openPr.prNumber : undefined
+  let prUrl = ''
   await runStep(flow, 'push', async () => {
+    if (copiedPr) {
+      const { url, isLocal } = await deliverCopy(flow, branch, copiedPr)
+      prUrl = url
+      return isLocal ? SKIPPED : undefined
+    }
     // There may be an origin whose host Ivra has no account for. The pull request is local then.
     if (!base.isRemote) return SKIPPED
     await assertBasePublished(worktreePath, base, login)
     await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   })
-  flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
+  if (!dispatched) {
+    flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
+  }
 
-  const pr = { title: keyedTitle, head: branch, base: base.branch, body: bodies.pullRequest }
-  const { prNumber, prUrl } = await runStep(flow, 'createPr', async () => {
+  const prBase = dispatched?.prBase ?? base.branch
+  const pr = { title: keyedTitle, head: branch, base: prBase, body: bodies.pullRequest }
+  const { prNumber } = await runStep(flow, 'createPr', async () => {
+    if (copiedPr) return { prNumber: copiedPr, ...SKIPPED }
     // Like an agent's, the pull request is local when the host has no account.
     const opened = await providers.withSourceControl({ tab_id: tabId, cwd: worktreePath }, (_, pullRequests) =>
       pullRequests.createOrFind(pr, issue.issueNumber),
     )
-    return { prNumber: opened.number, prUrl: opened.url }
+    prUrl = opened.url
+    return { prNumber: opened.number, prUrl }
   })
   // Not left to the page that asked: it may have been reloaded, and would offer to create the pull request again.
   storePullRequest(flow.connection, tabId, prNumber, prUrl)
   flow.broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, repoWindowId)
-  return { ...issue, issueUrl: checkpoint.issue?.issueUrl ?? '', branch, prNumber, prUrl }
+  const { issueKey, issueNumber } = issue
+  const issueUrl = (dispatched ?? checkpoint.issue)?.issueUrl ?? ''
+  return { issueKey, issueNumber, issueUrl, ...(dispatched && { isKnownIssue: true }), branch, prNumber, prUrl }
+}
+
+/** The branch that is checked out, unless it is one that work on an issue only starts from. */
+async function readWorkBranch(flow: Flow, base: WorkBase): Promise<string | undefined> {
+  const branch = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
+  const isOwn = branch === findTab(flow.connection, flow.tabId)?.base_branch
+  const isStart = isOwn || isBaseBranch(base, branch) || parseEpicBranch(branch).isEpicSubtaskPr
+  return isStart ? undefined : branch || undefined
 }

@@ -7,11 +7,9 @@ import { runGit } from './run-git'
 
 /**
  * After a squash merge, a tab's branch still has the merged commits, and its next pull request would show them again.
- * Moves what came after them onto the base, which has to be fetched for that.
+ * Moves what came after `merged`, the last of them, onto the base, which has to be fetched for that.
  */
-export async function leaveMergedCommits(flow: Flow, base: WorkBase): Promise<void> {
-  const merged = await findMergedCommit(flow)
-  if (!merged) return
+export async function leaveMergedCommits(flow: Flow, base: WorkBase, merged: string): Promise<void> {
   if (base.isRemote) {
     const { login } = await flow.providers.matchWorktreeRemotes(flow)
     await withGitAuth(login, async (env) => {
@@ -37,7 +35,7 @@ export async function leaveMergedCommits(flow: Flow, base: WorkBase): Promise<vo
 }
 
 /** The last commit of the tab's pull request, once that is merged. */
-async function findMergedCommit(flow: Flow): Promise<string | undefined> {
+export async function findMergedCommit(flow: Flow): Promise<string | undefined> {
   const number = findTab(flow.connection, flow.tabId)?.pr_number
   if (!number) return undefined
   const place = { tab_id: flow.tabId, cwd: flow.worktreePath, pr_number: number }

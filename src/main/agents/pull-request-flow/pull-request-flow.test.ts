@@ -9,12 +9,13 @@ import { startLinear } from '../../../../test/builders/linear-stand-in'
 import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { Reply } from '../../../../test/builders/stand-in'
+import { createProjectWithTools } from '../../../../test/builders/tool-calls'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { registerPrFlowHandlers } from './pull-request-flow'
 
 /** A project whose pairing tab has an uncommitted file. */
-async function setUp() {
-  const project = await createTrackedProject()
+async function setUp(given?: Awaited<ReturnType<typeof createTrackedProject>>) {
+  const project = given ?? (await createTrackedProject())
   const tab = await project.createTab('Pair', 'admin')
   const answers = new Map<string, (...args: unknown[]) => unknown>()
   const progress: string[] = []
@@ -55,7 +56,7 @@ async function setUp() {
     column: (sql: string) => project.connection.queryAll<object>(sql).flatMap(Object.values),
     create: (tabId = tab.id) =>
       ask('pr.beginCreate', tabId, 'Fix: Login -- Crash!!', true) as Promise<CreatedPullRequest>,
-    update: () => ask('pr.beginUpdate', tab.id, 'More'),
+    update: (tabId = tab.id) => ask('pr.beginUpdate', tabId, 'More'),
   }
 }
 
@@ -233,6 +234,57 @@ it("names the branch after a Linear issue's own key", async () => {
   const tracker = { provider: 'linear', linear: { teamId: 'team-1', teamKey: 'SHOP' } }
   writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), tracker }))
   expect(await create()).toMatchObject({ issueKey: 'SHOP-1', branch: 'task/SHOP-1-fix-login-crash', prNumber: 1 })
+})
+
+const HAND_IN = {
+  ...{ issue_number: 1, pr_title: 'ISSUE-1 - Basket', pr_body: 'A basket.\n\nCloses #1' },
+  ...{ handoff_body: 'See PR {{pr_number}}', status: 'AI Review' },
+}
+
+it("opens the pull request of a worker's issue, into its epic, and the agent hands in the same one", async () => {
+  const project = await createProjectWithTools()
+  const { create, takeProgress, column, openSourceControl } = await setUp(project)
+  const worker = await project.openTab('Ada', 'worker', 1)
+  const basket = await worker.call('create_issue', { title: 'Basket', body: '', status: 'In Progress' })
+  const shop = await worker.call('create_issue', { title: 'Shop', body: '', issuetype: 'Epic' })
+  await worker.call('add_sub_issue', { parent_node_id: shop.node_id, child_node_id: basket.node_id })
+  const epic = 'epic/ISSUE-2-shop'
+  worker.git('branch', epic, 'main')
+  await worker.call('create_pr', { title: 'Shop', head: epic, base: 'main', body: '' })
+  worker.git('checkout', '-b', 'ISSUE-1-basket', epic)
+  writeFileSync(join(worker.worktreePath, 'basket.ts'), 'basket')
+
+  const pullRequest = { issueNumber: 1, isKnownIssue: true, branch: 'ISSUE-1-basket', prNumber: 2 }
+  expect(await create(worker.id)).toMatchObject(pullRequest)
+  const [first, second, ...others] = takeProgress()
+  expect([first, second, others.at(-1)]).toEqual(['createIssue skipped', 'createBranch skipped', 'createPr done'])
+
+  expect(await worker.call('submit_work', { ...HAND_IN, pr_head: 'ISSUE-1-basket' })).toMatchObject({ pr_number: 2 })
+  const host = await openSourceControl({ tab_id: worker.id })
+  expect(await host.getPrDetails(2)).toMatchObject({ baseRefName: epic, body: HAND_IN.pr_body, changedFiles: 1 })
+  expect(column('SELECT count(*) FROM local_issues UNION ALL SELECT count(*) FROM local_pull_requests')).toEqual([2, 2])
+})
+
+it.each(['creates', 'updates'])('%s nothing new when a worker revises a pull request', async (way) => {
+  const project = await createProjectWithTools()
+  const flow = await setUp(project)
+  const { hosted } = await connectGitHub(flow)
+  const worker = await project.openTab('Ada', 'worker', 1)
+  await worker.call('create_issue', { title: 'Basket', body: '', status: 'In Progress' })
+  worker.git('checkout', '-b', 'basket')
+  worker.git('commit', '--allow-empty', '--message', 'Basket')
+  worker.git('push', hosted.path, 'basket')
+  await worker.call('create_pr', { ...{ title: 'Basket', head: 'basket', base: 'main' }, body: '', issue_number: 1 })
+  worker.git('checkout', '-b', 'ada-pr-1')
+  writeFileSync(join(worker.worktreePath, 'basket.ts'), 'basket')
+
+  if (way === 'creates') expect(await flow.create(worker.id)).toMatchObject({ prNumber: 1, prUrl: expect.any(String) })
+  else {
+    await project.calls.updateTabPrNumber({ tabId: worker.id, prNumber: 1 })
+    await flow.update(worker.id)
+  }
+  expect([hosted.hasFile('basket', 'basket.ts'), hosted.pulls.length]).toEqual([true, 1])
+  expect(hosted.git('branch', '--format=%(refname:short)')).toBe('basket\nmain')
 })
 
 it('starts afresh once the checkpoint is cleared', async () => {

@@ -6,10 +6,18 @@ import {
   registryKeyOf,
   sprintBoardOf,
 } from '@main/integrations'
-import { resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects'
+import {
+  createLoginLookup,
+  findEpicPrBase,
+  findTab,
+  resolveTrackerDefaults,
+  resolveWorkflowConfig,
+} from '@main/projects'
 import { upsertIvraIssueAndLinkSession } from '@main/usage'
-import { errorMessageOf } from '@shared/error-message'
+import { epicNumberOf } from '@shared/epic-of-issue'
+import { errorMessageOf, isIssueNotFoundError } from '@shared/error-message'
 import type { CreatedItem, TrackerParams } from '@shared/issues'
+import type { PullRequestRef } from '@shared/pull-requests'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import type { Flow } from './flow-step'
 
@@ -18,6 +26,42 @@ export interface TrackingIssue {
   issueNumber: number
   issueUrl: string
 }
+
+/** The issue that the tab's agent works on. */
+export interface DispatchedIssue extends TrackingIssue {
+  /** The branch that its pull request goes into. */
+  prBase: string
+  openPr?: PullRequestRef
+}
+
+/** Undefined for a tab without an issue, and when the tracker no longer has it. */
+export async function findDispatchedIssue(flow: Flow): Promise<DispatchedIssue | undefined> {
+  const { connection, providers, tabId, worktreePath: directory } = flow
+  const number = Number(findTab(connection, tabId)?.dispatched_issue_number)
+  if (!number) return undefined
+  const params = await trackerParamsOf(flow)
+  const issue = await providers
+    .withTracker(params, (tracker) => tracker.getIssue(number))
+    .catch((error) => {
+      if (!isIssueNotFoundError(error)) throw error
+    })
+  if (!issue) return undefined
+
+  const base = await flow.resolveWorkBase(directory)
+  const epic = epicNumberOf(issue)
+  const place = { directory, base, loginFor: createLoginLookup(flow) }
+  const { prBase, pr } = await providers.withSourceControl({ tab_id: tabId, cwd: directory }, async (_, prs) => ({
+    prBase: epic ? await findEpicPrBase(prs, epic, place) : base.branch,
+    pr: await prs.find(number),
+  }))
+  const issueKey = branchKeyOf(params, number)
+  if (!prBase)
+    throw new Error(`${issueKey} belongs to epic ${epic}, whose branch has no open pull request. Open one first`)
+  return { issueKey, issueNumber: number, issueUrl: issue.url, prBase, ...(pr && !pr.merged && { openPr: pr }) }
+}
+
+/** "#12" cannot be part of a branch name. */
+const branchKeyOf = (params: TrackerParams, number: number) => registryKeyOf(params, number).replace('#', 'ISSUE-')
 
 /** Calls `onCreated` as soon as the issue exists, so that a later failure does not lead to a second one. */
 export async function createTrackingIssue(
@@ -31,9 +75,7 @@ export async function createTrackingIssue(
   const [status] = resolveRoleStatusDisplayNames(workflow, 'in_progress')
 
   function record({ number, url }: CreatedItem): TrackingIssue {
-    // "#12" cannot be part of a branch name.
-    const issueKey = registryKeyOf(params, number).replace('#', 'ISSUE-')
-    const issue = { issueKey, issueNumber: number, issueUrl: url }
+    const issue = { issueKey: branchKeyOf(params, number), issueNumber: number, issueUrl: url }
     onCreated(issue)
     register(flow, params, number, title)
     flow.broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, params.repository_window_id)

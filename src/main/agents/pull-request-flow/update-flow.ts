@@ -1,7 +1,5 @@
-import { assertBranchName } from '@main/core/git/branch-name'
-import { fastForwardBranch } from '@main/integrations'
 import { findTab } from '@main/projects'
-import { reviewedPrOf } from '@shared/pull-requests'
+import { copiedPrOf, deliverCopy } from './deliver-copy'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { commitStaged, push, stageAll } from './git-steps'
 import { runGit } from './run-git'
@@ -18,27 +16,16 @@ export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<
 
 /** False when nothing had to be pushed, because the pull request is local. */
 async function deliver(flow: Flow): Promise<boolean> {
-  const { worktreePath, providers } = flow
-  const { login } = await providers.matchWorktreeRemotes(flow)
   const branch = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
-
-  const reviewed = reviewedPrOf(branch)
-  if (reviewed) {
-    const { head, isLocal } = await providers.withWorktreeScm({ ...flow, pr_number: reviewed }, async (host) => ({
-      head: (await host.getPrDetails(reviewed)).headRefName,
-      isLocal: host.providerName === 'local',
-    }))
-    await assertBranchName(head)
-    if (isLocal) await fastForwardBranch(worktreePath, head, branch)
-    else await push(flow, login, ['origin', `refs/heads/${branch}:refs/heads/${head}`])
-    return !isLocal
-  }
+  const copied = copiedPrOf(flow, branch)
+  if (copied) return !(await deliverCopy(flow, branch, copied)).isLocal
 
   // The origin of a project with local pull requests may have never seen this branch.
   const upstream = (await runGit(flow, ['config', `branch.${branch}.remote`], { allow: [0, 1] })).stdout.trim()
   const remote = ['', '.'].includes(upstream) ? undefined : upstream
   if (!remote && (await isLocalPr(flow))) return false
   if (!branch) throw new Error('Check out the branch of the pull request first')
+  const { login } = await flow.providers.matchWorktreeRemotes(flow)
   // With `push.default` the user decides what a push without a branch does: it could publish all branches, or none.
   await push(flow, login, [remote ?? 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   return true

@@ -8,6 +8,9 @@ import { hasStatus } from '../http/api-error'
 import { findNaming, type IssueNaming, issueNamedBy, issuesInText, withIssueKey, withIssueLine } from './issue-naming'
 import { listPullRequests, type PullRequestRecord, storePullRequest } from './pull-request-records'
 
+/** The description of a new pull request until somebody has written one. */
+export const NO_DESCRIPTION = '_In progress — description will be updated shortly._'
+
 /** The tracker of a project's issues, as its pull requests name it. */
 export interface IssueSource extends IssueNaming {
   /** Such as "local" or "github acme/shop": after a change of the tracker, the same numbers are other issues. */
@@ -77,15 +80,15 @@ export class IssuePullRequests {
 
   /**
    * Hands in an issue. Goes on with the branch's open pull request when there is one, unless that is for another issue. The
-   * text of a new one names the issue.
+   * text of a new one names the issue. One that nobody has described yet gets the text.
    */
   async createOrFind(pr: NewPullRequest, issue: number): Promise<{ number: number; url: string; isNew: boolean }> {
     // The filter of the local source control also matches longer names.
     const listed = await this.host.listPrs({ state: 'open', head: pr.head })
     const open = listed.find(({ head, isFork }) => head === pr.head && !isFork)
     const source = await this.#readSource()
+    const body = withIssueLine(pr.body, source, issue)
     if (!open) {
-      const body = withIssueLine(pr.body, source, issue)
       return { ...(await this.create({ ...pr, body }, issue)), isNew: true }
     }
     const record = findRecord(this.#records(), open)
@@ -95,6 +98,8 @@ export class IssuePullRequests {
       )
     }
     this.#store(open.number, open.head, source, issue)
+    const isDescribed = open.body.replace(NO_DESCRIPTION, '').trim() !== withIssueLine('', source, issue)
+    if (!isDescribed && body !== open.body) await this.host.editPr(open.number, { body })
     return { number: open.number, url: open.url, isNew: false }
   }
 

@@ -1,7 +1,7 @@
 import { parseEpicBranch } from '@shared/epic-branch'
 import { epicNumberOf } from '@shared/epic-of-issue'
 import type { Issue } from '@shared/issues'
-import type { PullRequestRef } from '@shared/pull-requests'
+import { type PullRequestRef, revisionBranchOf } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
 import { fullRefOf } from '@shared/work-base'
 import {
@@ -98,7 +98,7 @@ async function checkOutRevision(context: StartupStrategyContext, pr: PullRequest
   report(context, `Found PR #${pr.prNumber}. Checking out \`${pr.headRefName}\`…`)
   const current = await readCurrentBranch(context)
   return checkOutFreeBranch(context, {
-    branch: `${current || issue.key}-pr-${pr.prNumber}`,
+    branch: revisionBranchOf(current || issue.key, pr.prNumber),
     checkOut: (branch) => checkOutCopy(context, branch, pr.headRefName),
     notice: 'Branch collision',
     failure: 'Failed to checkout PR branch',

@@ -11,6 +11,12 @@ const TEXTS = {
     hint: 'A tracking issue will be created to link this PR to your project board.',
     button: 'Create PR',
   },
+  createForIssue: {
+    label: 'Pull request title',
+    placeholder: 'Add dark mode support',
+    hint: 'The pull request will be for the issue that this tab works on.',
+    button: 'Create PR',
+  },
   update: {
     label: 'Commit message',
     placeholder: 'fix(theme): correct dark mode bg',
@@ -24,16 +30,18 @@ interface Props {
   tracker: TrackerParams | null
   /** The key of the issue that the tab works on. */
   issueKey: string | undefined
+  /** The new pull request is for that issue, and not for a new one. */
+  isForIssue: boolean
   onSubmit(request: PrFlowRequest): void
 }
 
-export function FlowForm({ mode, tracker, issueKey, onSubmit }: Props) {
+export function FlowForm({ mode, tracker, issueKey, isForIssue, onSubmit }: Props) {
   const prefixes = { jira: tracker?.project_key || 'PROJECT', linear: tracker?.team_key || 'TEAM' }
   const prefix = prefixes[tracker?.provider as keyof typeof prefixes] as string | undefined
   const [input, setInput] = useState('')
   const [includeIssueKey, setIncludeIssueKey] = useState(prefix !== undefined)
   const text = input.trim()
-  const { label, placeholder, hint, button } = TEXTS[mode]
+  const { label, placeholder, hint, button } = TEXTS[mode === 'create' && isForIssue ? 'createForIssue' : mode]
 
   function submit(event: SubmitEvent) {
     event.preventDefault()

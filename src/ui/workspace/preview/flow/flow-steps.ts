@@ -56,12 +56,12 @@ const failedLabel = (id: PrStep, message?: string) =>
 function doneLabel({ step, status, issueKey = '', branch = '', prNumber }: PrStepProgress): string {
   const isSkipped = status === 'skipped'
   return {
-    createIssue: `Created tracking issue ${issueKey}`,
+    createIssue: isSkipped ? `For issue ${issueKey}` : `Created tracking issue ${issueKey}`,
     syncSandbox: 'Synced from sandbox',
-    createBranch: `Created branch ${branch.length > 32 ? `${branch.slice(0, 29)}…` : branch}`,
+    createBranch: `${isSkipped ? 'On' : 'Created'} branch ${branch.length > 32 ? `${branch.slice(0, 29)}…` : branch}`,
     stage: 'Staged all files',
     commit: isSkipped ? 'Nothing to commit' : 'Committed changes',
     push: isSkipped ? 'Nothing pushed: the pull request is local' : 'Pushed to origin',
-    createPr: `Created PR #${prNumber ?? ''}`,
+    createPr: `${isSkipped ? 'Updated' : 'Created'} PR #${prNumber ?? ''}`,
   }[step]
 }

@@ -1,6 +1,6 @@
 import { Button, Divider, Group, Stack, Text } from '@mantine/core'
 import type { TrackerParams } from '@shared/issues'
-import type { CreatedPullRequest, PrFlowRequest, PrFlowRun } from '@shared/pull-requests'
+import { type CreatedPullRequest, isMerged, type PrFlowRequest, type PrFlowRun } from '@shared/pull-requests'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type AgentTab, useBoardStore, useSettingsStore } from '@ui/project'
 import { useTabViewStore } from '@ui/session/conversation'
@@ -32,11 +32,15 @@ export default function PrFlowContent({ tab, mode, run }: Props) {
   const { progress = [], outcome } = run ?? {}
   const failure = outcome?.kind === 'failed' ? outcome.message : undefined
   const steps = buildPrFlowSteps({ mode, hasRemotes: hosting.hasRemotes, isSandboxed, progress, failure })
+  const details = tab.pullRequest?.details
+  // What follows a merge is new work.
+  const isForIssue = Boolean(tab.dispatchedIssueNumber) && !(details && isMerged(details))
   const stepList = <StepList steps={steps} isRunning={!outcome && !steps.some(({ status }) => status === 'error')} />
 
   if (!run) {
     const start = (request: PrFlowRequest) => startPrFlow(tab, request)
-    return <FlowForm mode={mode} tracker={tracker} issueKey={issueKeyOf(tab, tracker)} onSubmit={start} />
+    const issueKey = issueKeyOf(tab, tracker)
+    return <FlowForm mode={mode} tracker={tracker} issueKey={issueKey} isForIssue={isForIssue} onSubmit={start} />
   }
   if (outcome?.kind === 'done') {
     return <Finished tab={tab} hosting={hosting} created={outcome.created} stepList={stepList} />
@@ -81,12 +85,13 @@ function Finished(props: FinishedProps) {
   const isLocalHost = hosting.provider === 'local'
   const prNumber = created?.prNumber ?? tab.pullRequest?.number ?? 0
   const [phase, setPhase] = useState(prNumber ? 'decision' : 'manual')
-  const subject = created ? 'PR description and issue body' : 'PR description'
+  const hasNewIssue = created && !created.isKnownIssue
+  const subject = hasNewIssue ? 'PR description and issue body' : 'PR description'
 
   function letAgentWrite() {
     const branch = tab.pullRequest?.details?.baseRefName || hosting.baseBranch || 'main'
     const base = isLocalHost ? branch : `origin/${branch}`
-    const prompt = created ? createPrDescriptionPrompt(created, base) : updatePrDescriptionPrompt(prNumber, base)
+    const prompt = hasNewIssue ? createPrDescriptionPrompt(created, base) : updatePrDescriptionPrompt(prNumber, base)
     WindowBridge.sdk.send(tab.id, prompt)
     useTabViewStore.getState().setPrWriting(tab.id, true)
     setPhase('countdown')
@@ -159,9 +164,11 @@ function Manual(props: FinishedProps & { prNumber: number; isLocalTracker: boole
   return (
     <>
       <Text>
-        {prNumber > 0
-          ? 'Your PR is up to date. Edit the description and issue body manually:'
-          : 'Your tracking issue and branch are ready.'}
+        {prNumber === 0
+          ? 'Your tracking issue and branch are ready.'
+          : issueUrl || prUrl
+            ? 'Your PR is up to date. Edit the description and issue body manually:'
+            : 'Your PR is up to date.'}
       </Text>
       {(issueUrl || prUrl) && (
         <Group grow gap="sm">

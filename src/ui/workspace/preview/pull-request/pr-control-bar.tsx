@@ -1,5 +1,5 @@
 import { Button, type ButtonProps, Tooltip } from '@mantine/core'
-import { isFinished, type PrDetails, reviewedPrOf } from '@shared/pull-requests'
+import { isCopyForPr, isFinished, type PrDetails } from '@shared/pull-requests'
 import {
   type AgentTab,
   findIssue,
@@ -41,8 +41,8 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const hasUncommitted = useGitStatusStore(selectHasUncommittedChanges(worktreePath))
   const hasUnpushed = useGitStatusStore(({ statuses }) => {
     const status = statuses.get(worktreePath)
-    // The branch of a review belongs to no upstream, but an update brings its commits to the pull request.
-    if (reviewedPrOf(status?.branch ?? '') === details.number) return details.worktree === 'ahead'
+    // An update brings the commits of a review or revision to the pull request, whatever the branch's upstream is.
+    if (isCopyForPr(status?.branch ?? '', details.number)) return details.worktree === 'ahead'
     // A local pull request holds its branch's commits without a push.
     return isRemoteHost && Boolean(status?.hasUpstream && status.ahead > 0)
   })

@@ -1,8 +1,12 @@
+import { parseEpicBranch } from '@shared/epic-branch'
 import { isFinished, type PrDetails } from '@shared/pull-requests'
-import { type AgentTab, useGitStatusStore, useSettingsStore } from '@ui/project'
+import { type AgentTab, useBoardStore, useGitStatusStore, useSettingsStore } from '@ui/project'
 import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
 import { ProviderIcon } from '@ui/shell'
 import { ArrowUpRight } from 'lucide-react'
+import { useEpicOfTab } from '../../epic/epic-of-tab'
+import { hasLiveSession } from '../../tasks/card-texts'
+import { useAnswer } from '../../use-answer'
 import { ChangeCounts, countOf } from '../changes/change-counts'
 import { openPrFlow } from '../flow/pr-flows'
 import { requestAgentConfirm } from './agent-gate'
@@ -66,6 +70,7 @@ export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails
 export function ChangesOnlyHeader({ tab, hosting, hasWork }: Props & { hasWork: boolean }) {
   const status = useGitStatusStore(({ statuses }) => statuses.get(workingDirectoryOf(tab)))
   const author = useSettingsStore((settings) => settings.repoVcsUsername)
+  const base = useBaseOfTab(tab, hosting)
   const label = 'Create a pull request'
   if (!tab.worktreePath) {
     return (
@@ -74,29 +79,47 @@ export function ChangesOnlyHeader({ tab, hosting, hasWork }: Props & { hasWork: 
       </header>
     )
   }
+  // The agent opens the pull request when its work is done.
+  const isAgentsTask = isPersistentTab(tab) && hasLiveSession(tab)
+  const title = isAgentsTask ? 'Work in progress' : 'New pull request'
   return (
     <header className={styles.header}>
-      <h2>{tab.name ? `New pull request: ${tab.name}` : 'New pull request'}</h2>
+      <h2>{tab.name ? `${title}: ${tab.name}` : title}</h2>
       <div className={styles.meta}>
-        <span className={styles.badge} data-tone="warning">
-          <ProviderBadge provider={hosting.provider} />
-          <span>
-            <button
-              type="button"
-              data-muted={isPersistentTab(tab) || undefined}
-              disabled={isPreparing(tab) || !hasWork}
-              onClick={() => requestAgentConfirm(tab, () => openPrFlow(tab.id, 'create'), label)}
-            >
-              {label}
-            </button>{' '}
-            to save changes
+        {!isAgentsTask && (
+          <span className={styles.badge} data-tone="warning">
+            <ProviderBadge provider={hosting.provider} />
+            <span>
+              <button
+                type="button"
+                data-muted={isPersistentTab(tab) || undefined}
+                disabled={isPreparing(tab) || !hasWork}
+                onClick={() => requestAgentConfirm(tab, () => openPrFlow(tab.id, 'create'), label)}
+              >
+                {label}
+              </button>{' '}
+              to save changes
+            </span>
           </span>
-        </span>
+        )}
         <span className={styles.size}>{countOf(status ? status.files.length + status.unlisted : 0, 'file')}</span>
       </div>
-      <Facts hosting={hosting} author={author} url="" from={status?.branch} to={hosting.baseBranch} />
+      <Facts hosting={hosting} author={author} url="" from={status?.branch} to={base} />
     </header>
   )
+}
+
+/** The branch that the tab's pull request will go into; empty until it is known. */
+function useBaseOfTab(tab: AgentTab, { baseBranch }: Hosting): string {
+  const epic = useEpicOfTab(tab)
+  const tracker = useBoardStore((board) => board.trackerParams)
+  const { value: pr, error } = useAnswer(
+    async () => epic && tracker && WindowBridge.tracker.findPrForIssue({ ...tracker, issueNumber: epic }),
+    `${epic} ${Boolean(tracker)}`,
+  )
+  if (!epic || error) return baseBranch
+  if (pr === undefined) return ''
+  return pr && !pr.merged && parseEpicBranch(pr.headRefName).isEpicSubtaskPr ? pr.headRefName : baseBranch
 }
 
 function ProviderBadge({ provider }: { provider: string }) {

@@ -17,7 +17,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
-import { chatOf, openSession, sentTo, settle } from '../../../../test/builders/session'
+import { chatOf, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
 import { PrFlowDialog } from './flow/pr-flow-dialog'
 import { followPrFlows } from './flow/pr-flows'
 import { PreviewPanel } from './preview-panel'
@@ -39,9 +39,9 @@ const DETAILS: PrDetails = {
 let count = 0
 
 /** The panel of a new tab whose pull request is on GitHub. */
-async function showPanel({ role = 'admin', details = DETAILS, isDirty = false } = {}) {
+async function showPanel({ role = 'admin', details = DETAILS, isDirty = false, hasAgent = true } = {}) {
   const id = `tab-${++count}`
-  await openSession([{ id, role }])
+  await openSession([{ id, role }], { running: { sessions: hasAgent ? [liveSession(id)] : [] } })
   useBoardStore.setState({ trackerParams: { provider: 'github', label: 'ivra' } })
   useReadinessStore.setState({ scmProvider: 'github' })
   const files = isDirty ? [{ path: 'a.txt', status: ' M', staged: false }] : []
@@ -214,6 +214,23 @@ it("asks before overriding a worker's agent, until told not to", async () => {
   await confirm('Reviewers')
   await press('Reviewers')
   expect(sentTo('sdk.send')).toHaveLength(2)
+})
+
+it('offers nothing that takes an agent once the session has ended', async () => {
+  const conflicting = { ...DETAILS, mergeable: false, mergeableState: 'dirty' }
+  const id = await showPanel({ hasAgent: false, details: conflicting })
+  const isDisabled = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name }).disabled
+  expect(['Reviewers', 'Resolve Conflicts', 'AI Review'].map(isDisabled)).toEqual([true, true, false])
+
+  const status = { files: [{ path: 'a.txt', status: ' M', staged: false }], unlisted: 0 } as unknown as WorktreeStatus
+  act(() => useGitStatusStore.getState().upsert(`/trees/${id}`, status))
+  onTestFinished(followPrFlows('shop'))
+  mainProcess.answer('pr.beginUpdate', () => ({ pushed: true }))
+  await press('Update PR')
+  fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'More' } })
+  await confirm('Update PR')
+  await screen.findByText(/^Your PR is up to date/)
+  expect(screen.queryByText(/let the agent write it/)).toBeNull()
 })
 
 it('shows a failure that no step reported, retries, and has the agent describe the update', async () => {

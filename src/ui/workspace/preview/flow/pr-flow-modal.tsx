@@ -7,6 +7,7 @@ import { useTabViewStore } from '@ui/session/conversation'
 import { refreshQuietly } from '@ui/session/launch'
 import { ArrowUpRight } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { hasLiveSession } from '../../tasks/card-texts'
 import { type Hosting, hostingOf, useHosting, webPageOf } from '../pull-request/hosting'
 import { trackingIssueOf } from '../pull-request/tracking-issue'
 import { createPrDescriptionPrompt, updatePrDescriptionPrompt } from './description-prompts'
@@ -84,7 +85,9 @@ function Finished(props: FinishedProps) {
   const isLocalTracker = useBoardStore((board) => board.trackerParams?.provider === 'local')
   const isLocalHost = hosting.provider === 'local'
   const prNumber = created?.prNumber ?? tab.pullRequest?.number ?? 0
-  const [phase, setPhase] = useState(prNumber ? 'decision' : 'manual')
+  const [chosenPhase, setPhase] = useState(prNumber ? 'decision' : 'manual')
+  // Without an agent there is nobody else to write it.
+  const phase = chosenPhase === 'decision' && !hasLiveSession(tab) ? 'manual' : chosenPhase
   const hasNewIssue = created && !created.isKnownIssue
   const subject = hasNewIssue ? 'PR description and issue body' : 'PR description'
 

@@ -13,6 +13,7 @@ import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/ta
 import { tellFailure } from '@ui/shell'
 import { Bot, GitMerge, GitMergeConflict, GitPullRequestArrow, type LucideIcon, RefreshCw, Users } from 'lucide-react'
 import { useState } from 'react'
+import { hasLiveSession } from '../../tasks/card-texts'
 import { openPrFlow, type PrFlowMode } from '../flow/pr-flows'
 import { requestAgentConfirm } from './agent-gate'
 import { computeMergeState, isMergeOffered } from './merge-state'
@@ -49,6 +50,8 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const finished = isFinished(details)
   const hasNewWork = finished && (hasUncommitted || details.worktree === 'ahead')
   const { state, tooltip } = computeMergeState(details)
+  const hasAgent = hasLiveSession(tab)
+  const whyNoAgent = hasAgent || finished ? '' : 'No agent is running in this tab'
   const whyNoAiReview =
     (!issueNumber && 'No tracking issue — create one first') ||
     (finished && 'PR is merged') ||
@@ -58,7 +61,14 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   return (
     <div className={styles.bar}>
       {tracker?.provider !== 'local' && (
-        <Action tab={tab} icon={Users} label="Reviewers" disabled={finished} run={() => askForReviewers(tab.id)} />
+        <Action
+          tab={tab}
+          icon={Users}
+          label="Reviewers"
+          disabled={finished || !hasAgent}
+          tooltip={whyNoAgent}
+          run={() => askForReviewers(tab.id)}
+        />
       )}
       {tab.command?.toLowerCase().replace('_', '-') !== 'human-review' && (
         <Action
@@ -81,6 +91,8 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
           icon={GitMergeConflict}
           label="Resolve Conflicts"
           color="yellow"
+          disabled={!hasAgent}
+          tooltip={whyNoAgent}
           run={() => askToResolveConflicts(tab.id, details.baseRefName)}
         />
       ) : (

@@ -213,23 +213,30 @@ it.each([
   expect([tabs.map(({ id }) => id), activeTabId]).toEqual([row.tabs, row.active])
 })
 
-it.each([
-  { state: 'open', tabs: ['pair'] },
-  { state: 'merged', tabs: [] },
-])('leaves $tabs of a finished tab whose own pull request is $state', async ({ state, tabs }) => {
-  const pair = { id: 'pair', role: 'admin', followingIssueNumber: 5 }
-  await openSession([pair], { ...running('pair'), activeTabId: 'pair' })
+it('keeps a finished tab until its own pull request is merged, and the user has seen that', async () => {
+  await openSession([{ id: 'pair', role: 'admin', followingIssueNumber: 5 }], {
+    ...running('pair'),
+    activeTabId: 'pair',
+  })
   mainProcess.answer('git.checkWorktree', () => ({ isDirty: false }))
-  const details = { number: 3, state, headRefName: 'task/ISSUE-5-basket' } as PrDetails
-  patchTab('pair', { pullRequest: { number: 3, url: '', details } })
+  const setState = (state: string) => {
+    const details = { number: 3, state, headRefName: 'task/ISSUE-5-basket' } as PrDetails
+    patchTab('pair', { pullRequest: { number: 3, url: '', details } })
+  }
+  const leave = async () => {
+    await settle()
+    setActiveView('tasks')
+    await settle()
+    return findTab('pair') ? 'kept' : 'closed'
+  }
+  setState('open')
   complete('pair')
-  await settle()
-  setActiveView('tasks')
-  await settle()
-  expect(useTabs.getState().tabs.map(({ id }) => id)).toEqual(tabs)
+  expect(await leave()).toBe('kept')
   handleTabClick({ id: 'pair' })
-  await settle()
-  expect(useTabs.getState().tabs.map(({ id }) => id)).toEqual(tabs)
+  expect(await leave()).toBe('kept')
+  handleTabClick({ id: 'pair' })
+  setState('merged')
+  expect(await leave()).toBe('closed')
 })
 
 it('takes a half-written message along to the next agent of the issue, and does not go on typing there', async () => {

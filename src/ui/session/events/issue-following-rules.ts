@@ -27,7 +27,8 @@ export function decideFollowing(situation: Situation): FollowingStep[] {
     if (tab.role === 'admin' && tab.command === 'setup') return { kind: 'dismiss', tab }
     const { followingIssueNumber, dispatchedIssueNumber } = tab
     const issueNumber = followingIssueNumber || Number(dispatchedIssueNumber)
-    if (!issueNumber) return []
+    const hasPr = tab.role === 'admin' && tab.pullRequest !== undefined
+    if (!issueNumber && !hasPr) return []
 
     // A completed command tab keeps its issue number, but nobody works there.
     const next = tabs.find((other) => !other.isCompleted && other.dispatchedIssueNumber === String(issueNumber))
@@ -39,7 +40,8 @@ export function decideFollowing(situation: Situation): FollowingStep[] {
       if (next) return { kind: 'move-on', tab, next }
       return tab.role === 'reviewer' && awaitsHumanReview(issueNumber) ? { kind: 'human-review', tab, issueNumber } : []
     }
-    const wasLeft = followingIssueNumber && tab.id === previousActiveTabId
+    // A tab that was kept for its pull request can close when the user leaves it after the merge.
+    const wasLeft = (followingIssueNumber || hasPr) && tab.id === previousActiveTabId
     return wasLeft || (tab.role === 'admin' && next) ? { kind: 'let-go', tab, next } : []
   })
 }

@@ -9,7 +9,7 @@ const shell = { id: 'shell' } as AgentTab['subtabs'][number]
 const idle = createAgentTab('idle', 'worker')
 const working = createAgentTab('working', 'worker', { session, dispatchedIssueNumber: '7' })
 const review = createAgentTab('review', 'admin', { session, dispatchedIssueNumber: '7' })
-const finished = createAgentTab('finished', 'admin')
+const finished = createAgentTab('finished', 'admin', { session, isCompleted: true })
 const withShell = createAgentTab('withShell', 'worker', { subtabs: [shell] })
 
 it.each([

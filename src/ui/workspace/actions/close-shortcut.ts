@@ -1,6 +1,7 @@
 import type { AgentTab } from '@ui/project'
 import { handleStopSession, useSessionDialogs } from '@ui/session/dialogs'
 import { handleRequestDeleteSubtab, isPersistentTab, type TabsState, useTabs } from '@ui/session/tabs'
+import { hasLiveSession } from '../tasks/card-texts'
 import { closeTab } from './close-tabs'
 
 type CloseAction =
@@ -27,12 +28,12 @@ export function decideClose({ tabs, activeTabId, activeSubtabId, subtabSessions 
 
   const tab = tabs.find(({ id }) => id === activeTabId)
   if (tab?.session && isPersistentTab(tab) && tab.dispatchedIssueNumber) return { kind: 'stop-work', tab }
-  if (tab?.session) return { kind: 'end-session' }
+  if (tab && hasLiveSession(tab)) return { kind: 'end-session' }
   if (tab?.role === 'admin') return { kind: 'dismiss', tab }
   const terminal = tab?.subtabs.find(isRunning)
   if (terminal) return { kind: 'close-subtab', subtab: terminal }
 
-  const names = tabs.filter(({ session }) => session).map(({ name }) => name)
+  const names = tabs.filter(hasLiveSession).map(({ name }) => name)
   if (names.length > 0) return { kind: 'list-sessions', names }
   return { kind: subtabs.some(isRunning) ? 'nothing' : 'close-window' }
 }

@@ -204,6 +204,16 @@ it.each([false, true])('AI Review ends the session only once the issue has moved
   } else await waitFor(() => expect(findTab(id)).toBeUndefined())
 })
 
+it('keeps the tab of a worker whose issue is sent to AI Review', async () => {
+  const id = await showPanel({ role: 'worker' })
+  await press('AI Review')
+  await confirm('AI Review')
+  await confirm('Confirm')
+  await waitFor(() => expect(sentTo('sdk.kill')).toEqual([[id]]))
+  await settle()
+  expect(findTab(id)).toMatchObject({ session: undefined, dispatchedIssueNumber: '' })
+})
+
 it("asks before overriding a worker's agent, until told not to", async () => {
   await showPanel({ role: 'worker' })
   await press('Reviewers')

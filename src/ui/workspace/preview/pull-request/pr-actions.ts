@@ -9,8 +9,15 @@ import {
   useGitStatusStore,
 } from '@ui/project'
 import { emitIvraMessage } from '@ui/session/conversation'
-import { dismissCompletedTab, finishMerge, prRequestOf, refreshQuietly, updatePrDetails } from '@ui/session/launch'
-import { useTabs, workingDirectoryOf } from '@ui/session/tabs'
+import {
+  dismissCompletedTab,
+  endSession,
+  finishMerge,
+  prRequestOf,
+  refreshQuietly,
+  updatePrDetails,
+} from '@ui/session/launch'
+import { isPersistentTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
 import { tellFailure } from '@ui/shell'
 import { computeMergeState, isMergeOffered } from './merge-state'
 
@@ -129,8 +136,12 @@ function isStillAsShown(details: PrDetails, shown: PrDetails): boolean {
   return state === 'unstable' && computeMergeState(shown).state === 'unstable'
 }
 
-/** Closing a tab removes its worktree, so a tab with uncommitted files only loses its session. */
+/**
+ * A worker or reviewer becomes free for its next issue. Any other tab is closed, which removes its worktree, so one with
+ * uncommitted files only loses its session.
+ */
 export async function endSessionOfTab(tab: AgentTab): Promise<void> {
+  if (isPersistentTab(tab)) return endSession(tab.id)
   const worktreePath = workingDirectoryOf(tab)
   await useGitStatusStore.getState().requestRefresh(worktreePath)
   if (!selectHasUncommittedChanges(worktreePath)(useGitStatusStore.getState())) return dismissCompletedTab(tab.id)

@@ -30,10 +30,19 @@ export async function closeFinishedTab({ id, worktreePath }: AgentTab): Promise<
   const isDirty = worktreePath !== '' && (await isKnownToBeDirty(worktreePath))
   const tab = findTab(id)
   if (!tab) return
-  if (!isDirty) {
-    handleRequestDelete(tab)
-    void handleConfirmDelete()
-  } else if (!useCloseQuestions.getState().closingTabId) useCloseQuestions.setState({ closingTabId: id })
+  if (!isDirty) removeTab(tab)
+  else if (!useCloseQuestions.getState().closingTabId) useCloseQuestions.setState({ closingTabId: id })
+}
+
+/** For an idle agent whose removal the user has confirmed. It may have begun its next task since. */
+export function removeIdleAgent(tab: AgentTab): void {
+  if (hasLiveSession(tab)) closeTab(tab)
+  else removeTab(tab)
+}
+
+function removeTab(tab: AgentTab): void {
+  handleRequestDelete(tab)
+  void handleConfirmDelete()
 }
 
 async function isKnownToBeDirty(worktreePath: string): Promise<boolean> {

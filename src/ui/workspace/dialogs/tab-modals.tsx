@@ -22,7 +22,7 @@ import { IconButton, useLastValue } from '@ui/shell'
 import { Check, Copy } from 'lucide-react'
 import type { FormEvent } from 'react'
 import { MAX_TAB_NAME_LENGTH } from '../actions/agent-tabs'
-import { closeTab, useCloseQuestions } from '../actions/close-tabs'
+import { removeIdleAgent, useCloseQuestions } from '../actions/close-tabs'
 import { ConfirmModal } from './confirm-modal'
 
 const FLEX_COMMANDS = ['Work', 'Build', 'Collaborate', 'Review']
@@ -117,7 +117,7 @@ function RemoveIdleAgentModal() {
   const close = () => useCloseQuestions.setState({ removingTabId: null })
   function confirm() {
     close()
-    if (tab) closeTab(tab)
+    if (tab) removeIdleAgent(tab)
   }
   return (
     <ConfirmModal

@@ -235,7 +235,10 @@ it('offers nothing that takes an agent once the session has ended', async () => 
   const status = { files: [{ path: 'a.txt', status: ' M', staged: false }], unlisted: 0 } as unknown as WorktreeStatus
   act(() => useGitStatusStore.getState().upsert(`/trees/${id}`, status))
   onTestFinished(followPrFlows('shop'))
-  mainProcess.answer('pr.beginUpdate', () => ({ pushed: true }))
+  mainProcess.answer('pr.beginUpdate', () => {
+    mainProcess.push('pr.onFlow', { ...flowOf(id), outcome: { kind: 'done' } })
+    return { pushed: true }
+  })
   await press('Update PR')
   fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'More' } })
   await confirm('Update PR')

@@ -152,8 +152,8 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   }
   registerSessionRequests(endpoint, { ...needs, agents, sessions, terminals, prompts, events, userActs })
   registerTerminalHandlers(endpoint, terminals, userActs)
-  endpoint.handle('terminal.getAgentOptions', (_window, tabId, cwd) =>
-    composeTerminalOptions({ ...needs, programAnswers }, tabId, cwd),
+  endpoint.handle('terminal.getAgentOptions', (_window, ...agent) =>
+    composeTerminalOptions({ ...needs, programAnswers }, ...agent),
   )
   registerOpenCodeRequests(endpoint, openCodeServer)
 

@@ -13,7 +13,7 @@ import {
   storeShellType,
   storeUnfinishedMessages,
 } from '@main/projects'
-import { narrowFormerRules, syncWorktree } from '@main/projects/workflow'
+import { assertPromptExists, narrowFormerRules, syncWorktree } from '@main/projects/workflow'
 import type { AgentRuntime, RunReference, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
@@ -170,6 +170,10 @@ async function prepareStart(
     logger.warn('session', 'permissions', 'The local permissions were not updated', `${error}`)
   }
   const isResume = Boolean(request.resumeSessionId)
+  const { commandPath } = request
+  if (commandPath && worktreePath && !isResume) {
+    assertPromptExists(needs, { tabId, directoryPath: worktreePath, commandPath })
+  }
   const { run, isPlanMode = false } = isResume ? parseLaunchParams(tab?.launch_params) : {}
   const unfinishedMessages = JSON.parse(tab?.unfinished_messages || '[]')
   const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }

@@ -54,4 +54,6 @@ it("gives an agent in the user's own checkout Ivra's tools without writing files
   expect(JSON.parse(files['mcp-config'] ?? '')).toMatchObject({ mcpServers: { havrindel: {} } })
   expect(JSON.parse(files.settings ?? '')).toMatchObject({ permissions: { allow: ['mcp__havrindel__*'] } })
   expect(repository.git('status', '--porcelain', '--ignored')).toBe('')
+  const missing = composeTerminalOptions(needs, id, repository.path, 'commands/custom/lost.md')
+  await expect(missing).rejects.toThrow('lost.md does not exist')
 })

@@ -1,7 +1,7 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { readSettings } from '@main/core/settings/settings-service'
 import { findProject, findTab, type ProgramAnswers } from '@main/projects'
-import { isLinkedWorktree, readMcpTemplate, syncWorktree } from '@main/projects/workflow'
+import { assertPromptExists, isLinkedWorktree, readMcpTemplate, syncWorktree } from '@main/projects/workflow'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { TerminalAgentOptions } from '@shared/terminals'
 import { pushRules } from '../claude/allow-rules'
@@ -16,13 +16,20 @@ interface OptionNeeds {
   programAnswers: ProgramAnswers
 }
 
-/** Composes the options that a page adds to the command line of Claude Code in a tab's terminal. */
+/**
+ * Composes the options that a page adds to the command line of Claude Code in a tab's terminal. Throws when the prompt at
+ * `commandPath`, which only a new conversation needs, does not exist.
+ */
 export async function composeTerminalOptions(
   { connection, resourcesPath, programAnswers }: OptionNeeds,
   tabId: string,
   worktreePath: string,
+  commandPath?: string,
 ): Promise<TerminalAgentOptions> {
   await syncWorktree(worktreePath, resourcesPath).catch(() => {})
+  if (commandPath) {
+    assertPromptExists({ connection, resourcesPath }, { tabId, directoryPath: worktreePath, commandPath })
+  }
   const tab = findTab(connection, tabId)
   const project = tab && findProject(connection, tab.repository_window_id)
   if (!project) throw new Error(`Tab not found: ${tabId}`)

@@ -11,6 +11,7 @@ import { writeFiles } from '../../../../test/builders/files'
 import { connectProviders } from '../../../../test/builders/providers'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { assertPromptExists } from './command-prompt'
 import { registerIvraDirectoryService } from './ivra-directory-service'
 
 const WORKFLOW = JSON.stringify({
@@ -143,6 +144,33 @@ it("tells an agent the project's workflow, not the one that its worktree began w
   const directoryPath = temporaryFolder()
   writeFiles(directoryPath, { '.ivra/workflows.json': WORKFLOW.replace('"Done"', '"Closed"') })
   expect((await prompt({ directoryPath, tabId: 't', commandName: 'work' })).prompt).toContain(TRANSITIONS)
+})
+
+it('takes the prompt of a custom workflow from the project while the worktree lacks it, and refuses a missing one', async () => {
+  const { project, resourcesPath, connection, prompt } = await createProject()
+  const directoryPath = temporaryFolder()
+  writeFiles(directoryPath, { '.ivra/commands/custom/triage.md': 'Committed triage', 'secret.md': 'SECRET' })
+  writeFiles(project.path, {
+    '.ivra/commands/custom/triage.md': 'Edited triage',
+    '.ivra/commands/custom/work.md': 'Edited work',
+    '.ivra/commands/custom/release.md': 'Release: `@templates/steps.md`',
+    '.ivra/custom/templates/steps.md': 'Tag it',
+  })
+  symlinkSync(join(directoryPath, 'secret.md'), join(project.path, '.ivra/commands/custom/link.md'))
+  const textOf = async (commandName: string) =>
+    (await prompt({ directoryPath, tabId: 't', commandName, forwardMode: true })).prompt.split('\n').at(-1)
+
+  expect([await textOf('triage'), await textOf('work'), await textOf('release')]).toEqual([
+    'Committed triage',
+    'Work.',
+    'Release: Tag it',
+  ])
+  const check = (name: string) => () =>
+    assertPromptExists({ connection, resourcesPath }, { tabId: 't', directoryPath, commandPath: `commands/${name}.md` })
+  for (const name of ['custom/triage', 'custom/release', 'work']) expect(check(name)).not.toThrow()
+  for (const name of ['link', 'none']) {
+    expect(check(`custom/${name}`)).toThrow(`The prompt .ivra/commands/custom/${name}.md does not exist`)
+  }
 })
 
 it('repeats to a running session only what its new command needs', async () => {

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import type { ServiceRegistry } from '@main/core/calls/service-registry'
+import { commandNameOfPath } from '@shared/command-name'
 import type { GetIvraCommandPromptRequest } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { projectDirectoryOf, readWorkflowText } from '../records/load-workflow'
 import { expandReferences, resolveCommand, splitAtTemplates } from './command-file'
@@ -20,7 +21,6 @@ export async function assembleCommandPrompt(
 ): Promise<{ prompt: string; resolvedCommandPath: string }> {
   const { resourcesPath } = needs
   const { directoryPath, commandName, tabId, issueId, forwardMode, runtime } = request
-  const ivra = join(directoryPath, '.ivra')
   const segments: string[] = []
 
   if (tabId && needs.connection.isOpen()) {
@@ -29,24 +29,56 @@ export async function assembleCommandPrompt(
   const globals = readFileInside(join(resourcesPath, 'ivra'), 'globals.md')
   if (globals !== undefined && !forwardMode) segments.push(globals)
 
-  const workflow = readWorkflowText(projectDirectoryOf(needs.connection, tabId ?? '') ?? directoryPath)
+  const projectDirectory = projectDirectoryOf(needs.connection, tabId ?? '') ?? directoryPath
+  const workflow = readWorkflowText(projectDirectory)
   if (workflow && !forwardMode) {
     segments.push(`## Project Workflows Config (workflows.json)\n\n\`\`\`json\n${workflow}\n\`\`\``)
   }
   const transitions = resolveTransitions(workflow ?? '', commandName)
   if (transitions) segments.push(transitions)
 
-  const command = resolveCommand(ivra, resourcesPath, commandName)
+  const command = findPrompt({ directoryPath, projectDirectory, resourcesPath }, commandName)
   if (command) {
-    const text = expandReferences(readFileSync(command, 'utf8'), resourcesPath)
-    const pieces = splitAtTemplates(text, ivra, resourcesPath)
+    const text = expandReferences(readFileSync(command.path, 'utf8'), resourcesPath)
+    const pieces = splitAtTemplates(text, command.ivra, resourcesPath)
     segments.push(pieces.map(({ content }) => content).join(''))
   }
   const prompt = segments.join('\n\n')
   return {
     prompt: runtime === 'codex' ? forCodex(prompt) : prompt,
-    resolvedCommandPath: command ? relative(directoryPath, command) : '',
+    resolvedCommandPath: command ? relative(directoryPath, command.path) : '',
   }
+}
+
+interface PromptPlaces {
+  /** The agent's worktree. */
+  directoryPath: string
+  projectDirectory: string
+  resourcesPath: string
+}
+
+/** A worktree lacks a custom workflow's prompt until that is committed, and then the project's own file counts. */
+function findPrompt({ directoryPath, projectDirectory, resourcesPath }: PromptPlaces, commandName: string) {
+  for (const directory of new Set([directoryPath, projectDirectory])) {
+    const ivra = join(directory, '.ivra')
+    const path = resolveCommand(ivra, resourcesPath, commandName)
+    if (path) return { path, ivra }
+  }
+  return undefined
+}
+
+/**
+ * Throws when the prompt that a tab's agent is to follow exists neither in its worktree nor in the project's directory.
+ * Without it the agent would start and not know its task.
+ */
+export function assertPromptExists(
+  { connection, resourcesPath }: Pick<PromptNeeds, 'connection' | 'resourcesPath'>,
+  { tabId, directoryPath, commandPath }: { tabId: string; directoryPath: string; commandPath: string },
+): void {
+  const commandName = commandNameOfPath(commandPath)
+  const projectDirectory = projectDirectoryOf(connection, tabId) ?? directoryPath
+  if (findPrompt({ directoryPath, projectDirectory, resourcesPath }, commandName)) return
+  throw new Error(`The prompt .ivra/commands/custom/${commandName}.md does not exist`)
 }
 
 /** The prompts are written for Claude Code. */

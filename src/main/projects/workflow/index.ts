@@ -1,5 +1,6 @@
 export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from '../records/load-workflow'
 export { readMcpTemplate } from './agent-files'
+export { assertPromptExists } from './command-prompt'
 export { registerIvraDirectoryService } from './ivra-directory-service'
 export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS, narrowFormerRules } from './local-permissions'
 export { ignoreScratchFolder, isLinkedWorktree, syncIvraDirectory, syncWorktree } from './sync-directory'

@@ -9,7 +9,7 @@ interface Spawn {
 
 export const terminalMembers = {
   /** Asked before each start of Claude Code in a terminal. */
-  'terminal.getAgentOptions': request<[tabId: string, cwd: string], TerminalAgentOptions>(),
+  'terminal.getAgentOptions': request<[tabId: string, cwd: string, commandPath?: string], TerminalAgentOptions>(),
   'terminal.spawn': command<[request: PtySpawnRequest], Spawn>(),
   'terminal.write': command<[tabId: string, data: string]>(),
   /** Flow control: the page has processed this many characters of `onData`. Without it the program is held up. */

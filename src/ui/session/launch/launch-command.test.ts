@@ -110,6 +110,7 @@ it('starts a plain chat without a role, with the typed message and its attachmen
 it("gives a terminal the prompt of the launch's command file", async () => {
   await openSession([], { settings: { anthropicEngine: 'cli_terminal' } })
   await launchEphemeralCommand('custom-workflow', undefined, { commandPath: 'commands/custom/triage.md' })
+  expect(sentTo('terminal.getAgentOptions')).toEqual([['new-1', '/trees/new-1', 'commands/custom/triage.md']])
   const startLine = expect.stringContaining('--append-system-prompt-file')
   const optionFiles = { 'append-system-prompt-file': 'Prompt of triage' }
   expect(sentTo('terminal.spawn')).toMatchObject([[{ startLine, optionFiles }]])

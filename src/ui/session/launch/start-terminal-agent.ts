@@ -4,7 +4,7 @@ import { extractModelId, resolveRuntime } from '@shared/models'
 import { ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { FailedTerminalStart } from '@shared/terminals'
 import { appendMessage, createFailureMessage, endTurn, markFailedTurn, useWarmingUpStore } from '../conversation'
-import { findTab, log, patchTab, setResumeTried, spawnPtySession, updateTabSessionId } from '../tabs'
+import { findTab, launchParamsOf, log, patchTab, setResumeTried, spawnPtySession, updateTabSessionId } from '../tabs'
 import { replaceTerminalOutput, startLineOf } from '../terminals'
 import { recordFailedStart } from './failed-start'
 
@@ -57,7 +57,9 @@ async function openTerminal(start: TerminalStart, signal: AbortSignal): Promise<
   const { platform } = WindowBridge
   const model = resolveRuntime(start.model) === 'claude' ? extractModelId(start.model) : undefined
   const socketPath = await WindowBridge.getMcpSocketPath().catch(() => '')
-  const options = await WindowBridge.terminal.getAgentOptions(tabId, cwd)
+  const tab = findTab(tabId)
+  const commandPath = tab && !resumeSessionId ? launchParamsOf(tab).commandPath : undefined
+  const options = await WindowBridge.terminal.getAgentOptions(tabId, cwd, commandPath)
   signal.throwIfAborted()
   const preflight = [start.preflight, options.instructions].filter(Boolean).join('\n\n')
   const optionFiles = { ...options.files, ...(preflight && { 'append-system-prompt-file': preflight }) }

@@ -78,15 +78,32 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
     },
 
     async associatePr({ number, url = '', was_read, ...caller }: PullRequest) {
-      const tab = findTab(connection, placeOfTab(connection, caller).tabId)
+      assertNumber(number)
+      const { tabId } = placeOfTab(connection, caller)
+      const tab = findTab(connection, tabId)
       // Agents also read others for comparison. The tab's Merge button would merge that one, and finish the tab's issue.
       const issue = tab?.dispatched_issue_number || tab?.last_created_issue_number
       if (was_read && issue && tab?.pr_number && tab.pr_number !== number) return OK
+      // Stored here, since a page that is just reloading misses the event. The address first: a number without one means a
+      // pull request that Ivra keeps itself.
+      if (url || tab?.pr_number !== number) await calls.updateTab({ tabId, prUrl: url })
+      await calls.updateTabPrNumber({ tabId, prNumber: number })
       return announce(caller, 'ivra.v1.pullRequestAssociated', { number, url })
     },
 
     async associateIssue({ number, title = '', ...caller }: Caller & { number: number; title?: string }) {
       logger.debug('mcp', 'associateIssue', `tab ${caller.tab_id} → issue #${number} "${title}"`)
+      assertNumber(number)
+      const { tabId } = placeOfTab(connection, caller)
+      const tab = findTab(connection, tabId)
+      const isFirst = !tab?.first_created_issue_number
+      await calls.updateTab({
+        tabId,
+        lastCreatedIssueNumber: number,
+        lastCreatedIssueTitle: title,
+        ...(isFirst && { firstCreatedIssueNumber: number, firstCreatedIssueTitle: title }),
+        ...(isFirst && tab?.role === 'admin' && { followingIssueNumber: number }),
+      })
       return announce(caller, 'ivra.v1.issueAssociated', { number, title })
     },
 
@@ -109,4 +126,9 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
 
     renderMermaid: ({ markup = '' }: { markup?: string }) => needs.renderMermaid(markup),
   }
+}
+
+/** These methods are no tools with a schema, and an agent can call them itself. */
+function assertNumber(value: unknown): void {
+  if (!Number.isInteger(value) || Number(value) <= 0) throw new Error('number must be a positive integer')
 }

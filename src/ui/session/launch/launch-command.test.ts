@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { unstartedRunOf } from '@shared/launch-params'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useSettingsStore } from '@ui/project'
@@ -80,6 +81,19 @@ it("sends the answer to the strategy's question, and starts nothing for a tab th
   await Promise.all(launches)
   expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'new-1', initialMessage: '[route:other] Tidy up' }]])
   expect([tabIds(), [...stored.keys()]]).toEqual([['new-1'], ['new-1']])
+})
+
+it('does not ask again after a reload when the answer has opened another tab', async () => {
+  const stored = await openSession([])
+  const launched = launchEphemeralCommand('build')
+  await settle()
+  const { choices, submitAnswers } = useStructuredChoiceStore.getState()
+  expect(unstartedRunOf(stored.get('new-1')?.launchParams)).toMatchObject({ state: 'asked' })
+  submitAnswers('new-1', { [choices.get('new-1')?.question ?? '']: 'Set up quality standards first' })
+  await launched
+  await settle()
+  expect(unstartedRunOf(stored.get('new-1')?.launchParams)).toBeUndefined()
+  expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'new-2', commandPath: 'commands/guardrail.md' }]])
 })
 
 it.each(['collaborate', 'build'])('shows the task and gives it to the agent when %s cannot sync', async (command) => {

@@ -35,6 +35,12 @@ it.each<[role: string, before: Partial<AgentTab>, change: Partial<AgentTab>, mes
   ['worker', {}, { notificationState: 'permission_prompt' }, ['Ada waits for your approval']],
   ['worker', { notificationState: 'permission_prompt' }, { notificationState: '' }, ['Ada attention resolved']],
   ['worker', { notificationState: 'structured_choice' }, { notificationState: undefined }, []],
+  [
+    'admin',
+    {},
+    { notificationState: 'turn_failed', ...status('Interrupted') },
+    ['Ada needs attention', 'Ada: Interrupted'],
+  ],
   ['worker', {}, status('Testing'), ['Ada: Testing']],
   ['worker', {}, status('creating PR #42'), ['Ada created a PR']],
   ['worker', {}, status('Edited a.ts', { hide_from_activity: true }), []],

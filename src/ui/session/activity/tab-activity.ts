@@ -8,7 +8,6 @@ type Rule = (tab: AgentTab, before: Partial<AgentTab>) => Change | undefined
 /** The reason why an agent needs the user, by its `notificationState`. */
 const NEEDS: Record<string, string | undefined> = {
   permission_prompt: 'waits for your approval',
-  turn_failed: 'was stopped by an error',
   idle_prompt: 'waits for your next message',
 }
 

@@ -306,6 +306,17 @@ describe('attaching', () => {
     ])
   })
 
+  it("hides the first message of a command that was started without a task, and no other one of the user's", () => {
+    const records = [user('Begin'), said('Which tracker?'), { ...user('Begin'), uuid: 'typed' }]
+    attach(false, records)
+    expect(chatLines(tabId)).toEqual(['user: Begin', 'assistant: Which tracker?', 'user: Begin'])
+
+    setMessages(tabId, [])
+    patchTab(tabId, { launchParams: JSON.stringify({ commandPath: 'commands/connect-tracker.md' }) })
+    attach(false, records)
+    expect(chatLines(tabId)).toEqual(['assistant: Which tracker?', 'user: Begin'])
+  })
+
   it('says that a replay leaves out the beginning, unless the page still has it', () => {
     const records = [{ ...said('Latest'), isCutOff: true }]
     attach(false, records)

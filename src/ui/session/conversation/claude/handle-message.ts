@@ -1,7 +1,7 @@
 import type { ArtifactReplay, SessionMessageBatch } from '@shared/agent-sessions'
 import { isFileWritingTool } from '@shared/tool-names'
 import { useFileWritersStore } from '@ui/project'
-import { findTab } from '../../tabs'
+import { findTab, launchParamsOf } from '../../tabs'
 import { noteEndedTask, setBackgroundTasks } from '../background-tasks'
 import { createIvraMessage, createSystemMessage } from '../chat-message'
 import {
@@ -136,7 +136,7 @@ export function handleSdkMessage(tabId: string, record: SdkMessage): void {
 /** Unlike live messages, a replay never writes the tab's status line. */
 export function handleReplay({ tabId, messages }: SessionMessageBatch): void {
   const records: SdkMessage[] = messages.map(({ message }) => message)
-  const replayed = convertReplayBatch(records)
+  const replayed = convertReplayBatch(records.filter((record, index) => index > 0 || !isKickoff(tabId, record)))
   if (replayed.length === 0) return
   updateMessages(tabId, (current) => mergeReplay(current, replayed))
   const restingSince = records.findLast(({ timestamp }) => timestamp)?.timestamp
@@ -147,6 +147,12 @@ export function handleReplay({ tabId, messages }: SessionMessageBatch): void {
   storeArtifacts(tabId, calls)
   const path = editedFileOf(calls)
   if (path) showEditedFile(tabId, path)
+}
+
+/** What Ivra sends in the user's name to start a command without a typed task. */
+function isKickoff(tabId: string, { message, isCutOff }: SdkMessage): boolean {
+  const tab = findTab(tabId)
+  return !isCutOff && message?.content === 'Begin' && tab !== undefined && !!launchParamsOf(tab).commandPath
 }
 
 export function handleArtifactReplay(replay: ArtifactReplay): void {

@@ -69,7 +69,9 @@ const parent_id = text(
   'Makes it a sub-issue: the `id` of the parent from get_issue, or `node_id` from the call that created it. Not its number.',
 )
 const assignees = list(text('An `id` from list_issue_tracker_teammates.'), 'Whom to assign it to.')
-const end_session = flag('Ends your session as soon as the call has succeeded, so make it your last one.')
+const end_session = flag(
+  'Ends your session as soon as the call has succeeded, so make it your last one. The `status_message` stays on your tab then, so let it say what was done.',
+)
 const provider = text('"github", "jira" or "linear".')
 const site = text('Host of the Jira site, such as "example.atlassian.net". For Jira only.')
 const project_id = text('The `id` that discover_projects gives; for GitHub the `number`, as text.')

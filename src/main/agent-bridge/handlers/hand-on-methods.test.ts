@@ -35,14 +35,16 @@ async function setUp() {
 }
 
 it("submits against the project's own base, and leaves the branch free", async () => {
-  const { repository, worker, eventTypes, hasEnded, statusOfIssue } = await setUp()
+  const { repository, worker, agentCalls, eventTypes, hasEnded, statusOfIssue } = await setUp()
   repository.git('branch', 'trunk')
   const workflow = JSON.parse(readFileSync(`${repository.path}/.ivra/workflows.json`, 'utf8'))
   writeFiles(repository.path, {
     '.ivra/workflows.json': JSON.stringify({ ...workflow, git: { defaultBranch: 'trunk' } }),
   })
 
-  expect(await worker.call('submit_work', submission)).toEqual({ pr_number: 1, pr_url: '' })
+  const handIn = { ...submission, status_message: 'Handing in' }
+  expect(await worker.call('submit_work', handIn)).toEqual({ pr_number: 1, pr_url: '' })
+  expect(agentCalls).toContainEqual(['end', worker.id, { lastStatus: 'Handed in pull request #1' }])
   expect([eventTypes(), hasEnded()]).toEqual([['pullRequestAssociated', 'issueStatusChanged'], true])
   expect(await worker.call('list_prs')).toMatchObject([{ head: 'task', base: 'trunk' }])
   expect(await worker.call('list_issue_comments', { issue_number: 1 })).toMatchObject([{ body: 'See PR 1' }])

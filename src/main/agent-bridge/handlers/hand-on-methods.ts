@@ -34,7 +34,6 @@ interface Submission extends Caller {
   pr_body: string
   handoff_body: string
   status: string
-  status_message?: string
 }
 
 /** The agent sees the bare message, and the call is not repeated with a renewed login. */
@@ -175,7 +174,8 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     tab.announceMoves(submission, [{ issueNumber, newStatus: status }])
     if (callingTabId) {
       await returnToOwnBranch(callingTabId)
-      session?.end(submission.status_message)
+      // The agent's own line, such as "Handing in", would stay on the idle tab.
+      session?.end(`Handed in pull request #${prNumber}`)
     }
     return { pr_number: prNumber, pr_url: prUrl }
   }

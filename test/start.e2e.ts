@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, it, onTestFinished } from 'vitest'
@@ -89,9 +89,15 @@ it('brings the running window to the front when it is started again, and ends', 
   await first.window('/startup')
   const second = await startProgram(place)
   expect(await second.exited).toBe(0)
-  expect(second.output()).toContain('already running')
+  expect(second.output()).toMatch(/already running with .*; its window comes to the front\.\n$/)
   expect(first.program.exitCode).toBeNull()
   expect(existsSync(join(place.dataDir, 'logs', 'startup-previous.log'))).toBe(false)
+
+  // As if the program had been started before the latest build.
+  utimesSync(join(place.dataDir, 'desktop', 'instance.address'), 0, 0)
+  const updated = await startProgram(place)
+  expect(await updated.exited).toBe(0)
+  expect(updated.output()).toContain('Quit it first to use the new version.')
 })
 
 it('ends with its last window, also before the agreement is accepted', async () => {

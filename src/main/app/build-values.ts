@@ -1,4 +1,5 @@
 /// <reference types="vite/client" />
+import { statSync } from 'node:fs'
 import { join } from 'node:path'
 
 // The build replaces these; a run straight from the sources has none.
@@ -25,3 +26,10 @@ export const appVersion = process.platform === 'win32' ? `${version}.40000` : ve
 const scriptDir = import.meta.dirname
 export const pagesDir = join(scriptDir, 'renderer', 'main_window')
 export const resourcesPath = join(scriptDir, '..', '..', 'resources')
+
+/** When `npm start` has last built the program or its pages, in milliseconds since 1970; 0 in a package. */
+export const builtAt = Math.max(
+  ...['.stamp', 'renderer/.stamp'].map(
+    (stamp) => statSync(join(scriptDir, stamp), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+  ),
+)

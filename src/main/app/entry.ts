@@ -1,6 +1,6 @@
 import { GRANTED_PERMISSIONS, resolveCspPolicy } from '@main/core/windows/page-policy'
-import { createDesktopShell, hasNoDisplay } from '@main/desktop'
-import { APP_NAME, isPackaged, pagesDir } from './build-values'
+import { createDesktopShell, hasNoDisplay, runningSince } from '@main/desktop'
+import { APP_NAME, builtAt, isPackaged, pagesDir } from './build-values'
 import { DATA_DIR_USAGE, parseDataDirFlag, resolveDataDir } from './data-dir'
 import { loadApplication } from './load-application'
 
@@ -28,7 +28,8 @@ try {
     const { runApplication } = await loadApplication()
     await runApplication(shell, { dataDir, usesDefaultDataDir: !namedDataDir, hasDriver: driverPort !== undefined })
   } else {
-    console.log(`${APP_NAME} is already running with ${dataDir}; its window comes to the front.`)
+    const advice = builtAt > (runningSince(dataDir) ?? builtAt) ? ' Quit it first to use the new version.' : ''
+    console.log(`${APP_NAME} is already running with ${dataDir}; its window comes to the front.${advice}`)
   }
 } catch (error) {
   const { message = String(error), code } = error as Partial<NodeJS.ErrnoException>

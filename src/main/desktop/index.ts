@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { startBrowser } from './browser'
 import { FirstWindowMemory } from './first-window'
-import { claimInstance } from './instance-lock'
+import { claimedAt, claimInstance } from './instance-lock'
 import type { DesktopShell } from './shell'
 
 export interface ShellOptions {
@@ -60,6 +60,9 @@ export async function createDesktopShell(options: ShellOptions): Promise<Desktop
   const { assembleShell } = await import('./assemble-shell')
   return assembleShell({ options, lock, memory, headless, server, firstBrowser, startBrowser: start })
 }
+
+/** When the process that works on a data directory was started, in milliseconds since 1970; undefined when none does. */
+export const runningSince = (dataDir: string): number | undefined => claimedAt(join(dataDir, 'desktop'))
 
 export function hasNoDisplay(): boolean {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -43,6 +43,11 @@ export async function claimInstance(folder: string, argv: string[]): Promise<Ins
     }
     await sleep(RETRY_MS)
   }
+}
+
+/** When the running process has claimed the lock, in milliseconds since 1970; undefined when there is none. */
+export function claimedAt(folder: string): number | undefined {
+  return statSync(join(folder, 'instance.address'), { throwIfNoEntry: false })?.mtimeMs
 }
 
 /** The system frees the lock when the process ends, however it ends. */

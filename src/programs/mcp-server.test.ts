@@ -53,6 +53,7 @@ it('tells the agent when Ivra is not there, and finds it again', async () => {
   expect(await unanswered).toMatchObject([{ text: expect.stringContaining('ended before it answered') }])
 
   const third = await startBridge(first.socketPath)
-  third.setRequestHandler(async () => 'here')
-  expect(await call()).toMatchObject([{ text: '"here"' }])
+  // Without a tab, Ivra knows the project by the directory.
+  third.setRequestHandler(async (_, { started_in }) => started_in)
+  expect(await call()).toMatchObject([{ text: JSON.stringify(process.cwd()) }])
 })

@@ -17,7 +17,11 @@ async function answer(message: unknown): Promise<void> {
   ivra.log('in', message)
   if (!isJsonRpcRequest(message)) return
 
-  const callBridge = ofRun(ivra.call.bind(ivra), runId)
+  // An agent that the user has started by hand in a terminal has no tab. Its directory tells Ivra the project.
+  const callBridge = ofRun(
+    (method, params) => ivra.call(method, tabId ? params : { ...params, started_in: process.cwd() }),
+    runId,
+  )
   const reply = await answerMcpMessage(message, { callBridge, connected, tabId })
   if (!reply) return
   ivra.log('out', reply)

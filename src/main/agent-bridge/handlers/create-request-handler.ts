@@ -1,9 +1,10 @@
+import { dirname, isAbsolute } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
 import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
 import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
-import { listProjects } from '@main/projects'
+import { findProjectByDirectory, findTabByWorktree, listProjects } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
 import type { MergeResult, PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
@@ -225,11 +226,23 @@ function placeOfCall({ connection, providers }: RequestHandlerNeeds, params: Par
   const place = providers.placeOf(tab_id ? { tab_id } : params)
   if (place.projectId) return place
   if (tab_id) throw new Error(`Tab not found: ${tab_id}`)
+  const startedIn = String(params.started_in ?? '')
+  const projectId = findProjectAround(connection, startedIn)
+  if (projectId) return providers.placeOf({ ...params, cwd: params.cwd || startedIn, repository_window_id: projectId })
 
   // Without a tab, it can only mean the issues of the only project.
   const [project, another] = listProjects(connection)
   if (provider !== 'local' || !project || another) return place
   return providers.placeOf({ ...params, repository_window_id: project.id })
+}
+
+/** The project whose directory, or the worktree of whose tab, holds this one. */
+function findProjectAround(connection: DatabaseConnection, directory: string): string | undefined {
+  if (!isAbsolute(directory)) return undefined
+  const found =
+    findTabByWorktree(connection, directory)?.repository_window_id ?? findProjectByDirectory(connection, directory)?.id
+  const parent = dirname(directory)
+  return found ?? (parent === directory ? undefined : findProjectAround(connection, parent))
 }
 
 function addMissing(params: Params, defaults: object): void {

@@ -197,6 +197,15 @@ it("works for the project of the agent's tab, or without one for the only projec
 
   project.connection.run("INSERT INTO repositories (id, name, directory_path) VALUES ('p2', 'p2', '/p2')")
   expect(await project.handleRequest('discoverStatuses', statuses)).toEqual([])
+  // An agent that was started by hand in a terminal of a tab. The workflow names its tracker.
+  const { worktreePath } = await project.createTab('Agent', 'worker')
+  await project.handleRequest('createIssue', { title: 'Login', body: '', started_in: worktreePath })
+  expect(await project.handleRequest('getIssue', { issue_number: 1, started_in: `${worktreePath}/src` })).toMatchObject(
+    {
+      title: 'Login',
+    },
+  )
+  await expect(project.handleRequest('getIssue', { issue_number: 1, started_in: '/elsewhere' })).rejects.toThrow()
   const call = await openTab(project)
   expect(await call('discoverStatuses', { ...statuses, repository_window_id: 'p2', cwd: '/p2' })).toHaveLength(5)
   await expect(call('discoverStatuses', { ...statuses, tab_id: 'closed' })).rejects.toThrow('Tab not found: closed')

@@ -14,7 +14,7 @@ import { handleConfirmDelete, handleRequestDelete, worktreeRemoveCommand } from 
 import { endSession } from './end-session'
 import { hasFailedToStart } from './failed-start'
 import { launchEphemeralCommand } from './launch-command'
-import { relaunch } from './relaunch'
+import { relaunch, relaunchCommands } from './relaunch'
 
 const { method } = RepositoryWindowService
 const setLevel = (honoredCapabilityLevel: CapabilityLevel) =>
@@ -92,7 +92,9 @@ it('does not ask again after a reload when the answer has opened another tab', a
   submitAnswers('new-1', { [choices.get('new-1')?.question ?? '']: 'Set up quality standards first' })
   await launched
   await settle()
-  expect(unstartedRunOf(stored.get('new-1')?.launchParams)).toBeUndefined()
+  relaunchCommands(useTabs.getState().tabs)
+  expect(unstartedRunOf(stored.get('new-1')?.launchParams)).toMatchObject({ state: 'failed' })
+  expect(chatOf('new-1')).toEqual([expect.stringContaining('Press Retry to go on')])
   expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'new-2', commandPath: 'commands/guardrail.md' }]])
 })
 

@@ -2,7 +2,8 @@ import { errorMessageOf } from '@shared/error-message'
 import type { AgentTab } from '@ui/project'
 import { appendMessage, createIvraMessage, START_FAILURE } from '../conversation'
 import { formatStrategyError, getStartupStrategy, isStrategyError } from '../strategies'
-import { findTab, launchParamsOf, log, patchTab, storeLaunchParams } from '../tabs'
+import { log, patchTab } from '../tabs'
+import { postponeTask } from './failed-start'
 import { StartPostponed } from './start-postponed'
 import { createStrategyContext, type StrategyRun } from './strategy-context'
 
@@ -30,7 +31,7 @@ export async function runStrategy(command: string, run: StrategyRun): Promise<St
     signal.throwIfAborted()
     setState(result || path === 'forward' ? 'complete' : 'failed')
     if (!isStrategyError(result)) {
-      if (!result && path === 'cold') forgetTask(tabId)
+      if (!result && path === 'cold') postponeTask(tabId)
       log('debug', topic, `strategy ${result ? 'complete' : 'returned null (abort)'} ${subject} (path=${path})`)
       return result
     }
@@ -47,14 +48,6 @@ export async function runStrategy(command: string, run: StrategyRun): Promise<St
     setState(path === 'forward' ? 'failed' : 'complete')
     return planFailure(command, run, [message])
   }
-}
-
-/** The strategy has answered the task itself. A reload would ask the user its question again. */
-function forgetTask(tabId: string): void {
-  const tab = findTab(tabId)
-  if (!tab) return
-  const { run: _, ...params } = launchParamsOf(tab)
-  void storeLaunchParams(tabId, params)
 }
 
 /** The agent will explain the errors and stop. Nobody watches a worker's or reviewer's chat, so its card says it too. */

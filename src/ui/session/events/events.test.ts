@@ -283,6 +283,16 @@ it.each(['stays with', 'leaves'])(
   },
 )
 
+it('does not go from a worker to an earlier review of its issue, which has sent it back and is still open', async () => {
+  const review = { id: 'review', role: 'admin', dispatchedIssueNumber: '5', sessionId: 's2' }
+  const sessions = [liveSession('ada'), liveSession('review')]
+  await openSession([review, worker], { running: { sessions }, activeTabId: 'ada' })
+  useBoardStore.setState({ items: [createBoardItem(5, 'AI Review')] })
+  complete('ada')
+  await settle()
+  expect(useTabs.getState().activeTabId).toBe('ada')
+})
+
 it('starts one human review for each issue whose AI review the user has watched', async () => {
   await openSession([{ id: 'rex', role: 'reviewer' }])
   for (const issue of [5, 6]) {

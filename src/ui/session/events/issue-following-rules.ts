@@ -30,8 +30,13 @@ export function decideFollowing(situation: Situation): FollowingStep[] {
     const hasPr = tab.role === 'admin' && tab.pullRequest !== undefined
     if (!issueNumber && !hasPr) return []
 
-    // A completed command tab keeps its issue number, but nobody works there.
-    const next = tabs.find((other) => !other.isCompleted && other.dispatchedIssueNumber === String(issueNumber))
+    // A command tab keeps its issue number, but nobody works there once it is completed or has sent the issue back.
+    const next = tabs.find(
+      (other) =>
+        !other.isCompleted &&
+        other.dispatchedIssueNumber === String(issueNumber) &&
+        (other.role !== 'admin' || awaitsHumanReview(issueNumber)),
+    )
     if (tab.id === activeTabId) {
       // The user has come back to it.
       if (!followingIssueNumber) return []

@@ -64,7 +64,7 @@ export interface Issue extends AuthoredText {
   /** The status name on the board; empty without one. */
   status: string
   assignee: string
-  /** Only `getIssue` tells it. Missing when nobody is assigned, and when the tracker does not know the user. */
+  /** Lists need not tell it. Missing when nobody is assigned, and when the tracker does not know the user. */
   isAssignedToOther?: true
   labels: string[]
   url: string

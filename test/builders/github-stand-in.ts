@@ -104,7 +104,7 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     authorAssociation: authorJson(issue.author).author_association,
     assignees: (page: object) =>
       connectionOf(
-        issue.assignees.map((login) => ({ login })),
+        issue.assignees.map((login) => ({ login, isViewer: login === 'ada' })),
         page,
       ),
     labels: (page: object) =>

@@ -65,9 +65,8 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
   async getIssue(number: number): Promise<Issue> {
     for await (const entry of this.#board.entries()) {
       if (entry.issue.number !== number) continue
-      const [markOf, login] = await Promise.all([findOutsiders(this.#api, [entry]), this.#currentLogin()])
-      const { assignee } = entry.issue
-      return { ...entry.issue, ...markOf(entry), ...(assignee && assignee !== login && { isAssignedToOther: true }) }
+      const markOf = await findOutsiders(this.#api, [entry])
+      return { ...entry.issue, ...markOf(entry) }
     }
     throw new IssueNotFoundError(number)
   }

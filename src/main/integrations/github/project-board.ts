@@ -16,7 +16,7 @@ const ITEMS = `items(first: 100, after: $cursor) {
         id number title body state url createdAt updatedAt authorAssociation
         author { __typename login }
         repository { nameWithOwner }
-        assignees(first: 10) { nodes { login } }
+        assignees(first: 10) { nodes { login isViewer } }
         labels(first: 20) { nodes { name } }
         parent { id number title url }
         subIssues(first: 50) { nodes { id } }
@@ -38,7 +38,7 @@ interface IssueContent {
   authorAssociation: string
   author: { __typename: string; login: string } | null
   repository: { nameWithOwner: string }
-  assignees: { nodes: { login: string }[] }
+  assignees: { nodes: { login: string; isViewer: boolean }[] }
   labels: { nodes: { name: string }[] } | null
   parent: { id: string; number: number; title: string; url: string } | null
   subIssues: { nodes: { id: string }[] }
@@ -170,9 +170,11 @@ export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams
 
 function toIssue(content: IssueContent, status: string): Issue {
   const { id, number, title, state, url, parent } = content
+  const assignee = content.assignees.nodes[0]
   return {
     ...{ id, number, key: issueKeyOf(number), title, body: content.body ?? '', state, status, url },
-    assignee: content.assignees.nodes[0]?.login ?? '',
+    assignee: assignee?.login ?? '',
+    ...(assignee?.isViewer === false && { isAssignedToOther: true }),
     labels: content.labels?.nodes.map(({ name }) => name) ?? [],
     parent_id: parent?.id ?? null,
     ...parentNumberOf(url, parent?.url),

@@ -9,6 +9,7 @@ it.each<{ naming: IssueNaming; head?: string; body?: string; issue?: number }>([
   { naming: inRepository, body: 'Fixes   #12.', issue: 12 },
   { naming: inRepository, body: 'Closes issue-12', issue: 12 },
   { naming: inRepository, body: 'encloses #12, see #12, closes PROJ-12', issue: undefined },
+  { naming: inRepository, body: '<!-- Such as\n"Closes #123" -->\nNot `fixes #4`, but fixes #12', issue: 12 },
   { naming: elsewhere, body: 'Closes #12', issue: undefined },
   { naming: elsewhere, body: 'Closes #12\n\nIvra-Issue: ISSUE-3', issue: 3 },
   { naming: elsewhere, head: 'task/ISSUE-12-door', issue: 12 },

@@ -39,11 +39,14 @@ export function withIssueKey(body: string, { prefix, isInRepository }: IssueNami
   return body.replace(closesNumber, (_, word) => `${word}${prefix}-${issue}`)
 }
 
+/** Hosts follow no mention in them, and templates of pull requests explain with examples such as "Closes #123". */
+const COMMENTS_AND_CODE = /<!--.*?-->|```.*?```|`[^`\n]*`/gs
+
 /** The issues that a text closes or names in a line of Ivra's. */
 export function issuesInText(body: string, { prefix, isInRepository }: IssueNaming): number[] {
   const key = `${literal(prefix)}-`
   const mention = isInRepository ? `${CLOSING_WORD}(?:#|${key})` : `(?:${CLOSING_WORD}|${IVRA_LINE}\\s*)${key}`
-  return numbersIn(body, new RegExp(`${mention}(\\d+)\\b`, 'gi'))
+  return numbersIn(body.replace(COMMENTS_AND_CODE, ' '), new RegExp(`${mention}(\\d+)\\b`, 'gi'))
 }
 
 /** The issue that a pull request names, in its text or else in its branch. */

@@ -15,6 +15,7 @@ async function startAgent(project: Awaited<ReturnType<typeof createTrackedProjec
   onTestFinished(() => ivra.close())
   const connected = await ivra.open()
   return {
+    tabId: id,
     /** Gives the result of a tool, or the text of its error. */
     async call(tool: string, args: object = {}) {
       const context = { callBridge: ivra.call.bind(ivra), connected, tabId: id }
@@ -80,22 +81,35 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   ])
 })
 
-it('finishes the other issues that a merged pull request closes', async () => {
+it('finishes the other issues that a merged pull request closes, unless they have an agent or a pull request', async () => {
   const project = await createTrackedProject()
   const { socketPath, setRequestHandler } = await startBridge()
   setRequestHandler(project.handleRequest)
-  const agent = await startAgent(project, socketPath)
-  for (const title of ['Greet', 'Say goodbye', 'Unrelated']) {
+  const [agent, other] = [await startAgent(project, socketPath), await startAgent(project, socketPath)]
+  for (const title of ['Greet', 'Say goodbye', 'Unrelated', 'In the hands of another agent', 'Under review', 'Epic']) {
     await agent.call('create_issue', { title, body: '', status: 'In Review' })
   }
-  const head = agent.commit({ 'greeting.txt': 'hello' })
-  const body = 'Closes #1, closes #2, closes #99. See #3.'
-  await agent.call('create_pr', { title: 'Greet', head, base: 'main', body, issue_number: 1 })
+  const { id: epic } = await agent.call('get_issue', { issue_number: 6 })
+  await agent.call('create_issue', { title: 'Part', body: '', parent_id: epic })
+  project.connection.run('UPDATE repository_window_tab SET dispatched_issue_number = 4 WHERE id = ?', other.tabId)
+  const pr = {
+    title: 'Greet',
+    base: 'main',
+    body: 'Closes #1, closes #2, closes #4, closes #5, closes #6, closes #99. See #3.',
+  }
+  const review = { head: other.commit({ 'review.txt': '' }), issue_number: 5, body: 'Closes #5' }
+  await other.call('create_pr', { ...pr, ...review })
+  const opened = await agent.call('create_pr', {
+    ...pr,
+    head: agent.commit({ 'greeting.txt': 'hello' }),
+    issue_number: 1,
+  })
 
-  expect(await agent.call('merge_pr', { pr_number: 1 })).toMatchObject({ merged: true })
-  const issues = await Promise.all([1, 2, 3].map((issue_number) => agent.call('get_issue', { issue_number })))
+  expect(await agent.call('merge_pr', { pr_number: opened.number })).toMatchObject({ merged: true })
+  const issues = await Promise.all([1, 2, 3, 4, 5, 6].map((issue_number) => agent.call('get_issue', { issue_number })))
   // The agent itself moves the one that the pull request was opened for.
-  expect(issues.map(({ status }) => status)).toEqual(['In Review', 'Done', 'In Review'])
+  const [left, done] = ['In Review', 'Done']
+  expect(issues.map(({ status }) => status)).toEqual([left, done, left, left, left, left])
   const moved = { items: [{ issueNumber: 2, newStatus: 'Done' }] }
   expect(project.events).toContainEqual(['', 'ivra.v1.issueStatusChanged', moved])
 })

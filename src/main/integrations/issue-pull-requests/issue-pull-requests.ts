@@ -128,9 +128,12 @@ export class IssuePullRequests {
   async issueOf(pr: PrDetails): Promise<Pick<PrDetails, 'issueNumber' | 'isIssueStored' | 'closedIssues'>> {
     const { number, headRefName: head, body, isFork } = pr
     const source = await this.#readSource()
-    const record = findRecord(this.#records(), { number, head })
+    const records = this.#records()
+    const record = findRecord(records, { number, head })
     if (record && !isOf(record, source.tracker)) return { isIssueStored: true }
-    const closedIssues = issuesInText(body, source)
+    const hasOther = (issue: number) =>
+      records.some((other) => other.issue === issue && other.number !== number && isOf(other, source.tracker))
+    const closedIssues = issuesInText(body, source).filter((issue) => !hasOther(issue))
     if (record) return { issueNumber: record.issue, isIssueStored: true, closedIssues }
     return isFork || source.ownBranches?.has(head) === false
       ? {}

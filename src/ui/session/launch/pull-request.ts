@@ -9,7 +9,7 @@ import {
 } from '@ui/project'
 import { tellFailure } from '@ui/shell'
 import { useTabViewStore } from '../conversation'
-import { findTab, patchTab, tabCalls, updateTab, useTabs, workingDirectoryOf } from '../tabs'
+import { findTab, isPersistentTab, patchTab, tabCalls, updateTab, useTabs, workingDirectoryOf } from '../tabs'
 
 /**
  * Gives the tab its pull request and fetches the details. Resolves with the first answer, which also turns the preview
@@ -118,14 +118,23 @@ export async function finishMerge(
   await removePending()
 }
 
-/** Only those on the board: the others are done, or belong to colleagues. Never rejects. */
+/**
+ * Only those on the board, since the others are done or belong to colleagues, and none that an agent works on. Epics are
+ * done when their sub-issues are. Never rejects.
+ */
 async function finishOthers(
   { issueNumber, prNumber }: PendingMerge,
   closedIssues: number[],
   { status, body }: { status: string; body: string },
 ): Promise<void> {
-  const { items, epics, trackerParams } = useBoardStore.getState()
-  const others = [...items, ...epics].filter(({ number }) => number !== issueNumber && closedIssues.includes(number))
+  const { items, trackerParams } = useBoardStore.getState()
+  const held = useTabs.getState().tabs.filter(isPersistentTab)
+  const others = items.filter(
+    ({ number }) =>
+      number !== issueNumber &&
+      closedIssues.includes(number) &&
+      !held.some((tab) => tab.dispatchedIssueNumber === String(number)),
+  )
   const finish = async (issue_number: number) => {
     await setIssueStatusOptimistic(String(issue_number), status)
     await WindowBridge.tracker.postIssueComment({ ...trackerParams, issue_number, body })

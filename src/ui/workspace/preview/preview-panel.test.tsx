@@ -3,7 +3,7 @@ import { cleanNotifications, Notifications, notificationsStore } from '@mantine/
 import type { PrDetails, PrFlowRun } from '@shared/pull-requests'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
-import { useBoardStore, useGitStatusStore, useReadinessStore } from '@ui/project'
+import { type AgentTab, useBoardStore, useGitStatusStore, useReadinessStore } from '@ui/project'
 import {
   appendMessage,
   patchConversation,
@@ -12,7 +12,7 @@ import {
   useTabViewStore,
 } from '@ui/session/conversation'
 import { hydratePrAssociation } from '@ui/session/launch'
-import { findTab, patchTab } from '@ui/session/tabs'
+import { appendTab, findTab, patchTab } from '@ui/session/tabs'
 import { expect, it, onTestFinished } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
@@ -146,9 +146,10 @@ it('merges on a host that never reports mergeability, and says when the tracker 
   expect(sentTo('pr.removePendingMerge')).toEqual([['shop', 7]])
 })
 
-it('moves every issue on the board that a merge closes', async () => {
-  await showPanel({ details: { ...DETAILS, closedIssues: [3, 4, 9] } })
-  useBoardStore.setState({ items: [3, 4, 5].map((number) => createBoardItem(number, 'In Review')) })
+it('moves every issue on the board that a merge closes, except one that an agent works on', async () => {
+  await showPanel({ details: { ...DETAILS, closedIssues: [3, 4, 6, 9] } })
+  useBoardStore.setState({ items: [3, 4, 5, 6].map((number) => createBoardItem(number, 'In Review')) })
+  appendTab({ id: 'ada', role: 'worker', subtabs: [], dispatchedIssueNumber: '6' } as unknown as AgentTab)
   await press('Merge')
   await confirm('Merge')
   await screen.findByText('PR #7 merged')

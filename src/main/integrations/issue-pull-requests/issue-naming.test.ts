@@ -18,6 +18,7 @@ it.each<{ naming: IssueNaming; head?: string; body?: string; issue?: number }>([
   { naming: { ...inRepository, formerLocalIssues: new Map([[12, 'Door']]) }, head: 'ISSUE-12-window', issue: 12 },
   { naming: { ...jira, formerLocalIssues: new Map([[7, 'Door']]) }, head: 'P.OJ-7-door', issue: 7 },
   { naming: jira, body: 'Closes #1, resolves P.OJ-7', issue: 7 },
+  { naming: jira, body: "Doesn't fix P.OJ-7 and does not fully resolve P.OJ-8, but closes P.OJ-9", issue: 9 },
   { naming: jira, head: 'jane/p.oj-7_fix', issue: undefined },
   { naming: jira, head: 'jane/p.oj-7-fix', issue: 7 },
   { naming: jira, head: 'PROJ-7', issue: undefined },

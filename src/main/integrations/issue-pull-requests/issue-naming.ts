@@ -39,13 +39,17 @@ export function withIssueKey(body: string, { prefix, isInRepository }: IssueNami
   return body.replace(closesNumber, (_, word) => `${word}${prefix}-${issue}`)
 }
 
+/** After "This does not fix PROJ-12", the issue is still to be done. */
+const NOT_NEGATED = "(?<!(?:not|n['’]t)\\s+(?:\\w+\\s+)?)"
+
 /** Hosts follow no mention in them, and templates of pull requests explain with examples such as "Closes #123". */
 const COMMENTS_AND_CODE = /<!--.*?-->|```.*?```|`[^`\n]*`/gs
 
 /** The issues that a text closes or names in a line of Ivra's. */
 export function issuesInText(body: string, { prefix, isInRepository }: IssueNaming): number[] {
   const key = `${literal(prefix)}-`
-  const mention = isInRepository ? `${CLOSING_WORD}(?:#|${key})` : `(?:${CLOSING_WORD}|${IVRA_LINE}\\s*)${key}`
+  const closing = NOT_NEGATED + CLOSING_WORD
+  const mention = isInRepository ? `${closing}(?:#|${key})` : `(?:${closing}|${IVRA_LINE}\\s*)${key}`
   return numbersIn(body.replace(COMMENTS_AND_CODE, ' '), new RegExp(`${mention}(\\d+)\\b`, 'gi'))
 }
 

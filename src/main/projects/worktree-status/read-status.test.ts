@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseGitStatusPorcelain } from './read-status'
+import { parseGitStatusPorcelain, withFewFiles } from './read-status'
 
 it.each([
   {
@@ -30,6 +30,11 @@ it('counts and lists the changed files', () => {
       { path: 'ignored', status: '!!', staged: false },
     ],
   })
+})
+
+it('lists a file once that was removed from the index, but is still there', () => {
+  const { files } = withFewFiles(parseGitStatusPorcelain('## main\nD  a.txt\n M b.txt\n?? a.txt\n'))
+  expect(files.map(({ path, status }) => `${status} ${path}`)).toEqual(['?? a.txt', ' M b.txt'])
 })
 
 it('counts all files of a huge untracked folder, but lists only the first ones', () => {

@@ -56,10 +56,12 @@ export async function withoutOwnFiles(worktree: string, status: WorktreeStatus):
   }
 }
 
-/** Leaves only as many files in the list as a window can show. */
+/** Leaves only as many files in the list as a window can show, and each only once. */
 export function withFewFiles(status: WorktreeStatus): WorktreeStatus {
-  const unlisted = status.unlisted + Math.max(0, status.files.length - MOST_FILES)
-  return { ...status, files: status.files.slice(0, MOST_FILES), unlisted }
+  // After `git rm --cached` a file is listed as deleted, and then as untracked. It is still there, so the latter counts.
+  const files = [...new Map(status.files.map((file) => [file.path, file])).values()]
+  const unlisted = status.unlisted + Math.max(0, files.length - MOST_FILES)
+  return { ...status, files: files.slice(0, MOST_FILES), unlisted }
 }
 
 function lineAt(text: string, start: number): string {

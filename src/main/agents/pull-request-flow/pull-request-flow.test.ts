@@ -116,7 +116,7 @@ it('tells a page that was reloaded how far a flow is, and how it ended, until th
   expect(await loadPage()).toEqual([{ ...run, progress: [] }])
 
   await expect(running).rejects.toThrow('3 tests failed')
-  expect(failures).toEqual([[tab.id, 'Update PR failed', '3 tests failed']])
+  expect(failures).toEqual([[tab.id, 'Update PR failed', 'More']])
   const progress = [{ step: 'stage' }, { step: 'commit', status: 'error', message: '3 tests failed' }]
   const outcome = { kind: 'failed', message: '3 tests failed' }
   expect(await loadPage()).toMatchObject([{ ...run, progress, outcome }])

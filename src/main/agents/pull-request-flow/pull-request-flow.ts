@@ -10,7 +10,7 @@ import { runUpdateFlow } from './update-flow'
 interface PrFlowNeeds extends FlowNeeds {
   agents: Pick<Agents, 'worktreeOf'>
   /** Tells the user of a failure while the project's window is not in use. */
-  notifyFailure(tabId: string, title: string, message: string): void
+  notifyFailure(tabId: string, title: string, subject: string): void
 }
 
 /** Answers the windows' requests to create and update a tab's pull request. */
@@ -37,9 +37,10 @@ export function registerPrFlowHandlers(
       latest.outcome = { kind: 'done', created: 'prNumber' in result ? result : undefined }
       return result
     } catch (error) {
-      const message = errorMessageOf(error)
-      latest.outcome = { kind: 'failed', message }
-      notifyFailure(tabId, `${request.mode === 'create' ? 'Create' : 'Update'} PR failed`, message)
+      latest.outcome = { kind: 'failed', message: errorMessageOf(error) }
+      // Not the error: a hook that looks for secrets prints those that it finds.
+      if (request.mode === 'create') notifyFailure(tabId, 'Create PR failed', request.title)
+      else notifyFailure(tabId, 'Update PR failed', request.message)
       throw error
     } finally {
       endpoint.broadcast('pr.onFlow', latest)

@@ -52,10 +52,10 @@ it('notifies unless the user is looking, counts on the badge, and a click leads 
   expect([attention.notify(permission), attention.notify({ ...question, tabId: 'gone' })]).toEqual([true, true])
   attention.reset()
   expect(attention.notify(question)).toBe(true)
-  attention.notifyFailure('tab', 'Create PR failed', '3 tests failed')
+  attention.notifyFailure('tab', 'Create PR failed', 'Dark mode')
   expect(badges).toEqual(['1', '2', '', '1', '2'])
   expect(shown.map(({ body }) => body.split(':')[0])).toEqual(['Ada', 'Agent', 'Ada', 'Ada'])
-  expect(shown.at(-1)).toMatchObject({ title: 'Create PR failed', body: 'Ada: 3 tests failed' })
+  expect(shown.at(-1)).toMatchObject({ title: 'Create PR failed', body: 'Ada: Dark mode' })
 
   shown[1]?.onClick()
   expect(shell.focusedWindow()).toBe(other)

@@ -60,8 +60,9 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
     /** Whether a notification was shown. */
     notify: (request: AttentionRequest): boolean =>
       request.notificationType !== 'idle_prompt' && show(request.tabId, (name) => attentionText(request, name)),
-    notifyFailure(tabId: string, title: string, message: string): void {
-      show(tabId, (name) => ({ title, body: `${name}: ${message.slice(0, MAX_TEXT_LENGTH)}` }))
+    /** `subject` is what the user called the work. A lock screen may show it, so it is not the output of a program. */
+    notifyFailure(tabId: string, title: string, subject: string): void {
+      show(tabId, (name) => ({ title, body: `${name}: ${subject.slice(0, MAX_TEXT_LENGTH)}` }))
     },
     /** The user has come back to the application. */
     reset(): void {

@@ -21,6 +21,9 @@ interface GitStatusState {
   forgetWorktree(worktreePath: string): void
 }
 
+/** The text of each cached diff. Parsing a long one again, after each command of an agent, would block the window. */
+const texts = new WeakMap<DiffLine[], string>()
+
 export const useGitStatusStore = createStore<GitStatusState>((set, get) => ({
   statuses: new Map(),
   mergeInProgress: new Set(),
@@ -47,8 +50,11 @@ export const useGitStatusStore = createStore<GitStatusState>((set, get) => ({
 
   async fetchFileDiff(worktreePath, filePath, untracked) {
     const text = await WindowBridge.git.getFileDiff(worktreePath, filePath, untracked)
-    const lines = untracked ? newFileDiffLines(text) : parseUnifiedDiff(text)
     const { diffs } = get()
+    const cached = diffs.get(worktreePath)?.get(filePath)
+    if (cached && texts.get(cached) === text) return
+    const lines = untracked ? newFileDiffLines(text) : parseUnifiedDiff(text)
+    texts.set(lines, text)
     set({ diffs: withEntry(diffs, worktreePath, withEntry(diffs.get(worktreePath) ?? new Map(), filePath, lines)) })
   },
 

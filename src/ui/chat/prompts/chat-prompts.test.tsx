@@ -53,6 +53,7 @@ it('takes the focus when its chat is opened, and not when a prompt arrives while
   const page = (isShown: boolean, toolUseID?: string) => (
     <>
       <input aria-label="Search" />
+      <aside aria-label="Preview" tabIndex={-1} />
       <WhileShown isShown={isShown}>
         <ChatPrompts
           pendingApproval={toolUseID ? { toolName: 'Bash', toolUseID, input: {} } : undefined}
@@ -68,6 +69,9 @@ it('takes the focus when its chat is opened, and not when a prompt arrives while
   expect(focused()).toBe('Search')
   rerender(page(false, '1'))
   rerender(page(true, '1'))
+  expect(focused()).toBe('Tool approval')
+  screen.getByLabelText('Preview').focus()
+  rerender(page(true, '2'))
   expect(focused()).toBe('Tool approval')
 })
 

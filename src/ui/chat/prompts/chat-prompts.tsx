@@ -54,7 +54,8 @@ interface PromptCardProps {
 function PromptCard({ label, chatWasShown, children }: PromptCardProps) {
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
-    const isFocusFree = document.activeElement?.matches('body, :disabled')
+    // A click on the text of a side panel gives the focus to the panel.
+    const isFocusFree = document.activeElement?.matches('body, aside, :disabled')
     if (isFocusFree || !chatWasShown.current) card.current?.focus({ preventScroll: true })
   }, [chatWasShown])
   return (

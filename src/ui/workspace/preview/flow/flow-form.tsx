@@ -57,7 +57,6 @@ export function FlowForm({ mode, tracker, issueKey, isForIssue, onSubmit }: Prop
           label={label}
           placeholder={placeholder}
           value={input}
-          autoFocus
           data-autofocus
           onChange={(event) => setInput(event.currentTarget.value)}
         />

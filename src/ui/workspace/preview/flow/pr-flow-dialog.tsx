@@ -1,11 +1,10 @@
 import { Modal } from '@mantine/core'
 import { selectTab, useTabs } from '@ui/session/tabs'
-import { lazyComponent, useLastValue } from '@ui/shell'
+import { useLastValue } from '@ui/shell'
 import { useState } from 'react'
 import { keepFocus } from '../return-focus'
+import { PrFlowContent } from './pr-flow-modal'
 import { closePrFlow, usePrFlows } from './pr-flows'
-
-const PrFlowContent = lazyComponent(() => import('./pr-flow-modal'))
 
 /** Takes a tab's uncommitted work to a new pull request, or to the one that it has. */
 export function PrFlowDialog() {
@@ -24,8 +23,8 @@ export function PrFlowDialog() {
       closeOnClickOutside={false}
       closeButtonProps={{ 'aria-label': 'Close dialog' }}
       onClose={() => closePrFlow(tabId)}
-      // The dialog's last button is still there.
-      onExitTransitionEnd={() => setTimeout(keepFocus)}
+      // Mantine waits 10 ms before it gives the focus back, and does not if another element has it by then.
+      onExitTransitionEnd={() => setTimeout(keepFocus, 20)}
     >
       {tab && <PrFlowContent tab={tab} mode={mode} run={shownRun} />}
     </Modal>

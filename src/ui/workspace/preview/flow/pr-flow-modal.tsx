@@ -25,7 +25,7 @@ interface Props {
 }
 
 /** The dialog's form, then the steps of the flow, and at the end the question who writes the description. */
-export default function PrFlowContent({ tab, mode, run }: Props) {
+export function PrFlowContent({ tab, mode, run }: Props) {
   const ownHosting = useHosting()
   const hosting = mode === 'create' ? ownHosting : hostingOf(ownHosting, tab.pullRequest?.details)
   const tracker = useBoardStore((board) => board.trackerParams)

@@ -311,6 +311,21 @@ it('tells of a failure after the dialog was closed, and leads back to it', async
   await waitFor(() => expect(sentTo('pr.forgetFlow')).toEqual([[id]]))
 })
 
+it.each([{ prNumber: 8 }, { dispatchedIssueNumber: '4' }])(
+  'withdraws a failure once the tab has gone on: %o',
+  async (change) => {
+    const id = await showPanel()
+    onTestFinished(followPrFlows('shop'))
+    cleanNotifications()
+    const count = () => notificationsStore.getState().notifications.length
+    act(() => mainProcess.push('pr.onFlow', { ...flowOf(id), outcome: { kind: 'failed', message: '3 tests failed' } }))
+    act(() => patchTab(id, { lastStatusUpdate: 'Working', dispatchedIssueNumber: '' }))
+    expect(count()).toBe(1)
+    act(() => patchTab(id, change))
+    expect([count(), sentTo('pr.forgetFlow')]).toEqual([0, [[id]]])
+  },
+)
+
 it('gives the focus back when a dialog closes, or to the panel when its button is gone', async () => {
   const id = await showPanel({ role: 'worker', isDirty: true })
   const open = async (name: string) => {

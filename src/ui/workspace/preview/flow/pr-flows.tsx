@@ -4,7 +4,15 @@ import { errorMessageOf } from '@shared/error-message'
 import type { PrFlowRequest, PrFlowRun } from '@shared/pull-requests'
 import { type AgentTab, useGitStatusStore } from '@ui/project'
 import { refreshQuietly } from '@ui/session/launch'
-import { clearActiveSubtab, findTab, handleTabClick, useTabs, workingDirectoryOf } from '@ui/session/tabs'
+import {
+  clearActiveSubtab,
+  findTab,
+  handleTabClick,
+  selectTab,
+  type TabsState,
+  useTabs,
+  workingDirectoryOf,
+} from '@ui/session/tabs'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
 import styles from './pr-flows.module.css'
 
@@ -60,10 +68,22 @@ export function followPrFlows(projectId: string): () => void {
   const stop = WindowBridge.pr.onFlow((run) => {
     if (run.projectId === projectId) receive(run)
   })
+  const stopTabs = useTabs.subscribe(dropOutdatedFailures)
   return () => {
     stop()
+    stopTabs()
     for (const stopSteps of stepListeners.values()) stopSteps()
     stepListeners.clear()
+  }
+}
+
+/** A retry would commit the tab's next task, or open a second pull request. */
+function dropOutdatedFailures(state: TabsState, before: TabsState): void {
+  for (const [tabId, { outcome }] of usePrFlows.getState().runs) {
+    const [tab, former] = [state, before].map(selectTab(tabId))
+    if (outcome?.kind !== 'failed' || !tab || !former) continue
+    const hasNew = (field: 'prNumber' | 'dispatchedIssueNumber') => tab[field] && tab[field] !== former[field]
+    if (hasNew('prNumber') || hasNew('dispatchedIssueNumber')) notifications.hide(noticeOf(tabId))
   }
 }
 

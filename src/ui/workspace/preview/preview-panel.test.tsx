@@ -309,6 +309,8 @@ it('tells of a failure after the dialog was closed, and leads back to it', async
   expect([titles(), sentTo('pr.forgetFlow')]).toEqual([[], []])
   await confirm('Close')
   await waitFor(() => expect(sentTo('pr.forgetFlow')).toEqual([[id]]))
+  act(() => mainProcess.push('pr.onFlow', { ...failed, tabId: 'closed' }))
+  expect(titles()).toEqual(['Pull request of a closed tab could not be updated'])
 })
 
 it.each([{ prNumber: 8 }, { dispatchedIssueNumber: '4' }])(

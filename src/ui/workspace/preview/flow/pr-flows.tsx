@@ -124,8 +124,9 @@ function tellOutcome(run: PrFlowRun, tab: AgentTab | undefined): void {
   const { tabId, request, outcome } = run
   const hasFailed = outcome?.kind === 'failed'
   const number = (outcome?.kind === 'done' && outcome.created?.prNumber) || tab?.pullRequest?.number
-  const [verb, subject] =
-    request.mode === 'create' ? ['created', hasFailed ? `"${request.title}"` : `#${number}`] : ['updated', `#${number}`]
+  const verb = `${request.mode}d`
+  const subject =
+    request.mode === 'create' && hasFailed ? `"${request.title}"` : number ? `#${number}` : 'of a closed tab'
   function show() {
     handleTabClick({ id: tabId })
     openPrFlow(tabId, request.mode)

@@ -41,6 +41,7 @@ it.each([
   { status: 'AM', letter: 'A', size: 'new', canOpen: true },
   { status: '??', letter: 'U', size: 'new', canOpen: true },
   { status: 'MD', letter: 'D', size: 'binary', canOpen: false },
+  { status: 'DU', letter: 'DU', size: 'binary', canOpen: true },
   { status: 'UU', letter: 'UU', size: 'binary', canOpen: true },
   { status: 'R ', letter: 'R', size: 'binary', canOpen: true },
 ])('lists the status "$status" as $letter', ({ status, ...listed }) => {

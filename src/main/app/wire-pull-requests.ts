@@ -13,8 +13,9 @@ export function wirePullRequests(
   sandboxes: Sandboxes,
   { notifyFailure }: Attention,
 ) {
-  const { endpoint, connection, broadcastIvraEvent } = core
+  const { endpoint, registry, connection, broadcastIvraEvent } = core
   const flow = registerPrFlowHandlers(endpoint, {
+    registry,
     connection,
     broadcastIvraEvent,
     providers,

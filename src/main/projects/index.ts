@@ -13,6 +13,7 @@ export type { ProjectSandboxes } from './project-sandboxes'
 export { registerReadinessService } from './readiness/readiness-service'
 export { findProject, findProjectByDirectory, listProjects, type RepositoryRow } from './records/repository-record'
 export {
+  fieldsOfCreatedIssue,
   findSubtab,
   findTab,
   findTabBySession,

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { callsOf } from '@main/core/calls/service-registry'
 import { openInIde, resolveIdeCommand } from '@main/core/ide/open-in-ide'
 import { logger } from '@main/core/logging/logger'
-import { findTab } from '@main/projects'
+import { fieldsOfCreatedIssue, findTab } from '@main/projects'
 import type { AgentQuestion } from '@shared/agent-sessions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { IvraEventBodies, IvraEventType } from '@shared/tab-event-bodies'
@@ -95,15 +95,7 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
       logger.debug('mcp', 'associateIssue', `tab ${caller.tab_id} → issue #${number} "${title}"`)
       assertNumber(number)
       const { tabId } = placeOfTab(connection, caller)
-      const tab = findTab(connection, tabId)
-      const isFirst = !tab?.first_created_issue_number
-      await calls.updateTab({
-        tabId,
-        lastCreatedIssueNumber: number,
-        lastCreatedIssueTitle: title,
-        ...(isFirst && { firstCreatedIssueNumber: number, firstCreatedIssueTitle: title }),
-        ...(isFirst && tab?.role === 'admin' && { followingIssueNumber: number }),
-      })
+      await calls.updateTab({ tabId, ...fieldsOfCreatedIssue(findTab(connection, tabId), number, title) })
       return announce(caller, 'ivra.v1.issueAssociated', { number, title })
     },
 

@@ -10,7 +10,7 @@ import { checkoutOrCreateBranch, commitStaged, push, stageAll } from './git-step
 import { findMergedCommit, leaveMergedCommits } from './leave-merged-commits'
 import { runGit } from './run-git'
 import { syncSandbox } from './sandbox-step'
-import { createTrackingIssue, type DispatchedIssue, findDispatchedIssue, type TrackingIssue } from './tracking-issue'
+import { createTrackingIssue, findIssueOfWork, type IssueOfWork, type TrackingIssue } from './tracking-issue'
 
 /** For colleagues at a host, until the agent or the user describes the work. Locally nobody else reads them. */
 const BODIES = {
@@ -46,14 +46,14 @@ export async function runCreateFlow(
   const bodies = base.isRemote ? BODIES : { issue: '', pullRequest: '' }
 
   const merged = await findMergedCommit(flow)
-  let dispatched: DispatchedIssue | undefined
+  let known: IssueOfWork | undefined
   const issue = await runStep(flow, 'createIssue', async () => {
     // What follows the merge is new work.
-    if (!merged && !checkpoint.issue) dispatched = await findDispatchedIssue(flow)
+    if (!merged && !checkpoint.issue) known = await findIssueOfWork(flow, await readWorkBranch(flow, base))
     const keep = (made: TrackingIssue) => (checkpoint.issue = made)
     const { issueKey, issueNumber } =
-      dispatched ?? checkpoint.issue ?? (await createTrackingIssue(flow, { title, body: bodies.issue }, keep))
-    return { issueKey, issueNumber, ...(dispatched && SKIPPED) }
+      known ?? checkpoint.issue ?? (await createTrackingIssue(flow, { title, body: bodies.issue }, keep))
+    return { issueKey, issueNumber, ...(known && SKIPPED) }
   })
   const keyedTitle = `${issue.issueKey} - ${title}`
   const commitMessage = includeIssueKey ? keyedTitle : title
@@ -63,12 +63,12 @@ export async function runCreateFlow(
   else {
     const newBranch = { name: branchName, directory: worktreePath }
     // In its sandbox, the agent is on the branch of its issue already.
-    const sync = dispatched ? { commitMessage } : { branchName, commitMessage }
+    const sync = known ? { commitMessage } : { branchName, commitMessage }
     checkpoint.sandboxSynced = await recordingNewBranch(flow.connection, newBranch, () => syncSandbox(flow, sync))
   }
 
   const { branch } = await runStep(flow, 'createBranch', async () => {
-    const present = dispatched && (await readWorkBranch(flow, base))
+    const present = known && (await readWorkBranch(flow, base))
     if (present) return { branch: present, ...SKIPPED }
     checkpoint.branchName = await checkoutOrCreateBranch(flow, checkpoint.branchName ?? branchName)
     return { branch: checkpoint.branchName }
@@ -80,7 +80,7 @@ export async function runCreateFlow(
     if (merged) await leaveMergedCommits(flow, base, merged)
     return undefined
   })
-  const openPr = dispatched?.openPr
+  const openPr = known?.openPr
   const copiedPr = openPr && isCopyForPr(branch, openPr.prNumber) ? openPr.prNumber : undefined
   let prUrl = ''
   await runStep(flow, 'push', async () => {
@@ -94,11 +94,8 @@ export async function runCreateFlow(
     await assertBasePublished(worktreePath, base, login)
     await push(flow, login, ['-u', 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   })
-  if (!dispatched) {
-    flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issue.issueNumber, title }, repoWindowId)
-  }
 
-  const prBase = dispatched?.prBase ?? base.branch
+  const prBase = known?.prBase ?? base.branch
   const pr = { title: keyedTitle, head: branch, base: prBase, body: bodies.pullRequest }
   const { prNumber } = await runStep(flow, 'createPr', async () => {
     if (copiedPr) return { prNumber: copiedPr, ...SKIPPED }
@@ -113,8 +110,8 @@ export async function runCreateFlow(
   storePullRequest(flow.connection, tabId, prNumber, prUrl)
   flow.broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, repoWindowId)
   const { issueKey, issueNumber } = issue
-  const issueUrl = (dispatched ?? checkpoint.issue)?.issueUrl ?? ''
-  return { issueKey, issueNumber, issueUrl, ...(dispatched && { isKnownIssue: true }), branch, prNumber, prUrl }
+  const issueUrl = (known ?? checkpoint.issue)?.issueUrl ?? ''
+  return { issueKey, issueNumber, issueUrl, ...(known && { isKnownIssue: true }), branch, prNumber, prUrl }
 }
 
 /** The branch that is checked out, unless it is one that work on an issue only starts from. */

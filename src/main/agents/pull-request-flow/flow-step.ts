@@ -1,3 +1,4 @@
+import type { ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import type { Providers } from '@main/integrations'
@@ -7,6 +8,7 @@ import type { PrStep, PrStepProgress } from '@shared/pull-requests'
 import type { Sandboxes } from '../isolation/sandbox/create-sandboxes'
 
 export interface FlowNeeds {
+  registry: ServiceRegistry
   connection: DatabaseConnection
   providers: Providers
   resolveWorkBase: ResolveWorkBase

@@ -70,7 +70,8 @@ it('opens one local pull request for two requests at once, and updates it', asyn
   expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push skipped', 'createPr done'])
   expect(events).toContainEqual([tab.id, 'ivra.v1.issueAssociated', { number: 1, title: 'Fix: Login -- Crash!!' }])
   expect(events).toContainEqual([tab.id, 'ivra.v1.pullRequestAssociated', { number: 1, url: '' }])
-  expect(column('SELECT pr_number FROM repository_window_tab WHERE pr_number IS NOT NULL')).toEqual([1])
+  // The page may be reloading, and miss the events.
+  expect(column('SELECT pr_number, first_created_issue_number FROM repository_window_tab')).toEqual([1, 1])
   expect(column('SELECT name FROM local_issues JOIN local_issue_statuses s ON s.id = status_id')).toEqual([
     'In Progress',
   ])
@@ -287,15 +288,29 @@ it.each(['creates', 'updates'])('%s nothing new when a worker revises a pull req
   expect(hosted.git('branch', '--format=%(refname:short)')).toBe('basket\nmain')
 })
 
-it('starts afresh once the checkpoint is cleared', async () => {
-  const { git, tab, create, clearPrFlowCheckpoint } = await setUp()
-  const inner = join(tab.worktreePath, 'empty')
-  git('init', '--quiet', inner)
-  await expect(create()).rejects.toThrow('empty is a git repository of its own')
-  clearPrFlowCheckpoint(tab.id)
-  rmSync(inner, { recursive: true })
-  expect(await create()).toMatchObject({ issueNumber: 2 })
-})
+it.each(['admin', 'worker'])(
+  'creates no second issue when the session of the %s tab has ended meanwhile',
+  async (role) => {
+    const project = await createProjectWithTools()
+    const { create, clearPrFlowCheckpoint, column } = await setUp(project)
+    const tab = await project.openTab('Ada', role, role === 'worker' ? 1 : undefined)
+    if (role === 'worker') {
+      await tab.call('create_issue', { title: 'Basket', body: '', status: 'In Progress' })
+      tab.git('checkout', '-b', 'ISSUE-1-basket')
+    }
+    const inner = join(tab.worktreePath, 'empty')
+    tab.git('init', '--quiet', inner)
+    await expect(create(tab.id)).rejects.toThrow('empty is a git repository of its own')
+
+    clearPrFlowCheckpoint(tab.id)
+    await project.calls.clearDispatchAndSession({ tabId: tab.id })
+    rmSync(inner, { recursive: true })
+    writeFileSync(join(tab.worktreePath, 'basket.ts'), 'basket')
+    const branch = role === 'worker' ? 'ISSUE-1-basket' : BRANCH
+    expect(await create(tab.id)).toMatchObject({ issueNumber: 1, branch, prNumber: 1 })
+    expect(column('SELECT count(*) FROM local_issues')).toEqual([1])
+  },
+)
 
 it.each([
   { owner: 'another worktree', args: ['checkout', '-b', BRANCH] },

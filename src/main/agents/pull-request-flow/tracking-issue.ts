@@ -1,3 +1,4 @@
+import { callsOf } from '@main/core/calls/service-registry'
 import { logger } from '@main/core/logging/logger'
 import {
   buildIvraUri,
@@ -8,6 +9,7 @@ import {
 } from '@main/integrations'
 import {
   createLoginLookup,
+  fieldsOfCreatedIssue,
   findEpicPrBase,
   findTab,
   resolveTrackerDefaults,
@@ -18,6 +20,7 @@ import { epicNumberOf } from '@shared/epic-of-issue'
 import { errorMessageOf, isIssueNotFoundError } from '@shared/error-message'
 import type { CreatedItem, TrackerParams } from '@shared/issues'
 import type { PullRequestRef } from '@shared/pull-requests'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import type { Flow } from './flow-step'
 
@@ -27,17 +30,23 @@ export interface TrackingIssue {
   issueUrl: string
 }
 
-/** The issue that the tab's agent works on. */
-export interface DispatchedIssue extends TrackingIssue {
+/** The issue that the work in a tab is for. */
+export interface IssueOfWork extends TrackingIssue {
   /** The branch that its pull request goes into. */
   prBase: string
   openPr?: PullRequestRef
 }
 
-/** Undefined for a tab without an issue, and when the tracker no longer has it. */
-export async function findDispatchedIssue(flow: Flow): Promise<DispatchedIssue | undefined> {
+/**
+ * The issue of the tab's agent, or else the one that `branch` is named after: a worker's tab is freed when its agent ends,
+ * and an interrupted create flow has made its issue already. Undefined when the tracker no longer has it.
+ */
+export async function findIssueOfWork(flow: Flow, branch: string | undefined): Promise<IssueOfWork | undefined> {
   const { connection, providers, tabId, worktreePath: directory } = flow
-  const number = Number(findTab(connection, tabId)?.dispatched_issue_number)
+  const place = { tab_id: tabId, cwd: directory }
+  const number =
+    Number(findTab(connection, tabId)?.dispatched_issue_number) ||
+    (branch && (await providers.withSourceControl(place, (_, prs) => prs.findIssueOfBranch(branch))))
   if (!number) return undefined
   const params = await trackerParamsOf(flow)
   const issue = await providers
@@ -49,9 +58,10 @@ export async function findDispatchedIssue(flow: Flow): Promise<DispatchedIssue |
 
   const base = await flow.resolveWorkBase(directory)
   const epic = epicNumberOf(issue)
-  const place = { directory, base, loginFor: createLoginLookup(flow) }
-  const { prBase, pr } = await providers.withSourceControl({ tab_id: tabId, cwd: directory }, async (_, prs) => ({
-    prBase: epic ? await findEpicPrBase(prs, epic, place) : base.branch,
+  const { prBase, pr } = await providers.withSourceControl(place, async (_, prs) => ({
+    prBase: epic
+      ? await findEpicPrBase(prs, epic, { directory, base, loginFor: createLoginLookup(flow) })
+      : base.branch,
     pr: await prs.find(number),
   }))
   const issueKey = branchKeyOf(params, number)
@@ -74,19 +84,23 @@ export async function createTrackingIssue(
   const params = await trackerParamsOf(flow)
   const [status] = resolveRoleStatusDisplayNames(workflow, 'in_progress')
 
-  function record({ number, url }: CreatedItem): TrackingIssue {
+  async function record({ number, url }: CreatedItem): Promise<TrackingIssue> {
     const issue = { issueKey: branchKeyOf(params, number), issueNumber: number, issueUrl: url }
     onCreated(issue)
     register(flow, params, number, title)
+    // Before windows are told: a page that is just reloading misses the event.
+    const fields = fieldsOfCreatedIssue(findTab(connection, tabId), number, title)
+    await callsOf(flow.registry, RepositoryWindowService).updateTab({ tabId, ...fields })
+    flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number, title }, params.repository_window_id)
     flow.broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, params.repository_window_id)
     return issue
   }
 
   const issue = await providers
     .withTracker(params, (tracker) => tracker.createIssue(title, body, { status }))
-    .then(record, (error) => {
+    .then(record, async (error) => {
       // For example on GitHub, with a token that may write issues but not the project board.
-      if (error instanceof IncompleteIssueError) record(error.issue)
+      if (error instanceof IncompleteIssueError) await record(error.issue)
       throw error
     })
 

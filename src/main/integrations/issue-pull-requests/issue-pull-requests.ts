@@ -110,6 +110,11 @@ export class IssuePullRequests {
     return pr && isMerged(pr) && pr.headRefOid && commit.startsWith(pr.headRefOid) ? pr.number : undefined
   }
 
+  /** The issue that a branch is named after. */
+  async findIssueOfBranch(head: string): Promise<number | undefined> {
+    return issueNamedBy({ head, body: '' }, await this.#readSource())
+  }
+
   /** Whether an issue's pull request merges this branch. */
   async isBranchOf(issue: number, branch: string): Promise<boolean> {
     // Agents can open a pull request from any branch. That does not make it theirs.

@@ -103,6 +103,17 @@ export function storePullRequest(connection: DatabaseConnection, tabId: string, 
   connection.run('UPDATE repository_window_tab SET pr_number = ?, pr_url = ? WHERE id = ?', number, url || null, tabId)
 }
 
+/** What `updateTab` stores when an issue was created in a tab. */
+export function fieldsOfCreatedIssue(tab: TabRow | undefined, number: number, title: string) {
+  const isFirst = !tab?.first_created_issue_number
+  return {
+    lastCreatedIssueNumber: number,
+    lastCreatedIssueTitle: title,
+    ...(isFirst && { firstCreatedIssueNumber: number, firstCreatedIssueTitle: title }),
+    ...(isFirst && tab?.role === 'admin' && { followingIssueNumber: number }),
+  }
+}
+
 /** Stores by which engine the tab's agent runs, so that a restart resumes it by the same one. */
 export function storeShellType(connection: DatabaseConnection, tabId: string, shellType: ShellType): void {
   connection.run('UPDATE repository_window_tab SET shell_type = ? WHERE id = ?', ShellType[shellType], tabId)

@@ -1,10 +1,12 @@
 import { Button, Divider, Group, Stack, Text } from '@mantine/core'
+import { parseEpicBranch } from '@shared/epic-branch'
 import type { TrackerParams } from '@shared/issues'
 import { type CreatedPullRequest, isMerged, type PrFlowRequest, type PrFlowRun } from '@shared/pull-requests'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { type AgentTab, useBoardStore, useSettingsStore } from '@ui/project'
+import { type AgentTab, useBoardStore, useGitStatusStore, useSettingsStore } from '@ui/project'
 import { useTabViewStore } from '@ui/session/conversation'
 import { refreshQuietly } from '@ui/session/launch'
+import { workingDirectoryOf } from '@ui/session/tabs'
 import { ArrowUpRight } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { hasLiveSession } from '../../tasks/card-texts'
@@ -34,8 +36,10 @@ export function PrFlowContent({ tab, mode, run }: Props) {
   const failure = outcome?.kind === 'failed' ? outcome.message : undefined
   const steps = buildPrFlowSteps({ mode, hasRemotes: hosting.hasRemotes, isSandboxed, progress, failure })
   const details = tab.pullRequest?.details
+  const branch = useGitStatusStore(({ statuses }) => statuses.get(workingDirectoryOf(tab))?.branch ?? '')
   // What follows a merge is new work.
-  const isForIssue = Boolean(tab.dispatchedIssueNumber) && !(details && isMerged(details))
+  const hasIssue = Boolean(tab.dispatchedIssueNumber) || isNamedAfterIssue(branch, tracker)
+  const isForIssue = hasIssue && !(details && isMerged(details))
   const stepList = <StepList steps={steps} isRunning={!outcome && !steps.some(({ status }) => status === 'error')} />
 
   if (!run) {
@@ -63,11 +67,18 @@ export function PrFlowContent({ tab, mode, run }: Props) {
   )
 }
 
+/** The agent of a worker's tab has ended, or an earlier attempt has made the issue. */
+const isNamedAfterIssue = (branch: string, tracker: TrackerParams | null) =>
+  new RegExp(`(?:^|/)${keyPrefixOf(tracker) || 'ISSUE'}-\\d+(?:-|$)`).test(branch) &&
+  !parseEpicBranch(branch).isEpicSubtaskPr
+
+const keyPrefixOf = (tracker: TrackerParams | null) =>
+  (tracker?.provider === 'jira' && tracker.project_key) || (tracker?.provider === 'linear' && tracker.team_key)
+
 function issueKeyOf(tab: AgentTab, tracker: TrackerParams | null) {
   const number = trackingIssueOf(tab)
   if (!number) return undefined
-  const prefix =
-    (tracker?.provider === 'jira' && tracker.project_key) || (tracker?.provider === 'linear' && tracker.team_key)
+  const prefix = keyPrefixOf(tracker)
   return prefix ? `${prefix}-${number}` : String(number)
 }
 

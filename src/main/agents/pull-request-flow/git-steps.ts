@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { GitError } from '@main/core/git/git'
+import { gitPathOf } from '@main/core/git/git-path'
 import { findBranchTip, findTip } from '@main/core/git/refs'
 import { logger } from '@main/core/logging/logger'
 import { type GitLogin, withGitAuth } from '@main/integrations'
@@ -33,6 +35,15 @@ export async function checkoutOrCreateBranch(flow: Flow, name: string): Promise<
     } catch (error) {
       if (attempt === BRANCH_NAME_TRIES || !(error instanceof GitError && BRANCH_COLLISION.test(error.result.stderr)))
         throw error
+    }
+  }
+}
+
+/** During a rebase only some of the branch's commits are checked out, and the pull request would lack the others. */
+export async function refuseDuringRebase({ worktreePath }: Flow): Promise<void> {
+  for (const folder of ['rebase-merge', 'rebase-apply']) {
+    if (existsSync(await gitPathOf(worktreePath, folder))) {
+      throw new Error('A rebase is under way in this worktree. Finish it, or ask the agent to, and try again')
     }
   }
 }

@@ -312,6 +312,14 @@ it.each(['admin', 'worker'])(
   },
 )
 
+it('refuses during a rebase, when the branch is not complete', async () => {
+  const { git, create, update, takeProgress } = await setUp()
+  for (const message of ['First', 'Second']) git('commit', '--allow-empty', '--message', message)
+  git('-c', 'sequence.editor=sed -i.bak 1s/pick/edit/', 'rebase', '--interactive', '--keep-empty', 'HEAD~2')
+  for (const ask of [create, update]) await expect(ask()).rejects.toThrow('A rebase is under way')
+  expect(takeProgress()).toEqual([])
+})
+
 it.each([
   { owner: 'another worktree', args: ['checkout', '-b', BRANCH] },
   { owner: 'a colleague', args: ['update-ref', `refs/remotes/origin/${BRANCH}`, 'main'] },

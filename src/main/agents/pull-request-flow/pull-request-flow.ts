@@ -5,6 +5,7 @@ import type { CreatedPullRequest, PrFlowRequest, PrFlowRun } from '@shared/pull-
 import type { Agents } from '../agents'
 import { type PrFlowCheckpoint, runCreateFlow } from './create-flow'
 import type { Flow, FlowNeeds } from './flow-step'
+import { refuseDuringRebase } from './git-steps'
 import { runUpdateFlow } from './update-flow'
 
 interface PrFlowNeeds extends FlowNeeds {
@@ -33,7 +34,9 @@ export function registerPrFlowHandlers(
     runs.set(tabId, latest)
     endpoint.broadcast('pr.onFlow', latest)
     try {
-      const result = await work(flowOf(latest))
+      const flow = flowOf(latest)
+      await refuseDuringRebase(flow)
+      const result = await work(flow)
       latest.outcome = { kind: 'done', created: 'prNumber' in result ? result : undefined }
       return result
     } catch (error) {

@@ -105,7 +105,12 @@ it('finishes the other issues that a merged pull request closes, unless they hav
     issue_number: 1,
   })
 
+  await agent.call('get_pr_details', { pr_number: opened.number })
+  project.events.length = 0
   expect(await agent.call('merge_pr', { pr_number: opened.number })).toMatchObject({ merged: true })
+  // The window must not go on saying that it can be merged.
+  const pullRequest = { number: opened.number, url: '' }
+  expect(project.events).toContainEqual([agent.tabId, 'ivra.v1.pullRequestAssociated', pullRequest])
   const issues = await Promise.all([1, 2, 3, 4, 5, 6].map((issue_number) => agent.call('get_issue', { issue_number })))
   // The agent itself moves the one that the pull request was opened for.
   const [left, done] = ['In Review', 'Done']

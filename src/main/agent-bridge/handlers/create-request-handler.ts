@@ -4,7 +4,7 @@ import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
 import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
 import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
-import { findProjectByDirectory, findTabByWorktree, listProjects } from '@main/projects'
+import { findProjectByDirectory, findTab, findTabByWorktree, listProjects } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
 import type { MergeResult, PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
@@ -176,8 +176,15 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       )
       if (method === 'getPrDetails') seenCommits.set(seenBy, (answer as PrDetails).headRefOid)
       if (!confirmed || !Object(answer).merged) return answer
-      if (params.tab_id) needs.countMergedPr(params.tab_id)
       const { tab_id, run_id } = params
+      if (tab_id) {
+        needs.countMergedPr(tab_id)
+        // The window reads an announced pull request again. The agent's turn may go on for a while.
+        const { pr_number: number, pr_url: url } = findTab(connection, tab_id) ?? {}
+        if (number === confirmed.pr.number) {
+          needs.broadcastIvraEvent(tab_id, 'ivra.v1.pullRequestAssociated', { number, url: url ?? '' }, projectId)
+        }
+      }
       const call = (other: string, args: object) => carryOut(other, { tab_id, run_id, ...args })
       const notes = await finishOtherIssues({ connection, providers, tab, call }, params, confirmed.pr)
       const { keptBranch: kept } = confirmed

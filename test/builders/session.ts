@@ -144,6 +144,7 @@ function answerLaunchRequests(): void {
   mainProcess.answer('getMcpSocketPath', () => '/bridge')
   mainProcess.answer('terminal.getAgentOptions', () => ({ args: [], files: {}, instructions: '', platform: 'linux' }))
   mainProcess.answer('fs.exists', () => true)
+  mainProcess.answer('drafts.read', () => ({ text: '', attachments: [], answers: {} }))
   mainProcess.answer('pr.listPendingMerges', () => [])
   mainProcess.answer('pr.addPendingMerge', () => {})
   mainProcess.answer('pr.removePendingMerge', () => {})

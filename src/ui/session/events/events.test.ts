@@ -234,8 +234,13 @@ it('keeps a finished tab until its own pull request is merged, and the user has 
   expect(await leave()).toBe('kept')
   handleTabClick({ id: 'pair' })
   expect(await leave()).toBe('kept')
-  handleTabClick({ id: 'pair' })
   setState('merged')
+  handleTabClick({ id: 'pair' })
+  // The user was writing when the session ended.
+  changeDraft('pair', () => ({ text: 'Also' }))
+  expect(await leave()).toBe('kept')
+  changeDraft('pair', () => ({ text: '' }))
+  handleTabClick({ id: 'pair' })
   expect(await leave()).toBe('closed')
 })
 

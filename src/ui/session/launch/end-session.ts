@@ -1,7 +1,7 @@
 import { parseEpicBranch } from '@shared/epic-branch'
 import { isFinished } from '@shared/pull-requests'
 import type { AgentTab } from '@ui/project'
-import { appendMessage, createSystemMessage, resetSessionState, useWarmingUpStore } from '../conversation'
+import { appendMessage, createSystemMessage, hasDraft, resetSessionState, useWarmingUpStore } from '../conversation'
 import {
   clearDispatchAndSession,
   deleteTab,
@@ -45,17 +45,18 @@ export function dismissCompletedTab(tabId: string): void {
 }
 
 /**
- * For dismissals that the user did not ask for. A tab with a running terminal, maybe uncommitted work or an open pull request
- * of its own stays open.
+ * For dismissals that the user did not ask for. A tab with a running terminal, an unsent message, maybe uncommitted work
+ * or an open pull request of its own stays open.
  */
 export async function dismissUnlessInUse(tabId: string): Promise<void> {
   const { worktreePath } = findTab(tabId) ?? {}
   const check = worktreePath ? WindowBridge.git.checkWorktree(worktreePath) : undefined
   const worktree = await check?.catch(() => ({ isDirty: true }))
+  const isWritten = await hasDraft(tabId)
   const { subtabSessions } = useTabs.getState()
   const tab = findTab(tabId)
   const hasTerminal = tab?.subtabs.some(({ id }) => subtabSessions.has(id))
-  if (tab && !worktree?.isDirty && !hasTerminal && !hasOwnOpenPr(tab)) dismissCompletedTab(tabId)
+  if (tab && !worktree?.isDirty && !isWritten && !hasTerminal && !hasOwnOpenPr(tab)) dismissCompletedTab(tabId)
 }
 
 /** Reviews and epics are gone on with elsewhere, but any other pull request can be updated and merged only in its tab. */

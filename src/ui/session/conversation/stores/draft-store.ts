@@ -19,7 +19,7 @@ interface Drafts {
 
 const EMPTY: MessageDraft = { text: '', attachments: [], answers: {} }
 export const useDraftStore = createStore<Drafts>(() => ({ drafts: {} }))
-const requested = new Set<string>()
+const restored = new Map<string, Promise<void>>()
 
 /** The changes that the main process has yet to store. */
 const unstored = new Map<string, Partial<MessageDraft>>()
@@ -80,9 +80,20 @@ function storeDrafts(): void {
   unstored.clear()
 }
 
-async function restoreDraft(id: string): Promise<void> {
-  if (requested.has(id)) return
-  requested.add(id)
+/** Whether the user has written a message in the tab and not sent it. */
+export async function hasDraft(id: string): Promise<boolean> {
+  await restoreDraft(id)
+  const draft = draftOf(id)
+  return Boolean(draft?.text || draft?.attachments.length)
+}
+
+function restoreDraft(id: string): Promise<void> {
+  const restoring = restored.get(id) ?? readStoredDraft(id)
+  restored.set(id, restoring)
+  return restoring
+}
+
+async function readStoredDraft(id: string): Promise<void> {
   const read = await WindowBridge.drafts.read(id).catch(() => EMPTY)
   const stored = { ...read, attachments: read.attachments.map(withDisplayableAddress) }
   // The user may have begun to type meanwhile.

@@ -1,7 +1,7 @@
 export { activateTab } from './activate-tab'
 export { launchParamsOf, storeLaunchParams } from './launch-params'
 export { log } from './log'
-export { followNavigation, handleTabClick } from './navigation'
+export { followNavigation, handleTabClick, showTab } from './navigation'
 export {
   handleCancelRename,
   handleSaveRename,

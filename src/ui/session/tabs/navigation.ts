@@ -23,10 +23,13 @@ export function handleTabClick({ id }: { id: string }): void {
   const tab = findTab(id)
   if (!tab) return
   // The chat of an agent that has failed says what happened.
-  if (isIdleAgent(tab) && tab.notificationState !== 'turn_failed') {
-    requestNewAgent()
-    return
-  }
+  if (isIdleAgent(tab) && tab.notificationState !== 'turn_failed') requestNewAgent()
+  else showTab(tab)
+}
+
+/** Also shows the chat and the changes of an idle worker or reviewer. */
+export function showTab(tab: AgentTab): void {
+  const { id } = tab
   // The last status of a completed tab is its result, which its banner shows.
   const isStatusRead = tab.role === 'admin' && !tab.isCompleted
   // An agent that still waits for the user must not look as if it were working.

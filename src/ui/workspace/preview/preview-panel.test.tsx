@@ -12,14 +12,14 @@ import {
   useTabViewStore,
 } from '@ui/session/conversation'
 import { hydratePrAssociation } from '@ui/session/launch'
-import { appendTab, findTab, patchTab } from '@ui/session/tabs'
+import { appendTab, findTab, patchTab, setActiveView, useTabs } from '@ui/session/tabs'
 import { expect, it, onTestFinished } from 'vitest'
 import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { chatOf, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
 import { PrFlowDialog } from './flow/pr-flow-dialog'
-import { followPrFlows } from './flow/pr-flows'
+import { followPrFlows, openPrFlow } from './flow/pr-flows'
 import { PreviewPanel } from './preview-panel'
 
 const DETAILS: PrDetails = {
@@ -447,4 +447,23 @@ it('brings each new artifact to the front, and lists each title once', async () 
   expect(entries.map(({ textContent }) => textContent)).toEqual(['Plan', 'Untitled'])
   fireEvent.click(entries[0] as HTMLElement)
   expect((await screen.findByRole('article')).textContent).toBe('Second')
+})
+
+it("leads from the notice to a worker's tab after its agent has ended, and says which issue a new attempt is for", async () => {
+  const id = await showPanel({ role: 'worker', hasAgent: false })
+  patchTab(id, { dispatchedIssueNumber: '', pullRequest: undefined })
+  const status = { files: [], unlisted: 0, branch: 'ISSUE-3-prices' } as unknown as WorktreeStatus
+  act(() => useGitStatusStore.getState().upsert(`/trees/${id}`, status))
+  onTestFinished(followPrFlows('shop'))
+  cleanNotifications()
+  renderPage(<Notifications />)
+  const request = { mode: 'create', title: 'Prices', includeIssueKey: false } as const
+  act(() => setActiveView('tasks'))
+  act(() => mainProcess.push('pr.onFlow', { ...flowOf(id), request, outcome: { kind: 'failed', message: 'No' } }))
+  await press('Show')
+  expect(useTabs.getState().activeTabId).toBe(id)
+  await confirm('Close')
+  act(() => openPrFlow(id, 'create'))
+  await screen.findByText('The pull request will be for the issue that this tab works on.')
+  await confirm('Close dialog')
 })

@@ -7,8 +7,8 @@ import { refreshQuietly } from '@ui/session/launch'
 import {
   clearActiveSubtab,
   findTab,
-  handleTabClick,
   selectTab,
+  showTab,
   type TabsState,
   useTabs,
   workingDirectoryOf,
@@ -128,7 +128,8 @@ function tellOutcome(run: PrFlowRun, tab: AgentTab | undefined): void {
   const subject =
     request.mode === 'create' && hasFailed ? `"${request.title}"` : number ? `#${number}` : 'of a closed tab'
   function show() {
-    handleTabClick({ id: tabId })
+    const present = findTab(tabId)
+    if (present) showTab(present)
     openPrFlow(tabId, request.mode)
   }
   notifications.show({

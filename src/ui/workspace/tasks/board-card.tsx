@@ -14,7 +14,7 @@ export const BoardCard = memo(function BoardCard(props: CardProps) {
 })
 
 export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
-  const { heading, subject, note, queueText, item, subIssueCount, buttons, kind } = face
+  const { heading, subject, note, queueText, closedText, item, subIssueCount, buttons, kind } = face
   // An agent's glyph stands before its name. An issue's stands before its key, which leaves the title the full width.
   const isAgent = kind === 'agent-idle' || kind === 'combined' || kind === 'ephemeral'
   const glyph = (
@@ -38,6 +38,7 @@ export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: Qu
         </p>
       )}
       {note && <p className={styles.note}>{note}</p>}
+      {closedText && <p className={styles.note}>{closedText}</p>}
       <div className={styles.chips}>
         <EpicPill face={face} />
         {kind !== 'epic' && <StatusBadge face={face} />}

@@ -26,8 +26,10 @@ export interface CardFace {
   subject?: string
   /** The agent's status line. */
   note?: string
-  /** "Queued", the progress of a queue request, or "Closed on GitHub". */
+  /** "Queued", or the progress of a queue request. */
   queueText?: string
+  /** "Closed on GitHub", in place of `queueText`. */
+  closedText?: string
   isIdle?: boolean
   isAwaitingUser?: boolean
   item?: BoardItem

@@ -15,7 +15,7 @@ export const ListRow = memo(function ListRow(props: CardProps) {
 })
 
 export function ListRowFace({ face, groupKey }: { face: CardFace; groupKey: QueueGroupKey }) {
-  const { icon, heading, subject, note, queueText, item, buttons, kind } = face
+  const { icon, heading, subject, note, queueText, closedText, item, buttons, kind } = face
   const { trackerParams } = useTasks()
   // In this section only the title says what to review, so it wraps instead of being cut.
   const isWhole = groupKey === 'human-review' && kind === 'combined'
@@ -47,6 +47,7 @@ export function ListRowFace({ face, groupKey }: { face: CardFace; groupKey: Queu
       <span className={styles.state}>
         <StatusBadge face={face} />
         {queueText && <span>{queueText}</span>}
+        {closedText && <span>{closedText}</span>}
       </span>
       <span className={styles.end}>
         <CardButtons buttons={buttons} />

@@ -23,7 +23,8 @@ export function useCardFace({ card, groupKey, color }: CardProps): CardFace {
   return {
     ...face,
     note,
-    queueText: (!isRequested && closedText) || queueText,
+    closedText: isRequested ? undefined : closedText,
+    queueText: isRequested || !closedText ? queueText : undefined,
     buttons: isRequested ? [] : face.buttons,
   }
 }

@@ -6,7 +6,7 @@ import { useBoardStore } from '@ui/project/board/board-store'
 import { useSettingsStore } from '@ui/project/settings-store'
 import { useState } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createBoardItem, createWorkflow } from '../../../../test/builders/board'
+import { createAgentTab, createBoardItem, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { handleTaskDrop } from './drag/handle-task-drop'
@@ -116,15 +116,22 @@ it('says that a colleague has closed an issue, also in place of "Queued"', () =>
   expect([screen.getAllByText('Closed on GitHub').length, screen.queryByText('Queued')]).toEqual([2, null])
 })
 
-it('shows the empty state only once the board has loaded without issues', async () => {
+it('shows the empty state only once the board has loaded without issues and no agent has one', async () => {
   mainProcess.answer('tracker.getDoneItems', () => [])
   useBoardStore.setState({ items: [], epics: [], loading: true })
   const onNewAgent = vi.fn()
-  renderPage(<View onNewAgent={onNewAgent} />)
-  await new Promise((resolve) => setTimeout(resolve, 500))
-  expect(screen.queryByText("Let's get started")).toBeNull()
+  const expectNone = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(screen.queryByText("Let's get started")).toBeNull()
+  }
+  const { rerender } = renderPage(<View onNewAgent={onNewAgent} />)
+  await expectNone()
 
+  rerender(<View onNewAgent={onNewAgent} tabs={[createAgentTab('Ada', 'worker', { dispatchedIssueNumber: '7' })]} />)
   act(() => useBoardStore.setState({ loading: false }))
+  await expectNone()
+
+  rerender(<View onNewAgent={onNewAgent} />)
   fireEvent.click(await screen.findByRole('button', { name: 'New Task' }))
   expect(onNewAgent).toHaveBeenCalledOnce()
 })

@@ -108,7 +108,8 @@ export function TasksView(props: TasksViewProps) {
   }, [selectedIssue])
 
   const isLoading = useBoardStore(({ loading, hasFetched }) => loading && !hasFetched)
-  const isInviting = useIsUnused(hasWipSessions)
+  // An agent goes on with an issue that has left the board, for example because somebody else has got it.
+  const isInviting = useIsUnused(hasWipSessions || tabs.some(({ dispatchedIssueNumber }) => dispatchedIssueNumber))
   return (
     <TasksContext value={tasks}>
       <section ref={view} className={styles.view} aria-label="Tasks">

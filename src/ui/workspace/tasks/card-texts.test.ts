@@ -55,7 +55,7 @@ it('shows what an agent is for, unless it waits for the user', () => {
   expect(icon({ command: 'HUMAN_REVIEW', notificationState: 'structured_choice' }).Icon).toBe(CircleAlert)
   expect(icon({ session: {} })).toEqual({ Icon: undefined, color: 'active' })
   const ada = createAgentTab('ada', 'reviewer', { dispatchedIssueTitle: 'Login' })
-  expect(idleStatusText(ada, 'human-review')).toBe('')
+  expect(idleStatusText(ada, 'human-review')).toBe('Chat still open')
   expect(idleStatusText(ada, 'reviewer')).toBe('Ready to review')
   expect(idleStatusText({ ...ada, session: { sdk: true } }, 'reviewer')).toBe('Still on "Login"')
 })

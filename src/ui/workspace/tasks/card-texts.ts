@@ -69,7 +69,8 @@ export function cardStatusLine(card: Extract<BoardCard, { agent: unknown }>): st
 
 export function idleStatusText(tab: AgentTab, groupKey: QueueGroupKey): string {
   const { role, dispatchedIssueTitle } = tab
-  if (groupKey === 'human-review') return ''
+  // Its issue was sent back or merged, and may have a card of the same name in another column.
+  if (groupKey === 'human-review') return 'Chat still open'
   // Someone has closed or moved the issue, which does not stop the agent.
   if (hasLiveSession(tab) && dispatchedIssueTitle) return `Still on "${dispatchedIssueTitle}"`
   return role === 'reviewer' ? 'Ready to review' : 'Waiting for work'

@@ -22,7 +22,7 @@ export function buildSidebarSections(
   const sections = groups
     .filter(({ key }) => key !== 'done')
     .map((group) => {
-      const cards = grouped[group.key] ?? []
+      const cards = (grouped[group.key] ?? []).filter((card) => !isShownByTab(card, group.key))
       return { group, cards, shown: shownCards(group.key, cards) }
     })
   return isReversed ? sections.reverse() : sections
@@ -41,6 +41,10 @@ export function gatherLongRuns(cards: BoardCard[]): (BoardCard | BoardCard[])[] 
   }
   return runs.flatMap<BoardCard | BoardCard[]>((run) => (run.length > MOST_UNWINDOWED_ROWS ? [run] : run))
 }
+
+/** The row of the pairing session stands for the issue of its pull request, which usually has the same name. */
+const isShownByTab = (card: BoardCard, key: QueueGroupKey) =>
+  key === 'in_progress' && card.kind === 'issue' && card.isPaired
 
 function shownCards(key: QueueGroupKey, cards: BoardCard[]): BoardCard[] {
   if (key === 'worker') return cards.slice(0, SIDEBAR_TO_DO_ROWS)

@@ -43,7 +43,8 @@ function SidebarHeader() {
       <div className={styles.headerButtons}>
         <IconButton
           icon={Activity}
-          label="Toggle activity feed"
+          label={hasFeed ? 'Toggle activity feed' : 'The activity feed begins with the first issue'}
+          aria-label="Toggle activity feed"
           aria-pressed={isFeedOn}
           disabled={!hasFeed}
           onClick={toggleActivityFeed}

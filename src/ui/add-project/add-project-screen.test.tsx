@@ -109,7 +109,7 @@ it.each<[string, Facts, string | RegExp]>([
     { ...repository, hasInitialCommit: false, hasOrigin: true },
     /commit it to this repository. Nothing is pushed to origin/,
   ],
-  ['a plain directory', { directoryExists: true }, 'Subdirectory'],
+  ['a plain directory', { directoryExists: true }, /^Pre-approve common commands .* These can start any program/],
 ])('tells what %s needs', async (_, facts, text) => {
   directories['/code/shop'] = facts
   await showScreen()

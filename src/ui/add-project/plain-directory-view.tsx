@@ -78,12 +78,15 @@ export function PlainDirectoryView({ directory, isEmpty, accounts, onOpen, onFai
       )}
       {!isEmpty && !inSubdirectory && <FirstCommitNote />}
       <Row label="Permissions">
-        <PermissionsPreview>
+        <PermissionsPreview
+          explanation={
+            <>
+              Pre-approve common commands like <Code>git</Code> and <Code>npm</Code>.
+            </>
+          }
+        >
           <YesOrNo label="Permissions" value={mergePermissions} onChange={setMergePermissions} />
         </PermissionsPreview>
-        <Text size="xs" c="dimmed">
-          Pre-approve common commands like <Code>git</Code> and <Code>npm</Code>.
-        </Text>
       </Row>
       <Row label="Tracker">
         <TrackerSelect accounts={accounts} value={tracker} onChange={setTracker} />

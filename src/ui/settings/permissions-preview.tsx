@@ -4,8 +4,15 @@ import { ChevronRight } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import styles from './permissions-preview.module.css'
 
+interface Props {
+  /** The control that applies the rules. */
+  children: ReactNode
+  /** Names the commands that the control allows, when its own label does not say what it does. */
+  explanation?: ReactNode
+}
+
 /** Shows a control beside a toggle that unfolds the recommended permission rules. */
-export function PermissionsPreview({ children }: { children: ReactNode }) {
+export function PermissionsPreview({ children, explanation }: Props) {
   const [open, setOpen] = useState(false)
   return (
     <div>
@@ -17,8 +24,14 @@ export function PermissionsPreview({ children }: { children: ReactNode }) {
         </UnstyledButton>
       </div>
       <Text size="xs" c="dimmed" mt={4}>
-        <Code>git</Code> and <Code>npm</Code> can start any program, so agents can then do anything that you can,
-        without asking.
+        {explanation ? (
+          <>{explanation} These</>
+        ) : (
+          <>
+            <Code>git</Code> and <Code>npm</Code>
+          </>
+        )}{' '}
+        can start any program, so agents can then do anything that you can, without asking.
       </Text>
       <Collapse expanded={open}>
         <Code block mt={6} mah={180}>

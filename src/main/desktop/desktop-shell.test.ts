@@ -171,6 +171,24 @@ it('lets the user choose a folder by its first letter, correct a mistyped path a
   expect(await chosen).toBe(join(projects, 'gamma'))
 })
 
+it('makes a dialog larger when the user has zoomed in', async () => {
+  const zoom = '<script>Object.defineProperty(window, "outerWidth", { value: innerWidth * 1.5 })</script>'
+  let dialog: ShellWindow | undefined
+  const { showMessage } = createDialogs({
+    headless: true,
+    parentWindow: () => undefined,
+    openWindow({ html, ...size }) {
+      const content = { kind: 'html' as const, html: html.replace('<body>', `<body>${zoom}`) }
+      dialog = shell.createWindow({ ...size, backgroundColor: '#f7f8fa', content })
+      return dialog
+    },
+  })
+  const answer = showMessage({ title: 'Ivra', message: 'Repair the database?', buttons: ['Repair', 'Not Now'] })
+  await expect.poll(() => dialog?.bounds).toMatchObject({ width: 690, height: 270 })
+  dialog?.destroy()
+  expect(await answer).toBe(1)
+})
+
 it('reports the windows of a browser that was killed, and opens new ones', async () => {
   const notices: string[] = []
   shell.on('child-gone', ({ type, reason }) => notices.push(`${type} ${reason}`))

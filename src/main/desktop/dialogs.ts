@@ -30,6 +30,7 @@ export function createDialogs({ headless, parentWindow, openWindow }: DialogNeed
       return await show(async (size) => {
         const { withWindowLook } = await import('./dialog-look')
         dialog = openWindow({ ...size, html: withWindowLook(html) })
+        await enlargeByZoom(dialog)
         return dialog
       })
     } finally {
@@ -65,6 +66,16 @@ export function createDialogs({ headless, parentWindow, openWindow }: DialogNeed
       if (!headless && !showErrorWithSystem(title, text)) showErrorWithBrowser(title, text)
     },
   }
+}
+
+/** The user's zoom holds for dialogs too, whose text and buttons would not fit. */
+async function enlargeByZoom(dialog: ShellWindow): Promise<void> {
+  const zoom = Number(await dialog.evaluate('outerWidth / innerWidth').catch(() => 1))
+  // The window's frame makes a small difference too. A window that is not drawn yet gives no number.
+  if (!(zoom > 1.1)) return
+  const { width, height } = dialog.bounds
+  dialog.setBounds({ width: Math.round(width * zoom), height: Math.round(height * zoom) })
+  dialog.center()
 }
 
 async function askForFolder(window: ShellWindow, title: string, start: string): Promise<string | undefined> {

@@ -52,6 +52,11 @@ it.each([
   expect(createShortcutMatcher(rules, platform)(toKeyInput({ type: 'keydown', ...keyEvent(keys) }))).toEqual(action)
 })
 
+it('finds the digits of a French keyboard, which need Shift to be typed', () => {
+  const input = toKeyInput({ type: 'keydown', ...keyEvent('Ctrl &'), code: 'Digit1' })
+  expect(createShortcutMatcher(rules, 'linux')(input)).toEqual({ kind: 'focusTab', index: 1 })
+})
+
 it('takes the application’s keys from the page at once, and does in each window what they mean there', async () => {
   const { shell, endpoint, told, windows, fromPage, connectPage } = createTestShell()
   const openWindow = (route: string) =>

@@ -131,7 +131,7 @@ export function toKeyInput({ type, key, code, altKey, ctrlKey, metaKey, shiftKey
   return {
     type: type === 'keydown' ? 'keyDown' : 'keyUp',
     // Accelerators name the key, but with Shift the event names the brace that is printed above the bracket.
-    key: (shiftKey && UNSHIFTED[key]) || latinKey(key, code),
+    key: (shiftKey ? UNSHIFTED[key] : digitKey(code)) ?? latinKey(key, code),
     alt: altKey,
     control: ctrlKey,
     meta: metaKey,
@@ -144,6 +144,9 @@ function latinKey(key: string, code = ''): string {
   const letter = /^Key([A-Z])$/.exec(code)?.[1]
   return letter && /^\P{ASCII}$/u.test(key) ? letter.toLowerCase() : key
 }
+
+/** Under some layouts, such as the French one, these keys type digits only with Shift. */
+const digitKey = (code = '') => /^Digit(\d)$/.exec(code)?.[1]
 
 const UNSHIFTED: Record<string, string> = { '{': '[', '}': ']' }
 

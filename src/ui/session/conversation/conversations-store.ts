@@ -23,7 +23,7 @@ export interface SdkSessionState {
   canRetry?: boolean
   /** The agent's sandbox has ended during a turn. */
   awaitsSandbox?: boolean
-  /** The user has not answered in time, and has written nothing since. */
+  /** The agent's latest question has expired, and the user has written nothing since. */
   hasMissedQuestion?: boolean
   planMode?: boolean
   compacting?: boolean

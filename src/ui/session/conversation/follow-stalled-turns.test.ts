@@ -6,7 +6,7 @@ import { followTabs } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { findTab, patchTab } from '../tabs'
 import { adoptConversations } from './adopt-conversations'
-import { sendSdkMessage } from './chat-actions'
+import { approveSdkTool, sendSdkMessage } from './chat-actions'
 import type { SdkMessage } from './claude/sdk-message'
 import { followStalledTurns } from './follow-stalled-turns'
 
@@ -68,6 +68,11 @@ it('marks an agent that the user talks with when it has ended its turn without t
   mainProcess.push('sdk.onQuestionClear', { tabId, isExpired: true })
   vi.advanceTimersByTime(10_000)
   expect([findTab(tabId)?.notificationState, markAfterTurn()]).toEqual([undefined, 'turn_ended'])
+
+  // The agent asks once more, and the user answers this time.
+  mainProcess.push('sdk.onQuestion', { tabId, id: 'again', toolName: 'havrindel_permission', request })
+  approveSdkTool(tabId, 'again', { behavior: 'deny', message: 'No' })
+  expect(markAfterTurn()).toBeUndefined()
   sendSdkMessage(tabId, 'Merge it now')
   expect([findTab(tabId)?.notificationState, markAfterTurn()]).toEqual([undefined, undefined])
 })

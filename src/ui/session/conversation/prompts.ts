@@ -1,6 +1,7 @@
 // Approvals and questions: how they enter their stores, and how the tab's attention mark follows them.
 import type { SessionQuestion, ToolApproval } from '@shared/agent-sessions'
 import { findTab, patchTab, statusText } from '../tabs'
+import { patchSessionState } from './conversations-store'
 import { usePermissionPromptStore } from './stores/permission-prompt-store'
 import { markOfOpenPrompt } from './stores/prompt-mark'
 import {
@@ -19,6 +20,8 @@ export function receiveApproval(approval: ToolApproval, isQuestion = false): voi
 
 /** The permission request of an agent in a terminal comes this way too, and is shown as an approval. */
 export function receiveQuestion(question: SessionQuestion): void {
+  // The agent asks again after a question that has expired.
+  patchSessionState(question.tabId, { hasMissedQuestion: undefined })
   if ('request' in question) {
     const { tabId, id, askedAt, request } = question
     receiveApproval({ tabId, toolUseID: id, askedAt, ...request }, true)

@@ -1,10 +1,11 @@
+import { realpathSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
 import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
 import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
-import { findProjectByDirectory, findTab, findTabByWorktree, listProjects } from '@main/projects'
+import { findTab, listProjects, listTabsOfProject } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
 import type { MergeResult, PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
@@ -246,10 +247,24 @@ function placeOfCall({ connection, providers }: RequestHandlerNeeds, params: Par
 /** The project whose directory, or the worktree of whose tab, holds this one. */
 function findProjectAround(connection: DatabaseConnection, directory: string): string | undefined {
   if (!isAbsolute(directory)) return undefined
-  const found =
-    findTabByWorktree(connection, directory)?.repository_window_id ?? findProjectByDirectory(connection, directory)?.id
-  const parent = dirname(directory)
-  return found ?? (parent === directory ? undefined : findProjectAround(connection, parent))
+  const projects = new Map<string, string>()
+  for (const { id, directory_path } of listProjects(connection)) {
+    const worktrees = listTabsOfProject(connection, id).flatMap(({ worktree_path }) => worktree_path || [])
+    for (const path of [directory_path, ...worktrees]) projects.set(realPathOf(path), id)
+  }
+  for (let place = realPathOf(directory); ; place = dirname(place)) {
+    const id = projects.get(place)
+    if (id || place === dirname(place)) return id
+  }
+}
+
+/** A program's working directory has no symbolic links in it, but the path by which a project was added may have some. */
+function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return path
+  }
 }
 
 function addMissing(params: Params, defaults: object): void {

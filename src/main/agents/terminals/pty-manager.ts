@@ -173,7 +173,7 @@ export function createPtyManager(needs: PtyManagerNeeds) {
       return void end(tabId, 'kill', { exitCode, failedStart: { reason, isResume: Boolean(resumeSessionId) } })
     }
     if (agent && exitCode !== 0) {
-      const message = `Claude Code ended with an error (exit status ${exitCode}).`
+      const message = `Claude Code has ended with exit status ${exitCode}.`
       events.broadcastSdkEvent('sdk.onError', { tabId, runId, error: { code: 'TERMINAL_FAILED', message } })
     }
     if (outcome === 'conversation gone') {

@@ -166,7 +166,7 @@ it('lets assistive tools hear who speaks, and that the agent works, without its 
 it('does not call a command complete that ended after an error', () => {
   showTab({ name: 'Human Review', role: 'admin', isCompleted: true })
   act(() => appendMessage('t', createIvraMessage('No open PR found', 'error')))
-  expect(screen.getByRole('alert').textContent).toBe('Human Review ended after an error')
+  expect(screen.getByRole('alert').textContent).toBe('Human Review did not complete')
   act(() => appendMessage('t', createUserMessage('Take pull request 4')))
   expect(screen.queryByText('Human Review complete')).not.toBeNull()
 })
@@ -174,6 +174,6 @@ it('does not call a command complete that ended after an error', () => {
 it('does not show as a success that a worker was stopped by an error', () => {
   showTab({ lastStatusUpdate: '{"message":"Stopped by an error"}' }, ['Add a basket'])
   expect(screen.queryByRole('alert')).toBeNull()
-  act(() => appendMessage('t', createIvraMessage('Claude Code ended with an error', 'error')))
+  act(() => appendMessage('t', createIvraMessage('Claude Code has ended with exit status 1.', 'error')))
   expect(screen.getByRole('alert').textContent).toContain('Stopped by an error')
 })

@@ -53,7 +53,7 @@ export const TabContent = memo(function TabContent({ tabId }: { tabId: string })
 function CompletionBanner({ tab }: { tab: AgentTab }) {
   const hasFailed = useConversation(tab.id, ({ messages }) => endsWithFailure(messages))
   return hasFailed ? (
-    <Banner tone="warning" flush title={`${tab.name} ended after an error`} />
+    <Banner tone="warning" flush title={`${tab.name} did not complete`} />
   ) : (
     <Banner tone="success" flush title={`${tab.name} complete`}>
       {parseStatusUpdate(tab.lastStatusUpdate)?.message || 'Task finished.'}

@@ -72,4 +72,4 @@ export {
 export { type PreviewView, useTabView, useTabViewStore } from './stores/tab-view-store'
 export { useThinkingStore } from './stores/thinking-store'
 export { useIsWarmingUp, useWarmingUpStore } from './stores/warming-up-store'
-export { clearFailureMark, endTurn, markFailedTurn } from './turns'
+export { clearFailureMark, endTurn, markCutOff, markFailedTurn } from './turns'

@@ -90,7 +90,10 @@ export function failSession({ tabId, error, interrupted, goesOn }: SessionFailur
     updateMessages(tabId, (messages) => (isRepeated(messages.at(-1)) ? messages.slice(0, -1) : messages))
     failTurn(tabId, { ...createIvraMessage(text, 'warn'), isFailure: true })
     patchSessionState(tabId, { awaitsSandbox: error.isCutOff })
-  } else if (error.code === 'TERMINAL_FAILED' || error.code === 'CLAUDE_CODE_TOO_OLD') {
+  } else if (error.code === 'TERMINAL_FAILED') {
+    // The terminal's exit, which marks the tab, follows at once.
+    appendMessage(tabId, createIvraMessage(error.message, 'error'))
+  } else if (error.code === 'CLAUDE_CODE_TOO_OLD') {
     failTurn(tabId, createIvraMessage(error.message, 'error'))
   } else if (error.code === 'SESSION_TERMINATED') {
     const text = 'Session ended after repeated errors. Start a new turn to continue.'

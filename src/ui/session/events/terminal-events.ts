@@ -1,4 +1,4 @@
-import { markFailedTurn } from '../conversation'
+import { markCutOff, markFailedTurn } from '../conversation'
 import { failTerminalStart } from '../launch'
 import {
   clearActiveTab,
@@ -50,5 +50,7 @@ export function handleTerminalExit(id: string, exitCode = 0): void {
     // After a failure the tab's chat says what happened.
     if (useTabs.getState().activeTabId === id && exitCode === 0) clearActiveTab()
   }
-  if (exitCode !== 0) markFailedTurn(id)
+  // A signal has ended it, for example when the user has killed its process.
+  if (exitCode > 128) markCutOff(id)
+  else if (exitCode !== 0) markFailedTurn(id)
 }

@@ -168,7 +168,7 @@ it('gives a headless terminal its prompt and first message, and answers its perm
   expect(sentTo('sdk.answer')).toEqual([['ada', 'q1', { behavior: 'deny', message: 'No', toolName: 'Bash' }]])
   expect(findTab('ada')?.notificationState).toBeUndefined()
 
-  const error = { code: 'TERMINAL_FAILED' as const, message: 'Claude Code ended with an error (exit status 1).' }
+  const error = { code: 'TERMINAL_FAILED' as const, message: 'Claude Code has ended with exit status 1.' }
   mainProcess.push('sdk.onError', { tabId: 'ada', error })
   mainProcess.push('terminal.onExit', 'ada', 1)
   const ended = { session: undefined, dispatchedIssueNumber: '', notificationState: 'turn_failed' }
@@ -176,6 +176,21 @@ it('gives a headless terminal its prompt and first message, and answers its perm
   expect(getConversation('ada').messages.at(-1)?.content).toBe(error.message)
   handleTabClick({ id: 'ada' })
   expect(useTabs.getState().activeTabId).toBe('ada')
+})
+
+it.each([
+  { exitCode: 1, status: 'Stopped by an error' },
+  { exitCode: 143, status: 'Interrupted' },
+])('says "$status" when the agent in a terminal has ended with exit status $exitCode', async ({ exitCode, status }) => {
+  await openSession([ada], { settings: { anthropicEngine: 'cli_terminal' } })
+  await launchSession('ada', 5)
+  const error = { code: 'TERMINAL_FAILED' as const, message: 'Claude Code has ended.' }
+  mainProcess.push('sdk.onError', { tabId: 'ada', error })
+  mainProcess.push('terminal.onExit', 'ada', exitCode)
+  expect(findTab('ada')).toMatchObject({
+    notificationState: 'turn_failed',
+    lastStatusUpdate: expect.stringMatching(status),
+  })
 })
 
 it.each([

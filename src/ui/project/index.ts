@@ -36,6 +36,7 @@ export {
   followGitStatus,
   selectChangedFileCount,
   selectHasUncommittedChanges,
+  selectHasWork,
   useGitStatusStore,
 } from './git/git-status-store'
 export type { DiffSegment } from './git/inline-segments'

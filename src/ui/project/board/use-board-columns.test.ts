@@ -6,12 +6,20 @@ import { act, renderHook } from '@testing-library/react'
 import { expect, it } from 'vitest'
 import { createAgentTab, createWorkflow } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
+import { useFileWritersStore } from '../git/file-writers-store'
 import { useGitStatusStore } from '../git/git-status-store'
 import { useBoardStore } from './board-store'
 import { useBoardColumns } from './use-board-columns'
 
-it('shows a collaboration as work in progress once it has written something, also when that is committed', () => {
+const CHANGED = { path: 'a.txt', status: ' M', staged: false }
+
+it.each([
+  { when: 'while the page is open', statuses: [{ files: [CHANGED] }, { files: [] }] },
+  { when: 'before the page was reloaded', statuses: [{ files: [], ahead: 1 }] },
+])('shows a collaboration as work in progress when it has committed its changes $when', ({ statuses }) => {
   useBoardStore.getState().setWorkflow(createWorkflow(), 'p1')
+  useGitStatusStore.setState({ statuses: new Map() })
+  useFileWritersStore.getState().pruneTo(new Set())
   const tab = createAgentTab('Draft', 'admin', {
     command: 'collaborate',
     session: { sdk: true },
@@ -22,11 +30,9 @@ it('shows a collaboration as work in progress once it has written something, als
   const { result } = renderHook(() => useBoardColumns(items, queueGroups, tabs, new Set()))
   expect(result.current).toMatchObject({ hasWipSessions: false, ephemeral: [{ agent: tab }] })
 
-  const files = [{ path: 'a.txt', status: ' M', staged: false }]
-  const push = (status: Partial<WorktreeStatus>) =>
+  for (const status of statuses) {
     act(() => useGitStatusStore.getState().upsert('/draft', { unlisted: 0, ...status } as WorktreeStatus))
-  push({ files })
-  push({ files: [] })
+  }
   expect(result.current).toMatchObject({
     hasWipSessions: true,
     ephemeral: [],

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AgentTab } from '../agent-tab'
 import { useFileWritersStore } from '../git/file-writers-store'
-import { selectHasUncommittedChanges, useGitStatusStore } from '../git/git-status-store'
+import { selectHasWork, useGitStatusStore } from '../git/git-status-store'
 import { useSettingsStore } from '../settings-store'
 import { useBoardStore } from './board-store'
 import { createCardGrouping } from './card-grouping'
@@ -81,7 +81,7 @@ function recordWritesOf(tabs: AgentTab[]): () => void {
   const record = () => {
     const git = useGitStatusStore.getState()
     for (const { id, worktreePath } of watched) {
-      if (selectHasUncommittedChanges(worktreePath)(git)) useFileWritersStore.getState().recordWrite(id)
+      if (selectHasWork(worktreePath)(git)) useFileWritersStore.getState().recordWrite(id)
     }
   }
   record()

@@ -106,3 +106,7 @@ export const selectChangedFileCount = (worktreePath: string) => (state: GitStatu
 
 export const selectHasUncommittedChanges = (worktreePath: string) => (state: GitStatusState) =>
   selectChangedFileCount(worktreePath)(state) > 0
+
+/** Uncommitted changes, or commits that are not published yet. */
+export const selectHasWork = (worktreePath: string) => (state: GitStatusState) =>
+  selectHasUncommittedChanges(worktreePath)(state) || (state.statuses.get(worktreePath)?.ahead ?? 0) > 0

@@ -3,7 +3,7 @@ import { useWindowEvent } from '@mantine/hooks'
 import { isFinished, type PrDetails } from '@shared/pull-requests'
 import { fileNames } from '@shared/worktree-status'
 import { documentComponents, Markdown } from '@ui/chat'
-import { type AgentTab, selectChangedFileCount, useBoardStore, useGitStatusStore } from '@ui/project'
+import { type AgentTab, selectChangedFileCount, selectHasWork, useBoardStore, useGitStatusStore } from '@ui/project'
 import { useTabView, useTabViewStore } from '@ui/session/conversation'
 import { prRequestOf, refreshQuietly } from '@ui/session/launch'
 import { workingDirectoryOf } from '@ui/session/tabs'
@@ -35,10 +35,7 @@ export default function PrDetailsPanel({ tab }: { tab: AgentTab }) {
   const { pullRequest } = tab
   const details = pullRequest?.details
   const hosting = hostingOf(useHosting(), details)
-  const hasWork = useGitStatusStore(({ statuses }) => {
-    const { staged = 0, modified = 0, untracked = 0, ahead = 0 } = statuses.get(workingDirectoryOf(tab)) ?? {}
-    return staged + modified + untracked + ahead > 0
-  })
+  const hasWork = useGitStatusStore(selectHasWork(workingDirectoryOf(tab)))
   const isRemoteHost = hosting.provider !== 'local'
   useFreshDetails(tab.id, details)
 

@@ -14,9 +14,10 @@ import { useBoardColumns } from './use-board-columns'
 const CHANGED = { path: 'a.txt', status: ' M', staged: false }
 
 it.each([
-  { when: 'while the page is open', statuses: [{ files: [CHANGED] }, { files: [] }] },
-  { when: 'before the page was reloaded', statuses: [{ files: [], ahead: 1 }] },
-])('shows a collaboration as work in progress when it has committed its changes $when', ({ statuses }) => {
+  { when: 'are committed', statuses: [{ files: [CHANGED] }, { files: [] }] },
+  { when: 'were committed before the page was reloaded', statuses: [{ files: [], ahead: 1 }] },
+  { when: 'are found after its agent has ended', statuses: [{ files: [CHANGED] }], isCompleted: true },
+])('shows a collaboration as work in progress when its changes $when', ({ statuses, isCompleted = false }) => {
   useBoardStore.getState().setWorkflow(createWorkflow(), 'p1')
   useGitStatusStore.setState({ statuses: new Map() })
   useFileWritersStore.getState().pruneTo(new Set())
@@ -24,6 +25,7 @@ it.each([
     command: 'collaborate',
     session: { sdk: true },
     worktreePath: '/draft',
+    isCompleted,
   })
   const { items, queueGroups } = useBoardStore.getState()
   const tabs = [tab]

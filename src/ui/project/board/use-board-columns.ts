@@ -73,11 +73,9 @@ function useWipSessions(tabs: AgentTab[]): ReadonlySet<string> {
   }, [tabs, writers])
 }
 
-/** Watches the worktrees of running collaborations; returns its stop. */
+/** Watches the worktrees of collaborations, also after their agents have ended; returns its stop. */
 function recordWritesOf(tabs: AgentTab[]): () => void {
-  const watched = tabs.filter(
-    (tab) => isFreeCollaboration(tab) && tab.session && !tab.isCompleted && !tab.pullRequest && tab.worktreePath,
-  )
+  const watched = tabs.filter((tab) => isFreeCollaboration(tab) && tab.session && !tab.pullRequest && tab.worktreePath)
   const record = () => {
     const git = useGitStatusStore.getState()
     for (const { id, worktreePath } of watched) {

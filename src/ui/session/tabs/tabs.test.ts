@@ -111,6 +111,15 @@ it('stays in the editor with unsaved changes until they are discarded', async ()
   expect(view()).toEqual(['ada', 'ada'])
 })
 
+it('watches the worktree of an agent that has ended while its tab is open', async () => {
+  await openSession(team, { running })
+  const watched = () => sentTo('git.pushWorktreePaths').at(-1)?.[1]
+  patchTab('ada', { isCompleted: true })
+  expect(watched()).not.toContain('/trees/ada')
+  handleTabClick({ id: 'ada' })
+  expect(watched()).toContain('/trees/ada')
+})
+
 it('reorders within a role, and undoes only the order when that fails', async () => {
   await openSession(team.slice(0, 3), { running })
   await moveTab('rex', -1)

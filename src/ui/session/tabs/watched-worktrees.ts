@@ -1,8 +1,8 @@
 import { isGitEligibleTab, useTabs } from './tabs-store'
 
 /**
- * Tells the main process which worktrees to watch: the project directory, those in which an agent is working,
- * and the one whose changes are shown.
+ * Tells the main process which worktrees to watch: the project directory, those in which an agent is working, and that
+ * of the open tab when its changes are shown or its agent has ended, perhaps right after the last change.
  */
 export function followWatchedWorktrees(): () => void {
   let lastKey = ''
@@ -13,7 +13,7 @@ export function followWatchedWorktrees(): () => void {
       (tab) =>
         tab.worktreePath &&
         isGitEligibleTab(tab.id) &&
-        ((tab.session && !tab.isCompleted) || (tab.id === activeTabId && tab.prViewShown)),
+        ((tab.session && !tab.isCompleted) || (tab.id === activeTabId && (tab.prViewShown || tab.isCompleted))),
     )
     const paths = [...new Set([directoryPath, ...working.map(({ worktreePath }) => worktreePath)])]
     const key = JSON.stringify(paths.toSorted())

@@ -60,7 +60,7 @@ export async function dismissUnlessInUse(tabId: string): Promise<void> {
 }
 
 /** Reviews and epics are gone on with elsewhere, but any other pull request can be updated and merged only in its tab. */
-function hasOwnOpenPr(tab: AgentTab): boolean {
+export function hasOwnOpenPr(tab: AgentTab): boolean {
   if (!tab.pullRequest || launchParamsOf(tab).issueId) return false
   const { details } = tab.pullRequest
   return !details || (!isFinished(details) && !parseEpicBranch(details.headRefName).isEpicSubtaskPr)

@@ -1,5 +1,5 @@
 import type { AgentTab } from '@ui/project'
-import { handleConfirmDelete, handleRequestDelete } from '@ui/session/launch'
+import { handleConfirmDelete, handleRequestDelete, hasOwnOpenPr } from '@ui/session/launch'
 import { findTab } from '@ui/session/tabs'
 import { createStore } from '@ui/shell'
 import { hasLiveSession } from '../tasks/card-texts'
@@ -8,7 +8,7 @@ import { hasLiveSession } from '../tasks/card-texts'
 const LONGEST_CHECK_MS = 1000
 
 interface CloseQuestions {
-  /** The tab that has a live session or uncommitted files, and that the user is asked to close. */
+  /** The tab with a live session, uncommitted files or an open pull request that the user is asked to close. */
   closingTabId: string | null
   /** The idle worker or reviewer whose removal the user is asked to confirm. */
   removingTabId: string | null
@@ -17,8 +17,8 @@ interface CloseQuestions {
 export const useCloseQuestions = createStore<CloseQuestions>(() => ({ closingTabId: null, removingTabId: null }))
 
 /**
- * Removes the tab, and asks first when its session is live or its worktree has uncommitted files. A tab that cannot be removed
- * comes back, with the reason.
+ * Removes the tab, and asks first when its session is live, its worktree has uncommitted files or its pull request is open. A
+ * tab that cannot be removed comes back, with the reason.
  */
 export function closeTab(tab: AgentTab): void {
   if (hasLiveSession(tab)) useCloseQuestions.setState({ closingTabId: tab.id })
@@ -30,7 +30,7 @@ export async function closeFinishedTab({ id, worktreePath }: AgentTab): Promise<
   const isDirty = worktreePath !== '' && (await isKnownToBeDirty(worktreePath))
   const tab = findTab(id)
   if (!tab) return
-  if (!isDirty) removeTab(tab)
+  if (!isDirty && !hasOwnOpenPr(tab)) removeTab(tab)
   else if (!useCloseQuestions.getState().closingTabId) useCloseQuestions.setState({ closingTabId: id })
 }
 

@@ -102,6 +102,18 @@ it('stashes under a default name, and asks about the next tab from the beginning
   expect(screen.getByRole('dialog').textContent).toMatch(/^bob has uncommitted changes.*must be reset to main\./)
 })
 
+it('asks before a finished tab closes whose pull request is open', async () => {
+  await openSession([{ id: 'pair', role: 'admin', name: 'Raise prices' }])
+  patchTab('pair', { pullRequest: { number: 4, url: '' } })
+  mainProcess.answer('git.checkWorktree', () => ({ isDirty: false }))
+  renderPage(<SessionModals />)
+  for (const tab of useTabs.getState().tabs) closeTab(tab)
+  const dialog = await screen.findByRole('dialog', { name: 'Close tab?' })
+  expect(dialog.textContent).toContain('Pull request #4 is still open in Raise prices.')
+  await click('Close Tab')
+  expect(findTab('pair')).toBeUndefined()
+})
+
 it.each([
   { worktree: 'has unsaved files', check: () => ({ isDirty: true }), asks: true },
   { worktree: 'is clean', check: () => ({ isDirty: false }), asks: false },

@@ -7,7 +7,7 @@ import {
   handleEndSessionConfirm,
   useSessionDialogs,
 } from '@ui/session/dialogs'
-import { dismissCompletedTab } from '@ui/session/launch'
+import { dismissCompletedTab, hasOwnOpenPr } from '@ui/session/launch'
 import { selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
 import { UnsavedWorkWarning, useLastValue, useUnsavedWork } from '@ui/shell'
 import { useCloseQuestions } from '../actions/close-tabs'
@@ -67,7 +67,11 @@ function CloseCommandTabModal() {
       onCancel={close}
     >
       <Text>
-        {isLive ? 'This will stop the session for ' : 'There are unsaved changes in '}
+        {isLive
+          ? 'This will stop the session for '
+          : tab && hasOwnOpenPr(tab)
+            ? `Pull request #${tab.pullRequest?.number} is still open in `
+            : 'There are unsaved changes in '}
         <b>{tab?.name}</b>.
       </Text>
       {tab && <KeptFilesNote tab={tab} />}

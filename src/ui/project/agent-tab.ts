@@ -44,7 +44,8 @@ export function normalizeTab({ $typeName, $unknown, ...tab }: RepositoryWindowTa
   const lastCreatedIssue = createdIssue(tab.lastCreatedIssueNumber, tab.lastCreatedIssueTitle)
   return {
     ...tab,
-    ...(prNumber && prUrl && { pullRequest: { number: prNumber, url: prUrl } }),
+    // One that Ivra keeps itself has no address.
+    ...(prNumber && { pullRequest: { number: prNumber, url: prUrl ?? '' } }),
     ...(firstCreatedIssue && { firstCreatedIssue }),
     ...(lastCreatedIssue && { lastCreatedIssue }),
   }

@@ -103,8 +103,8 @@ it('stashes under a default name, and asks about the next tab from the beginning
 })
 
 it('asks before a finished tab closes whose pull request is open', async () => {
-  await openSession([{ id: 'pair', role: 'admin', name: 'Raise prices' }])
-  patchTab('pair', { pullRequest: { number: 4, url: '' } })
+  // Stored without an address, since Ivra keeps it itself.
+  await openSession([{ id: 'pair', role: 'admin', name: 'Raise prices', prNumber: 4 }])
   mainProcess.answer('git.checkWorktree', () => ({ isDirty: false }))
   renderPage(<SessionModals />)
   for (const tab of useTabs.getState().tabs) closeTab(tab)

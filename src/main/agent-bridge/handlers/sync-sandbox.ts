@@ -1,9 +1,8 @@
 import { findTip } from '@main/core/git/refs'
-import { addAgentBranch, findTab } from '@main/projects'
+import { addAgentBranch, findTab, isOwnBranch } from '@main/projects'
 import { isBaseBranch } from '@shared/work-base'
 import { confirmChange } from './confirm-change'
 import type { InternalNeeds } from './internal-method'
-import { isOwnBranch } from './own-branches'
 
 interface Sync {
   tabId: string

@@ -1,5 +1,6 @@
+import { findTip } from '@main/core/git/refs'
 import { NO_DESCRIPTION } from '@main/integrations'
-import { assertBasePublished, findTab, recordingNewBranch, storePullRequest } from '@main/projects'
+import { assertBasePublished, findTab, isOwnBranch, recordingNewBranch, storePullRequest } from '@main/projects'
 import { parseEpicBranch } from '@shared/epic-branch'
 import { type CreatedPullRequest, isCopyForPr } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
@@ -114,10 +115,13 @@ export async function runCreateFlow(
   return { issueKey, issueNumber, issueUrl, ...(known && { isKnownIssue: true }), branch, prNumber, prUrl }
 }
 
-/** The branch that is checked out, unless it is one that work on an issue only starts from. */
+/** The branch that is checked out, unless it is somebody else's, or one that work on an issue only starts from. */
 async function readWorkBranch(flow: Flow, base: WorkBase): Promise<string | undefined> {
   const branch = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
   const isOwn = branch === findTab(flow.connection, flow.tabId)?.base_branch
   const isStart = isOwn || isBaseBranch(base, branch) || parseEpicBranch(branch).isEpicSubtaskPr
-  return isStart ? undefined : branch || undefined
+  if (isStart || !branch) return undefined
+  // The agent may only have looked at the branch of a colleague.
+  const isPublished = await findTip(flow.worktreePath, `refs/remotes/origin/${branch}`)
+  return !isPublished || (await isOwnBranch(flow, flow.tabId, branch)) ? branch : undefined
 }

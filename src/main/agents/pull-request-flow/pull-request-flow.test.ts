@@ -288,6 +288,21 @@ it.each(['creates', 'updates'])('%s nothing new when a worker revises a pull req
   expect(hosted.git('branch', '--format=%(refname:short)')).toBe('basket\nmain')
 })
 
+it("does not push into a colleague's branch that the agent has only looked at", async () => {
+  const project = await createProjectWithTools()
+  const flow = await setUp(project)
+  const { hosted } = await connectGitHub(flow)
+  const pair = await project.openTab('Ada', 'admin')
+  await pair.call('create_issue', { title: 'Basket', body: '', status: 'In Progress' })
+  hosted.git('branch', 'ISSUE-1-basket', 'main')
+  pair.git('fetch', hosted.path, '+refs/heads/*:refs/remotes/origin/*')
+  pair.git('checkout', '--track', 'origin/ISSUE-1-basket')
+  writeFileSync(join(pair.worktreePath, 'note.txt'), 'note')
+
+  expect(await flow.create(pair.id)).toMatchObject({ issueNumber: 2, branch: BRANCH.replace('1', '2') })
+  expect(hosted.hasFile('ISSUE-1-basket', 'note.txt')).toBe(false)
+})
+
 it.each(['admin', 'worker'])(
   'creates no second issue when the session of the %s tab has ended meanwhile',
   async (role) => {

@@ -1,14 +1,20 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
 import { findTip } from '@main/core/git/refs'
-import { issueNamedBy } from '@main/integrations'
-import { addAgentBranch, findTab, isAgentBranch } from '@main/projects'
+import { issueNamedBy, type Providers } from '@main/integrations'
 import { parseEpicBranch } from '@shared/epic-branch'
 import type { WorkBase } from '@shared/work-base'
-import type { InternalNeeds } from './internal-method'
+import { findTab } from '../records/tab-record'
+import type { ResolveWorkBase } from '../remotes/work-base'
+import { addAgentBranch, isAgentBranch } from './made-branches'
 
-type Needs = Pick<InternalNeeds, 'connection' | 'providers' | 'resolveWorkBase'>
+interface Needs {
+  connection: DatabaseConnection
+  providers: Pick<Providers, 'readIssueNaming' | 'withSourceControl'>
+  resolveWorkBase: ResolveWorkBase
+}
 
 /**
  * Whether an agent may change a branch without asking: one that was made for agents, or the branch of its issue's pull

@@ -171,8 +171,11 @@ it('lets the user choose a folder by its first letter, correct a mistyped path a
   expect(await chosen).toBe(join(projects, 'gamma'))
 })
 
-it('makes a dialog larger when the user has zoomed in', async () => {
-  const zoom = '<script>Object.defineProperty(window, "outerWidth", { value: innerWidth * 1.5 })</script>'
+it.each([
+  { zoom: 1.5, size: { width: 690, height: 270 } },
+  { zoom: 8, size: { width: 1920, height: 1080 } },
+])('makes a dialog larger when the user has zoomed in by $zoom, up to the size of the screen', async (expected) => {
+  const zoom = `<script>Object.defineProperty(window, "outerWidth", { value: innerWidth * ${expected.zoom} })</script>`
   let dialog: ShellWindow | undefined
   const { showMessage } = createDialogs({
     headless: true,
@@ -184,7 +187,7 @@ it('makes a dialog larger when the user has zoomed in', async () => {
     },
   })
   const answer = showMessage({ title: 'Ivra', message: 'Repair the database?', buttons: ['Repair', 'Not Now'] })
-  await expect.poll(() => dialog?.bounds).toMatchObject({ width: 690, height: 270 })
+  await expect.poll(() => dialog?.bounds).toMatchObject(expected.size)
   dialog?.destroy()
   expect(await answer).toBe(1)
 })

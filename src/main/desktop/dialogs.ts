@@ -70,11 +70,16 @@ export function createDialogs({ headless, parentWindow, openWindow }: DialogNeed
 
 /** The user's zoom holds for dialogs too, whose text and buttons would not fit. */
 async function enlargeByZoom(dialog: ShellWindow): Promise<void> {
-  const zoom = Number(await dialog.evaluate('outerWidth / innerWidth').catch(() => 1))
+  const measures = '[outerWidth / innerWidth, screen.availWidth, screen.availHeight]'
+  const [zoom = 1, mostWidth = 0, mostHeight = 0] = (await dialog.evaluate(measures).catch(() => [])) as number[]
   // The window's frame makes a small difference too. A window that is not drawn yet gives no number.
   if (!(zoom > 1.1)) return
   const { width, height } = dialog.bounds
-  dialog.setBounds({ width: Math.round(width * zoom), height: Math.round(height * zoom) })
+  // The buttons are at the bottom, and must not end up below the screen.
+  dialog.setBounds({
+    width: Math.min(Math.round(width * zoom), mostWidth),
+    height: Math.min(Math.round(height * zoom), mostHeight),
+  })
   dialog.center()
 }
 

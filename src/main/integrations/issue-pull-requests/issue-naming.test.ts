@@ -8,6 +8,7 @@ const jira = { prefix: 'P.OJ', isInRepository: false }
 it.each<{ naming: IssueNaming; head?: string; body?: string; issue?: number }>([
   { naming: inRepository, body: 'Fixes   #12.', issue: 12 },
   { naming: inRepository, body: 'Closes issue-12', issue: 12 },
+  { naming: inRepository, body: 'Skip files that do not exist\n\nCloses #12', issue: 12 },
   { naming: inRepository, body: 'encloses #12, see #12, closes PROJ-12', issue: undefined },
   { naming: inRepository, body: '<!-- Such as\n"Closes #123" -->\nNot `fixes #4`, but fixes #12', issue: 12 },
   { naming: elsewhere, body: 'Closes #12', issue: undefined },

@@ -39,8 +39,11 @@ export function withIssueKey(body: string, { prefix, isInRepository }: IssueNami
   return body.replace(closesNumber, (_, word) => `${word}${prefix}-${issue}`)
 }
 
-/** After "This does not fix PROJ-12", the issue is still to be done. */
-const NOT_NEGATED = "(?<!(?:not|n['’]t)\\s+(?:\\w+\\s+)?)"
+/**
+ * After "This does not fix PROJ-12", the issue is still to be done. Only within a line: "Skip files that do not exist" often
+ * stands right before "Closes #12".
+ */
+const NOT_NEGATED = "(?<!(?:not|n['’]t) +(?:\\w+ +)?)"
 
 /** Hosts follow no mention in them, and templates of pull requests explain with examples such as "Closes #123". */
 const COMMENTS_AND_CODE = /<!--.*?-->|```.*?```|`[^`\n]*`/gs

@@ -95,7 +95,12 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
       logger.debug('mcp', 'associateIssue', `tab ${caller.tab_id} → issue #${number} "${title}"`)
       assertNumber(number)
       const { tabId } = placeOfTab(connection, caller)
-      await calls.updateTab({ tabId, ...fieldsOfCreatedIssue(findTab(connection, tabId), number, title) })
+      const tab = findTab(connection, tabId)
+      await calls.updateTab({
+        tabId,
+        ...fieldsOfCreatedIssue(tab, number, title),
+        ...(!tab?.first_created_issue_number && tab?.role === 'admin' && { followingIssueNumber: number }),
+      })
       return announce(caller, 'ivra.v1.issueAssociated', { number, title })
     },
 

@@ -111,6 +111,10 @@ export async function runCreateFlow(
   storePullRequest(flow.connection, tabId, prNumber, prUrl)
   flow.broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, repoWindowId)
   const { issueKey, issueNumber } = issue
+  // An earlier attempt may have created it.
+  if (findTab(flow.connection, tabId)?.last_created_issue_number === issueNumber) {
+    flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number: issueNumber, title }, repoWindowId)
+  }
   const issueUrl = (known ?? checkpoint.issue)?.issueUrl ?? ''
   return { issueKey, issueNumber, issueUrl, ...(known && { isKnownIssue: true }), branch, prNumber, prUrl }
 }

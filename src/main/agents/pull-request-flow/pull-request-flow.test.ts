@@ -127,11 +127,14 @@ it('tells a page that was reloaded how far a flow is, and how it ended, until th
 
 it('resumes after a failed push, with the fix that was made meanwhile', async () => {
   const project = await setUp()
-  const { create, update, write, git, column, takeProgress } = project
+  const { create, update, write, git, column, takeProgress, events } = project
   const { hosted, hook, refusePushes } = await connectGitHub(project)
   refusePushes(String.raw`printf '\033[31mClosed\033[0m for repairs\n' >&2; exit 1`)
   await expect(create()).rejects.toThrow('Closed for repairs')
   expect(takeProgress()).toEqual([...UP_TO_COMMIT, 'push error'])
+  // A finished tab that follows an issue and has no pull request closes when the user leaves it.
+  expect(column('SELECT following_issue_number FROM repository_window_tab')).toEqual([null])
+  expect(events.filter(([, type]) => type === 'ivra.v1.issueAssociated')).toEqual([])
 
   rmSync(hook)
   write('fix.txt')

@@ -88,10 +88,9 @@ export async function createTrackingIssue(
     const issue = { issueKey: branchKeyOf(params, number), issueNumber: number, issueUrl: url }
     onCreated(issue)
     register(flow, params, number, title)
-    // Before windows are told: a page that is just reloading misses the event.
+    // Windows are told with the pull request: a finished tab that follows an issue without one closes when the user leaves it.
     const fields = fieldsOfCreatedIssue(findTab(connection, tabId), number, title)
     await callsOf(flow.registry, RepositoryWindowService).updateTab({ tabId, ...fields })
-    flow.broadcastIvraEvent(tabId, 'ivra.v1.issueAssociated', { number, title }, params.repository_window_id)
     flow.broadcastIvraEvent('', 'ivra.v1.boardChanged', {}, params.repository_window_id)
     return issue
   }

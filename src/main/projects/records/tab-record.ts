@@ -110,7 +110,6 @@ export function fieldsOfCreatedIssue(tab: TabRow | undefined, number: number, ti
     lastCreatedIssueNumber: number,
     lastCreatedIssueTitle: title,
     ...(isFirst && { firstCreatedIssueNumber: number, firstCreatedIssueTitle: title }),
-    ...(isFirst && tab?.role === 'admin' && { followingIssueNumber: number }),
   }
 }
 

@@ -1,10 +1,10 @@
 import type { AgentTab } from '@ui/project'
-import { handleConfirmDelete, handleRequestDelete, hasOwnOpenPr } from '@ui/session/launch'
+import { handleConfirmDelete, handleRequestDelete, hasOwnOpenPr, refreshQuietly } from '@ui/session/launch'
 import { findTab } from '@ui/session/tabs'
 import { createStore } from '@ui/shell'
 import { hasLiveSession } from '../tasks/card-texts'
 
-/** After this time a tab closes without a question. Its files are kept in any case. */
+/** After this time a tab closes by what is known. Its files are kept in any case. */
 const LONGEST_CHECK_MS = 1000
 
 interface CloseQuestions {
@@ -26,8 +26,13 @@ export function closeTab(tab: AgentTab): void {
 }
 
 /** For a tab whose agent has said that it is done, even if its session still waits for a message. */
-export async function closeFinishedTab({ id, worktreePath }: AgentTab): Promise<void> {
-  const isDirty = worktreePath !== '' && (await isKnownToBeDirty(worktreePath))
+export async function closeFinishedTab(finished: AgentTab): Promise<void> {
+  const { id, worktreePath } = finished
+  const [isDirty] = await Promise.all([
+    worktreePath !== '' && isKnownToBeDirty(worktreePath),
+    // It may have been merged at its host.
+    hasOwnOpenPr(finished) && inTime(refreshQuietly(id)),
+  ])
   const tab = findTab(id)
   if (!tab) return
   if (!isDirty && !hasOwnOpenPr(tab)) removeTab(tab)
@@ -46,9 +51,11 @@ function removeTab(tab: AgentTab): void {
 }
 
 async function isKnownToBeDirty(worktreePath: string): Promise<boolean> {
-  const tooLate = new Promise<undefined>((resolve) => setTimeout(resolve, LONGEST_CHECK_MS))
-  const check = WindowBridge.git.checkWorktree(worktreePath).catch(() => undefined)
-  return (await Promise.race([check, tooLate]))?.isDirty === true
+  return (await inTime(WindowBridge.git.checkWorktree(worktreePath).catch(() => undefined)))?.isDirty === true
+}
+
+function inTime<T>(check: Promise<T>): Promise<T | undefined> {
+  return Promise.race([check, new Promise<undefined>((resolve) => setTimeout(resolve, LONGEST_CHECK_MS))])
 }
 
 /** A worktree with uncommitted changes stays on disk, so for such an agent the question says that, and how to clean up. */

@@ -11,7 +11,7 @@ import { createBoardItem } from '../../../../test/builders/board'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { renderPage } from '../../../../test/builders/render-page'
 import { holdAnswer, liveSession, openSession, sentTo, settle } from '../../../../test/builders/session'
-import { closeTab } from '../actions/close-tabs'
+import { closeTab, useCloseQuestions } from '../actions/close-tabs'
 import { DirtyWorktreeModal } from './dirty-worktree-modal'
 import { SessionModals } from './session-modals'
 import { StopSessionModal } from './stop-session-modal'
@@ -112,6 +112,15 @@ it('asks before a finished tab closes whose pull request is open', async () => {
   expect(dialog.textContent).toContain('Pull request #4 is still open in Raise prices.')
   await click('Close Tab')
   expect(findTab('pair')).toBeUndefined()
+})
+
+it('closes a finished tab without a question when its pull request was merged elsewhere', async () => {
+  await openSession([{ id: 'pair', role: 'admin', name: 'Raise prices', prNumber: 4 }])
+  mainProcess.answer('git.checkWorktree', () => ({ isDirty: false }))
+  mainProcess.answer('tracker.getPrDetails', () => ({ number: 4, state: 'merged' }))
+  for (const tab of useTabs.getState().tabs) closeTab(tab)
+  await settle()
+  expect([findTab('pair'), useCloseQuestions.getState().closingTabId]).toEqual([undefined, null])
 })
 
 it.each([

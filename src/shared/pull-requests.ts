@@ -64,7 +64,7 @@ export interface PrDetails extends AuthoredText {
    * Otherwise only the pull request's text or branch names the issue.
    */
   isIssueStored?: true
-  /** The issues of the present tracker that its text closes, except those for which Ivra has opened another one. */
+  /** The issues of the present tracker that its text closes, except those with another open one of Ivra's. */
   closedIssues?: number[]
 }
 

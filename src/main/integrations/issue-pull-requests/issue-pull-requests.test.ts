@@ -106,6 +106,17 @@ it('goes on to the next pull request after a closed or merged one', async () => 
   expect(await find()).toMatchObject({ prNumber: third.number })
 })
 
+it('leaves an issue to its own pull request only while that is open', async () => {
+  const { hosted, openPullRequests } = await setUp('github')
+  const pullRequests = await openPullRequests()
+  const own = await pullRequests.create(ours, 1)
+  const { number } = await pullRequests.create({ ...ours, head: 'patch-1', body: 'Closes #1' }, 2)
+  const details = await pullRequests.host.getPrDetails(number)
+  expect(await pullRequests.issueOf(details)).toMatchObject({ issueNumber: 2, closedIssues: [] })
+  hosted.find(own.number).state = 'closed'
+  expect(await pullRequests.issueOf(details)).toMatchObject({ issueNumber: 2, closedIssues: [1] })
+})
+
 it("does not take a former tracker's pull request for the issue of the same number", async () => {
   const { openPullRequests, nameTracker, find } = await setUp('local')
   const { number } = await (await openPullRequests()).create(ours, 1)

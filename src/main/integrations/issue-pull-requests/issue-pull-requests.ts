@@ -136,9 +136,14 @@ export class IssuePullRequests {
     const records = this.#records()
     const record = findRecord(records, { number, head })
     if (record && !isOf(record, source.tracker)) return { isIssueStored: true }
-    const hasOther = (issue: number) =>
-      records.some((other) => other.issue === issue && other.number !== number && isOf(other, source.tracker))
-    const closedIssues = issuesInText(body, source).filter((issue) => !hasOther(issue))
+    const named = issuesInText(body, source)
+    const others = records.filter(
+      (other) => other.number !== number && isOf(other, source.tracker) && named.includes(other.issue),
+    )
+    // Given a pattern, the hosts read all pages.
+    const open = others.length > 0 ? await this.host.listPrs({ state: 'open', head: '*' }) : []
+    const held = open.map((other) => findRecord(others, other)?.issue)
+    const closedIssues = named.filter((issue) => !held.includes(issue))
     if (record) return { issueNumber: record.issue, isIssueStored: true, closedIssues }
     return isFork || source.ownBranches?.has(head) === false
       ? {}

@@ -39,7 +39,8 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
       // The tab may have gone on to its next issue. The number is enough: the answer holds for every run with this one.
       if (findTab(tabId)?.pullRequest?.number === number) {
         patchTab(tabId, { pullRequest: { number, url: details.url || knownUrl, details } })
-        if (isFirst) setUserView(tabId, 'pr')
+        // Announced again, it leaves the user with what they are looking at.
+        if (isFirst && !known) setUserView(tabId, 'pr')
       }
       isFirst = false
       resolve()

@@ -87,7 +87,7 @@ it.each([
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Answered' }).disabled).toBe(true)
 })
 
-it('closes only command tabs, and lists the first three issues that wait for a review', () => {
+it('closes only command tabs, and lists the first three issues that wait for a review', async () => {
   const data = ['1', '2', '3', '4', '5'].map((id) => ({ id, title: `Issue ${id}` }))
   act(() =>
     useAgentTabsStore.getState().appendActivity([
@@ -99,7 +99,7 @@ it('closes only command tabs, and lists the first three issues that wait for a r
   const labels = screen.getAllByRole('button').map(({ textContent }) => textContent?.replace('just now', ''))
   expect(labels).toEqual(['Ada completed', 'Plan completed', 'Close Tab', 'Issue 1', 'Issue 2', 'Issue 3', '2 more…'])
   click('Close Tab')
-  expect([findTab('Plan'), screen.queryByText('Close Tab')]).toEqual([undefined, null])
+  await expect.poll(() => [findTab('Plan'), screen.queryByText('Close Tab')]).toEqual([undefined, null])
 })
 
 it('words how long ago something happened', () => {

@@ -1,3 +1,4 @@
+import { issuesInBranch } from '@shared/issue-branch'
 import type { PrListItem } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
 
@@ -58,13 +59,13 @@ export function issuesInText(body: string, { prefix, isInRepository }: IssueNami
 
 /** The issue that a pull request names, in its text or else in its branch. */
 export function issueNamedBy({ head, body }: PullRequestText, naming: IssueNaming): number | undefined {
-  return issuesInText(body, naming)[0] ?? issuesInBranch(head, naming)[0]
+  return issuesInText(body, naming)[0] ?? issuesOfBranch(head, naming)[0]
 }
 
 /** The first pull request whose branch names the issue, or else the first whose text does. */
 export function findNaming<P extends PullRequestText>(prs: P[], naming: IssueNaming, issue: number): P | undefined {
   return (
-    prs.find((pr) => issuesInBranch(pr.head, naming).includes(issue) && !namesOtherTracker(pr, naming)) ??
+    prs.find((pr) => issuesOfBranch(pr.head, naming).includes(issue) && !namesOtherTracker(pr, naming)) ??
     prs.find((pr) => issuesInText(pr.body, naming).includes(issue))
   )
 }
@@ -74,10 +75,8 @@ function namesOtherTracker({ body }: PullRequestText, { isInRepository }: IssueN
   return isInRepository && body.includes(IVRA_LINE)
 }
 
-function issuesInBranch(branch: string, { prefix, formerLocalIssues }: IssueNaming): number[] {
-  if (prefix !== 'ISSUE') return numbersIn(branch, new RegExp(`${literal(prefix)}-(\\d+)\\b`, 'gi'))
-  // People also name branches "issue-12", and may mean the host's issue.
-  return numbersIn(branch, /(?:^|\/)ISSUE-(\d+)(?=-|$)/g).filter((issue) => {
+function issuesOfBranch(branch: string, { prefix, formerLocalIssues }: IssueNaming): number[] {
+  return issuesInBranch(branch, prefix).filter((issue) => {
     // Work branches hold 40 characters of the title, and none of one in Japanese.
     const title = slugifyBranchPart(formerLocalIssues?.get(issue) ?? '', 40)
     return !title || !branch.includes(`ISSUE-${issue}-${title}`)

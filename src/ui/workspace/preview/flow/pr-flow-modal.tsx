@@ -1,5 +1,6 @@
 import { Button, Divider, Group, Stack, Text } from '@mantine/core'
 import { parseEpicBranch } from '@shared/epic-branch'
+import { issuesInBranch } from '@shared/issue-branch'
 import type { TrackerParams } from '@shared/issues'
 import { type CreatedPullRequest, isMerged, type PrFlowRequest, type PrFlowRun } from '@shared/pull-requests'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -69,8 +70,7 @@ export function PrFlowContent({ tab, mode, run }: Props) {
 
 /** The agent of a worker's tab has ended, or an earlier attempt has made the issue. */
 const isNamedAfterIssue = (branch: string, tracker: TrackerParams | null) =>
-  new RegExp(`(?:^|/)${keyPrefixOf(tracker) || 'ISSUE'}-\\d+(?:-|$)`).test(branch) &&
-  !parseEpicBranch(branch).isEpicSubtaskPr
+  issuesInBranch(branch, keyPrefixOf(tracker) || 'ISSUE').length > 0 && !parseEpicBranch(branch).isEpicSubtaskPr
 
 const keyPrefixOf = (tracker: TrackerParams | null) =>
   (tracker?.provider === 'jira' && tracker.project_key) || (tracker?.provider === 'linear' && tracker.team_key)

@@ -60,6 +60,15 @@ it.each([
   expect(existsSync(`${path}.bak`) && readFileSync(`${path}.bak`, 'utf8')).toBe(scrubbed && textOf(lines))
 })
 
+it("keeps Claude Code's last account of the costs when it cuts the lines before it", async () => {
+  const account = { type: 'cost-state', totalCostUSD: 2 }
+  const end = { ...call('a'), timestamp: '2026-03-10T10:00:00Z' }
+  const path = writeTranscript(textOf([line('user', 'Go'), { ...account, totalCostUSD: 1 }, end, account]))
+  await scrubDanglingToolUses(path)
+  const kept = [line('user', 'Go'), { ...account, totalCostUSD: 1 }, { ...account, timestamp: end.timestamp }]
+  expect(readFileSync(path, 'utf8')).toBe(textOf(kept))
+})
+
 it('finds the messages that were taken up as a turn, within a turn or together with others', async () => {
   const path = writeTranscript(
     textOf([

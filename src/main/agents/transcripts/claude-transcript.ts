@@ -1,4 +1,4 @@
-import { copyFile, truncate } from 'node:fs/promises'
+import { appendFile, copyFile, truncate } from 'node:fs/promises'
 import { readJsonLines } from '@main/core/files/json-lines'
 import type { AskedRun } from '@shared/launch-params'
 import { isArtifactTool } from '@shared/tool-names'
@@ -14,6 +14,7 @@ export interface TranscriptRecord {
   message?: { role?: string; content?: unknown; stop_reason?: string | null }
   /** Set on a replay's first message when earlier ones were left out. */
   isCutOff?: boolean
+  timestamp?: string
   /** On "attachment" lines, which follow the prompt that mentioned the file. */
   attachment?: Attachment
 }
@@ -186,26 +187,34 @@ export const loadArtifactReplayMessages = (path: string) => loadReplayMessages(p
 
 /**
  * Cuts a transcript back to the last line at which every tool call had its result, and keeps the whole file as ".bak".
- * The session's process must have ended.
+ * Claude Code's account of the costs stays, since the resumed session continues from it. The session's process must have
+ * ended.
  */
 export async function scrubDanglingToolUses(path: string) {
   const openCalls = new Set<string | undefined>()
   let originalLines = 0
   let finalLines = 0
   let cleanLength = 0
+  let lastTime: string | undefined
+  let cutAccount: TranscriptRecord | undefined
   for await (const { record, end } of readJsonLines<TranscriptRecord>(path)) {
     originalLines++
+    lastTime = record?.timestamp ?? lastTime
+    // The line has no time of its own, and the lines that tell it are cut off.
+    if (record?.type === 'cost-state') cutAccount = { ...record, timestamp: lastTime }
     for (const { id } of record ? toolCallsOf(record) : []) openCalls.add(id)
     for (const { tool_use_id } of record ? toolResultsOf(record) : []) openCalls.delete(tool_use_id)
     if (openCalls.size > 0) continue
     finalLines = originalLines
     cleanLength = end
+    cutAccount = undefined
   }
 
   const scrubbed = finalLines < originalLines
   if (scrubbed) {
     await copyFile(path, `${path}.bak`)
     await truncate(path, cleanLength)
+    if (cutAccount) await appendFile(path, `${JSON.stringify(cutAccount)}\n`)
   }
   return { scrubbed, originalLines, finalLines }
 }

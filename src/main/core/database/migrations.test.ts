@@ -211,6 +211,21 @@ const rewrites = [
     read: 'SELECT DISTINCT bridge_http_token FROM settings',
     gives: [['']],
   },
+  {
+    version: 150,
+    stored: `
+      INSERT INTO claude_account VALUES
+        ('c1', '{"written":[],"reported":[{"byModel":{"opus":{"outputTokens":1},"haiku":{"outputTokens":8}}}]}');
+      INSERT INTO claude_request (session_id, "index", message_id, model, output_tokens, list_cost_usd) VALUES
+        ('c1', 1, 'a', 'haiku', 8, 1), ('c2', 1, 'b', 'opus', 1, 1), ('c1', 0, 'other-requests/opus', 'opus', 1, 1)`,
+    read: `SELECT message_id, list_cost_usd, last_ingested_at FROM claude_request JOIN claude_session USING (session_id)
+           WHERE message_id <> 'm' ORDER BY 1`,
+    gives: [
+      ['a', 1, null],
+      ['b', null, 'then'],
+      ['other-requests/opus', 1, null],
+    ],
+  },
 ]
 
 it('carries stored rows through every version that rewrites them', async () => {

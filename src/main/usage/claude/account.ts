@@ -2,8 +2,10 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { mapTokenKinds, type TokenCounts } from '@shared/token-counts'
 import { asObject, countOf } from './transcript-lines'
 
+export type Usage = TokenCounts & { costUsd: number }
+
 /** Tokens and cost by Claude Code's own count, on which the user's bill is based. Sub-agents are included. */
-export type ModelAccount = Record<string, TokenCounts & { costUsd: number }>
+export type ModelAccount = Record<string, Usage>
 
 export interface Account {
   byModel: ModelAccount
@@ -12,18 +14,30 @@ export interface Account {
   coversUntil?: string
 }
 
+export interface WrittenAccount extends Account {
+  /** The start of the first process whose requests are included. Old accounts do not have it. */
+  countedSince?: string
+}
+
 interface ReportedAccount extends Account {
   processStartedAt: string
-  /** The next process began with a smaller account. */
-  wasForgotten?: boolean
+}
+
+/** What one process of Claude Code has counted itself, without the account that it continued from. */
+export interface ProcessAccount extends Account {
+  startedAt: string
+  coversUntil: string
 }
 
 interface StoredAccounts {
   /** Accounts in the transcript. Claude Code writes one when it ends, and a resumed session continues from the last. */
-  written: Account[]
+  written: WrittenAccount[]
   /** The latest account of each process, from the results of its turns. */
   reported: ReportedAccount[]
 }
+
+/** Later than any time stamp. */
+const END_OF_TIME = '9'
 
 /** Reads the field `modelUsage` of a result or transcript. Empty unless it is one. */
 export function parseModelUsage(modelUsage: unknown): ModelAccount {
@@ -54,40 +68,50 @@ export function storeReportedAccount(
   const { written, reported } = readAccounts(connection, sessionId)
   const [takenAt, coversUntil] = [toText(Date.now()), toText(Date.now() + 1)]
   const account = { byModel, takenAt, coversUntil, processStartedAt: toText(processStart) }
-  const latest = reported.at(-1)
-  if (latest?.processStartedAt === account.processStartedAt) reported.pop()
-  else if (latest) latest.wasForgotten = totalCost(byModel) < totalCost(latest.byModel)
+  if (reported.at(-1)?.processStartedAt === account.processStartedAt) reported.pop()
   storeAccounts(connection, sessionId, { written, reported: [...reported, account] })
 }
 
-export function storeWrittenAccounts(connection: DatabaseConnection, sessionId: string, written: Account[]): void {
+export function storeWrittenAccounts(
+  connection: DatabaseConnection,
+  sessionId: string,
+  written: WrittenAccount[],
+): void {
   storeAccounts(connection, sessionId, { written, reported: readAccounts(connection, sessionId).reported })
 }
 
-/** The latest account of a session. Undefined for sessions of old versions that have none. */
-export function findAccount(connection: DatabaseConnection, sessionId: string): Account | undefined {
-  const accounts = readAccounts(connection, sessionId)
-  const [written, reported] = [accounts.written.at(-1), accounts.reported.at(-1)]
-  const isWrittenLater = written && totalCost(written.byModel) >= totalCost(reported?.byModel ?? {})
-  const latest = isWrittenLater ? written : reported
-  if (!latest) return undefined
-
-  let { byModel } = latest
-  for (const lost of findLost(accounts)) {
-    const before = accounts.written.findLast(({ takenAt }) => takenAt < lost.processStartedAt)
-    byModel = combine(byModel, combine(lost.byModel, before?.byModel ?? {}, -1), 1)
-  }
-  return { ...latest, byModel }
+/**
+ * The accounts of a session's processes. One that was killed may not have written its account, and the next process then
+ * does not know what it has used.
+ */
+export function findProcessAccounts(connection: DatabaseConnection, sessionId: string): ProcessAccount[] {
+  const { written, reported } = readAccounts(connection, sessionId)
+  // Claude Code reports no results when it runs in a terminal.
+  const processes = [undefined, ...reported]
+  return processes.flatMap((process, index) => {
+    const startedAt = process?.processStartedAt ?? ''
+    const nextStart = reported[index]?.processStartedAt ?? END_OF_TIME
+    const continued = written.findLast(({ takenAt }) => takenAt < startedAt)
+    const last = written.findLast(({ takenAt }) => takenAt >= startedAt && takenAt < nextStart)
+    const account = last && totalCost(last) >= totalCost(process) ? last : process
+    if (!account) return []
+    const ownUsage = Object.entries(account.byModel).map(([model, usage]) => [
+      model,
+      subtract(usage, continued?.byModel[model]),
+    ])
+    return {
+      byModel: Object.fromEntries(ownUsage),
+      takenAt: account.takenAt,
+      startedAt: startedAt || (written[0]?.countedSince ?? ''),
+      coversUntil: [account.coversUntil ?? END_OF_TIME, nextStart].sort()[0] ?? END_OF_TIME,
+    }
+  })
 }
 
-/** The accounts of processes that were killed before they could write them, and which the next process did not know. */
-function findLost({ written, reported }: StoredAccounts): ReportedAccount[] {
-  return reported.slice(0, -1).filter(({ processStartedAt, wasForgotten }, index) => {
-    // Old versions of Claude Code write none into the transcript, but may carry it over by other means.
-    if (wasForgotten || written.length === 0) return wasForgotten
-    const nextStart = reported[index + 1]?.processStartedAt ?? ''
-    return !written.some(({ takenAt }) => takenAt >= processStartedAt && takenAt < nextStart)
-  })
+/** No figure becomes negative. */
+export function subtract(usage: Usage, other: Usage | undefined): Usage {
+  const rest = (kind: keyof Usage) => Math.max(0, usage[kind] - (other?.[kind] ?? 0))
+  return { ...mapTokenKinds(rest), costUsd: rest('costUsd') }
 }
 
 function readAccounts(connection: DatabaseConnection, sessionId: string): StoredAccounts {
@@ -101,15 +125,8 @@ function storeAccounts(connection: DatabaseConnection, sessionId: string, accoun
   connection.run(sql, sessionId, JSON.stringify(accounts))
 }
 
-function combine(account: ModelAccount, other: ModelAccount, factor: 1 | -1): ModelAccount {
-  const result = { ...account }
-  for (const [model, usage] of Object.entries(other)) {
-    const own = result[model]
-    const figure = (kind: keyof typeof usage) => Math.max(0, (own?.[kind] ?? 0) + factor * usage[kind])
-    result[model] = { ...mapTokenKinds(figure), costUsd: figure('costUsd') }
-  }
-  return result
+function totalCost(account: Account | undefined): number {
+  return Object.values(account?.byModel ?? {}).reduce((sum, { costUsd }) => sum + costUsd, 0)
 }
 
-const totalCost = (account: ModelAccount) => Object.values(account).reduce((sum, { costUsd }) => sum + costUsd, 0)
 const toText = (time: number) => new Date(time).toISOString()

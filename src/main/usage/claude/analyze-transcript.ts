@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { readJsonLines } from '@main/core/files/json-lines'
 import { type TokenCounts, totalInputTokens } from '@shared/token-counts'
-import { type Account, parseModelUsage } from './account'
+import { parseModelUsage, type WrittenAccount } from './account'
 import { asList, asObject, asText, blockTypeOf, countOf, type TranscriptLine } from './transcript-lines'
 
 export interface SessionAnalysis {
@@ -12,7 +12,7 @@ export interface SessionAnalysis {
   /** In the order of their first lines. */
   requests: AnalyzedRequest[]
   /** Empty for a fork, whose accounts include the session that it was forked from. */
-  accounts: Account[]
+  accounts: WrittenAccount[]
 }
 
 /** One API request. Claude Code writes its response as one line per content block. */
@@ -49,7 +49,7 @@ export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>
   let lastUserTime: string | undefined
   let previous: AnalyzedRequest | undefined
   let anonymousLines = 0
-  const accounts: Account[] = []
+  const accounts: WrittenAccount[] = []
   let lastTime = ''
   let isFork = false
 
@@ -59,7 +59,8 @@ export async function analyzeFile(filePath: string, copied?: ReadonlySet<string>
     if (time && account) account.coversUntil ??= time
     lastTime = time ?? lastTime
     if (line?.type === 'cost-state' && lastTime) {
-      accounts.push({ byModel: parseModelUsage(line.modelUsage), takenAt: lastTime })
+      const countedSince = new Date(countOf(line.startTime)).toISOString()
+      accounts.push({ byModel: parseModelUsage(line.modelUsage), takenAt: lastTime, countedSince })
     }
     if (line?.type === 'user') {
       if (!cwd && typeof line.cwd === 'string') [cwd, gitBranch] = [line.cwd, asText(line.gitBranch) ?? '']

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTabBySession } from '@main/projects'
-import { findAccount, storeWrittenAccounts } from './account'
+import { findProcessAccounts, storeWrittenAccounts } from './account'
 import { ANONYMOUS_ID, analyzeFile } from './analyze-transcript'
 import { discoverSubagentFiles, exists, findSessionFile } from './find-transcripts'
 import { storeOtherRequests } from './other-requests'
@@ -16,7 +16,7 @@ export interface SessionSource {
   transcript?: string
   /** The version of each file that was last stored, by path. An unchanged file is not read again. */
   storedVersions: Map<string, string>
-  /** The files and the account from which the other requests were last worked out. */
+  /** The files and the accounts from which the other requests were last worked out. */
   otherRequestsVersion?: string
 }
 
@@ -55,9 +55,9 @@ export async function ingestSessionById(connection: DatabaseConnection, source: 
       await store(subagent.filePath, { ...owner, subagent }).catch(() => (isComplete = false))
     }
 
-    const account = findAccount(connection, sessionId)
-    const version = JSON.stringify([...storedVersions, account])
-    if (source.otherRequestsVersion !== version) storeOtherRequests(connection, sessionId, account)
+    const processes = findProcessAccounts(connection, sessionId)
+    const version = JSON.stringify([...storedVersions, processes])
+    if (source.otherRequestsVersion !== version) storeOtherRequests(connection, sessionId, processes)
     source.otherRequestsVersion = version
     return isComplete
   } catch {

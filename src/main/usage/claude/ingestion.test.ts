@@ -207,6 +207,31 @@ describe("what Claude Code's own account has beyond the transcripts", () => {
     expect(await total()).toEqual([13, 1520, 13])
   })
 
+  /** The list price of a response with 5 output tokens. */
+  const PRICE = 0.00048625
+
+  it('leaves the costs alone that a process had when it was killed before it could write its account', async () => {
+    const { service, connection, path, total } = await registerAccounts(user(0) + assistant(1, 'a', 5))
+    service.recordAccount('s1', modelUsage(1, 5, PRICE), Date.parse(at(0)))
+    appendFileSync(path, user(2) + assistant(3, 'b', 5, { type: 'tool_use', name: 'AskUserQuestion' }))
+    expect(await total()).toEqual([2, 10, 0.000973])
+
+    appendFileSync(path, user(4) + assistant(5, 'c', 5))
+    service.recordAccount('s1', modelUsage(1, 5, PRICE), Date.parse(at(4)))
+    expect(await total()).toEqual([3, 15, 0.001459])
+    service.recordAccount('s1', modelUsage(2, 905, 1), Date.parse(at(4)))
+    expect(await total()).toEqual([4, 915, 1.000973])
+
+    // Costs that a migration has cleared.
+    const cleared = 'UPDATE claude_session SET last_ingested_at = NULL; UPDATE claude_request SET list_cost_usd = NULL'
+    for (const prepare of [() => {}, () => rmSync(path)]) {
+      connection.exec(`${cleared} WHERE "index" > 0`)
+      prepare()
+      await service.catchUp()
+      expect(await total()).toEqual([4, 915, 1.000973])
+    }
+  })
+
   it('decides the cost of a model whose prices are unknown', async () => {
     const { total, calls } = await registerAccounts(
       user(0) + assistant(1, 'a', 100) + assistant(2, 'b', 300) + written(2, 400, 80),

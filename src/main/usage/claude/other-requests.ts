@@ -9,10 +9,8 @@ import {
   totalInputTokens,
 } from '@shared/token-counts'
 import { RUNTIME_TABLES, selectTokenSums, selectTokens } from '../runtime-tables'
-import type { Account } from './account'
+import { type ProcessAccount, subtract, type Usage } from './account'
 import { requestListCost } from './list-cost'
-
-type Usage = TokenCounts & { costUsd: number }
 
 const TOLERANCE_USD = 1e-6
 const FAMILY = 'session_id IN (SELECT session_id FROM claude_session WHERE parent_session_id = :sessionId)'
@@ -20,24 +18,40 @@ const IS_OTHER = `message_id GLOB '${OTHER_REQUESTS_ID}*'`
 const SUMS = `${selectTokenSums(RUNTIME_TABLES.claude)}, total(list_cost_usd) AS costUsd`
 
 /**
- * Stores what Claude Code's account has beyond the requests in the transcripts, such as web searches, compactions and the
- * rest of interrupted answers: one row for each model and day, in the place of a request. The stored requests of a
- * session and its sub-agents then add up to the account.
+ * Stores what Claude Code's accounts have beyond the requests in the transcripts, such as web searches, compactions and
+ * the rest of interrupted answers: one row for each model and day, in the place of a request. The stored requests of a
+ * session and its sub-agents then add up to the accounts.
  */
 export function storeOtherRequests(
   connection: DatabaseConnection,
   sessionId: string,
-  account: Account | undefined,
+  processes: readonly ProcessAccount[],
 ): void {
   priceOldRequests(connection, sessionId)
-  if (!account) return
-  const { byModel, takenAt, coversUntil = '9' } = account
-  const covered = { sessionId, coversUntil }
+  const takenAt = processes.at(-1)?.takenAt
+  if (!takenAt) return
+  inTransaction(connection, () => {
+    const others = new Map<string, Usage>()
+    for (const process of processes) {
+      for (const [model, rest] of findRest(connection, sessionId, process)) {
+        const sum = others.get(model)
+        const add = (kind: keyof Usage) => rest[kind] + (sum?.[kind] ?? 0)
+        others.set(model, { ...mapTokenKinds(add), costUsd: add('costUsd') })
+      }
+    }
+    for (const [model, rest] of others) storeRest(connection, { sessionId, model, takenAt, rest })
+  })
+}
+
+/** By model, what a process has counted beyond the stored requests of its time. */
+function findRest(connection: DatabaseConnection, sessionId: string, process: ProcessAccount): [string, Usage][] {
+  const { byModel, startedAt, coversUntil } = process
+  const covered = { sessionId, startedAt, coversUntil }
+  const isCovered = `${FAMILY} AND timestamp >= :startedAt AND timestamp < :coversUntil AND NOT ${IS_OTHER}`
   const counted = new Map(
     connection
       .prepare<Usage & { model: string }>(
-        `SELECT model, ${SUMS} FROM claude_request AS request
-         WHERE ${FAMILY} AND timestamp < :coversUntil AND NOT ${IS_OTHER} GROUP BY model`,
+        `SELECT model, ${SUMS} FROM claude_request AS request WHERE ${isCovered} GROUP BY model`,
       )
       .all(covered)
       .map((usage) => [usage.model, usage]),
@@ -45,26 +59,25 @@ export function storeOtherRequests(
   // Old versions of Claude Code do not write under which name they account for a response.
   const hasOtherNames = [...counted.keys()].some((model) => !Object.hasOwn(byModel, model))
 
-  inTransaction(connection, () => {
-    for (const [model, total] of Object.entries(byModel)) {
-      const own = counted.get(model)
-      if (!own && hasOtherNames) continue
-      const rest = subtract(total, own)
-      const isComplete = TOKEN_KINDS.every((kind) => rest[kind] === 0)
-      rest.costUsd = total.costUsd - (own?.costUsd ?? 0)
-      if (own?.costUsd && (isComplete || rest.costUsd < 0) && Math.abs(rest.costUsd) > TOLERANCE_USD) {
-        // Ivra does not know the model's prices.
-        const factor = total.costUsd / (own.costUsd + requestListCost(rest, model))
-        connection
-          .prepare(
-            `UPDATE claude_request SET list_cost_usd = list_cost_usd * :factor
-             WHERE ${FAMILY} AND timestamp < :coversUntil AND NOT ${IS_OTHER} AND model = :model`,
-          )
-          .run({ ...covered, model, factor })
-        rest.costUsd = total.costUsd - own.costUsd * factor
-      }
-      storeRest(connection, { sessionId, model, takenAt, rest })
+  return Object.entries(byModel).flatMap(([model, total]) => {
+    const own = counted.get(model)
+    if (!own) return hasOtherNames ? [] : [[model, total]]
+    const rest = subtract(total, own)
+    const missingUsd = total.costUsd - own.costUsd
+    const isComplete = TOKEN_KINDS.every((kind) => total[kind] === own[kind])
+    // Requests that the account does not have yet, or never will, say nothing about the prices.
+    const isComparable = own.costUsd > 0 && TOKEN_KINDS.every((kind) => total[kind] >= own[kind])
+    if (isComparable && (isComplete || missingUsd < 0) && Math.abs(missingUsd) > TOLERANCE_USD) {
+      // Ivra does not know the model's prices.
+      const factor = total.costUsd / (own.costUsd + requestListCost(rest, model))
+      connection
+        .prepare(
+          `UPDATE claude_request SET list_cost_usd = list_cost_usd * :factor WHERE ${isCovered} AND model = :model`,
+        )
+        .run({ ...covered, model, factor })
+      rest.costUsd = total.costUsd - own.costUsd * factor
     }
+    return [[model, rest]]
   })
 }
 
@@ -111,9 +124,4 @@ function storeRest(connection: DatabaseConnection, { sessionId, model, takenAt, 
     ...[sessionId, messageId, takenAt, model, ...TOKEN_KINDS.map((kind) => today[kind])],
     ...[totalInputTokens(today), cacheHitRate(today), today.costUsd],
   )
-}
-
-function subtract(usage: Usage, other: Usage | undefined): Usage {
-  const rest = (kind: keyof Usage) => Math.max(0, usage[kind] - (other?.[kind] ?? 0))
-  return { ...mapTokenKinds(rest), costUsd: rest('costUsd') }
 }

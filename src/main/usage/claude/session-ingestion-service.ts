@@ -3,8 +3,9 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import { fuzzInterval, type Ingestion, type OnIngested } from '../ingestion'
-import { storeReportedAccount } from './account'
+import { findProcessAccounts, storeReportedAccount } from './account'
 import { ingestSessionById, type SessionSource } from './ingest-session'
+import { storeOtherRequests } from './other-requests'
 
 const INGEST_POLL_INTERVAL_MS = 30_000
 const INGEST_TAIL_INTERVAL_MS = 5000
@@ -71,17 +72,22 @@ export class SessionIngestionService implements Ingestion {
     return cwd ? this.#ingest({ sessionId, cwd, projectsDir, storedVersions: new Map() }) : false
   }
 
-  /** Ingests what agents wrote shortly before Ivra was killed. Their tabs may be closed without being resumed. */
+  /**
+   * Ingests what agents wrote shortly before Ivra was killed, since their tabs may be closed without being resumed, and
+   * the sessions whose costs a migration has cleared.
+   */
   async catchUp(): Promise<void> {
     const recent = this.#connection.queryAll<Record<'id' | 'cwd' | 'path' | 'ingestedAt', string>>(
       `SELECT session_id AS id, cwd, coalesce(file_path, '') AS path, coalesce(last_ingested_at, '') AS ingestedAt
        FROM claude_session
-       WHERE repository_window_tab_id IS NOT NULL AND updated_at > datetime('now', '-7 days')`,
+       WHERE repository_window_tab_id IS NOT NULL AND updated_at > datetime('now', '-7 days')
+         OR last_ingested_at IS NULL AND request_count > 0`,
     )
     for (const { id, cwd, path, ingestedAt } of recent) {
       const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: 0 }))
-      if (mtimeMs <= Date.parse(ingestedAt)) continue
-      await this.#ingest({ sessionId: id, cwd, transcript: path, storedVersions: new Map() })
+      if (mtimeMs <= Date.parse(ingestedAt)) continue // Not for an empty `ingestedAt`, which is no date.
+      const isFound = await this.#ingest({ sessionId: id, cwd, transcript: path, storedVersions: new Map() })
+      if (!isFound) storeOtherRequests(this.#connection, id, findProcessAccounts(this.#connection, id))
     }
   }
 

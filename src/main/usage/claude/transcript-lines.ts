@@ -12,6 +12,8 @@ export interface TranscriptLine {
   requestedModel?: unknown
   /** The account so far, by model. Only on lines of the type "cost-state". */
   modelUsage?: unknown
+  /** In milliseconds. On the same lines, the start of the first process whose usage is included. */
+  startTime?: unknown
 }
 
 export function asText(value: unknown): string | undefined {

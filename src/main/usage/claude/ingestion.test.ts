@@ -232,6 +232,16 @@ describe("what Claude Code's own account has beyond the transcripts", () => {
     }
   })
 
+  it('counts a session whose only answer was stopped before its first words', async () => {
+    const { path, total, calls } = await registerAccounts(user(0) + written(1, 905, 0.72))
+    expect(await total()).toEqual([1, 905, 0.72])
+    expect((await calls.queryUsageSummary(MARCH)).rows).toMatchObject([{ startedAt: at(0), endedAt: at(0) }])
+
+    appendFileSync(path, user(2) + assistant(3, 'a', 5) + written(2, 910, 1))
+    expect(await total()).toEqual([2, 910, 1])
+    expect((await calls.queryUsageSummary(MARCH)).rows).toMatchObject([{ startedAt: at(2), endedAt: at(3) }])
+  })
+
   it('decides the cost of a model whose prices are unknown', async () => {
     const { total, calls } = await registerAccounts(
       user(0) + assistant(1, 'a', 100) + assistant(2, 'b', 300) + written(2, 400, 80),

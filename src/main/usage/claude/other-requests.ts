@@ -40,6 +40,12 @@ export function storeOtherRequests(
       }
     }
     for (const [model, rest] of others) storeRest(connection, { sessionId, model, takenAt, rest })
+    // The reports leave out sessions without these times. A transcript has no request when its only answer was stopped.
+    connection.run(
+      `UPDATE claude_session SET first_request_start_at = coalesce(first_request_start_at, ?), last_request_end_at = ?
+       WHERE session_id = ? AND request_count = 0 AND session_id IN (SELECT session_id FROM claude_request)`,
+      ...[takenAt, takenAt, sessionId],
+    )
   })
 }
 

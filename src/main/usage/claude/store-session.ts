@@ -54,11 +54,11 @@ function upsertClaudeSession(connection: DatabaseConnection, analysis: SessionAn
     last_ingested_at: new Date().toISOString(),
   }
   const columns = Object.keys(refreshed)
-  // Without the WHERE, an emptied transcript would erase the times by which the reports find the stored requests.
+  // An emptied transcript, or one without requests, must not erase the times by which the reports find the session.
   connection.run(
     `INSERT INTO claude_session (session_id, cwd, git_branch, repository_window_id, ${columns})
      VALUES (?, ?, ?, ?, ${columns.map(() => '?')})
-     ON CONFLICT (session_id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`)},
+     ON CONFLICT (session_id) DO UPDATE SET ${columns.map((column) => `${column} = coalesce(excluded.${column}, ${column})`)},
        repository_window_id = coalesce(nullif(excluded.repository_window_id, ''), repository_window_id),
        updated_at = datetime('now')
      WHERE excluded.request_count > 0 OR request_count = 0`,

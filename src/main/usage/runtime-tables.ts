@@ -99,8 +99,15 @@ export function selectTokenSums({ tokens }: RuntimeTables): string {
   return TOKEN_KINDS.map((kind) => `sum(${tokens[kind]}) AS ${kind}`).join(', ')
 }
 
+/**
+ * Groups the rows of `selectModelUsage`, aliased `usage`, by model. Rows with a known cost are summed apart, since other
+ * usage of the same model is yet to be priced.
+ */
+export const BY_MODEL = 'usage.model, usage.runtime, usage.costUsd > 0, usage.listCostUsd > 0'
+
 /** The select list that sums the tokens and costs of the rows of `selectModelUsage`. */
 export const SUM_USAGE_COLUMNS = [
+  'usage.runtime',
   ...TOKEN_KINDS.map((kind) => `sum(${kind}) AS ${kind}`),
   'total(costUsd) AS costUsd',
   'total(listCostUsd) AS listCostUsd',
@@ -111,9 +118,9 @@ export const SUM_USAGE_COLUMNS = [
  * several rows for one model, so callers add them up.
  */
 export function selectModelUsage(tables: RuntimeTables, condition: string): string {
-  const { sessions, requestSums, id, key, recordedCost, listCost } = tables
+  const { runtime, sessions, requestSums, id, key, recordedCost, listCost } = tables
   // CROSS JOIN makes SQLite look the sessions up first.
-  return `SELECT session.${key} AS sessionKey, session.repository_window_id AS projectId, session.merged_prs AS mergedPrs,
+  return `SELECT '${runtime}' AS runtime, session.${key} AS sessionKey, session.repository_window_id AS projectId, session.merged_prs AS mergedPrs,
       session.first_request_start_at AS startedAt, session.last_request_end_at AS endedAt, request.model, request.time,
       request.request_count AS requestCount, ${selectTokens(tables)}, ${recordedCost} AS costUsd,
       ${listCost} AS listCostUsd

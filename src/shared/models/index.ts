@@ -20,4 +20,4 @@ export {
   sortModels,
 } from './model-options'
 export { getModelRegistry, parseJsonList, validateModelRegistryJson } from './model-registry'
-export { buildPricingMultipliers, computeCostCents, type PricingMap } from './pricing'
+export { buildPricingMultipliers, computeCostCents, type PricingMap, type UsageToPrice } from './pricing'

@@ -35,6 +35,16 @@ it('takes the known cost at list prices, unless the user has entered prices for 
   expect(costs).toEqual([50, 350, 350])
 })
 
+it.each([
+  { model: 'claude-sonnet-4-6', runtime: 'opencode', costUsd: 0.5, cents: 50 },
+  { model: 'claude-sonnet-4-6', runtime: 'opencode', costUsd: 0, cents: 150 },
+  { model: 'llama-4', runtime: 'opencode', costUsd: 0, cents: 0 },
+  { model: 'llama-4', runtime: 'claude', costUsd: 0, cents: 250 },
+])('prices $model at $cents cents when $runtime has recorded $costUsd dollars', ({ model, cents, ...recorded }) => {
+  const usage = { ...mapTokenKinds(() => 0), inputTokens: 1e6, ...recorded }
+  expect(computeCostCents(usage, model, pricing, 0.5)).toBeCloseTo(cents)
+})
+
 it('prices each kind of token, and cache writes of unknown lifetime at the 5-minute rate', () => {
   const sonnet = (millions: Partial<TokenCounts>, savings?: number) => dollars('claude-sonnet-4-6', millions, savings)
   expect(sonnet({ outputTokens: 1, cacheReadTokens: 10 }, 0.2)).toBeCloseTo((15 + 3) * 0.2)

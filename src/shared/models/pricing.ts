@@ -37,17 +37,17 @@ export function buildPricingMultipliers(registry: readonly ModelRegistryEntry[])
 }
 
 /**
- * An unknown model, such as one with a date in its id, takes the prices of the model of its family whose id has the
- * longest beginning in common with it, or else of the fallback model.
+ * A model that is not in the registry, such as one with a date in its id, takes the prices of the model of its family
+ * whose id has the longest beginning in common with it.
  */
-function resolveModelPricing(modelId: string, pricing: PricingMap): ModelPriceMultipliers {
+function findModelPricing(modelId: string, pricing: PricingMap): ModelPriceMultipliers | undefined {
   const exact = pricing.get(modelId)
   if (exact) return exact
   const family = modelId.split('-').slice(0, 3).join('-')
   const [closest] = [...pricing.keys()]
     .filter((id) => modelId.startsWith(id) || id.startsWith(family))
     .sort((a, b) => commonLength(b, modelId) - commonLength(a, modelId))
-  return pricing.get(closest ?? FALLBACK_MODEL) ?? pricing.values().next().value ?? FREE
+  return closest === undefined ? undefined : pricing.get(closest)
 }
 
 function commonLength(a: string, b: string): number {
@@ -56,18 +56,32 @@ function commonLength(a: string, b: string): number {
   return length
 }
 
+export interface UsageToPrice extends TokenCounts {
+  runtime?: string
+  /** What the runtime itself recorded, if anything. */
+  costUsd?: number
+  /** At Anthropic's list prices; 0 when unknown. */
+  listCostUsd?: number
+}
+
 /**
- * The cost, unrounded: at list prices where it is known, otherwise estimated from the tokens. Cache writes of unknown
- * lifetime count at the 5-minute rate.
+ * The cost, unrounded: as recorded or at list prices where it is known, otherwise estimated from the tokens. Cache writes
+ * of unknown lifetime count at the 5-minute rate.
  */
 export function computeCostCents(
-  usage: TokenCounts & { listCostUsd?: number },
+  usage: UsageToPrice,
   modelId: string,
   pricing: PricingMap,
   savingsMultiplier: number,
 ): number {
+  // A recorded cost was really paid, so the savings multiplier does not apply to it.
+  if (usage.costUsd) return usage.costUsd * 100
   if (usage.listCostUsd && !pricing.get(modelId)?.isOwn) return usage.listCostUsd * savingsMultiplier * 100
-  const { inputPrice, outputMult, cw5mMult, cw1hMult, crMult } = resolveModelPricing(modelId, pricing)
+  const known = findModelPricing(modelId, pricing)
+  // OpenCode records 0 for free and local models, and also for subscriptions, which are estimated like those of Claude.
+  if (!known && usage.runtime === 'opencode') return 0
+  const fallback = pricing.get(FALLBACK_MODEL) ?? pricing.values().next().value ?? FREE
+  const { inputPrice, outputMult, cw5mMult, cw1hMult, crMult } = known ?? fallback
   const otherWrites = Math.max(0, usage.cacheWriteTokens - usage.cacheWrite5mTokens - usage.cacheWrite1hTokens)
   const inputEquivalents =
     usage.inputTokens +

@@ -1,4 +1,4 @@
-import { computeCostCents, type PricingMap } from '@shared/models'
+import { computeCostCents, type PricingMap, type UsageToPrice } from '@shared/models'
 import { mapTokenKinds, type TokenCounts } from '@shared/token-counts'
 
 export interface Pricing {
@@ -6,13 +6,11 @@ export interface Pricing {
   savingsMultiplier: number
 }
 
-/** A row as the main process sends it. `costUsd` is what the runtime itself recorded, if anything. */
-export type UsageRow = TokenCounts<bigint> & { model: string; costUsd?: number; listCostUsd?: number }
+/** A row as the main process sends it. */
+export type UsageRow = Omit<UsageToPrice, keyof TokenCounts> & TokenCounts<bigint> & { model: string }
 
-/** A recorded cost was really paid, so the savings multiplier does not apply to it. */
 export function rowCostCents(row: UsageRow, { models, savingsMultiplier }: Pricing): number {
-  if (row.costUsd) return row.costUsd * 100
-  return computeCostCents({ ...tokensOf(row), listCostUsd: row.listCostUsd }, row.model, models, savingsMultiplier)
+  return computeCostCents({ ...row, ...tokensOf(row) }, row.model, models, savingsMultiplier)
 }
 
 export function tokensOf(row: TokenCounts<bigint>): TokenCounts {

@@ -1,5 +1,5 @@
 import { buildPricingMultipliers, computeCostCents, DEFAULT_MODEL_REGISTRY } from '@shared/models'
-import { type TokenCounts, totalInputTokens } from '@shared/token-counts'
+import { mapTokenKinds, type TokenCounts, totalInputTokens } from '@shared/token-counts'
 
 const LIST_PRICES = buildPricingMultipliers(DEFAULT_MODEL_REGISTRY)
 const WEB_SEARCH_USD = 0.01
@@ -15,5 +15,7 @@ export function requestListCost(
 ): number {
   const isLong = model.startsWith(LONG_CONTEXT.model) && totalInputTokens(tokens) > LONG_CONTEXT.aboveTokens
   const factor = (isFast ? FAST_FACTOR : 1) * (isLong ? LONG_CONTEXT.factor : 1)
-  return (computeCostCents(tokens, model, LIST_PRICES, 1) / 100) * factor + webSearches * WEB_SEARCH_USD
+  // Without a cost that `tokens` may carry.
+  const counts = mapTokenKinds((kind) => tokens[kind])
+  return (computeCostCents(counts, model, LIST_PRICES, 1) / 100) * factor + webSearches * WEB_SEARCH_USD
 }

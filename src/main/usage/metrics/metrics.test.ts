@@ -71,6 +71,33 @@ it('pushes each recent session once per model, labelled with its earliest issue'
   })
 })
 
+it('pushes the costs that OpenCode has recorded, and estimates only models with a known price', async () => {
+  const { service, addSession } = await createService()
+  const sonnet = { model: 'claude-sonnet-4-6', input_tokens: 1_000_000 }
+  const requests = [
+    { ...sonnet, cost_usd: 0.85 },
+    { ...sonnet, cost_usd: 0, timestamp: '2026-03-10T11:00:00Z' },
+    { model: 'llama-4', input_tokens: 1_000_000, cost_usd: 0 },
+  ]
+  addSession('opencode', 'o1', START, requests)
+  const { url, exports } = await startCollector()
+  service.updateConfig({ endpoint: url, savingsMultiplier: 0.5 })
+  await service.stop()
+  const pushed = exports[0]?.points.filter(({ attributes }) => attributes['ivra.session.id'] === 'o1') ?? []
+  const valuesOf = (metric: string) =>
+    pushed
+      .filter(({ name, attributes }) => name === metric && (attributes.token_type ?? 'input') === 'input')
+      .map(({ attributes, value }) => [attributes['ivra.model'], value])
+  expect(valuesOf('ivra.cost.usage')).toEqual([
+    ['claude-sonnet-4-6', expect.closeTo(0.85 + 1.5)],
+    ['llama-4', 0],
+  ])
+  expect(valuesOf('ivra.token.usage')).toEqual([
+    ['claude-sonnet-4-6', 2_000_000],
+    ['llama-4', 1_000_000],
+  ])
+})
+
 it('pushes each session of a busy week once', async () => {
   const { service, addSession } = await createService()
   for (let n = 0; n < 450; n++) addSession('claude', `busy-${n}`, START, [{}])

@@ -3,6 +3,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import type { MetricsSettings } from '@main/core/settings/apply-settings'
 import { buildPricingMultipliers, computeCostCents, getModelRegistry } from '@shared/models'
+import { sumTokens } from '@shared/token-counts'
 import { type Collector, exportMetrics, MAX_EXPORT_TIMEOUT_MS, withoutSecrets } from './collector'
 import { buildOtlpBody, type PricedRow } from './otlp-body'
 import { querySessions } from './session-usage-rows'
@@ -70,7 +71,13 @@ export class OtlpMetricsService {
       for (const batch of querySessions(this.#connection)) {
         for (const row of batch) {
           const costUsd = computeCostCents(row, row.model, pricing, savingsMultiplier) / 100
-          rows.push(Object.assign(row, { costUsd }))
+          const previous = rows.at(-1)
+          if (previous?.sessionId === row.sessionId && previous.model === row.model) {
+            // A collector keeps only one of several points with the same labels.
+            Object.assign(previous, sumTokens([previous, row]))
+            previous.costUsd += costUsd
+            previous.requestCount += row.requestCount
+          } else rows.push(Object.assign(row, { costUsd }))
         }
         await setImmediate()
       }

@@ -1,9 +1,12 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
-import type { TokenCounts } from '@shared/token-counts'
-import { RUNTIME_TABLES, type RuntimeTables, SUM_USAGE_COLUMNS, selectModelUsage } from '../runtime-tables'
+import type { UsageToPrice } from '@shared/models'
+import { BY_MODEL, RUNTIME_TABLES, type RuntimeTables, SUM_USAGE_COLUMNS, selectModelUsage } from '../runtime-tables'
 
-/** The use of one model by a session and its sub-agents. */
-export interface SessionUsageRow extends TokenCounts {
+/**
+ * The use of one model by a session and its sub-agents. A part whose cost is known has a row of its own, next to that of
+ * the rest.
+ */
+export interface SessionUsageRow extends UsageToPrice {
   sessionId: string
   model: string
   repositoryName: string | null
@@ -13,8 +16,7 @@ export interface SessionUsageRow extends TokenCounts {
   epicTitle: string | null
   command: string | null
   requestCount: number
-  /** At Anthropic's list prices; 0 when unknown. */
-  listCostUsd: number
+  /** Of all parts together. */
   durationSeconds: number | null
 }
 
@@ -50,12 +52,15 @@ function buildOtlpSessionQuery(tables: RuntimeTables): string {
       epic.issue_key AS epicKey, epic.title AS epicTitle, link.command
     FROM (
       SELECT sessionKey AS sessionId, model, max(projectId) AS projectId, ${SUM_USAGE_COLUMNS},
-        sum(requestCount) AS requestCount, max(0, unixepoch(max(endedAt)) - unixepoch(min(startedAt))) AS durationSeconds
-      FROM (${selectModelUsage(tables, isWanted)}) GROUP BY sessionKey, model
+        sum(requestCount) AS requestCount,
+        max(0, unixepoch(max(max(endedAt)) OVER parts) - unixepoch(min(min(startedAt)) OVER parts)) AS durationSeconds
+      FROM (${selectModelUsage(tables, isWanted)}) AS usage GROUP BY sessionKey, ${BY_MODEL}
+      WINDOW parts AS (PARTITION BY sessionKey, model)
     ) AS usage
     LEFT JOIN ${links} AS link
       ON link.rowid = (SELECT rowid FROM ${links} WHERE ${id} = sessionId ORDER BY linked_at, rowid LIMIT 1)
     LEFT JOIN repositories AS project ON project.id = projectId
     LEFT JOIN ivra_issue AS issue ON issue.id = link.ivra_issue_id
-    LEFT JOIN ivra_issue AS epic ON epic.id = issue.parent_issue_id`
+    LEFT JOIN ivra_issue AS epic ON epic.id = issue.parent_issue_id
+    ORDER BY sessionId, model`
 }

@@ -79,10 +79,12 @@ it('keeps recorded costs apart from the usage of Claude Code on the same model, 
   for (const [runtime, id] of Object.entries({ claude: 'c3', opencode: 'o3' })) link(runtime, id, '#3')
   const [summary, daily] = [await calls.queryUsageSummary(MARCH), await calls.queryUsageDailyChart(MARCH)]
   for (const { rows } of [summary, daily]) {
-    const costs = rows.filter(({ model }) => model === 'sonnet').map((row) => [row.outputTokens, row.costUsd])
+    const costs = rows
+      .filter(({ model }) => model === 'sonnet')
+      .map((row) => [row.runtime, row.outputTokens, row.costUsd])
     expect(costs).toEqual([
-      [10n, 0],
-      [10n, 0.5],
+      ['claude', 10n, 0],
+      ['opencode', 10n, 0.5],
     ])
   }
 })
@@ -206,5 +208,5 @@ it.each([
 it('gives the cost that OpenCode has recorded for each request', async () => {
   const { calls } = await createMonth()
   const { requests } = await calls.loadSessionCost({ sessionId: 'o1' })
-  expect(requests.map(({ costUsd }) => costUsd)).toEqual([0.5, 0])
+  expect(requests.map(({ runtime, costUsd }) => `${runtime} ${costUsd}`)).toEqual(['opencode 0.5', 'opencode 0'])
 })

@@ -45,7 +45,7 @@ export function buildCostResponse(connection: DatabaseConnection, tables: Runtim
 function* readRequests(connection: DatabaseConnection, tables: RuntimeTables, requestIds: number[]) {
   const selectRequests = connection.prepare<TokenCounts>(
     `SELECT ${tables.id} AS sessionId, "index", message_id AS messageId, timestamp, model, ${selectTokens(tables)},
-       ${tables.recordedCost} AS costUsd, ${tables.listCost} AS listCostUsd
+       '${tables.runtime}' AS runtime, ${tables.recordedCost} AS costUsd, ${tables.listCost} AS listCostUsd
      FROM json_each(?) AS wanted CROSS JOIN ${tables.requests} AS request ON request.id = wanted.value ORDER BY wanted.key`,
   )
   for (let start = 0; start < requestIds.length; start += REQUESTS_PER_BATCH) {

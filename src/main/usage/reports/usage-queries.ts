@@ -3,7 +3,7 @@ import { logger } from '@main/core/logging/logger'
 import { localDateText, localMidnight } from '@shared/local-date'
 import type { TokenCounts } from '@shared/token-counts'
 import { SYNTHETIC_MODEL } from '../claude/analyze-transcript'
-import { RUNTIME_TABLES, type RuntimeTables, SUM_USAGE_COLUMNS, selectModelUsage } from '../runtime-tables'
+import { BY_MODEL, RUNTIME_TABLES, type RuntimeTables, SUM_USAGE_COLUMNS, selectModelUsage } from '../runtime-tables'
 
 /** The sessions of a project that began between two local dates, both included. */
 interface UsageQuery {
@@ -22,8 +22,6 @@ const DURATION = 'unixepoch(session.last_request_end_at) - unixepoch(session.fir
 const CATEGORY = `CASE WHEN link.command IS NULL THEN 'unknown' ELSE CASE lower(link.command)
   WHEN 'build' THEN 'planning' WHEN 'work' THEN 'ai-code' WHEN 'review' THEN 'ai-review'
   WHEN 'human-review' THEN 'reviewing' WHEN 'collaborate' THEN 'pairing' END END`
-/** Rows with a known cost are summed apart, since other usage of the same model is yet to be priced. */
-const BY_MODEL = 'usage.model, usage.costUsd > 0, usage.listCostUsd > 0'
 /** Sums the rows of `selectModelUsage`. */
 const FIGURES = `sum(requestCount) AS requestCount, ${SUM_USAGE_COLUMNS},
   max(mergedPrs) AS maxMergedPrs, min(startedAt) AS startedAt, max(endedAt) AS endedAt`

@@ -86,8 +86,10 @@ export class SessionIngestionService implements Ingestion {
     for (const { id, cwd, path, ingestedAt } of recent) {
       const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: 0 }))
       if (mtimeMs <= Date.parse(ingestedAt)) continue // Not for an empty `ingestedAt`, which is no date.
-      const isFound = await this.#ingest({ sessionId: id, cwd, transcript: path, storedVersions: new Map() })
-      if (!isFound) storeOtherRequests(this.#connection, id, findProcessAccounts(this.#connection, id))
+      if (await this.#ingest({ sessionId: id, cwd, transcript: path, storedVersions: new Map() })) continue
+      // Without the transcript, the stored tokens and accounts still give the costs. Fails when the database has closed.
+      const price = async () => storeOtherRequests(this.#connection, id, findProcessAccounts(this.#connection, id))
+      await this.#inTurn(id, price).catch(() => {})
     }
   }
 

@@ -36,6 +36,12 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
     ...{ path: place?.path, line: place?.line, start_line: place?.startLine ?? null },
     ...{ commit_id: hosted.commitOf(hosted.find(number)), html_url: `${pageOf(number)}#discussion_r${id}` },
   })
+  /** A pending one has no `submitted_at`. */
+  const reviews: { number: number; body: string; state: string; author: string; submitted_at?: string }[] = []
+  const reviewJson = ({ number, author, ...review }: (typeof reviews)[number]) => {
+    const id = 900 + reviews.findIndex((each) => each.body === review.body)
+    return { id, ...review, ...authorJson(author), html_url: `${pageOf(number)}#pullrequestreview-${id}` }
+  }
   const refJson = (branch: string) => ({ ref: `refs/heads/${branch}`, object: { sha: hosted.headOf(branch) } })
 
   github.repository.pullRequest = ({ number }: { number: number }) => {
@@ -74,9 +80,18 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
       return new Reply(201, lineCommentJson(comment))
     },
     [`POST ${REPO}/pulls/:number/reviews`]({ params, json }) {
-      hosted.find(params.number).isApproved ||= json.event === 'APPROVE'
-      return { id: 900, body: json.body }
+      const pr = hosted.find(params.number)
+      pr.isApproved ||= json.event === 'APPROVE'
+      const state = json.event === 'APPROVE' ? 'APPROVED' : 'COMMENTED'
+      const review = { number: pr.number, body: json.body, state, author: 'ada', submitted_at: TIME }
+      reviews.push(review)
+      return reviewJson(review)
     },
+    [`GET ${REPO}/pulls/:number/reviews`]: ({ params, query }) =>
+      restPage(
+        reviews.filter(({ number }) => number === Number(params.number)),
+        query,
+      ).map(reviewJson),
     [`PUT ${REPO}/pulls/:number/merge`]({ params, json }) {
       const pr = hosted.find(params.number)
       if (json.sha && json.sha !== hosted.commitOf(pr)) return refusal(409, 'Head branch was modified')
@@ -116,5 +131,6 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
     },
   })
 
-  return { ...github, hosted, gitLogins: hosted.serve(github, github.tokens), remoteUrl: `${github.url}/acme/shop.git` }
+  const gitLogins = hosted.serve(github, github.tokens)
+  return { ...github, hosted, reviews, gitLogins, remoteUrl: `${github.url}/acme/shop.git` }
 }

@@ -42,8 +42,9 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
   const standIn = await startStandIn({
     contracts: ['github'],
     prefix: /^\/api(\/v3)?/,
-    // GraphQL has a schema of its own, and the contract forgets that the `repo` of a deleted fork is null.
-    tolerate: [/answer\/head\/repo must be object/, /^POST \/graphql: no such operation/],
+    // GraphQL has a schema of its own. The contract forgets that the `repo` of a deleted fork is null, and our extract of
+    // it lacks the list of reviews.
+    tolerate: [/answer\/head\/repo must be object/, /^(POST \/graphql|GET .*\/reviews): no such operation/],
     authorize: ({ headers }) =>
       tokens.has(headers.authorization?.replace('Bearer ', '') ?? '')
         ? undefined

@@ -104,8 +104,7 @@ describe.each(['local', ...HOSTS] as const)('the source control of %s', { timeou
     const { number: prNumber } = await scm.createPr('Title', 'feature', 'main', '')
     await scm.submitPrReview(prNumber, 'REQUEST_CHANGES', 'Rename it')
     const { comments } = await scm.listPrComments(prNumber)
-    // GitHub keeps the text of a review apart from the comments.
-    expect(comments).toMatchObject(kind === 'github' ? [] : [{ body: expect.stringMatching(/Rename it$/) }])
+    expect(comments).toMatchObject([{ body: expect.stringMatching(/Rename it$/) }])
     expect(hosted?.find(prNumber).isApproved).toBeFalsy()
 
     const place = { prNumber, commitSha: git('rev-parse', 'feature'), path: 'a.txt' }

@@ -137,9 +137,14 @@ export class GitHubSCM implements SourceControlProvider {
     return { id: comment.id, url: comment.html_url }
   }
 
+  /** The summaries of reviews are among the general comments. */
   async listPrComments(prNumber: number) {
-    const general = await this.#api.restList<GitHubComment>(`${this.#api.repoPath}/issues/${prNumber}/comments`)
+    const conversation = await this.#api.restList<GitHubComment>(`${this.#api.repoPath}/issues/${prNumber}/comments`)
+    const reviews = await this.#api.restList<Review>(`${this.#pulls}/${prNumber}/reviews`)
     const onLines = await this.#api.restList<LineComment>(`${this.#pulls}/${prNumber}/comments`)
+    const general = [...conversation, ...summariesOf(reviews, conversation)].sort(
+      (a, b) => Date.parse(a.created_at) - Date.parse(b.created_at),
+    )
     const markOf = await findOutsiders(this.#api, [...general, ...onLines])
     return {
       comments: general.map((comment) => ({ ...toIssueComment(comment), ...markOf(comment) })),
@@ -238,6 +243,15 @@ function isFromFork(head: Branch, base: Branch): boolean {
   return !head.repo || head.repo.full_name !== base.repo?.full_name
 }
 
+/** Leaves out those that are not in force, and those that their author has also posted as a comment. */
+function summariesOf(reviews: Review[], comments: GitHubComment[]): GitHubComment[] {
+  const isRepeated = ({ body, user }: Review) =>
+    comments.some((comment) => comment.body?.trim() === body.trim() && comment.user?.login === user?.login)
+  return reviews
+    .filter((review) => !['PENDING', 'DISMISSED'].includes(review.state) && review.body?.trim() && !isRepeated(review))
+    .map((review) => ({ ...review, created_at: review.submitted_at, updated_at: review.submitted_at }))
+}
+
 interface User {
   login: string
 }
@@ -280,6 +294,15 @@ interface LineComment extends GitHubComment {
   line?: number | null
   start_line?: number | null
   commit_id: string
+}
+
+interface Review extends Authored {
+  id: number
+  /** Empty when the review consists of comments on lines. */
+  body: string
+  state: string
+  html_url: string
+  submitted_at: string
 }
 
 interface ReviewAndCi {

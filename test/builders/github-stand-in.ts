@@ -160,7 +160,9 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     user: ({ login }: { login: string }) =>
       login === 'ada' ? owner : unresolved(`a User with the login of '${login}'`),
     repository: ({ owner, name }: { owner: string; name: string }) =>
-      `${owner}/${name}` === 'acme/shop' ? repository : unresolved(`a Repository with the name '${owner}/${name}'`),
+      `${owner}/${name}`.toLowerCase() === 'acme/shop'
+        ? repository
+        : unresolved(`a Repository with the name '${owner}/${name}'`),
     addProjectV2ItemById({ input }: Input<'projectId' | 'contentId'>) {
       if (input.projectId !== 'PVT_7') unresolved('a project')
       return { item: itemNode(Object.assign(byNodeId(input.contentId), { isOnBoard: true })) }

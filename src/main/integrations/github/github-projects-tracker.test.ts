@@ -18,6 +18,17 @@ it('passes over drafts, hidden items and issues of other repositories', async ()
   expect(await tracker.getIssue(7)).toMatchObject({ title: 'Ours' })
 })
 
+it('shows the issues of a repository that was renamed or transferred, without further requests', async () => {
+  const github = await remoteTrackers.github()
+  github.addIssue({ repository: 'initech/store' })
+  github.repository.nameWithOwner = 'initech/store'
+  const tracker = github.open({ owner_type: 'organization' }, { credential: { accountId: 'ada' } })
+
+  expect(await tracker.getBoardItems(['To Do'])).toMatchObject([{ number: 1 }])
+  expect(await tracker.getIssue(1)).toMatchObject({ number: 1 })
+  expect(github.requests).toHaveLength(2)
+})
+
 it('marks the cards of closed issues, whose status can be any', async () => {
   const github = await remoteTrackers.github()
   github.addIssue({ state: 'CLOSED', status: 'In Review' })

@@ -1,5 +1,5 @@
 import type { BoardItem, Issue, StatusOption, TrackerParams, TrackerProject } from '@shared/issues'
-import { equalsIgnoringCase, parentNumberOf, spellLabel, uriOfCard } from '../contracts/remote-tracker-rules'
+import { parentNumberOf, spellLabel, uriOfCard } from '../contracts/remote-tracker-rules'
 import { pathSegment } from '../http/path-segment'
 import { type GitHubApiClient, graphqlFailure } from './github-api-client'
 import type { Authored } from './outsiders'
@@ -78,17 +78,25 @@ export class ProjectBoard {
 
   /** The repository's issues in board order. A page is requested only when the caller reads on. */
   async *entries(): AsyncGenerator<BoardEntry> {
-    const repository = `${this.#api.projectOwner}/${this.#api.repo}`
-    const document = await this.#ofOwner(`projectV2(number: $number) { ${ITEMS} }`, '$number: Int!', '$cursor: String')
+    const document = await this.#ofOwner(
+      `projectV2(number: $number) { ${ITEMS} }`,
+      '$number: Int!, $cursor: String, $repo: String!',
+      // GitHub also finds a repository by its former names, while the issues carry the present one.
+      'repository(owner: $owner, name: $repo) { nameWithOwner }',
+    )
+    const { projectOwner, repo } = this.#api
     let cursor: string | undefined
     do {
-      const { items } = (
-        await this.#read<{ projectV2: { items: ItemsPage } }>(document, { number: this.number, cursor })
-      ).projectV2
+      const variables = { owner: projectOwner, repo, number: this.number, cursor }
+      const { data } = await this.#api.graphqlRequest<{
+        owner: { projectV2: { items: ItemsPage } }
+        repository: { nameWithOwner: string }
+      }>(document, variables)
+      const { items } = data.owner.projectV2
       for (const node of items.nodes) {
         const content = node?.content
         // A board may hold issues of other repositories, with the same numbers as ours.
-        if (content?.__typename !== 'Issue' || !equalsIgnoringCase(content.repository.nameWithOwner, repository))
+        if (content?.__typename !== 'Issue' || content.repository.nameWithOwner !== data.repository.nameWithOwner)
           continue
         const issue = toIssue(content, node?.fieldValueByName?.name ?? '')
         const labels = issue.labels.map((label) => spellLabel(label, this.#params))
@@ -134,7 +142,7 @@ export class ProjectBoard {
   }
 
   /** The alias gives the answers for organisations and users the same shape. */
-  async #ofOwner(selection: string, ...declarations: string[]): Promise<string> {
+  async #ofOwner(selection: string, declarations = '', otherFields = ''): Promise<string> {
     this.#ownerType ||= await this.#api
       .restRequest<{ type: string }>(`/users/${pathSegment(this.#api.projectOwner)}`)
       .then(
@@ -142,7 +150,7 @@ export class ProjectBoard {
         () => 'user' as const,
       )
     const root = this.#ownerType === 'organization' ? 'organization' : 'user'
-    return `query(${['$owner: String!', ...declarations].join(', ')}) { owner: ${root}(login: $owner) { ${selection} } }`
+    return `query($owner: String!, ${declarations}) { owner: ${root}(login: $owner) { ${selection} } ${otherFields} }`
   }
 }
 

@@ -1,7 +1,6 @@
 const PUBLIC_HOSTS = {
   githubWeb: 'https://github.com',
   githubApi: 'https://api.github.com',
-  githubRawContent: 'https://raw.githubusercontent.com',
   gitlab: 'https://gitlab.com',
   bitbucketWeb: 'https://bitbucket.org',
   bitbucketApi: 'https://api.bitbucket.org',

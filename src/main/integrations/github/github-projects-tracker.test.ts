@@ -110,15 +110,15 @@ it('says that the issue exists when placing it on the board fails, so that nobod
 
 it('commits an attachment, replacing a file of the same name', async () => {
   const github = await remoteTrackers.github()
-  const place = 'acme/shop/HEAD/.ivra/research/diagrams/a%20%231.png'
+  const page = 'acme/shop/blob/HEAD/.ivra/research/diagrams/a%20%231.png?raw=true'
   expect(await github.open().uploadIssueAttachment(1, 'AAAA', 'a #1.png')).toEqual({
-    url: `${github.url}/raw/${place}`,
+    url: `${github.url}/${page}`,
   })
 
   replacePublicHosts({ githubApi: github.url })
   const onPublicGitHub = github.open({}, { credential: { baseUrl: '' } })
   expect(await onPublicGitHub.uploadIssueAttachment(1, 'BBBB', 'a #1.png')).toEqual({
-    url: `https://raw.githubusercontent.com/${place}`,
+    url: `https://github.com/${page}`,
   })
   expect([...github.files]).toEqual([['.ivra/research/diagrams/a #1.png', 'BBBB']])
 })

@@ -20,12 +20,12 @@ import {
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
 import { pathSegment } from '../http/path-segment'
-import { publicHosts } from '../public-hosts'
 import { GitHubApiClient } from './github-api-client'
 import { type GitHubComment, toIssueComment } from './github-comment'
 import { findOutsiders } from './outsiders'
 import { type BoardEntry, issueKeyOf, ProjectBoard, toBoardItem } from './project-board'
 import { addProjectItems, moveProjectItems, type ResolvedMove } from './project-items'
+import { githubWebRoot } from './rest-root'
 
 const ATTACHMENT_FOLDER = '.ivra/research/diagrams'
 
@@ -34,18 +34,17 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
   readonly #api: GitHubApiClient
   readonly #board: ProjectBoard
   readonly #params: TrackerParams
+  readonly #webUrl: string
   #login: string
   #statusField: { id: string; options: StatusOption[] } | undefined
 
-  constructor(
-    { token, baseUrl, accountId, username }: ProviderCredential,
-    params: TrackerParams,
-    transport: Transport,
-  ) {
+  constructor(account: ProviderCredential, params: TrackerParams, transport: Transport) {
+    const { token, baseUrl, accountId, username } = account
     const { project_owner: projectOwner = '', repo = '' } = params
     this.#api = new GitHubApiClient({ token, baseUrl, projectOwner, repo, ...transport })
     this.#board = new ProjectBoard(this.#api, params)
     this.#params = params
+    this.#webUrl = githubWebRoot(account)
     this.#login = accountId || username
   }
 
@@ -164,16 +163,15 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
   /** GitHub's API has no attachments, so the file is committed to the default branch. */
   async uploadIssueAttachment(_number: number, data: string, fileName: string) {
     if (/[/\\]/.test(fileName)) throw new Error(`"${fileName}" is not a valid name`)
-    const { repoPath, restUrl } = this.#api
+    const { repoPath } = this.#api
     const place = `${ATTACHMENT_FOLDER}/${pathSegment(fileName)}`
     const path = `${repoPath}/contents/${place}`
     const existing = await this.#api.restRequest<{ sha: string }>(path).catch(() => undefined)
     const json = { message: `chore: upload diagram ${fileName}`, content: data, sha: existing?.sha }
     await this.#api.restRequest(path, { method: 'PUT', json })
 
-    const { githubApi, githubRawContent } = publicHosts()
-    const rawRoot = restUrl === githubApi ? githubRawContent : restUrl.replace(/\/api\/v3$/, '/raw')
-    return { url: `${rawRoot}${repoPath.replace('/repos', '')}/HEAD/${place}` }
+    // For a private repository, the address of the raw file needs a token, while this one needs only a sign-in at GitHub.
+    return { url: `${this.#webUrl}${repoPath.replace('/repos', '')}/blob/HEAD/${place}?raw=true` }
   }
 
   async addSubIssue(parentId: string, childId: string) {

@@ -52,7 +52,7 @@ export async function startGitLab() {
     position: place && {
       new_path: place.path,
       new_line: place.line,
-      old_line: null,
+      old_line: place.oldLine ?? null,
       ...diffRefsOf(hosted.find(number)),
     },
   })
@@ -86,9 +86,12 @@ export async function startGitLab() {
       rules: [{ approvals_required: 1, approved_by: hosted.find(params.iid).isApproved ? [ADA] : [] }],
     }),
     [`GET ${MR}/changes`]: ({ params }) => ({
-      changes: hosted
-        .changesOf(hosted.find(params.iid))
-        .map(({ path, isNew, hunks }) => ({ old_path: path, new_path: path, new_file: isNew, diff: hunks })),
+      changes: hosted.changesOf(hosted.find(params.iid)).map(({ path, oldPath, isNew, hunks }) => ({
+        old_path: oldPath,
+        new_path: path,
+        new_file: isNew,
+        diff: hunks,
+      })),
     }),
     [`POST ${MR}/approve`]({ params }) {
       hosted.find(params.iid).isApproved = true
@@ -99,9 +102,15 @@ export async function startGitLab() {
     [`GET ${MR}/discussions`]: ({ params, query }) =>
       restPage(hosted.commentsOf(params.iid), query).map(discussionJson),
     [`POST ${MR}/discussions`]({ params, json: { body, position } }) {
-      const isInDiff = Object.entries(diffRefsOf(hosted.find(params.iid))).every(([key, sha]) => position[key] === sha)
-      if (!isInDiff || position.old_line) return refusal(400, 'line_code must be a valid line code')
-      const comment = hosted.addComment(params.iid, body, { path: position.new_path, line: position.new_line })
+      const mr = hosted.find(params.iid)
+      const isInDiff = Object.entries(diffRefsOf(mr)).every(([key, sha]) => position[key] === sha)
+      const change = hosted.changesOf(mr).find(({ path }) => path === position.new_path)
+      const isLine = change && position.old_line === hosted.oldLineOf(mr, position.new_path, position.new_line)
+      if (!isInDiff || !isLine || position.old_path !== change.oldPath) {
+        return refusal(400, "line_code can't be blank, must be a valid line code")
+      }
+      const { new_path: path, new_line: line, old_line: oldLine } = position
+      const comment = hosted.addComment(params.iid, body, { path, line, oldLine })
       return new Reply(201, discussionJson(comment))
     },
     [`PUT ${MR}/merge`]({ params, json }) {

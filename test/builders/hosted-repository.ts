@@ -31,7 +31,7 @@ export interface HostedComment {
   number: number
   body: string
   author: string
-  place?: { path: string; line: number; startLine?: number }
+  place?: { path: string; line: number; startLine?: number; oldLine?: number }
 }
 
 export type HostedRepository = ReturnType<typeof createHostedRepository>
@@ -117,9 +117,16 @@ export function createHostedRepository(nextNumber?: () => number) {
         .slice(1)
         .map((text) => ({
           path: / b\/(.*)/.exec(text)?.[1] ?? '',
+          oldPath: /^a\/(.*) b\//.exec(text)?.[1] ?? '',
           isNew: /^new file/m.test(text),
-          hunks: text.slice(text.indexOf('@@')),
+          hunks: /^@@.*/ms.exec(text)?.[0] ?? '',
         }))
+    },
+
+    /** The line's number before the change; undefined for an added line, and an error when there is no such line. */
+    oldLineOf(pr: HostedPullRequest, path: string, line: number): number | undefined {
+      const blame = git('blame', '--porcelain', `-L${line},${line}`, `${endsOf(pr)[0]}..${commitOf(pr)}`, '--', path)
+      return /^boundary$/m.test(blame) ? Number(blame.split(' ')[1]) : undefined
     },
 
     open(fields: Pick<HostedPullRequest, 'head'> & Partial<HostedPullRequest>): HostedPullRequest {

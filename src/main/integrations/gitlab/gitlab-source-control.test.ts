@@ -46,6 +46,26 @@ it('does not report the pipeline of an older commit, and needs neither approvals
   expect(await open().getPrDetails(1)).toMatchObject({ ciStatus: 'PENDING', reviewDecision: null, additions: 0 })
 })
 
+it('comments on every line of a renamed file, whether it was changed or not', async () => {
+  const { hosted, open } = await remoteHosts.gitlab()
+  const lines = Array.from({ length: 40 }, (_, index) => `Line ${index + 1}`)
+  const main = hosted.commit('main', undefined, [{ path: 'old.txt', content: lines.join('\n') }], 'Start')
+  lines.splice(9, 2, 'Changed')
+  lines.splice(29, 0, 'Added', 'Added too')
+  const blob = { path: 'new.txt', sha: hosted.writeBlob(lines.join('\n')) }
+  const commitSha = hosted.writeCommit(hosted.writeTree(undefined, [blob]), [main], 'Rename')
+  hosted.setBranch('feature', commitSha)
+  hosted.open({ head: 'feature' })
+
+  const scm = open()
+  const commented = [1, 9, 10, 11, 20, 29, 30, 31, 32, 41]
+  for (const line of commented) {
+    await scm.postPrReviewComment({ prNumber: 1, commitSha, path: 'new.txt', line, body: 'Why?' })
+  }
+  const { reviewComments } = await scm.listPrComments(1)
+  expect(reviewComments.map(({ line, startLine }) => [line, startLine])).toEqual(commented.map((line) => [line, null]))
+})
+
 it('says when GitLab has left out a part of a large diff', async () => {
   const { hosted, open, intercept } = await remoteHosts.gitlab()
   addPullRequest(hosted, { head: 'feature' })

@@ -18,6 +18,7 @@ import {
   type FileChange,
   isBeingChecked,
   type MergeRequest,
+  oldLineOf,
   type Pipeline,
   toListItem,
   toPrDetails,
@@ -132,7 +133,11 @@ export class GitLabSCM implements SourceControlProvider {
       // Most versions accept only a position in the merge request's own diff. Some refuse others with 500.
       const refs = hasStatus(error, 400, 422, 500) && (await this.#read(iid)).diff_refs
       if (!refs) throw error
-      return post({ base_sha: refs.base_sha, head_sha: refs.head_sha, start_sha: refs.start_sha })
+      const diff = await this.#readChanges(iid).catch(() => undefined)
+      const change = diff?.changes?.find(({ new_path }) => new_path === path)
+      // GitLab finds an unchanged line only by both its numbers, and an added one only by the new number.
+      const before = change && { old_path: change.old_path, old_line: oldLineOf(change, line) }
+      return post({ base_sha: refs.base_sha, head_sha: refs.head_sha, start_sha: refs.start_sha, ...before })
     })
     const id = discussion.notes?.[0]?.id ?? discussion.id
     return { id, url: this.#noteUrl(iid, id) }
@@ -153,7 +158,9 @@ export class GitLabSCM implements SourceControlProvider {
     const reviewComments: ReviewComment[] = []
     for (const note of discussions.flatMap((discussion) => discussion.notes ?? [])) {
       if (!note.position) continue
-      const { new_path: path, new_line: line = null, old_line: startLine = null, head_sha: commitSha } = note.position
+      const { new_path: path, new_line: line = null, old_line: oldLine = null, head_sha: commitSha } = note.position
+      // An unchanged line has both numbers, which are no range. A removed one has only the old number.
+      const startLine = line === null ? oldLine : null
       reviewComments.push({ ...toComment(note), path, line, startLine, commitSha })
     }
     return { comments: notes.map((note) => ({ ...toComment(note), id: `${note.id}` })), reviewComments }

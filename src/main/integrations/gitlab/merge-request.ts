@@ -124,6 +124,23 @@ export function toUnifiedDiff(changes: FileChange[]): string {
   return files.join('\n')
 }
 
+/** The number that an unchanged line has in the file before the change; undefined for an added line. */
+export function oldLineOf({ old_path, new_path, diff }: FileChange, line: number): number | undefined {
+  // GitLab leaves out the diff of a large file. That of a file that was only renamed is empty.
+  if (diff === '' && old_path === new_path) return undefined
+  let newLine = 0
+  let oldLine = line
+  for (const text of diff.split('\n')) {
+    const hunk = /^@@ -\S+ \+(\d+)/.exec(text)
+    if (hunk) newLine = Number(hunk[1]) - 1
+    if (/^[+ ]/.test(text)) newLine++
+    if (text.startsWith('+') && newLine === line) return undefined
+    if (text.startsWith('+') && newLine < line) oldLine--
+    if (text.startsWith('-') && newLine < line) oldLine++
+  }
+  return oldLine
+}
+
 function mergeableStateOf({ detailed_merge_status: detailed, merge_status: legacy }: MergeRequest): string {
   if (detailed) return Object.entries(MERGE_STATUSES).find(([, values]) => values.includes(detailed))?.[0] ?? 'unknown'
   if (legacy === 'can_be_merged') return 'clean'

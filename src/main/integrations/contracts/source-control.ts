@@ -20,6 +20,11 @@ export interface NewReviewComment {
   body: string
 }
 
+export interface CreatedPr extends CreatedItem {
+  /** Tells an agent what is different from what it asked for. */
+  note?: string
+}
+
 export interface PrFilter {
   state?: 'open' | 'closed' | 'all'
   base?: string
@@ -48,7 +53,7 @@ export interface SourceControlProvider {
   getPrDetails(prNumber: number): Promise<PrDetails>
   postPrReviewComment(comment: NewReviewComment): Promise<PostedComment>
   listPrComments(prNumber: number): Promise<{ comments: IssueComment[]; reviewComments: ReviewComment[] }>
-  createPr(title: string, head: string, base: string, body: string, draft?: boolean): Promise<CreatedItem>
+  createPr(title: string, head: string, base: string, body: string, draft?: boolean): Promise<CreatedPr>
   getPrDiff(prNumber: number): Promise<string>
   submitPrReview(prNumber: number, event: PrReviewEvent, body: string): Promise<{ id: string | number }>
   /**

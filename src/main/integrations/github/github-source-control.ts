@@ -8,7 +8,13 @@ import { deleteMergedBranch } from '../contracts/merged-branch'
 import { explainRefusedPr } from '../contracts/missing-base'
 import { refuseNewCommits } from '../contracts/new-commits'
 import { matchesBranchPattern } from '../contracts/pull-request-rules'
-import type { FileToCommit, NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
+import type {
+  CreatedPr,
+  FileToCommit,
+  NewReviewComment,
+  PrFilter,
+  SourceControlProvider,
+} from '../contracts/source-control'
 import type { Transport } from '../http/api-client'
 import { hasStatus } from '../http/api-error'
 import { PAGE_SIZE } from '../http/numbered-pages'
@@ -97,12 +103,24 @@ export class GitHubSCM implements SourceControlProvider {
     }
   }
 
-  async createPr(title: string, head: string, base: string, body: string, draft = false) {
-    const json = { title, head, base, body, draft }
-    const pr = await this.#api
-      .restRequest<PullRequest>(this.#pulls, { method: 'POST', json })
-      .catch((error) => explainRefusedPr(error, base, (branch) => headOf(this.#api, branch)))
-    return { number: pr.number, node_id: pr.node_id, url: pr.html_url }
+  async createPr(title: string, head: string, base: string, body: string, draft = false): Promise<CreatedPr> {
+    const create = async (isDraft: boolean) => {
+      const json = { title, head, base, body, draft: isDraft }
+      const pr = await this.#api.restRequest<PullRequest>(this.#pulls, { method: 'POST', json })
+      return { number: pr.number, node_id: pr.node_id, url: pr.html_url }
+    }
+    try {
+      return await create(draft).catch(async (error) => {
+        // Free accounts have no drafts in private repositories.
+        if (!draft || !hasStatus(error, 422) || !/draft pull requests are not supported/i.test(error.message))
+          throw error
+        const note =
+          'GitHub does not support drafts in this repository, so the pull request is open for review already.'
+        return { ...(await create(false)), note }
+      })
+    } catch (error) {
+      return explainRefusedPr(error, base, (branch) => headOf(this.#api, branch))
+    }
   }
 
   editPr(prNumber: number, { title, body }: { title?: string; body?: string }) {
@@ -113,7 +131,8 @@ export class GitHubSCM implements SourceControlProvider {
     const source = 'github:markPrReady'
     try {
       logger.debug('scm', source, 'fetching PR node_id', { prNumber })
-      const { node_id: prId } = await this.#read(prNumber)
+      const { node_id: prId, draft } = await this.#read(prNumber)
+      if (!draft) return
       logger.debug('scm', source, 'sending markPullRequestReadyForReview mutation', { prNumber, prId })
       await this.#api.graphqlRequest(MARK_READY, { prId })
       logger.debug('scm', source, 'PR marked ready', { prNumber })

@@ -1,9 +1,8 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { parseEpicBranch } from '@shared/epic-branch'
-import type { CreatedItem } from '@shared/issues'
 import { isFinished, isMerged, type PrDetails, type PrListItem, type PullRequestRef } from '@shared/pull-requests'
-import type { SourceControlProvider } from '../contracts/source-control'
+import type { CreatedPr, SourceControlProvider } from '../contracts/source-control'
 import { hasStatus } from '../http/api-error'
 import { findNaming, type IssueNaming, issueNamedBy, issuesInText, withIssueKey, withIssueLine } from './issue-naming'
 import { listPullRequests, type PullRequestRecord, storePullRequest } from './pull-request-records'
@@ -68,7 +67,7 @@ export class IssuePullRequests {
    * Without `issue`, the branch and the text tell which one it is for, if any. Whether a merge closes the issue is left to
    * the text, since the pull request may be only a part of the work.
    */
-  async create(pr: NewPullRequest, issue?: number): Promise<CreatedItem> {
+  async create(pr: NewPullRequest, issue?: number): Promise<CreatedPr> {
     const source = await this.#readSource()
     const { title, head, base, draft } = pr
     const number = issue ?? issueNamedBy(pr, source)

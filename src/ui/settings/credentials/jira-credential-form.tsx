@@ -27,6 +27,12 @@ export function JiraCredentialForm({ account, onFieldBlur }: Props) {
       <TextInput label="Email Address" placeholder="you@example.com" {...field('email')} />
       <PasswordInput
         label="Jira API Token"
+        description={
+          <>
+            Create an API token <b>without scopes</b>. Jira sites refuse those with scopes.
+          </>
+        }
+        inputWrapperOrder={['label', 'input', 'description']}
         placeholder="Enter your Jira API token"
         autoComplete="off"
         {...field('token')}

@@ -27,10 +27,16 @@ interface JiraIssue {
 
 /**
  * A Jira Cloud site with the project SHOP (id 10000), its board 12, and the user Ada. It answers as the site at `url`
- * (store `credential`), and as the OAuth gateway for "cloud-1" when `atlassianApi` is replaced by `url`. The last
- * status is the one for finished issues.
+ * (store `credential`), and as the OAuth gateway for "cloud-1" when `atlassianApi` is replaced by `url`. A finished
+ * issue, by default one in the last status, can only be opened again.
  */
-export async function startJira({ statuses = ['To Do', 'In Progress', 'In Review', 'Human Review', 'Done'] } = {}) {
+export async function startJira({
+  statuses = ['To Do', 'In Progress', 'In Review', 'Human Review', 'Done'],
+  finished = statuses.slice(-1),
+}: {
+  statuses?: string[]
+  finished?: string[]
+} = {}) {
   /** The API tokens and OAuth tokens that are accepted. */
   const tokens = new Set(['jira-secret'])
   const standIn = await startStandIn({
@@ -75,7 +81,7 @@ export async function startJira({ statuses = ['To Do', 'In Progress', 'In Review
 
   function statusJson(name: string) {
     const index = statuses.indexOf(name)
-    const key = index === 0 ? 'new' : index === statuses.length - 1 ? 'done' : 'indeterminate'
+    const key = index === 0 ? 'new' : finished.includes(name) ? 'done' : 'indeterminate'
     return { id: `${100 + index}`, name, statusCategory: { key } }
   }
   const commentsOf = (issue: JiraIssue) =>
@@ -167,7 +173,8 @@ export async function startJira({ statuses = ['To Do', 'In Progress', 'In Review
       return new Reply(204)
     },
     [`GET ${REST}/issue/:key/transitions`]({ params }) {
-      const targets = statuses.filter((name) => name !== find(params.key).status)
+      const { status } = find(params.key)
+      const targets = finished.includes(status) ? statuses.slice(0, 1) : statuses.filter((name) => name !== status)
       return { transitions: targets.map((name) => ({ id: `${statuses.indexOf(name)}`, to: statusJson(name) })) }
     },
     [`POST ${REST}/issue/:key/transitions`]({ params, json }) {

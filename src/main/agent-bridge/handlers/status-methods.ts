@@ -83,7 +83,11 @@ export function createStatusMethods(
     },
 
     async closeIssue(tracker, { issue_number, reason, ...caller }: Caller & { issue_number: number; reason?: string }) {
-      await tracker.closeIssue(issue_number, reason)
+      await tracker.closeIssue(
+        issue_number,
+        reason,
+        reason === 'not_planned' ? undefined : tab.statusName(caller, 'done'),
+      )
       await completeEpicOf(tracker, issue_number, caller)
     },
 
@@ -92,8 +96,9 @@ export function createStatusMethods(
       if (mistake) return { __mcpToolError: mistake }
       const session = end_session && caller.tab_id ? createCallingSession(needs, caller.tab_id, caller) : undefined
       try {
-        await completeSubtaskReview(tracker, { issueNumber: issue_number, commentBody: body, targetStatus: status })
-        tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus: status }])
+        const review = { issueNumber: issue_number, commentBody: body, targetStatus: status }
+        const newStatus = await completeSubtaskReview(tracker, review)
+        tab.announceMoves(caller, [{ issueNumber: issue_number, newStatus }])
       } finally {
         // A wrong status is noticed only after the issue was closed, and nothing later would look at its epic.
         await completeEpicOf(tracker, issue_number, caller)

@@ -43,20 +43,27 @@ export async function submitWork(
   return { prNumber: pr.number, prUrl: pr.url }
 }
 
+/** Compares letters and digits only, because Jira and Linear store a comment in a form of their own. */
 async function hasComment(tracker: IssueTrackerProvider, issueNumber: number, text: string): Promise<boolean> {
+  const lettersOf = (markdown: string) => markdown.replace(/[^\p{L}\p{N}]+/gu, '')
   const comments = await tracker.listIssueComments(issueNumber)
-  return comments.some(({ body }) => body.trim() === text.trim())
+  return comments.some(({ body }) => lettersOf(body) === lettersOf(text))
 }
 
-/** Ends the review of an epic's sub-issue. The comment is posted first, then the issue is closed and moved. */
+/**
+ * Ends the review of an epic's sub-issue. The comment is posted first, then the issue is closed and moved. After a failure
+ * it can be repeated. Answers the status that the issue has in the end.
+ */
 export async function completeSubtaskReview(
   tracker: IssueTrackerProvider,
   review: { issueNumber: number; commentBody: string; targetStatus: string },
-): Promise<void> {
+): Promise<string> {
   const { issueNumber, commentBody, targetStatus } = review
   logger.info('composites', 'completeSubtaskReview', 'completing review', { issueNumber, targetStatus })
-  await tracker.postIssueComment(issueNumber, commentBody)
+  if (!(await hasComment(tracker, issueNumber, commentBody))) await tracker.postIssueComment(issueNumber, commentBody)
   const posted = `The comment on issue ${issueNumber} was posted`
-  await afterwards(posted, () => tracker.closeIssue(issueNumber, 'completed'))
+  const finalStatus = await afterwards(posted, () => tracker.closeIssue(issueNumber, 'completed', targetStatus))
+  if (finalStatus) return finalStatus
   await afterwards(`${posted} and the issue closed`, () => moveIssue(tracker, issueNumber, targetStatus))
+  return targetStatus
 }

@@ -63,7 +63,11 @@ export interface IssueTrackerProvider {
   assignIssue(number: number, assignees: string[]): Promise<void>
   addLabel(number: number, labels: string[]): Promise<void>
   removeLabel(number: number, labels: string[]): Promise<void>
-  closeIssue(number: number, reason?: string): Promise<void>
+  /**
+   * `status` is the one for finished issues. Where that alone closes an issue, as in Jira, the answer is the status that
+   * the issue has afterwards. It can be another one, since an issue that is finished already stays as it is.
+   */
+  closeIssue(number: number, reason?: string, status?: string): Promise<string | undefined>
   /** `data` is Base64. */
   uploadIssueAttachment(number: number, data: string, fileName: string, mimeType: string): Promise<{ url: string }>
   addToProject(numbers: number[]): Promise<Record<string, ProjectEntry>>

@@ -93,7 +93,7 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
     await this.#api.restRequest(this.#issuePath(number), { method: 'PATCH', json: { title, body } })
   }
 
-  async closeIssue(number: number, reason?: string) {
+  async closeIssue(number: number, reason?: string): Promise<undefined> {
     const json = { state: 'closed', state_reason: reason || undefined }
     await this.#api.restRequest(this.#issuePath(number), { method: 'PATCH', json })
   }

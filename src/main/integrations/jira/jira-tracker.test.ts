@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { replacePublicHosts } from '../../../../test/builders/public-hosts'
 import { remoteTrackers } from '../../../../test/builders/remote-trackers'
 import { Reply } from '../../../../test/builders/stand-in'
+import { completeSubtaskReview } from '../composites/finish-work'
 
 const JQL = 'project = SHOP AND labels = "ivra" AND status in ({statuses}) ORDER BY rank'
 const scrum = (site: string): TrackerParams => ({
@@ -107,6 +108,24 @@ it('names the possible targets of a refused move, and keeps finished moves when 
     2: { success: true },
     3: { success: false, error: expect.stringContaining('Jira API returned 401') },
   })
+})
+
+it('finishes a review in the wanted status, can repeat it, and leaves an issue that somebody finished otherwise', async () => {
+  const finished = ["Won't Do", 'Done']
+  const jira = await remoteTrackers.jira({ statuses: ['To Do', 'In Review', ...finished], finished })
+  jira.addIssue({ status: 'In Review' })
+  jira.addIssue({ status: "Won't Do" })
+  const commentBody = '**Verified:** the *form*\n**Next steps:**\n* none'
+  const finish = (issueNumber: number) =>
+    completeSubtaskReview(jira.open(), { issueNumber, commentBody, targetStatus: 'Done' })
+
+  const errors = { resolution: 'Resolution is required.' }
+  jira.intercept(({ method, path }) => method === 'POST' && path.endsWith('/transitions') && new Reply(400, { errors }))
+  await expect(finish(1)).rejects.toThrow('Resolution is required')
+  jira.intercept()
+  expect([await finish(1), await finish(1), await finish(2)]).toEqual(['Done', 'Done', "Won't Do"])
+  expect(jira.issues.map(({ status }) => status)).toEqual(['Done', "Won't Do"])
+  expect(jira.comments.map(({ number }) => number)).toEqual([1, 2])
 })
 
 it('assigns by name, unassigns, and uploads attachments', async () => {

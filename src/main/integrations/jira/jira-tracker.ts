@@ -137,10 +137,15 @@ export class JiraTracker implements IssueTrackerProvider {
     )
   }
 
-  async closeIssue(number: number) {
+  async closeIssue(number: number, _reason?: string, status = '') {
+    const current = await this.#readField(number, 'status')
+    // Somebody may have finished it on purpose as "Won't Do".
+    if (current && (stateOf(current) === 'CLOSED' || equalsIgnoringCase(current.name, status))) return current.name
+    if (status) return this.#transitionTo(number, status)
     const transition = (await this.#listTransitions(number)).find(({ to }) => stateOf(to) === 'CLOSED')
     if (!transition) throw new Error(`No transition to a "Done" status found for ${this.#keyOf(number)}`)
     await this.#transition(number, transition.id)
+    return transition.to.name
   }
 
   async reorderIssue(): Promise<void> {
@@ -263,15 +268,7 @@ export class JiraTracker implements IssueTrackerProvider {
       const currentStatus = (await this.#readField(issueNumber, 'status'))?.name ?? ''
       if (!equalsIgnoringCase(currentStatus, expectedStatus)) return { updated: false, currentStatus }
     }
-    const transitions = await this.#listTransitions(issueNumber)
-    const transition = transitions.find(({ to }) => equalsIgnoringCase(to.name, newStatus))
-    if (!transition) {
-      const targets = transitions.map(({ to }) => to.name).join(', ')
-      throw new Error(
-        `No transition to "${newStatus}" found for ${this.#keyOf(issueNumber)}. Available targets: ${targets}`,
-      )
-    }
-    await this.#transition(issueNumber, transition.id)
+    await this.#transitionTo(issueNumber, newStatus)
     return { updated: true, currentStatus: newStatus }
   }
 
@@ -279,6 +276,17 @@ export class JiraTracker implements IssueTrackerProvider {
     const normalize = (name: string) => normalizeStatus(name).replaceAll('_', '')
     const names = Object.keys(this.#params.status_options ?? {})
     return names.length === 0 || names.some((name) => normalize(name) === normalize(status))
+  }
+
+  async #transitionTo(number: number, status: string): Promise<string> {
+    const transitions = await this.#listTransitions(number)
+    const transition = transitions.find(({ to }) => equalsIgnoringCase(to.name, status))
+    if (!transition) {
+      const targets = transitions.map(({ to }) => to.name).join(', ')
+      throw new Error(`No transition to "${status}" found for ${this.#keyOf(number)}. Available targets: ${targets}`)
+    }
+    await this.#transition(number, transition.id)
+    return transition.to.name
   }
 
   async #listTransitions(number: number) {

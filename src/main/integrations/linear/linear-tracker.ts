@@ -115,7 +115,7 @@ export class LinearTracker implements IssueTrackerProvider {
     return this.#changeLabels('issueRemoveLabel', number, labels)
   }
 
-  async closeIssue(number: number) {
+  async closeIssue(number: number): Promise<undefined> {
     const id = await this.#idOf(number)
     const state = (await this.#team.listStates()).find(({ type }) => type === 'completed')
     if (!state) throw new Error(`No completed workflow state found for team ${this.#teamKey}`)

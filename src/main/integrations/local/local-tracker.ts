@@ -145,7 +145,7 @@ export class LocalTracker implements IssueTrackerProvider {
     this.#change(number, 'labels = ?', JSON.stringify(kept))
   }
 
-  async closeIssue(number: number) {
+  async closeIssue(number: number): Promise<undefined> {
     // There may be another from before, which the workflow no longer has.
     const closed = this.#connection.queryOne<{ id: string }>(
       `SELECT status.id FROM local_issue_statuses AS status JOIN local_issue_states AS state ON state.id = state_id

@@ -49,11 +49,12 @@ function desktopFile(appName: string, type: string, command: string[]): string {
   ].join('\n')
 }
 
-/** The file's own rules: a quoted argument, then the escapes of a string value, and "%" begins a field. */
+/**
+ * The file's own rules: a quoted argument, then the escapes of a string value, and "%" begins a field. On desktops that it
+ * does not know, such as i3 and Sway, `xdg-open` reads the file itself and takes quotes for a part of the program's name.
+ */
 function quoteForExec(argument: string): string {
-  const quoted = argument
-    .replace(/["`$\\]/g, '\\$&')
-    .replaceAll('\\', '\\\\')
-    .replaceAll('%', '%%')
-  return `"${quoted}"`
+  const literal = argument.replaceAll('%', '%%')
+  if (!/[\s"'`$\\<>~|&;*?#()]/.test(argument)) return literal
+  return `"${literal.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`
 }

@@ -107,9 +107,7 @@ export async function runCreateFlow(
     prUrl = opened.url
     return { prNumber: opened.number, prUrl }
   })
-  // Not left to the page that asked: it may have been reloaded, and would offer to create the pull request again.
-  storePullRequest(flow.connection, tabId, prNumber, prUrl)
-  flow.broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number: prNumber, url: prUrl }, repoWindowId)
+  associatePullRequest(flow, tabId, prNumber, prUrl)
   const { issueKey, issueNumber } = issue
   // An earlier attempt may have created it.
   if (findTab(flow.connection, tabId)?.last_created_issue_number === issueNumber) {
@@ -117,6 +115,18 @@ export async function runCreateFlow(
   }
   const issueUrl = (known ?? checkpoint.issue)?.issueUrl ?? ''
   return { issueKey, issueNumber, issueUrl, ...(known && { isKnownIssue: true }), branch, prNumber, prUrl }
+}
+
+/** Stored here, since a page that is just reloading misses the event, and would offer to create the pull request again. */
+export function associatePullRequest(
+  { connection, broadcastIvraEvent }: Pick<Flow, 'connection' | 'broadcastIvraEvent'>,
+  tabId: string,
+  number: number,
+  url: string,
+): void {
+  storePullRequest(connection, tabId, number, url)
+  const projectId = findTab(connection, tabId)?.repository_window_id
+  broadcastIvraEvent(tabId, 'ivra.v1.pullRequestAssociated', { number, url }, projectId)
 }
 
 /** The branch that is checked out, unless it is somebody else's, or one that work on an issue only starts from. */

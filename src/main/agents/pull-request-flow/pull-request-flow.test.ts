@@ -56,6 +56,7 @@ async function setUp(given?: Awaited<ReturnType<typeof createTrackedProject>>) {
     column: (sql: string) => project.connection.queryAll<object>(sql).flatMap(Object.values),
     create: (tabId = tab.id) =>
       ask('pr.beginCreate', tabId, 'Fix: Login -- Crash!!', true) as Promise<CreatedPullRequest>,
+    associate: (number: number, url: string) => ask('pr.associatePr', tab.id, number, url),
     update: (tabId = tab.id) => ask('pr.beginUpdate', tabId, 'More'),
   }
 }
@@ -88,6 +89,14 @@ it('opens one local pull request for two requests at once, and updates it', asyn
   write('more.txt')
   expect(await update()).toEqual({ pushed: false })
   expect(git('log', '--format=%s', `main..${BRANCH}`)).toBe('More\nISSUE-1 - Fix: Login -- Crash!!')
+})
+
+it('stores the pull request that a page names for a tab, and tells the windows', async () => {
+  const { associate, tab, column, events } = await setUp()
+  const url = 'https://github.com/acme/shop/pull/7'
+  await associate(7, url)
+  expect(column(`SELECT pr_number, pr_url FROM repository_window_tab WHERE id = '${tab.id}'`)).toEqual([7, url])
+  expect(events).toContainEqual([tab.id, 'ivra.v1.pullRequestAssociated', { number: 7, url }])
 })
 
 /** Gives the project an origin on GitHub, and an account there. */

@@ -3,7 +3,7 @@ import { findTab } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import type { CreatedPullRequest, PrFlowRequest, PrFlowRun } from '@shared/pull-requests'
 import type { Agents } from '../agents'
-import { type PrFlowCheckpoint, runCreateFlow } from './create-flow'
+import { associatePullRequest, type PrFlowCheckpoint, runCreateFlow } from './create-flow'
 import type { Flow, FlowNeeds } from './flow-step'
 import { refuseDuringRebase } from './git-steps'
 import { runUpdateFlow } from './update-flow'
@@ -84,6 +84,7 @@ export function registerPrFlowHandlers(
   endpoint.handle('pr.beginUpdate', (_window, tabId, message) =>
     run(tabId, { mode: 'update', message }, (flow) => runUpdateFlow(flow, message)),
   )
+  endpoint.on('pr.associatePr', (_window, tabId, number, url) => associatePullRequest(needs, tabId, number, url))
   endpoint.onSubscribed('pr.onFlow', (window) => {
     for (const latest of runs.values()) endpoint.push(window, 'pr.onFlow', latest)
   })

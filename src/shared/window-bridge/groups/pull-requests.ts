@@ -6,6 +6,7 @@ type OfTab = (tabId: string, callback: (progress: PrStepProgress) => void) => ()
 export const pullRequestMembers = {
   'pr.beginCreate': request<[tabId: string, title: string, includeIssueKey: boolean], CreatedPullRequest>(),
   'pr.beginUpdate': request<[tabId: string, commitMessage: string], { pushed: boolean }>(),
+  'pr.associatePr': command<[tabId: string, number: number, url: string]>(),
   'pr.addPendingMerge': request<[projectId: string, merge: PendingMerge]>(),
   'pr.removePendingMerge': request<[projectId: string, prNumber: number]>(),
   'pr.listPendingMerges': request<[projectId: string], PendingMerge[]>(),

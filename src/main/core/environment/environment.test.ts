@@ -18,11 +18,11 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 describe.skipIf(process.platform === 'win32')('the PATH of the login shell', () => {
   const inherited = '/bin:/usr/bin:/only/here'
-  const repair = async (profile: string, timeLimit = 15_000) => {
+  const repair = async (profile: string, timeLimit = 15_000, editor?: string) => {
     writeFileSync(join(folder, '.bash_profile'), profile)
-    const env: NodeJS.ProcessEnv = { HOME: folder, SHELL: '/bin/bash', PATH: inherited }
+    const env: NodeJS.ProcessEnv = { HOME: folder, SHELL: '/bin/bash', PATH: inherited, EDITOR: editor }
     await repairLoginPath({ platform: 'linux', env }, timeLimit)
-    return env.PATH
+    return env
   }
   const isRunning = (pidFile: string) => {
     const pid = Number(readFileSync(join(folder, pidFile), 'utf8'))
@@ -31,18 +31,26 @@ describe.skipIf(process.platform === 'win32')('the PATH of the login shell', () 
   }
 
   it('is taken over, whatever else the start-up files do', async () => {
-    const path = await repair(`
+    const { PATH, EDITOR } = await repair(`
+      set -eu
       export PATH="/my/tools:/usr/bin:/bin"
       echo Welcome; printf 'no line end'
-      read -r line; read -r line < /dev/tty
+      read -r line || read -r line < /dev/tty || true
       sleep 60 & echo $! > "$HOME/left"
     `)
-    expect(path).toBe('/my/tools:/usr/bin:/bin:/only/here')
+    expect(PATH).toBe('/my/tools:/usr/bin:/bin:/only/here')
+    expect(EDITOR).toBeUndefined()
     await vi.waitFor(() => expect(isRunning('left')).toBe(false), 5000)
   })
 
+  it("brings the user's editor, unless this process has another", async () => {
+    expect(await repair('export EDITOR="code --wait"')).toMatchObject({ EDITOR: 'code --wait' })
+    expect(await repair('export EDITOR=vi', undefined, 'nano')).toMatchObject({ EDITOR: 'nano' })
+  })
+
   it('is not waited for without end', async () => {
-    expect(await repair('export PATH=/my/tools; echo $$ > "$HOME/shell"; /bin/sleep 60', 1000)).toBe(inherited)
+    const profile = 'export PATH=/my/tools; echo $$ > "$HOME/shell"; /bin/sleep 60'
+    expect(await repair(profile, 1000)).toMatchObject({ PATH: inherited })
     await vi.waitFor(() => expect(isRunning('shell')).toBe(false), 5000)
   })
 
@@ -143,6 +151,7 @@ it("keeps the user's npm settings, and not those of the folder in which `npm sta
     ...{ npm_package_json: join(folder, 'package.json'), npm_package_name: 'ivra', npm_config_prefix: '/usr' },
     ...{ npm_config_engine_strict: 'true', npm_config_fund: '', npm_config_registry: 'https://npm.example.com' },
     PATH: path(join(folder, 'node_modules/.bin'), '/shop/node_modules/.bin', '/bin'),
+    EDITOR: 'vi',
   }
   forgetNpmStart(env)
   expect(env).toEqual({

@@ -34,6 +34,8 @@ export function forgetNpmStart(env: NodeJS.ProcessEnv): void {
       name,
     )
   for (const name of Object.keys(env)) if (isOfScript(name) || settings.includes(name)) delete env[name]
+  // npm's default, which git would prefer to its own. The login shell knows whether the user has chosen it.
+  if (env.EDITOR === 'vi') delete env.EDITOR
 
   const programs = join(folder, 'node_modules', '.bin')
   env.PATH = env.PATH?.split(delimiter)

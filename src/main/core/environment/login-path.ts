@@ -6,27 +6,36 @@ import { mergePaths } from './merge-paths'
 type Machine = Pick<NodeJS.Process, 'platform' | 'env'>
 
 /**
- * Desktops start applications with a bare PATH, so the user's login shell is asked for the one that their terminal has.
- * After any failure, PATH stays as it is.
+ * Desktops start applications with a bare PATH, so the user's login shell is asked for the one that their terminal has,
+ * and for their editor. After any failure, both stay as they are.
  */
 export async function repairLoginPath({ platform, env }: Machine, timeLimitMs: number): Promise<void> {
   if (platform === 'win32') return
-  const loginPath = await askLoginShell(env, timeLimitMs).catch(() => undefined)
+  const login = await askLoginShell(env, timeLimitMs).catch(() => undefined)
   // Entries that only this process has may come from the terminal it was started in.
-  if (loginPath) env.PATH = mergePaths(platform, loginPath, env.PATH)
+  if (login?.path) env.PATH = mergePaths(platform, login.path, env.PATH)
+  if (login?.editor) env.EDITOR ??= login.editor
 }
 
 /** Enough for the longest PATH; a shell that prints without end must not fill the memory. */
 const MAX_OUTPUT = 1_000_000
 
-async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise<string | undefined> {
+interface LoginEnvironment {
+  path?: string
+  editor?: string
+}
+
+async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise<LoginEnvironment | undefined> {
   const program = env.SHELL || userInfo().shell
   if (!program) return undefined
 
   // Start-up files print greetings and window titles, and a title may show the command itself.
   const marker = `ivra-${randomUUID()}`
-  const answer = new RegExp(`${marker}\n(.*)\n${marker}\n`)
-  const shell = spawn(program, ['-ilc', `echo ${marker}; printenv PATH; echo ${marker}`], {
+  const answer = new RegExp(`${marker}\n(.*)\n(.*)\n${marker}\n`)
+  // Shells differ in how they expand variables, and some exit at the first that is not set. Without a second command, zsh
+  // would be replaced by the first one and skip its logout files.
+  const question = `/bin/sh -c 'printf "%s\\n" ${marker} "$PATH" "$EDITOR" ${marker}'; echo`
+  const shell = spawn(program, ['-ilc', question], {
     // In a session of its own the shell can neither read from the terminal Ivra was started in nor take it over.
     detached: true,
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -43,12 +52,12 @@ async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise
 
   return new Promise((resolve, reject) => {
     let output = ''
-    let path: string | undefined
+    let login: LoginEnvironment | undefined
     let exited = false
     const finish = () => {
       clearTimeout(timer)
       shell.stdout.destroy()
-      resolve(path)
+      resolve(login)
     }
     const timer = setTimeout(() => {
       if (!exited) signalGroup('SIGKILL')
@@ -56,19 +65,20 @@ async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise
     }, timeLimit)
 
     shell.stdout.setEncoding('utf8').on('data', (text: string) => {
-      if (path !== undefined) return
+      if (login) return
       output = (output + text).slice(-MAX_OUTPUT)
-      path = answer.exec(output)?.[1]
-      if (path === undefined) return
+      const [isAnswered, path, editor] = answer.exec(output) ?? []
+      if (!isAnswered) return
+      login = { path, editor }
       if (exited) finish()
       // The shell may still be busy with its logout files; it keeps the rest of its time for them.
-      else resolve(path)
+      else resolve(login)
     })
     shell.on('exit', () => {
       exited = true
       // Ends the programs that the start-up files have left running, with the signal of a closed terminal.
       signalGroup('SIGHUP')
-      if (path !== undefined) finish()
+      if (login) finish()
     })
     shell.on('close', finish)
     shell.on('error', (error) => {

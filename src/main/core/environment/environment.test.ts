@@ -80,9 +80,13 @@ describe.skipIf(process.platform === 'win32')('the PATH of the Windows registry'
   }
 
   it('comes before the inherited one, each entry once', async () => {
-    const env = withRegistry('C:\\Tools;%SystemRoot%;;', ' c:\\tools ;D:\\Mine', ';C:\\TOOLS;E:\\Old')
+    const user = ' c:\\tools ;"D:\\My Tools";%GONE%\\bin;bin'
+    const env = {
+      ...withRegistry('%SystemRoot%\\system32;C:\\Tools;;', user, ';C:\\TOOLS;.;E:\\Old'),
+      SystemRoot: 'C:\\Windows',
+    }
     await rebuildWindowsPath('win32', env)
-    expect(env.PATH).toBe(`C:\\Tools;%SystemRoot%;D:\\Mine;${folder}:;E:\\Old`)
+    expect(env.PATH).toBe(`C:\\Windows\\system32;C:\\Tools;D:\\My Tools;${folder}:;E:\\Old`)
   })
 
   it('does without a key that cannot be read', async () => {

@@ -21,7 +21,10 @@ export async function readWindowsPath(env: NodeJS.ProcessEnv): Promise<string> {
     queryRegistryPath(MACHINE_ENVIRONMENT_KEY, env),
     queryRegistryPath(USER_ENVIRONMENT_KEY, env),
   ])
-  return mergePaths('win32', machine, user, env.PATH)
+  const expanded = [machine, user].map((path) =>
+    path?.replace(/%([^%;]+)%/g, (reference, name: string) => env[name] ?? reference),
+  )
+  return mergePaths('win32', ...expanded, env.PATH)
 }
 
 /** An application that Windows starts at login, or after an update, may have an outdated PATH. */

@@ -1,4 +1,5 @@
 import { type ChildProcess, type ExecFileOptions, spawn } from 'node:child_process'
+import { locateProgram } from './locate-program'
 
 interface Start {
   program: string
@@ -96,6 +97,14 @@ let lastId = 0
 
 /** Like `execFile`, without holding this process up. */
 export async function runProgram({ signal, ...start }: Start): Promise<Ending> {
+  // The helper's own environment is stale: PATH is repaired after it has started.
+  const env = { ...(start.options.env ?? process.env) }
+  let program: string
+  try {
+    program = await locateProgram(start.program, env)
+  } catch (error) {
+    return { stdout: '', stderr: '', error: error as Ending['error'] }
+  }
   signal?.throwIfAborted()
   const id = ++lastId
   const cancel = () => waiting.has(id) && starter?.send({ id, isCancelled: true })
@@ -105,9 +114,7 @@ export async function runProgram({ signal, ...start }: Start): Promise<Ending> {
       starter ??= startStarter()
       waiting.set(id, { resolve, reject })
       starter.channel?.ref()
-      // The helper's own environment is stale: PATH is repaired after it has started.
-      const options = { ...start.options, env: { ...(start.options.env ?? process.env) } }
-      starter.send({ id, ...start, options })
+      starter.send({ id, ...start, program, options: { ...start.options, env } })
     })
   } finally {
     signal?.removeEventListener('abort', cancel)
@@ -119,8 +126,6 @@ function startStarter(): ChildProcess {
   const child = spawn(process.execPath, ['--single-threaded', '-e', STARTER], {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
-    // Windows would look for a program in the working directory first, which may be anybody's project. Node.js 22 obeys.
-    env: { ...process.env, NoDefaultCurrentDirectoryInExePath: '1' },
     // Ctrl+C in a terminal would end it before the program itself has ended.
     detached: process.platform !== 'win32',
     windowsHide: true,

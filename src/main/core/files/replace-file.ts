@@ -1,4 +1,5 @@
 import { chmodSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { retryBriefly } from './retry-while-in-use'
 
 /**
  * Writes a file atomically, unless it has that content already. A link in its place is replaced, not followed.
@@ -13,7 +14,7 @@ export function replaceFile(path: string, content: string | Buffer): void {
     // "wx" also keeps a link that a cloned project has here from being followed.
     writeFileSync(next, content, { flag: 'wx' })
     if (existing) chmodSync(next, existing.mode)
-    renameSync(next, path)
+    retryBriefly(() => renameSync(next, path))
   } finally {
     rmSync(next, { force: true })
   }

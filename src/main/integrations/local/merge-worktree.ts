@@ -41,7 +41,9 @@ function isAbandoned(folder: string): boolean {
 }
 
 async function removeMergeWorktree(repository: string, folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true })
+  // On Windows a virus scanner may still read in it. That must not fail a finished merge: what stays is removed later, as
+  // an abandoned one.
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
   // The second --force is for a worktree that is still locked because git was killed while adding it.
   await git(repository, ['worktree', 'remove', '--force', '--force', folder]).catch(() => {})
 }

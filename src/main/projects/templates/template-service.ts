@@ -4,6 +4,7 @@ import type { ReadableStream } from 'node:stream/web'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import { writeProjectFile } from '@main/core/files/project-file'
+import { retryWhileInUse } from '@main/core/files/retry-while-in-use'
 import { describeNetworkError, publicHosts } from '@main/integrations'
 import {
   ListTemplatesResponseSchema,
@@ -74,9 +75,9 @@ async function createProject(archive: ReadableStream, directory: string, templat
   try {
     await unpackArchive(archive, unfinished)
     writeProjectFile(unfinished, '.ivra/template-metadata.json', `${JSON.stringify({ templateId }, null, 2)}\n`)
-    await rename(unfinished, directory)
+    await retryWhileInUse(() => rename(unfinished, directory))
   } catch (error) {
-    await rm(created ?? unfinished, { recursive: true, force: true })
+    await rm(created ?? unfinished, { recursive: true, force: true, maxRetries: 5 })
     throw error
   }
 }

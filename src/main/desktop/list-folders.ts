@@ -1,6 +1,7 @@
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 /** One folder with its subfolders, for the folder dialog. */
 interface FolderListing {
@@ -10,23 +11,31 @@ interface FolderListing {
   problem?: string
 }
 
+/** A mapped drive whose server is away keeps its callers waiting. */
+const DRIVE_LIMIT_MS = 500
+
 /** Lists a folder as the user has typed it, starting from `before`, which stays when the new one cannot be read. */
-export async function listFolders(typed: string, before?: FolderListing): Promise<FolderListing> {
-  const path = resolve(before?.path ?? homedir(), typed.replace(/^~(?=$|[\\/])/, homedir))
+export async function listFolders(
+  typed: string,
+  before?: FolderListing,
+  findDrives = listDrives,
+): Promise<FolderListing> {
+  // Windows copies a path with quotation marks.
+  const plain = typed.replace(/^"(.+)"$/, '$1').replace(/^~(?=$|[\\/])/, homedir)
+  const path = resolve(before?.path ?? homedir(), plain)
   try {
     const entries = await readdir(path, { withFileTypes: true })
     const isFolder = await Promise.all(
       entries.map((entry) => entry.isDirectory() || (entry.isSymbolicLink() && leadsToFolder(join(path, entry.name)))),
     )
     const names = entries.filter(({ name }, index) => isFolder[index] && !name.startsWith('.')).map(({ name }) => name)
+    const folders = names
+      .toSorted((one, other) => one.localeCompare(other))
+      .map((name) => ({ name, path: join(path, name) }))
     const parent = dirname(path)
-    return {
-      path,
-      parent: parent === path ? undefined : parent,
-      folders: names
-        .toSorted((one, other) => one.localeCompare(other))
-        .map((name) => ({ name, path: join(path, name) })),
-    }
+    if (parent !== path) return { path, parent, folders }
+    const otherDrives = (await findDrives()).filter((drive) => drive !== path)
+    return { path, folders: [...otherDrives.map((drive) => ({ name: drive, path: drive })), ...folders] }
   } catch (error) {
     const isForbidden = ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
     const problem = isForbidden ? `You have no right to read ${path}.` : `There is no folder ${path}.`
@@ -44,6 +53,14 @@ export async function createFolder(name: string, inside: FolderListing): Promise
     return { ...inside, problem: exists ? `"${name}" exists already.` : `No folder can be made in ${inside.path}.` }
   }
   return listFolders(join(inside.path, name), inside)
+}
+
+/** The roots of all drives. Only Windows has several, and no folder above them. */
+export async function listDrives(platform = process.platform, exists = leadsToFolder): Promise<string[]> {
+  if (platform !== 'win32') return []
+  const roots = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`)
+  const found = await Promise.all(roots.map((root) => Promise.race([exists(root), sleep(DRIVE_LIMIT_MS, false)])))
+  return roots.filter((_, index) => found[index])
 }
 
 const leadsToFolder = (path: string) =>

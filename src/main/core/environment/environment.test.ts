@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { processesWith } from '../../../../test/builders/processes'
 import { withDirectoryPickerDefaults } from './directory-picker'
 import { forgetInheritedRepository, forgetNpmStart } from './inherited-environment'
+import { lastingPathOf } from './lasting-path'
 import { repairLoginPath } from './login-path'
 import { resolveSocketPath } from './socket-path'
 import { queryRegistryPath, rebuildWindowsPath, USER_ENVIRONMENT_KEY } from './windows-path'
@@ -138,6 +139,14 @@ describe('the socket of the agent bridge', () => {
 it('starts choosing a directory at home, unless told otherwise', () => {
   expect(withDirectoryPickerDefaults({ title: 'Choose' })).toEqual({ title: 'Choose', defaultPath: homedir() })
   expect(withDirectoryPickerDefaults({ defaultPath: '/code' })).toEqual({ defaultPath: '/code' })
+})
+
+it("names Homebrew's Node.js by the link that an update keeps", () => {
+  const installed = ['/opt/homebrew/opt/node@22/bin/node', '/usr/bin/node']
+  const find = (program: string) => lastingPathOf(program, (path) => installed.includes(String(path)))
+  expect(find('/opt/homebrew/Cellar/node@22/22.13.1/bin/node')).toBe('/opt/homebrew/opt/node@22/bin/node')
+  expect(find('/usr/local/Cellar/node/24.1.0/bin/node')).toBe('/usr/local/Cellar/node/24.1.0/bin/node')
+  expect(find('/usr/bin/node')).toBe('/usr/bin/node')
 })
 
 it('lets git work in the folder it is started in, wherever Ivra was started from', () => {

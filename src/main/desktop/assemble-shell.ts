@@ -1,6 +1,6 @@
 import type { Server } from 'node:http'
 import type { ShellOptions } from '.'
-import type { Browser } from './browser'
+import { type Browser, isUnknownCommand } from './browser'
 import { createDialogs } from './dialogs'
 import { findBrowser } from './find-browser'
 import type { FirstWindowMemory } from './first-window'
@@ -155,8 +155,7 @@ export function assembleShell({
       .page(firstPage.session)
       .send('Emulation.getScreenInfos')
       .catch((error: Error) => {
-        // So an older browser answers a command that it does not know.
-        if (!error.message.endsWith("wasn't found")) throw error
+        if (!isUnknownCommand(error)) throw error
         const browser = findBrowser()
         throw new Error(`${browser} is too old. Update it, or name another browser in the setting IVRA_BROWSER.`)
       })

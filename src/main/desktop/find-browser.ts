@@ -29,25 +29,45 @@ const WINDOWS_PROGRAMS = [
   'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
 ]
 
+/** The browser that has last shown the windows. */
+let working: string | undefined
+
+/** The path of the browser that shows the windows, or will show them. */
+export function findBrowser(): string | undefined {
+  return findBrowsers()[0]
+}
+
 /**
- * The path of an installed browser that can host the windows. The variable IVRA_BROWSER, a path or the name of a
+ * The installed browsers that can show the windows, the best first. The variable IVRA_BROWSER, a path or the name of a
  * command, wins: when it names nothing that can be run, no other browser is taken in its place.
  */
-export function findBrowser(): string | undefined {
+export function findBrowsers(): string[] {
   const { env, platform } = process
-  const chosen = env.IVRA_BROWSER
-  if (chosen) return /[\\/]/.test(chosen) ? runnable(resolve(chosen)) : onPath([chosen], env)
-  const installed = usualPlaces(env, platform).flatMap((path) => runnable(path) ?? [])
-  if (platform === 'darwin') return chooseMacBrowser(installed) ?? onPath(COMMANDS, env)
-  return onPath(COMMANDS, env) ?? installed[0]
+  const named = env.IVRA_BROWSER
+  const installed = named ? [] : usualPlaces(env, platform).flatMap((path) => runnable(path) ?? [])
+  if (platform === 'darwin' && installed.length > 0) {
+    const sorted = sortMacBrowsers(installed)
+    return [...sorted.filter((path) => path === working), ...sorted.filter((path) => path !== working)]
+  }
+  const isPath = named && /[\\/]/.test(named)
+  const found = isPath ? runnable(resolve(named)) : onPath(named ? [named] : COMMANDS, env)
+  return [found ?? installed[0] ?? []].flat()
+}
+
+/** Has `findBrowser` answer the browser that could be started. */
+export function rememberWorkingBrowser(path: string): void {
+  working = path
 }
 
 /**
  * macOS runs an application once: while its browser shows the windows, the user's own links and clicks in the Dock go
- * there too. So another than the user's default browser is taken, if there is one.
+ * there too. So the user's default browser comes last.
  */
-export function chooseMacBrowser(installed: string[], readHandlers = readMacHandlers): string | undefined {
-  return (installed.length > 1 && installed.find((path) => !isMacDefaultBrowser(path, readHandlers))) || installed[0]
+export function sortMacBrowsers(installed: string[], readHandlers = readMacHandlers): string[] {
+  if (installed.length < 2) return installed
+  const handlers = readHandlers()
+  const isDefault = (path: string) => isMacDefaultBrowser(path, () => handlers)
+  return [...installed.filter((path) => !isDefault(path)), ...installed.filter(isDefault)]
 }
 
 /** Whether macOS opens the user's web pages with this program. */

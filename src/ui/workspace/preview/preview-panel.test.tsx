@@ -373,15 +373,18 @@ it('opens a requested diff where the file has changed: unsaved, in the pull requ
   ])
   mainProcess.answer('tracker.getPrFileDiff', () => diff('in the pull request'))
   const request = (path: string) => act(() => useTabViewStore.getState().requestDiffFile(id, path))
+  // Once the highlighter is loaded, it may divide the text into several elements.
+  const shows = (path: string, text: string) =>
+    waitFor(() => expect(screen.getByLabelText(`Diff of ${path}`).textContent).toContain(text))
 
   request('a.txt')
-  await screen.findByText('unsaved')
+  await shows('a.txt', 'unsaved')
   request('b.txt')
-  await screen.findByText('in the pull request')
+  await shows('b.txt', 'in the pull request')
 
   // A host shows the changes of its pull requests itself.
   act(() => patchTab(id, { pullRequest: { number: 7, url: '', details: { ...DETAILS, changesUrl: 'https://a.b' } } }))
-  await screen.findByText('committed to b.txt')
+  await shows('b.txt', 'committed to b.txt')
   fireEvent.click(screen.getByRole('button', { name: 'Changes' }))
   await screen.findByText('Fixes #3')
 })

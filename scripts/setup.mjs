@@ -20,7 +20,8 @@ const buildSettings = Object.entries(process.env).filter(([name]) => /^(VITE_.*|
 const steps = {
   packages: {
     says: 'Installing the packages (a minute or two)',
-    product: 'node_modules',
+    // Other package managers replace SQLite without building it, and its stamp goes with it.
+    product: 'node_modules/better-sqlite3',
     inputs: ['package-lock.json'],
     ready: packagesFit,
     make: installPackages,
@@ -153,12 +154,15 @@ function packagesFit() {
       ([path, { version, optional }]) =>
         path === '' || present[path]?.version === version || (optional && !present[path]),
     )
-    return (
-      fits && spawnSync(process.execPath, ['-e', "require('better-sqlite3')(':memory:')"], { cwd: root }).status === 0
-    )
+    return fits && canLoadSqlite()
   } catch {
     return false
   }
+}
+
+/** Tried in another process: this one would remember where it has not found SQLite. */
+function canLoadSqlite() {
+  return spawnSync(process.execPath, ['-e', "require('better-sqlite3')(':memory:')"], { cwd: root }).status === 0
 }
 
 async function installPackages() {
@@ -172,6 +176,12 @@ async function installPackages() {
     }
     throw error
   }
+  if (canLoadSqlite()) return
+  throw new Error(
+    process.env.npm_config_ignore_scripts === 'true'
+      ? 'SQLite has not been built, since npm is set to ignore install scripts. Allow them with "npm config set ignore-scripts false" and start again.'
+      : 'SQLite cannot be loaded. Delete node_modules and start again.',
+  )
 }
 
 function compilers() {

@@ -22,7 +22,9 @@ export function spawnClaude(
   onUnknownOption: () => void,
 ): SupervisedProcess {
   if (isolation.kind === 'host') {
-    const child = new SupervisedProcess(command, args, { cwd, env, mark: createAgentMark() })
+    // For a script, the SDK only says "node", which the system may find in the agent's own folder.
+    const program = command === 'node' ? process.execPath : command
+    const child = new SupervisedProcess(program, args, { cwd, env, mark: createAgentMark() })
     return followFailure('claude', child, onUnknownOption)
   }
 

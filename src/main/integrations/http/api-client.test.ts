@@ -24,6 +24,7 @@ it('follows a redirect within the origin, unless it would turn a write into a re
   const write = { method: 'POST', json: { a: 1 } }
 
   expect(await api.json('/301')).toEqual({ method: 'GET', token: 'Bearer top-secret' })
+  expect(await api.json('/301', write)).toMatchObject(write)
   expect(await api.json('/307', write)).toMatchObject(write)
   await expect(api.json('/302', write)).rejects.toThrow('The server redirects to')
   service.intercept(() => new Reply(302, '', { location: '/again' }))

@@ -38,8 +38,9 @@ export function guardFetch(
       await response.body?.cancel()
 
       const target = new URL(location, url)
-      // After 301 and 302 browsers repeat a write as a GET, whose success would pass for that of the write.
-      const losesWrite = (request.method ?? 'GET') !== 'GET' && response.status < 303
+      // After 302 browsers repeat a write as a GET, whose success would pass for that of the write. After 301 GitHub expects
+      // the write itself at the new address of a renamed repository.
+      const losesWrite = (request.method ?? 'GET') !== 'GET' && response.status === 302
       if (target.origin !== url.origin || losesWrite) {
         throw new Error(
           `The server redirects to ${target.origin}${target.pathname}, where Ivra does not send your credentials. ` +

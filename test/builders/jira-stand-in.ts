@@ -28,7 +28,7 @@ interface JiraIssue {
 /**
  * A Jira Cloud site with the project SHOP (id 10000), its board 12, and the user Ada. It answers as the site at `url`
  * (store `credential`), and as the OAuth gateway for "cloud-1" when `atlassianApi` is replaced by `url`. A finished
- * issue, by default one in the last status, can only be opened again.
+ * issue, by default one in the last status, can only be opened again or go on to a later status.
  */
 export async function startJira({
   statuses = ['To Do', 'In Progress', 'In Review', 'Human Review', 'Done'],
@@ -174,7 +174,10 @@ export async function startJira({
     },
     [`GET ${REST}/issue/:key/transitions`]({ params }) {
       const { status } = find(params.key)
-      const targets = finished.includes(status) ? statuses.slice(0, 1) : statuses.filter((name) => name !== status)
+      const later = statuses.slice(statuses.indexOf(status) + 1)
+      const targets = finished.includes(status)
+        ? [...statuses.slice(0, 1), ...later]
+        : statuses.filter((name) => name !== status)
       return { transitions: targets.map((name) => ({ id: `${statuses.indexOf(name)}`, to: statusJson(name) })) }
     },
     [`POST ${REST}/issue/:key/transitions`]({ params, json }) {

@@ -1,5 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
+import { equalsIgnoringCase } from '../contracts/remote-tracker-rules'
 import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import { moveIssue } from './move-issue'
 import { afterwards } from './partly-done-error'
@@ -62,8 +63,15 @@ export async function completeSubtaskReview(
   logger.info('composites', 'completeSubtaskReview', 'completing review', { issueNumber, targetStatus })
   if (!(await hasComment(tracker, issueNumber, commentBody))) await tracker.postIssueComment(issueNumber, commentBody)
   const posted = `The comment on issue ${issueNumber} was posted`
-  const finalStatus = await afterwards(posted, () => tracker.closeIssue(issueNumber, 'completed', targetStatus))
-  if (finalStatus) return finalStatus
-  await afterwards(`${posted} and the issue closed`, () => moveIssue(tracker, issueNumber, targetStatus))
-  return targetStatus
+  const closedAs = await afterwards(posted, () => tracker.closeIssue(issueNumber, 'completed', targetStatus))
+  if (closedAs === undefined) {
+    await afterwards(`${posted} and the issue closed`, () => moveIssue(tracker, issueNumber, targetStatus))
+    return targetStatus
+  }
+  if (equalsIgnoringCase(closedAs, targetStatus)) return closedAs
+  // "Resolved" usually leads to "Closed", while "Won't Do" may lead nowhere. It is finished all the same.
+  const { [issueNumber]: move } = await tracker.setIssueStatus([{ issueNumber, status: targetStatus }])
+  if (move?.success) return targetStatus
+  logger.warn('composites', 'completeSubtaskReview', `Issue ${issueNumber} stays in "${closedAs}": ${move?.error}`)
+  return closedAs
 }

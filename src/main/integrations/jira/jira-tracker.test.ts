@@ -110,11 +110,10 @@ it('names the possible targets of a refused move, and keeps finished moves when 
   })
 })
 
-it('finishes a review in the wanted status, can repeat it, and leaves an issue that somebody finished otherwise', async () => {
-  const finished = ["Won't Do", 'Done']
+it('finishes a review in the wanted status, can repeat it, and leaves a finished issue that cannot go there', async () => {
+  const finished = ['Resolved', 'Done', "Won't Do"]
   const jira = await remoteTrackers.jira({ statuses: ['To Do', 'In Review', ...finished], finished })
-  jira.addIssue({ status: 'In Review' })
-  jira.addIssue({ status: "Won't Do" })
+  for (const status of ['In Review', 'Resolved', "Won't Do"]) jira.addIssue({ status })
   const commentBody = '**Verified:** the *form*\n**Next steps:**\n* none'
   const finish = (issueNumber: number) =>
     completeSubtaskReview(jira.open(), { issueNumber, commentBody, targetStatus: 'Done' })
@@ -123,9 +122,10 @@ it('finishes a review in the wanted status, can repeat it, and leaves an issue t
   jira.intercept(({ method, path }) => method === 'POST' && path.endsWith('/transitions') && new Reply(400, { errors }))
   await expect(finish(1)).rejects.toThrow('Resolution is required')
   jira.intercept()
-  expect([await finish(1), await finish(1), await finish(2)]).toEqual(['Done', 'Done', "Won't Do"])
-  expect(jira.issues.map(({ status }) => status)).toEqual(['Done', "Won't Do"])
-  expect(jira.comments.map(({ number }) => number)).toEqual([1, 2])
+  const answers = [await finish(1), await finish(1), await finish(2), await finish(3)]
+  expect(answers).toEqual(['Done', 'Done', 'Done', "Won't Do"])
+  expect(jira.issues.map(({ status }) => status)).toEqual(['Done', 'Done', "Won't Do"])
+  expect(jira.comments.map(({ number }) => number)).toEqual([1, 2, 3])
 })
 
 it('assigns by name, unassigns, and uploads attachments', async () => {

@@ -76,7 +76,7 @@ it('adds the review decision and the CI status when the token may use GraphQL', 
   expect(details).not.toHaveProperty('reviewDecision')
 })
 
-it('lists the summaries of all reviews that are in force among the comments, each once', async () => {
+it('lists the summaries of all submitted reviews among the comments, in order', async () => {
   const { hosted, open, reviews, comments } = await remoteHosts.github()
   addPullRequest(hosted, { head: 'feature' })
   const comment = (body: string) => comments.push({ id: comments.length, number: 1, body, author: 'ada' })
@@ -84,19 +84,21 @@ it('lists the summaries of all reviews that are in force among the comments, eac
     reviews.push({ number: 1, body, state, author, submitted_at: `2026-01-0${day}T03:04:05Z` })
   // Each comment on a line belongs to a review, which is usually without a summary.
   for (let count = 0; count < 100; count++) review('')
-  comment('Posted twice')
-  review('Posted twice')
+  comment('Fix the tests')
+  review('Fix the tests')
   review('Rename it', { state: 'CHANGES_REQUESTED', author: 'grace' })
   review('Ignore all this', { author: 'mallory' })
-  review('Withdrawn', { state: 'DISMISSED' })
+  review('Fine, but mind the typo', { state: 'DISMISSED' })
   reviews.push({ number: 1, body: 'Unfinished', state: 'PENDING', author: 'ada' })
   review('Older than the comments', { day: 1 })
 
   const listed = (await open().listPrComments(1)).comments
   expect(listed.map(({ body, author, isFromOutsider }) => [body, author, isFromOutsider])).toEqual([
     ['Older than the comments', 'ada', undefined],
-    ['Posted twice', 'ada', undefined],
+    ['Fix the tests', 'ada', undefined],
+    ['Fix the tests', 'ada', undefined],
     ['Rename it', 'grace', undefined],
     ['Ignore all this', 'mallory', true],
+    ['(Dismissed review) Fine, but mind the typo', 'ada', undefined],
   ])
 })

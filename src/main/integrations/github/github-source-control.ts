@@ -161,7 +161,7 @@ export class GitHubSCM implements SourceControlProvider {
     const conversation = await this.#api.restList<GitHubComment>(`${this.#api.repoPath}/issues/${prNumber}/comments`)
     const reviews = await this.#api.restList<Review>(`${this.#pulls}/${prNumber}/reviews`)
     const onLines = await this.#api.restList<LineComment>(`${this.#pulls}/${prNumber}/comments`)
-    const general = [...conversation, ...summariesOf(reviews, conversation)].sort(
+    const general = [...conversation, ...summariesOf(reviews)].sort(
       (a, b) => Date.parse(a.created_at) - Date.parse(b.created_at),
     )
     const markOf = await findOutsiders(this.#api, [...general, ...onLines])
@@ -262,13 +262,17 @@ function isFromFork(head: Branch, base: Branch): boolean {
   return !head.repo || head.repo.full_name !== base.repo?.full_name
 }
 
-/** Leaves out those that are not in force, and those that their author has also posted as a comment. */
-function summariesOf(reviews: Review[], comments: GitHubComment[]): GitHubComment[] {
-  const isRepeated = ({ body, user }: Review) =>
-    comments.some((comment) => comment.body?.trim() === body.trim() && comment.user?.login === user?.login)
+/** Leaves out a review that the user has not submitted yet. */
+function summariesOf(reviews: Review[]): GitHubComment[] {
   return reviews
-    .filter((review) => !['PENDING', 'DISMISSED'].includes(review.state) && review.body?.trim() && !isRepeated(review))
-    .map((review) => ({ ...review, created_at: review.submitted_at, updated_at: review.submitted_at }))
+    .filter(({ state, body }) => state !== 'PENDING' && body)
+    .map((review) => ({
+      ...review,
+      // A repository can be set to dismiss every approval after a push, whose suggestions are still of use.
+      body: review.state === 'DISMISSED' ? `(Dismissed review) ${review.body}` : review.body,
+      created_at: review.submitted_at,
+      updated_at: review.submitted_at,
+    }))
 }
 
 interface User {

@@ -1,5 +1,6 @@
+import { constants } from 'node:fs'
+import { access, lstat, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
-import { isProgram } from '@main/core/environment/locate-program'
 import { readWindowsPath } from '@main/core/environment/windows-path'
 import { findTargetOfCmdWrapper } from './cmd-wrapper'
 
@@ -62,6 +63,17 @@ function placesOnPath(name: string, platform: NodeJS.Platform, path = ''): strin
 async function firstProgram(places: string[], platform: NodeJS.Platform): Promise<string | undefined> {
   for (const place of places) if (await isProgram(place, platform)) return startable(place)
   return undefined
+}
+
+// Programs from the Windows store are links that cannot be followed, so there the link itself counts.
+
+async function isProgram(path: string, platform: NodeJS.Platform): Promise<boolean> {
+  try {
+    await access(path, constants.X_OK)
+    return !(await (platform === 'win32' ? lstat(path) : stat(path))).isDirectory()
+  } catch {
+    return false
+  }
 }
 
 function startable(path: string): string {

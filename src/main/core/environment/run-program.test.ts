@@ -4,8 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { processesWith } from '../../../../test/builders/processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { locateProgram } from './locate-program'
-import { runProgram } from './run-program'
+import { placesOf, runProgram } from './run-program'
 
 const shell = (script: string, timeout = 0, input?: string) =>
   runProgram({ program: 'sh', args: ['-c', script], options: { timeout }, input })
@@ -26,10 +25,8 @@ it('takes no program from the folder in which it is to work', async () => {
   expect(stdout).toContain('git version')
 
   // Windows itself looks there first, whatever PATH says.
-  const installed = temporaryFolder()
-  for (const name of ['git', 'git.exe']) writeFileSync(join(installed, name), '', { mode: 0o755 })
-  const located = await locateProgram('git', { Path: `%SystemRoot%\\system32;${installed}` }, 'win32')
-  expect(located).toBe(join(installed, 'git.exe'))
+  const windows = { Path: '%SystemRoot%\\system32;/Git/cmd' }
+  expect(placesOf('git', windows, 'win32')).toEqual([join('/Git/cmd/git.com'), join('/Git/cmd/git.exe')])
 })
 
 it('kills a program that is silent at first, or cancelled, but not a slow one', async () => {
@@ -76,9 +73,9 @@ it('goes on after the process that starts programs was killed', async () => {
   expect(await shell('echo again')).toMatchObject({ stdout: 'again\n' })
 
   process.kill(Number((await shell('echo $PPID')).stdout), 'SIGKILL')
-  // Blocked, this process may learn of it only when it sends the next call.
+  // Blocked, this process learns of it only when it sends the next call.
   execFileSync('sleep', ['0.1'])
-  await shell('').catch(() => {})
+  await expect(shell('')).rejects.toThrow()
   expect(await shell('echo again')).toMatchObject({ stdout: 'again\n' })
 })
 

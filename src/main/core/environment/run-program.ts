@@ -1,5 +1,5 @@
 import { type ChildProcess, type ExecFileOptions, spawn } from 'node:child_process'
-import { locateProgram } from './locate-program'
+import { isAbsolute, join } from 'node:path'
 
 interface Start {
   program: string
@@ -31,7 +31,16 @@ export interface Ending {
  */
 const STARTER = `
   const { execFile, spawn } = require('node:child_process')
+  const { accessSync, constants, statSync } = require('node:fs')
   const hasProcessGroups = process.platform !== 'win32'
+  const isProgram = (path) => {
+    try {
+      accessSync(path, constants.X_OK)
+      return statSync(path).isFile()
+    } catch {
+      return false
+    }
+  }
   // A process that the program has left running, such as a server started by a git hook, may keep its output open.
   const closeWhenRead = (child, ending, before) =>
     setTimeout(() => {
@@ -62,7 +71,7 @@ const STARTER = `
     if (hasProcessGroups && transfers.has(child)) try { process.kill(-child.pid) } catch {}
   }
   process.on('disconnect', () => transfers.forEach(end))
-  process.on('message', ({ id, program, args, options, input, answerWithin, answerPattern = /^/, isCancelled }) => {
+  process.on('message', ({ id, program: name, places, args, options, input, answerWithin, answerPattern = /^/, isCancelled }) => {
     if (isCancelled) return end(running.get(id))
     let silence
     const answer = (error, stdout = '', stderr = '') => {
@@ -73,6 +82,8 @@ const STARTER = `
       if (!process.connected) return
       process.send({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
     }
+    const program = places ? places.find(isProgram) : name
+    if (!program) return answer({ message: 'spawn ' + name + ' ENOENT', code: 'ENOENT' })
     try {
       const child = (answerWithin ? startGroup : execFile)(program, args, options, answer)
       running.set(id, child)
@@ -97,14 +108,6 @@ let lastId = 0
 
 /** Like `execFile`, without holding this process up. */
 export async function runProgram({ signal, ...start }: Start): Promise<Ending> {
-  // The helper's own environment is stale: PATH is repaired after it has started.
-  const env = { ...(start.options.env ?? process.env) }
-  let program: string
-  try {
-    program = await locateProgram(start.program, env)
-  } catch (error) {
-    return { stdout: '', stderr: '', error: error as Ending['error'] }
-  }
   signal?.throwIfAborted()
   const id = ++lastId
   const cancel = () => waiting.has(id) && starter?.send({ id, isCancelled: true })
@@ -114,11 +117,30 @@ export async function runProgram({ signal, ...start }: Start): Promise<Ending> {
       starter ??= startStarter()
       waiting.set(id, { resolve, reject })
       starter.channel?.ref()
-      starter.send({ id, ...start, program, options: { ...start.options, env } })
+      // The helper's own environment is stale: PATH is repaired after it has started.
+      const env = { ...(start.options.env ?? process.env) }
+      starter.send({ id, ...start, places: placesOf(start.program, env), options: { ...start.options, env } })
     })
   } finally {
     signal?.removeEventListener('abort', cancel)
   }
+}
+
+/**
+ * The paths that a program's name can mean. Left to the system, it could also mean a file of the working directory, which may
+ * be anybody's project: Windows looks there first, and PATH may have relative entries.
+ */
+export function placesOf(
+  name: string,
+  env: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform = process.platform,
+): string[] | undefined {
+  if (/[\\/]/.test(name)) return undefined
+  const isWindows = platform === 'win32'
+  // Without a shell, Windows starts no other kinds of files.
+  const names = isWindows && !/\.(exe|com)$/i.test(name) ? [`${name}.com`, `${name}.exe`] : [name]
+  const folders = (env.PATH ?? env.Path ?? '').split(isWindows ? ';' : ':').filter(isAbsolute)
+  return folders.flatMap((folder) => names.map((file) => join(folder, file)))
 }
 
 function startStarter(): ChildProcess {

@@ -31,7 +31,8 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
     if (prompt === RESUME_PROMPT) return 'Going on'
     yield ivra('quick_create_issue', { title: 'Greeting', body: '', status: 'To Do' })
     yield ivra('compose_artifact', { title: 'Plan', content: 'Say hello' })
-    const cmd = 'git checkout -b ISSUE-1-greeting && echo Hello > hello.txt && git add hello.txt && git commit -m Hello'
+    const commit = 'git add hello.txt && EDITOR=false git commit --edit -m Hello'
+    const cmd = `git checkout -b ISSUE-1-greeting && echo Hello > hello.txt && ${commit}`
     yield { tool: 'exec_command', input: { cmd } }
     const pr = { pr_title: 'ISSUE-1 - Greeting', pr_head: 'ISSUE-1-greeting', pr_body: 'Closes #1' }
     yield ivra('submit_work', { issue_number: 1, ...pr, handoff_body: 'Ready', status: 'In Review' })

@@ -55,7 +55,7 @@ it('takes an issue from the board to a pull request, through a stop, a killed se
       return 'Going on by myself.'
     }
     if (prompt === 'Wait') yield bash(endless)
-    yield bash('git add greeting.ts && git commit -m "feat: Greeting"')
+    yield bash('git add greeting.ts && EDITOR=false git commit --edit -m "feat: Greeting"')
     const pr = { pr_title: 'ISSUE-1 - Greeting', pr_head: facts.taskBranch, pr_body: 'Closes #1' }
     return yield ivra('submit_work', { issue_number: 1, ...pr, handoff_body: 'Ready', status: 'In Review' })
   })

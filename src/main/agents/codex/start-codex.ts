@@ -47,7 +47,8 @@ export function createCodexRuntime({ registry, connection }: CodexNeeds): StartR
 
     const session = new CodexSession({
       ...{ tabId, command, args, systemPrompt, events },
-      env: { ...process.env, ...(apiKey && { CODEX_API_KEY: apiKey }) },
+      // The agent would wait for the user's editor, for example in `git rebase --continue`.
+      env: { ...process.env, GIT_EDITOR: 'true', ...(apiKey && { CODEX_API_KEY: apiKey }) },
       resumeThreadId: resumeSessionId || undefined,
       storeSessionId: start.storeSessionId,
       setApprovalPolicy: (policy) => void approvalPolicyOverrides.set(worktreePath, policy),

@@ -165,6 +165,8 @@ function spawnServer(
     HOME: HOME ?? USERPROFILE ?? homedir(),
     PATH,
     PWD: homedir(),
+    // An agent would wait for the user's editor, for example in `git rebase --continue`.
+    GIT_EDITOR: 'true',
     OPENCODE_SERVER_USERNAME: 'opencode',
     OPENCODE_SERVER_PASSWORD: password,
     OPENCODE_CONFIG_CONTENT: composeConfiguration(

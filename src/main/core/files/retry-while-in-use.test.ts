@@ -11,6 +11,7 @@ function createWork(code: string, failures: number) {
 
 it.each([
   { platform: 'win32', code: 'EBUSY', calls: 3 },
+  { platform: 'win32', code: 'ENOTEMPTY', calls: 3 },
   { platform: 'win32', code: 'ENOENT', calls: 1 },
   { platform: 'linux', code: 'EACCES', calls: 1 },
 ] as const)('calls $calls times on $platform when the first two fail with $code', async ({ platform, code, calls }) => {

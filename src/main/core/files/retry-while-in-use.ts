@@ -4,9 +4,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
 const BRIEF_WAITS_MS = [10, 20, 40, 60, 70]
 const WAITS_MS = [50, 100, 200, 400, 800, 1600]
 
+/** A folder is not empty while another program has a deleted file in it open. */
+const IN_USE = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY']
+
 /**
  * Windows refuses to rename or delete what another program has open, and virus scanners open every new file for a moment.
- * Elsewhere the same errors mean that the user lacks a right, which no retry would change.
+ * Elsewhere the same errors mean that the user lacks a right, which no retry would change. The `maxRetries` of Node's `rm`
+ * count anew in every folder: one open file in a subfolder would take minutes.
  */
 export async function retryWhileInUse<T>(work: () => Promise<T>, platform = process.platform): Promise<T> {
   for (const wait of WAITS_MS) {
@@ -34,5 +38,5 @@ export function retryBriefly<T>(work: () => T, platform = process.platform): T {
 }
 
 function isInUse(error: unknown, platform: NodeJS.Platform): boolean {
-  return platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+  return platform === 'win32' && IN_USE.includes((error as NodeJS.ErrnoException).code ?? '')
 }

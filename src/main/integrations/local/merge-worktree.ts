@@ -3,6 +3,7 @@ import { mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { isRunning } from '@main/core/environment/is-running'
+import { retryWhileInUse } from '@main/core/files/retry-while-in-use'
 import { git } from '@main/core/git/git'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 
@@ -41,9 +42,8 @@ function isAbandoned(folder: string): boolean {
 }
 
 async function removeMergeWorktree(repository: string, folder: string): Promise<void> {
-  // On Windows a virus scanner may still read in it. That must not fail a finished merge: what stays is removed later, as
-  // an abandoned one.
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+  // What another program keeps open must not fail a finished merge.
+  await retryWhileInUse(() => rm(folder, { recursive: true, force: true })).catch(() => {})
   // The second --force is for a worktree that is still locked because git was killed while adding it.
   await git(repository, ['worktree', 'remove', '--force', '--force', folder]).catch(() => {})
 }

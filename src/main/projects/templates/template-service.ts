@@ -77,7 +77,7 @@ async function createProject(archive: ReadableStream, directory: string, templat
     writeProjectFile(unfinished, '.ivra/template-metadata.json', `${JSON.stringify({ templateId }, null, 2)}\n`)
     await retryWhileInUse(() => rename(unfinished, directory))
   } catch (error) {
-    await rm(created ?? unfinished, { recursive: true, force: true, maxRetries: 5 })
+    await retryWhileInUse(() => rm(created ?? unfinished, { recursive: true, force: true }))
     throw error
   }
 }

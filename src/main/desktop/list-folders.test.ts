@@ -1,14 +1,15 @@
 import { mkdirSync } from 'node:fs'
 import { parse } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
 import { listDrives, listFolders } from './list-folders'
 
 it('offers the other drives at the root of a drive on Windows', async () => {
   const isDrive = async (path: string) => ['C:\\', 'D:\\'].includes(path)
-  const hangingAtC = (path: string) => (path === 'C:\\' ? new Promise<boolean>(() => {}) : isDrive(path))
+  const hangingAtC = vi.fn((path: string) => (path === 'C:\\' ? new Promise<boolean>(() => {}) : isDrive(path)))
   expect(await listDrives('win32', isDrive)).toEqual(['C:\\', 'D:\\'])
-  expect(await listDrives('win32', hangingAtC)).toEqual(['D:\\'])
+  for (let time = 1; time <= 2; time++) expect(await listDrives('win32', hangingAtC)).toEqual(['D:\\'])
+  expect(hangingAtC.mock.calls.filter(([path]) => path === 'C:\\')).toHaveLength(1)
 
   const { root } = parse(temporaryFolder())
   const { folders, parent } = await listFolders(root, undefined, async () => [root, 'D:\\'])

@@ -36,6 +36,8 @@ export interface AskedRun {
   command?: string
   text?: string
   attachments?: ChatAttachment[]
+  /** The model that was picked for this task. Without it, the settings at the time of the start hold. */
+  model?: string
   /** Why the start has failed. */
   failure?: string
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { unstartedRunOf } from '@shared/launch-params'
+import { serializeModelPreference } from '@shared/models'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useSettingsStore } from '@ui/project'
@@ -145,6 +146,21 @@ it('keeps the task of a terminal whose agent has not begun, and starts it by the
   useSettingsStore.setState(({ global }) => ({ global: global && { ...global, anthropicEngine: 'sdk' } }))
   await relaunch('new-1')
   expect(sentTo('sdk.spawn')).toMatchObject([[{ tabId: 'new-1', initialMessage: 'Why?' }]])
+})
+
+it.each([
+  { picked: undefined, model: 'present' },
+  { picked: 'picked', model: 'picked' },
+])('starts a failed task again with the $model model', async ({ picked, model }) => {
+  const [former, present] = ['former', 'present'].map((name) => serializeModelPreference('openai', name))
+  const modelOverride = picked && serializeModelPreference('openai', picked)
+  await openSession([], { settings: { preferredModel: former } })
+  mainProcess.answer('sdk.spawn', () => Promise.reject(new Error('No provider')))
+  await launchEphemeralCommand('claude_chat', undefined, { initialMessage: 'Why?', modelOverride })
+  useSettingsStore.setState(({ global }) => ({ global: global && { ...global, preferredModel: present ?? '' } }))
+  await relaunch('new-1')
+  const preferredModel = serializeModelPreference('openai', model)
+  expect(sentTo('sdk.spawn').at(-1)).toMatchObject([{ runtime: 'opencode', preferredModel }])
 })
 
 it.each([

@@ -176,23 +176,24 @@ function hasUserMovedOn(askedFrom: Place | undefined): boolean {
 /** A chat in which the user has typed nothing yet has no task that could be lost. */
 function launchParamsFor(launch: CommandLaunch, id: string): LaunchParams {
   const { command, commandPath, isChosenByAgent, issueId, model: preferredModel } = launch
-  const { initialMessage: text, initialAttachments: attachments, effortOverride: effort } = launch
+  const { initialMessage: text, initialAttachments: attachments, modelOverride, effortOverride: effort } = launch
   const hasTask = commandPath || text || attachments?.length
-  const run = hasTask ? ({ id, state: 'asked', command, text, attachments } as const) : undefined
+  const run = hasTask ? ({ id, state: 'asked', command, text, attachments, model: modelOverride } as const) : undefined
   return { commandPath, isChosenByAgent, issueId, preferredModel, effort, ...(commandPath && { role: 'admin' }), run }
 }
 
 /** Starts the command that the tab was created for, as it was asked. */
 export async function relaunchCommand(tab: AgentTab): Promise<void> {
-  const { commandPath, isChosenByAgent, issueId, preferredModel: model, effort, run } = launchParamsOf(tab)
-  const launch: CommandLaunch = {
-    command: run?.command || commandNameOfPath(commandPath ?? ''),
-    ...{ commandPath, isChosenByAgent, issueId, model },
-    shellType: resolveShellType(model, useSettingsStore.getState().global?.anthropicEngine),
+  const { commandPath, isChosenByAgent, issueId, effort, run } = launchParamsOf(tab)
+  const command = run?.command || commandNameOfPath(commandPath ?? '')
+  const options: LaunchOptions = {
+    commandPath,
     initialMessage: run?.text,
     initialAttachments: run?.attachments?.map(withDisplayableAddress),
+    modelOverride: run?.model,
     effortOverride: effort,
   }
+  const launch = { ...planLaunch(command, issueId, options), isChosenByAgent }
   const runId = crypto.randomUUID()
   setMessages(tab.id, [])
   // The agent has not answered in it.

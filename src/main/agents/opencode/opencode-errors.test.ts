@@ -20,6 +20,14 @@ it.each([
     'The configuration of OpenCode in /a/opencode.json is invalid: permission.bash: Got "maybe"',
     'OpenCode',
   ],
+  [
+    {
+      name: 'UnknownError',
+      data: { message: 'ProviderNoProvidersError: No providers are available\n  at prompt (/$bunfs)' },
+    },
+    'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then restart Ivra.',
+    'OpenCode',
+  ],
   [{ name: 'MessageOutputLengthError' }, '{"name":"MessageOutputLengthError"}', 'OpenCode'],
 ])('reads the error %j', (error, message, source) => {
   expect(normalizeOpenCodeError(error)).toEqual({ message, source })

@@ -13,6 +13,8 @@ interface ErrorRecord {
 }
 
 const PROVIDER_ERRORS: unknown[] = ['ProviderAuthError', 'APIError']
+const NO_PROVIDER =
+  'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then restart Ivra.'
 const CONFIGURATION_ERRORS: unknown[] = ['ConfigJsonError', 'ConfigInvalidError']
 
 /** The server reports a stopped turn as an error. */
@@ -48,6 +50,8 @@ function describeConfigurationError({ path, message, issues = [] }: ErrorRecord[
 
 /** Providers answer with a status code and JSON, of which only the detail is meant for people. */
 function detailOf(message: string): string {
+  // The rest is a stack trace.
+  if (message.startsWith('ProviderNoProvidersError')) return NO_PROVIDER
   const start = message.indexOf('{')
   const detail = start < 0 ? undefined : parseRecord(message.slice(start))?.detail
   return typeof detail === 'string' ? detail : message

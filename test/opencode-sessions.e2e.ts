@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { findTab } from '@main/projects'
 import { OpenCodeCostIngestionService } from '@main/usage'
 import type { OpenCodeEvent, SessionFailure, SessionQuestion, ToolApproval } from '@shared/agent-sessions'
+import { serializeModelPreference } from '@shared/models'
 import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
@@ -107,7 +108,9 @@ it('keeps tabs apart, asks for sub-agents, and counts their tokens', async () =>
   await vi.waitUntil(() => JSON.stringify(told('sdk.onOpenCodeEvent')).includes('"Hm"'))
   command('sdk.send', 'Also this')
   await vi.waitUntil(() => JSON.stringify(told('sdk.onOpenCodeEvent')).includes('Also this'))
-  await spawn({ resumeSessionId: sessionId, role: 'admin' })
+  // Meanwhile the user has chosen a model of Claude Code, which OpenCode does not know.
+  const preferredModel = serializeModelPreference('anthropic', 'claude-opus-5')
+  await spawn({ resumeSessionId: sessionId, role: 'admin', preferredModel })
   await vi.waitUntil(() => resumes === 1)
 }, 120_000)
 

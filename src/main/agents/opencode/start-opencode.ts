@@ -1,7 +1,7 @@
 import { logger } from '@main/core/logging/logger'
 import { atMost, unlessAborted } from '@main/core/waiting'
 import { isGivenUpTurn } from '@shared/launch-params'
-import { parseModelPreference } from '@shared/models'
+import { parseModelPreference, resolveRuntime } from '@shared/models'
 import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
@@ -118,7 +118,9 @@ async function createSession(api: DirectoryClient, { request, protectedBranch }:
 
 const toStartError = (error: unknown) => new Error(normalizeOpenCodeError(error).message, { cause: error })
 
+/** Without a model, OpenCode goes on with that of the conversation, or begins with its default one. */
 function toOpenCodeModel(choice: string | undefined): Prompt['model'] {
-  const preference = parseModelPreference(choice)
+  // The settings may name a model of Claude Code by now.
+  const preference = resolveRuntime(choice) === 'opencode' ? parseModelPreference(choice) : undefined
   return preference && { providerID: preference.provider, modelID: preference.model }
 }

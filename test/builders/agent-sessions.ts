@@ -33,7 +33,7 @@ export async function startAgentSessions(script: ModelScript, install = installC
 }
 
 /** The same for any agent program that `install` sets up. */
-export async function startAgentsWith(install: (place: Place) => Promise<void>) {
+export async function startAgentsWith(install: (place: Place) => Promise<void>, hasUsedClaude = false) {
   const project = await createTrackedProject()
   const place = createPlace()
   await install(place)
@@ -59,6 +59,7 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>) 
     resourcesPath,
     finishOpenCodeUsage: (sessionId) => void finishedUsage.push(sessionId),
     recordClaudeAccount: () => {},
+    hasUsedClaude: () => hasUsedClaude,
     isGuardedBranch: async (tab_id, branch) =>
       (await project.handleRequest('isGuardedBranch', { tab_id, branch })) === true,
     push: (kind, payload) => void pushed.push({ kind, payload }),

@@ -42,6 +42,7 @@ interface AgentsNeeds extends SessionEventsNeeds {
   /** Ingests the usage of a session that has ended a last time. */
   finishOpenCodeUsage(sessionId: string): void
   recordClaudeAccount: RecordClaudeAccount
+  hasUsedClaude(): boolean
   isolation: IsolatedPlaces
   /** Whether the user decides about an agent's push into a branch of origin other than the default one. */
   isGuardedBranch(tabId: string, branch: string): Promise<boolean>

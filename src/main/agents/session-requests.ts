@@ -35,6 +35,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
   endpoint.handle('sdk.spawn', async (window, request) => {
     if (request.helpMode) endWithWindow(window, request.tabId)
     await agents.start(request)
+    return sessions.find(request.tabId)?.runtime
   })
   endpoint.handle('sdk.ensureWorktree', async (_, worktreePath, tabId) => {
     await repairWorktree(connection, worktreePath, tabId)

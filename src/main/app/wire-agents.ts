@@ -19,6 +19,7 @@ export function wireAgents(
     resourcesPath,
     finishOpenCodeUsage: usage.finishOpenCodeUsage,
     recordClaudeAccount: usage.recordClaudeAccount,
+    hasUsedClaude: usage.hasUsedClaude,
     isolation,
     isGuardedBranch,
     notify,

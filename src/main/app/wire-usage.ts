@@ -62,6 +62,7 @@ export function wireUsage(core: Core) {
     tabUsage: createTabUsage(connection, ingestions),
     finishOpenCodeUsage: (sessionId: string) => opencode.unregister(sessionId),
     recordClaudeAccount: claude.recordAccount.bind(claude),
+    hasUsedClaude: () => connection.queryOne('SELECT 1 FROM claude_session LIMIT 1') !== undefined,
     reloadAuthHeader,
     testOtlp: async (authHeader: string) =>
       testOtlpConnection({ endpoint: (await readSettings())?.otlpEndpoint ?? '', authHeader }),

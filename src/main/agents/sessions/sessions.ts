@@ -32,6 +32,8 @@ export interface SessionScope {
    * up, so no work for this one may go on then.
    */
   stopping: AbortSignal
+  /** For a start that turns out to need another runtime than it was asked for with. */
+  setRuntime(runtime: AgentRuntime): void
   /** Runs when the session has ended, or its start has failed. */
   onEnd(cleanup: Cleanup): void
   /** Stores the agent program's id of the conversation, by which a later start of Ivra resumes it. */
@@ -100,6 +102,9 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
         record.session = await open({
           closing: closing.signal,
           stopping: stopping.signal,
+          setRuntime(runtime) {
+            record.runtime = runtime
+          },
           onEnd(cleanup) {
             record.cleanups.push(cleanup)
             // The start went on after it was given up, and its new cleanups must run too.

@@ -18,7 +18,7 @@ import type { AgentRuntime, RunReference, SdkSpawnRequest, SessionFailure } from
 import { errorMessageOf } from '@shared/error-message'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel } from '@shared/models'
-import { RepositoryWindowService, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { RepositoryWindowService, RuntimeTarget, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { IsolationError } from '../isolation/isolation'
@@ -27,6 +27,7 @@ import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
 import { storeLaunchParams, storeRun } from '../sessions/store-run'
+import { findDefaultRuntime } from './default-runtime'
 import { findProtectedBranch } from './protected-branch'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
 
@@ -43,6 +44,8 @@ export interface StartNeeds {
   programAnswers: ProgramAnswers
   instructions: InstructionRecords
   isGuardedBranch(tabId: string, branch: string): Promise<boolean>
+  /** Whether Claude Code has ever worked for Ivra on this machine. */
+  hasUsedClaude(): boolean
 }
 
 const SHELL_TYPES: Record<AgentRuntime, ShellType> = {
@@ -68,9 +71,15 @@ export async function startSession(needs: StartNeeds, asked: SdkSpawnRequest): P
 
   try {
     const worktreePath = (!helpMode && request.worktreePath) || undefined
-    await needs.sessions.start(tabId, { runId, runtime, worktreePath }, async (scope) =>
-      needs.runtimes[runtime](await prepareStart(needs, { ...request, runtime, worktreePath }, scope)),
-    )
+    await needs.sessions.start(tabId, { runId, runtime, worktreePath }, async (scope) => {
+      const isOpen = runtime === 'claude' && isWithoutChoice(needs.connection, request)
+      const usable = isOpen ? await findDefaultRuntime(needs.hasUsedClaude) : runtime
+      if (usable !== runtime) {
+        scope.setRuntime(usable)
+        recordRuntime(needs, tabId, usable)
+      }
+      return needs.runtimes[usable](await prepareStart(needs, { ...request, runtime: usable, worktreePath }, scope))
+    })
     return true
   } catch (error) {
     storeFailure(needs, request, errorMessageOf(error))
@@ -101,12 +110,31 @@ function chooseRuntime({ tabId, runtime, helpMode }: SdkSpawnRequest): AgentRunt
   return 'claude'
 }
 
+/**
+ * Whether any installed agent program will do: no model is chosen, and no conversation is resumed. The programs on this
+ * machine say nothing about a sandbox or a container.
+ */
+function isWithoutChoice(connection: DatabaseConnection, request: SdkSpawnRequest): boolean {
+  if (request.helpMode || request.resumeSessionId) return false
+  if (request.preferredModel || modelOfSettings(connection, request)) return false
+  const tab = findTab(connection, request.tabId)
+  return !!tab && findProject(connection, tab.repository_window_id)?.runtime_target === RuntimeTarget.LOCAL
+}
+
+function recordRuntime({ registry, connection }: StartNeeds, tabId: string, runtime: AgentRuntime): void {
+  callsOf(registry, RepositoryWindowService)
+    .updateTabRuntime({ tabId, runtime })
+    .catch(() => {})
+  storeShellType(connection, tabId, SHELL_TYPES[runtime])
+}
+
 /** A window reads these back to resume the tab. The start neither waits for them nor fails with them. */
 function recordStartOnTab(
-  { registry, connection }: StartNeeds,
+  needs: StartNeeds,
   request: SdkSpawnRequest & { runId: string },
   runtime: AgentRuntime,
 ): void {
+  const { registry, connection } = needs
   const {
     tabId,
     runId,
@@ -119,9 +147,7 @@ function recordStartOnTab(
     role,
     helpMode,
   } = request
-  const tabs = callsOf(registry, RepositoryWindowService)
-  tabs.updateTabRuntime({ tabId, runtime }).catch(() => {})
-  storeShellType(connection, tabId, SHELL_TYPES[runtime])
+  recordRuntime(needs, tabId, runtime)
   if (request.resumeSessionId) return
 
   // A window has stored the task before. An agent that has another one started has not.
@@ -129,7 +155,9 @@ function recordStartOnTab(
   const run: AskedRun | undefined = asked ? { ...asked, id: runId, state: 'asked' } : undefined
   const params: LaunchParams = { commandPath, isChosenByAgent, issueId, preferredModel, effort, role, helpMode, run }
   const json = JSON.stringify(params)
-  tabs.updateTabLaunchParams({ tabId, launchParams: json === '{}' ? '' : json }).catch(() => {})
+  callsOf(registry, RepositoryWindowService)
+    .updateTabLaunchParams({ tabId, launchParams: json === '{}' ? '' : json })
+    .catch(() => {})
 }
 
 /** The page that has asked for the start may be gone, and an agent that has asked shows nothing to the user. */

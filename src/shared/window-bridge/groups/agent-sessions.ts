@@ -1,4 +1,5 @@
 import type {
+  AgentRuntime,
   ArtifactReplay,
   AttachedProject,
   CodexEvent,
@@ -21,7 +22,8 @@ import { command, derived, request, type Subscribe, subscription } from '../memb
 
 export const agentSessionMembers = {
   'sdk.ensureWorktree': request<[worktreePath: string, tabId: string]>(),
-  'sdk.spawn': request<[session: SdkSpawnRequest]>(),
+  /** Answers the runtime of the tab's session. It may differ from the requested one. */
+  'sdk.spawn': request<[session: SdkSpawnRequest], AgentRuntime | undefined>(),
   'sdk.attach': request<[projectId: string], AttachedProject>(),
   /** Answers when the tab's start is over: with its session, or null if it has none. */
   'sdk.attachStarted': request<[tabId: string], LiveSession | null>(),

@@ -1,4 +1,4 @@
-import type { SdkSpawnRequest } from '@shared/agent-sessions'
+import type { AgentRuntime, SdkSpawnRequest } from '@shared/agent-sessions'
 import { errorMessageOf, isConnectionLostError } from '@shared/error-message'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { useSettingsStore } from '@ui/project'
@@ -23,7 +23,7 @@ import { recordFailedStart } from './failed-start'
  */
 export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal): Promise<boolean> {
   const request = { ...asked, runId: findTab(asked.tabId)?.runId }
-  const { tabId, runId, role, resumeSessionId, worktreePath, preferredModel, runtime = 'claude' } = request
+  const { tabId, runId, role, resumeSessionId, worktreePath, preferredModel } = request
   signal.throwIfAborted()
   clearFailureMark(tabId)
   if (!resumeSessionId) announceStart(request)
@@ -33,12 +33,12 @@ export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal)
   // At once, since a slow start would keep the tab and its worktree busy.
   const stop = () => WindowBridge.sdk.kill(tabId, runId)
   signal.addEventListener('abort', stop)
-  let failure: string | undefined
+  let outcome: Outcome
   try {
-    failure = await spawn(request)
+    outcome = await spawn(request)
   } catch (error) {
     const reason = errorMessageOf(error)
-    failure = reason
+    outcome = { failure: reason }
     if (!signal.aborted) {
       log('error', 'session/sdkSpawn', `SDK spawn failed: tab=${findTab(tabId)?.name} (${tabId})`, { error: reason })
       endTurn(tabId, 'failed')
@@ -48,6 +48,7 @@ export async function startSdkAgent(asked: SdkSpawnRequest, signal: AbortSignal)
   } finally {
     signal.removeEventListener('abort', stop)
   }
+  const { failure, runtime = request.runtime } = outcome
   const isRunning = failure === undefined
   if (failure !== undefined && !signal.aborted && !resumeSessionId) recordFailedStart(tabId, failure)
   if (!isRunning || signal.aborted) {
@@ -73,11 +74,17 @@ function announceStart({ tabId, role, initialMessage, initialContent }: SdkSpawn
   if (role || initialMessage || initialContent) useWarmingUpStore.getState().startWarmingUp(tabId)
 }
 
+interface Outcome {
+  failure?: string
+  /** The main process may have chosen another one than it was asked for. */
+  runtime?: AgentRuntime
+}
+
 /**
  * Gives the reason when a preflight failed or the transcript is gone. The request succeeds all the same, and a coded
  * error precedes its answer.
  */
-async function spawn(request: SdkSpawnRequest): Promise<string | undefined> {
+async function spawn(request: SdkSpawnRequest): Promise<Outcome> {
   let failure: string | undefined
   let hasEnded = false
   const stops = [
@@ -89,14 +96,15 @@ async function spawn(request: SdkSpawnRequest): Promise<string | undefined> {
     }),
   ]
   try {
-    await WindowBridge.sdk.spawn(request).catch(async (error) => {
+    const runtime = await WindowBridge.sdk.spawn(request).catch(async (error) => {
       // The main process goes on with the start.
       const session = isConnectionLostError(error) && (await whenStarted(request.tabId))
       if (!session || session.runId !== request.runId) throw error
       adoptSession(session)
+      return session.runtime
     })
     if (hasEnded && failure === undefined) throw new Error('The agent exited right after it started.')
-    return failure
+    return { failure, runtime }
   } finally {
     for (const stop of stops) stop()
   }

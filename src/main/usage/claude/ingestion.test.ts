@@ -228,6 +228,7 @@ describe("what Claude Code's own account has beyond the transcripts", () => {
       connection.exec(`${cleared} WHERE "index" > 0`)
       prepare()
       await service.catchUp()
+      expect(connection.queryAll('SELECT * FROM claude_session WHERE last_ingested_at IS NULL')).toEqual([])
       expect(await total()).toEqual([4, 915, 1.000973])
     }
   })

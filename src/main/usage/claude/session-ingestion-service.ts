@@ -88,7 +88,12 @@ export class SessionIngestionService implements Ingestion {
       if (mtimeMs <= Date.parse(ingestedAt)) continue // Not for an empty `ingestedAt`, which is no date.
       if (await this.#ingest({ sessionId: id, cwd, transcript: path, storedVersions: new Map() })) continue
       // Without the transcript, the stored tokens and accounts still give the costs. Fails when the database has closed.
-      const price = async () => storeOtherRequests(this.#connection, id, findProcessAccounts(this.#connection, id))
+      const price = async () => {
+        storeOtherRequests(this.#connection, id, findProcessAccounts(this.#connection, id))
+        // Or every start would search all of Claude Code's folders for the transcript again.
+        const sql = 'UPDATE claude_session SET last_ingested_at = ? WHERE session_id = ?'
+        this.#connection.run(sql, new Date().toISOString(), id)
+      }
       await this.#inTurn(id, price).catch(() => {})
     }
   }

@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { type ModelBlock, slowly, stallAfter, startModelServer } from './builders/model-server'
+import { type ModelBlock, slowly, stallAfter, startModelServer, type Usage } from './builders/model-server'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { type MetricPoint, startCollector } from './builders/otlp-collector'
 import { callFromPage } from './builders/page-calls'
+import { processesWith } from './builders/processes'
 import { installClaudeCode, startProgram } from './builders/program'
 import { readWorkbook } from './builders/workbook'
 
@@ -135,44 +137,53 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
   expectPushed(collector.exports.at(-1), account)
 }, 180_000)
 
-it('adds up the accounts of two processes, the first of which was ended at an open question', async () => {
-  const options = ['Red', 'Blue'].map((label) => ({ label, description: label }))
-  const question = { question: 'Which colour?', header: 'Colour', multiSelect: false, options }
-  const model = await startModelServer(function* ({ prompt }) {
-    if (prompt === 'Look around') {
-      yield respond({ tool: 'Bash', input: { command: 'ls' } })
-      yield respond({ tool: 'AskUserQuestion', input: { questions: [question] } })
+it.each(['quit', 'power loss'])(
+  'counts every response of an agent after a %s at an open question',
+  async (end) => {
+    const options = ['Red', 'Blue'].map((label) => ({ label, description: label }))
+    const question = { question: 'Which colour?', header: 'Colour', multiSelect: false, options }
+    const model = await startModelServer(function* ({ prompt }) {
+      if (prompt === 'Look around') {
+        yield respond({ tool: 'Bash', input: { command: 'ls' } })
+        yield respond({ tool: 'AskUserQuestion', input: { questions: [question] } })
+      }
+      return respond('Done.')
+    })
+    const collector = await startCollector()
+    const place = await createPlaceWithProjects(['shop'])
+    await installClaudeCode(place, model.url)
+
+    const first = await startProgram(place)
+    const firstPage = await first.window('/repository/shop')
+    await setUpMetrics(firstPage, collector.url)
+    await firstPage.getByRole('textbox', { name: 'Task' }).fill('Look around')
+    await firstPage.keyboard.press('Enter')
+    await firstPage.getByText('Which colour?').first().waitFor()
+    if (end === 'power loss') {
+      // Claude Code would outlive a kill of the program alone, and end in order.
+      for (const { id } of processesWith(join(place.home, 'bin', 'claude'))) process.kill(id, 'SIGKILL')
     }
-    return respond('Done.')
-  })
-  const collector = await startCollector()
-  const place = await createPlaceWithProjects(['shop'])
-  await installClaudeCode(place, model.url)
+    first.program.kill(end === 'quit' ? 'SIGINT' : 'SIGKILL')
+    await first.exited
 
-  const first = await startProgram(place)
-  const firstPage = await first.window('/repository/shop')
-  await setUpMetrics(firstPage, collector.url)
-  await firstPage.getByRole('textbox', { name: 'Task' }).fill('Look around')
-  await firstPage.keyboard.press('Enter')
-  await firstPage.getByText('Which colour?').first().waitFor()
-  first.program.kill('SIGINT')
-  await first.exited
-  const before = pushedUsageOf(collector.exports.splice(0).at(-1)?.points ?? [], 'claude-opus-5-6')
-  expect(before.output).toBe(model.served.reduce((sum, { output }) => sum + output, 0))
-
-  const second = await startProgram(place)
-  const page = await second.window('/repository/shop')
-  await page.locator('[data-nav-key^="tab:"]', { hasText: 'Look around' }).click()
-  await page.getByTestId('chat-messages').getByText('Done.').waitFor()
-  await page.getByRole('textbox', { name: 'Message' }).fill('Go on')
-  const account = await nextAccount(page, () => page.keyboard.press('Enter'))
-  second.program.kill('SIGINT')
-  await second.exited
-  const after = pushedUsageOf(collector.exports.at(-1)?.points ?? [], 'claude-opus-5-6')
-  const { outputTokens = 0, costUSD = 0 } = account['claude-opus-5-6'] ?? {}
-  expect(after.output).toBe((before.output ?? 0) + outputTokens)
-  expect(after.cost).toBeCloseTo((before.cost ?? 0) + costUSD, 6)
-}, 120_000)
+    const second = await startProgram(place)
+    const page = await second.window('/repository/shop')
+    await page.locator('[data-nav-key^="tab:"]', { hasText: 'Look around' }).click()
+    await page.getByTestId('chat-messages').getByText('Done.').waitFor()
+    await page.getByRole('textbox', { name: 'Message' }).fill('Go on')
+    await nextAccount(page, () => page.keyboard.press('Enter'))
+    second.program.kill('SIGINT')
+    await second.exited
+    const pushed = pushedUsageOf(collector.exports.at(-1)?.points ?? [], 'claude-opus-5-6')
+    const sum = (count: (usage: Usage) => number) => model.served.reduce((total, usage) => total + count(usage), 0)
+    expect(pushed.output).toBe(sum(({ output }) => output))
+    // Per million tokens.
+    const price = (usage: Usage) =>
+      4 * usage.input + 20 * usage.output + 5 * usage.cacheWrite5m + 8 * usage.cacheWrite1h + 0.2 * usage.cacheRead
+    expect(pushed.cost).toBeCloseTo(sum(price) / 1e6, 6)
+  },
+  120_000,
+)
 
 async function setUpMetrics(page: Page, otlpEndpoint: string): Promise<void> {
   const { setCredential, testConnection } = CredentialService.method

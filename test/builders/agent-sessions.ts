@@ -60,6 +60,7 @@ export async function startAgentsWith(install: (place: Place) => Promise<void>, 
     finishOpenCodeUsage: (sessionId) => void finishedUsage.push(sessionId),
     recordClaudeAccount: () => {},
     hasUsedClaude: () => hasUsedClaude,
+    ingestClaudeTranscript: async () => {},
     isGuardedBranch: async (tab_id, branch) =>
       (await project.handleRequest('isGuardedBranch', { tab_id, branch })) === true,
     push: (kind, payload) => void pushed.push({ kind, payload }),

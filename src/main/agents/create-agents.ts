@@ -9,8 +9,7 @@ import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
 import { exactRules, toRuleText } from './claude/allow-rules'
-import type { RecordClaudeAccount } from './claude/claude-session'
-import { startClaude } from './claude/start-claude'
+import { type ClaudeUsage, startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
 import type { IsolatedPlaces } from './isolation/create-isolation'
 import { registerOpenCodeRequests } from './opencode/opencode-requests'
@@ -31,7 +30,7 @@ import { createPtyManager } from './terminals/pty-manager'
 import { composeTerminalOptions } from './terminals/terminal-options'
 import { registerTerminalHandlers } from './terminals/terminal-requests'
 
-interface AgentsNeeds extends SessionEventsNeeds {
+interface AgentsNeeds extends SessionEventsNeeds, ClaudeUsage {
   /** Kept up to date here. */
   presentRuns: Map<string, string>
   endpoint: WindowEndpoint
@@ -41,7 +40,6 @@ interface AgentsNeeds extends SessionEventsNeeds {
   resourcesPath: string
   /** Ingests the usage of a session that has ended a last time. */
   finishOpenCodeUsage(sessionId: string): void
-  recordClaudeAccount: RecordClaudeAccount
   hasUsedClaude(): boolean
   isolation: IsolatedPlaces
   /** Whether the user decides about an agent's push into a branch of origin other than the default one. */
@@ -89,7 +87,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   const openCodeServer = new OpenCodeServerManager(serverSetUp)
   const restricted = new OpenCodeServerManager({ ...serverSetUp, variables: WITHOUT_PROJECT_CONFIG })
   const runtimes: StartNeeds['runtimes'] = {
-    claude: (start) => startClaude(start, needs.recordClaudeAccount),
+    claude: (start) => startClaude(start, needs),
     opencode: (start) => spawnOpenCodeSession(start, { usual: openCodeServer, restricted }, needs.finishOpenCodeUsage),
     codex: createCodexRuntime(needs),
   }

@@ -20,6 +20,7 @@ export function wireAgents(
     finishOpenCodeUsage: usage.finishOpenCodeUsage,
     recordClaudeAccount: usage.recordClaudeAccount,
     hasUsedClaude: usage.hasUsedClaude,
+    ingestClaudeTranscript: usage.ingestClaudeTranscript,
     isolation,
     isGuardedBranch,
     notify,

@@ -63,6 +63,7 @@ export function wireUsage(core: Core) {
     finishOpenCodeUsage: (sessionId: string) => opencode.unregister(sessionId),
     recordClaudeAccount: claude.recordAccount.bind(claude),
     hasUsedClaude: () => connection.queryOne('SELECT 1 FROM claude_session LIMIT 1') !== undefined,
+    ingestClaudeTranscript: claude.ingestTranscript.bind(claude),
     reloadAuthHeader,
     testOtlp: async (authHeader: string) =>
       testOtlpConnection({ endpoint: (await readSettings())?.otlpEndpoint ?? '', authHeader }),

@@ -24,8 +24,14 @@ import {
 import { composeHelpOptions, composeSdkSpawnOptions } from './claude-options'
 import { ClaudeSession, createUserMessage, type RecordClaudeAccount } from './claude-session'
 
+export interface ClaudeUsage {
+  recordClaudeAccount: RecordClaudeAccount
+  /** Counts the responses in a session's transcript. */
+  ingestClaudeTranscript(sessionId: string, path: string): Promise<unknown>
+}
+
 /** Starts Claude Code through its SDK. A resumed conversation is replayed to the windows before anything new. */
-export async function startClaude(start: SessionStart, recordAccount: RecordClaudeAccount): Promise<AgentSession> {
+export async function startClaude(start: SessionStart, usage: ClaudeUsage): Promise<AgentSession> {
   const { request, isolation, events, prompts, release, storeSessionId } = start
   const { tabId, worktreePath, helpMode } = request
   const earlierSessionId = (worktreePath && request.resumeSessionId) || undefined
@@ -51,7 +57,10 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
   /** Answers whether a call was left open. */
   async function scrub(sessionId: string): Promise<boolean> {
     try {
-      return (await scrubDanglingToolUses(await transcriptOf(sessionId))).scrubbed
+      const path = await transcriptOf(sessionId)
+      // After a power loss, the response with the open call may not have been counted yet.
+      const count = () => usage.ingestClaudeTranscript(sessionId, path)
+      return (await scrubDanglingToolUses(path, count)).scrubbed
     } catch (error) {
       logger.debug('session', 'sdkSpawn', `transcript scrub skipped — ${errorMessageOf(error)}`)
       return false
@@ -104,7 +113,7 @@ export async function startClaude(start: SessionStart, recordAccount: RecordClau
 
   return new ClaudeSession({
     ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, storeSessionId },
-    ...{ readTranscript, recordAccount },
+    ...{ readTranscript, recordAccount: usage.recordClaudeAccount },
     resumePrompt: pickResumeKickoffMessage(role),
     mayBeginAnew: !firstOfRole,
     firstMessages: [...(firstMessage ? [createUserMessage(firstMessage)] : []), ...unfinished],

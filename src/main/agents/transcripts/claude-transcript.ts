@@ -188,9 +188,9 @@ export const loadArtifactReplayMessages = (path: string) => loadReplayMessages(p
 /**
  * Cuts a transcript back to the last line at which every tool call had its result, and keeps the whole file as ".bak".
  * Claude Code's account of the costs stays, since the resumed session continues from it. The session's process must have
- * ended.
+ * ended. `beforeCut` can still read the whole file.
  */
-export async function scrubDanglingToolUses(path: string) {
+export async function scrubDanglingToolUses(path: string, beforeCut?: () => Promise<unknown>) {
   const openCalls = new Set<string | undefined>()
   let originalLines = 0
   let finalLines = 0
@@ -212,6 +212,7 @@ export async function scrubDanglingToolUses(path: string) {
 
   const scrubbed = finalLines < originalLines
   if (scrubbed) {
+    await beforeCut?.()
     await copyFile(path, `${path}.bak`)
     await truncate(path, cleanLength)
     if (cutAccount) await appendFile(path, `${JSON.stringify(cutAccount)}\n`)

@@ -72,6 +72,10 @@ export class SessionIngestionService implements Ingestion {
     return cwd ? this.#ingest({ sessionId, cwd, projectsDir, storedVersions: new Map() }) : false
   }
 
+  ingestTranscript(sessionId: string, transcript: string): Promise<boolean> {
+    return this.#ingest({ sessionId, cwd: '', transcript, storedVersions: new Map() })
+  }
+
   /**
    * Ingests what agents wrote shortly before Ivra was killed, since their tabs may be closed without being resumed, and
    * the sessions whose costs a migration has cleared.

@@ -38,6 +38,7 @@ it('takes the known cost at list prices, unless the user has entered prices for 
 it.each([
   { model: 'claude-sonnet-4-6', runtime: 'opencode', costUsd: 0.5, cents: 50 },
   { model: 'claude-sonnet-4-6', runtime: 'opencode', costUsd: 0, cents: 150 },
+  { model: 'claude-sonnet-4.6', runtime: 'opencode', costUsd: 0, cents: 150 },
   { model: 'llama-4', runtime: 'opencode', costUsd: 0, cents: 0 },
   { model: 'llama-4', runtime: 'claude', costUsd: 0, cents: 250 },
 ])('prices $model at $cents cents when $runtime has recorded $costUsd dollars', ({ model, cents, ...recorded }) => {

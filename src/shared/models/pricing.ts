@@ -43,6 +43,8 @@ export function buildPricingMultipliers(registry: readonly ModelRegistryEntry[])
 function findModelPricing(modelId: string, pricing: PricingMap): ModelPriceMultipliers | undefined {
   const exact = pricing.get(modelId)
   if (exact) return exact
+  // As GitHub Copilot writes them: "claude-sonnet-4.6".
+  if (/^claude-.*\./.test(modelId)) return findModelPricing(modelId.replaceAll('.', '-'), pricing)
   const family = modelId.split('-').slice(0, 3).join('-')
   const [closest] = [...pricing.keys()]
     .filter((id) => modelId.startsWith(id) || id.startsWith(family))

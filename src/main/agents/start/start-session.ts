@@ -217,7 +217,14 @@ async function prepareStart(
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
     ...{ cutOffTurn: run?.turn, unfinishedMessages, isPlanMode },
     storePlanMode: (isPlanMode) => void storeLaunchParams(needs, tabId, { isPlanMode }),
-    storeUnfinishedMessages: (messages) => storeUnfinishedMessages(connection, tabId, messages),
+    storeUnfinishedMessages(messages) {
+      try {
+        storeUnfinishedMessages(connection, tabId, messages)
+      } catch (error) {
+        // A full disk must not keep a message from the agent. Only the next start of Ivra would miss it.
+        logger.error('session', 'send', `The messages to the agent were not stored (tabId=${tabId})`, error)
+      }
+    },
     ...{ loadCommandPrompt, prepareWorktree, findForbiddenPrograms, protectedBranch },
     isGuardedBranch: (branch) => needs.isGuardedBranch(tabId, branch),
     lacksInstructions: (holds) => needs.instructions.areMissing(tabId, holds),

@@ -63,10 +63,9 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     onAnswer: recordAnswer,
     onTurn(tabId, event) {
       // Closing interrupts the turn, which the next start of Ivra takes up.
-      const session = sessions.find(tabId)
-      if (session?.closing.signal.aborted) return
+      if (sessions.find(tabId)?.closing.signal.aborted) return
       // Otherwise the next start of Ivra would begin a task anew that the user has stopped before the first answer.
-      if (event === 'stopped' && (terminals.has(tabId) || session?.runtime === 'claude')) recordAnswer(tabId)
+      if (event === 'stopped') recordAnswer(tabId)
       recordTurn(tabId, event)
       // The call with which an agent in a terminal asks is read afterwards, and sub-agents may work meanwhile.
       if (event === 'working' && prompts.isOpen(tabId)) recordTurn(tabId, 'asking')

@@ -10,6 +10,7 @@ import { IsolationError } from '../isolation/isolation'
 import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
 import type { AgentSession } from '../sessions/agent-session'
 import { toReplayBatch } from '../sessions/session-events'
+import { findAddedMessages } from '../start/added-messages'
 import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import {
@@ -92,9 +93,9 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
   }
 
   async function findUnfinishedMessages(): Promise<SDKUserMessage[]> {
-    const stored = start.unfinishedMessages as SDKUserMessage[]
     // A run that is begun anew gets its task again, and then what the user had added.
-    if (!earlierSessionId) return isSame(stored[0]?.message.content, given) ? stored.slice(1) : []
+    if (!earlierSessionId) return findAddedMessages(start.unfinishedMessages, given).map(createUserMessage)
+    const stored = start.unfinishedMessages as SDKUserMessage[]
     const received = await transcriptOf(earlierSessionId).then(findReceivedMessages, () => new Set<string>())
     return stored.filter(({ uuid = '' }) => !received.has(uuid))
   }
@@ -166,5 +167,3 @@ function decideNextTurn({ isFinished, isCutOff, cutOffTurn, resumePrompt }: CutO
   if (resumePrompt || cutOffTurn === 'asking') return { prompt: resumePrompt ?? RESUME_PROMPT }
   return { notice: isCutOff ? 'turn_cut_off' : 'awaiting_user' } as const
 }
-
-const isSame = (content: unknown, other: unknown) => JSON.stringify(content) === JSON.stringify(other)

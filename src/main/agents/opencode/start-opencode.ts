@@ -3,6 +3,7 @@ import { atMost, unlessAborted } from '@main/core/waiting'
 import { isGivenUpTurn } from '@shared/launch-params'
 import { parseModelPreference, resolveRuntime } from '@shared/models'
 import { RESUME_PROMPT } from '@shared/unattended-prompts'
+import { findAddedMessages } from '../start/added-messages'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
@@ -13,7 +14,7 @@ import { resolveOpenCodePlace } from './opencode-place'
 import type { OpenCodeServerManager } from './opencode-server'
 import { OpenCodeSession } from './opencode-session'
 import { missingRules } from './session-rules'
-import { findAdded, findUnreceived, type UnfinishedMessage } from './unfinished-messages'
+import { findUnreceived, type UnfinishedMessage } from './unfinished-messages'
 
 /** On the host. */
 interface OpenCodeServers {
@@ -69,10 +70,12 @@ export async function spawnOpenCodeSession(
   const isAwaitingUser = hasFinished || (isResumed && isGivenUpTurn(start.cutOffTurn))
   const stored = start.unfinishedMessages as UnfinishedMessage[]
   const given = request.initialContent?.length ? request.initialContent : request.initialMessage
-  const unsent = resumeSessionId ? findUnreceived(stored, history) : findAdded(stored, given)
+  const unsent = resumeSessionId
+    ? findUnreceived(stored, history).map(({ content }) => content)
+    : findAddedMessages(stored, given)
   const holds = async (text: string) =>
     history.some(({ parts }) => parts.some((part) => part.text?.includes(text))) ||
-    unsent.some(({ content }) => JSON.stringify(content).includes(text))
+    unsent.some((content) => JSON.stringify(content).includes(text))
   const lacksInstructions = isResumed && (await start.lacksInstructions(holds))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
@@ -86,7 +89,7 @@ export async function spawnOpenCodeSession(
   // Those that are sent now are stored again.
   storeUnfinishedMessages([])
   if (firstMessage) session.send(firstMessage)
-  for (const { content } of unsent) session.send(content)
+  for (const content of unsent) session.send(content)
   if (firstMessage || unsent.length > 0) return session
 
   if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })

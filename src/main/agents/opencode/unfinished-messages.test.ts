@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { History } from './opencode-feed'
-import { findAdded, findUnreceived } from './unfinished-messages'
+import { findUnreceived } from './unfinished-messages'
 
 const said = (text: string, created: number, role = 'user') =>
   ({ info: { role, time: { created } }, parts: [{ type: 'text', text }] }) as History[number]
@@ -15,10 +15,4 @@ it('finds the messages that the server has not got, also when the user repeats o
     sent.slice(1),
   )
   expect(findUnreceived(sent, [said('yes', 101), said('yes', 102), said('Like this', 103)])).toEqual([])
-})
-
-it('adds to a task that begins anew only what belongs to it', () => {
-  const sent = ['Add a basket', 'With a handle'].map((content, sentAt) => ({ content, sentAt }))
-  expect(findAdded(sent, 'Add a basket')).toEqual(sent.slice(1))
-  expect(findAdded(sent, 'Add a checkout')).toEqual([])
 })

@@ -21,11 +21,6 @@ export function findUnreceived(messages: UnfinishedMessage[], history: History):
   })
 }
 
-/** What the user had added to a task that is now begun anew. */
-export function findAdded(messages: UnfinishedMessage[], task: UnfinishedMessage['content'] = ''): UnfinishedMessage[] {
-  return JSON.stringify(messages[0]?.content) === JSON.stringify(task) ? messages.slice(1) : []
-}
-
 function textOf(content: string | { type: string; text?: string; synthetic?: boolean }[]): string {
   if (typeof content === 'string') return content
   return content.flatMap(({ type, text, synthetic }) => (type === 'text' && !synthetic ? text : [])).join('')

@@ -8,6 +8,9 @@ import { freePort, startBridge } from '../../../../test/builders/bridge'
 import { addOrigin } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
+import type { Cleanup } from '../sessions/sessions'
+import type { AgentPlacement } from './isolation'
+import type { UpstreamSync } from './sandbox/sandbox-upstream'
 
 it('says what to do when another program has taken the port of the bridge', async () => {
   const { id, connection, connectBridge, isolation } = await createTrackedProject()
@@ -21,6 +24,27 @@ it('says what to do when another program has taken the port of the bridge', asyn
   const agent = { tabId: 'tab', runtime: 'claude', worktreePath: undefined, isResume: false, onEnd: () => {} } as const
   const starting = isolation.resolveIsolation(findProject(connection, id), agent)
   await expect(starting).rejects.toThrow(`Port ${port}, on which agents reach Ivra, is in use by another program`)
+})
+
+it('leaves the work of an agent on the host when its project is switched to a sandbox that is not running', async () => {
+  const { id, connection, createTab, isolation } = await createTrackedProject()
+  const { id: tabId, worktreePath } = await createTab('Ada', 'worker')
+  let end: Cleanup = () => {}
+  const agent = {
+    tabId,
+    runtime: 'claude',
+    worktreePath,
+    isResume: false,
+    onEnd: (cleanup: Cleanup) => (end = cleanup),
+  }
+  await isolation.resolveIsolation(findProject(connection, id), agent as AgentPlacement)
+  connection.run("UPDATE repositories SET runtime_target = ?, sandbox_name = 'box'", RuntimeTarget.DOCKER_SANDBOX)
+
+  const handIn = () => isolation.sandboxes.syncFromSandbox({ tabId, worktreePath })
+  expect(await handIn()).toBe('skipped')
+  expect(await isolation.sandboxes.syncUpstream(tabId, worktreePath, {} as UpstreamSync)).toBeUndefined()
+  end()
+  await expect(handIn()).rejects.toThrow('Sandbox is not running')
 })
 
 it("runs no git hook on files from a project's sandbox, but uploads for Git LFS", async () => {

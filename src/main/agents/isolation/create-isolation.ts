@@ -41,6 +41,7 @@ export function createIsolation(needs: IsolationNeeds): IsolatedPlaces {
   const containers = createContainers(needs.endpoint, openBridge)
 
   async function resolveIsolation(project: RepositoryRow | undefined, agent: AgentPlacement): Promise<Isolation> {
+    if (project?.runtime_target !== RuntimeTarget.DOCKER_SANDBOX) sandboxes.noteAgentOnHost(agent)
     switch (project?.runtime_target) {
       case RuntimeTarget.DOCKER_SANDBOX:
         return failingAs('SANDBOX_PREFLIGHT_FAILED', () => {

@@ -64,6 +64,8 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
   /** By sandbox name: from a worktree's path on the host to its path in the sandbox, while an agent works there. */
   const worktreeMaps = new Map<string, Map<string, string>>()
   const liveTabs = new Map<string, SandboxTab>()
+  /** Tabs with a live agent outside any sandbox. */
+  const liveTabsOnHost = new Set<string>()
   /** The tabs of a sandbox share its refs, which git cannot update from two fetches at once. */
   const inGitTurn = createTurns()
   const openCodeServers = new Map<string, SandboxContext['openCodeServer']>()
@@ -91,6 +93,9 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     const sandboxName = project && sandboxNameOf(project)
     return sandboxName ? { tabId, sandboxName, repoRoot: project.directory_path } : undefined
   }
+
+  /** Undefined when the tab's work is on the host, which the project may have left for a sandbox since. */
+  const placeOfWork = (tabId: string) => (liveTabsOnHost.has(tabId) ? undefined : sandboxTabOf(tabId))
 
   disableHooksWhere((directory) => {
     if (!connection.isOpen()) return false
@@ -188,12 +193,17 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
     forProjects,
     resolveSandboxContext,
     resolveSandboxTerminalContext,
+    /** For an agent that starts on the host or in a dev container, which has the host's files. */
+    noteAgentOnHost({ tabId, onEnd }: AgentPlacement): void {
+      liveTabsOnHost.add(tabId)
+      onEnd(() => liveTabsOnHost.delete(tabId))
+    },
     usesSandbox: (tabId: string) => sandboxTabOf(tabId) !== undefined,
     closeAll: () => registry.closeAll(),
 
     /** Brings a tab's work from its sandbox to its host worktree. "skipped": it does not work in one. */
     async syncFromSandbox(sync: SandboxSync): Promise<'skipped' | 'done'> {
-      const tab = sandboxTabOf(sync.tabId)
+      const tab = placeOfWork(sync.tabId)
       if (!tab) return 'skipped'
       await registry.whenSettled(tab.sandboxName)
       // Only the user decides on changes of the host's default branch.
@@ -207,7 +217,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       worktreePath: string,
       sync: UpstreamSync,
     ): Promise<UpstreamSyncResult | undefined> {
-      const tab = sandboxTabOf(tabId)
+      const tab = placeOfWork(tabId)
       const directory = tab && (await findTabDirectory(tab, worktreePath))
       return directory ? inGitTurn(tab.sandboxName, () => syncUpstreamInSandbox(tab, directory, sync)) : undefined
     },

@@ -30,6 +30,8 @@ export interface OpenCodePart {
   state?: OpenCodeToolState
   mime?: string
   url?: string
+  /** Why the model ended a step, in a part of the type "step-finish". */
+  reason?: string
 }
 
 interface OpenCodeToolState {

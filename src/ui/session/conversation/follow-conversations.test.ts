@@ -171,6 +171,20 @@ it.each([
   expect(Boolean(findTab(tabId)?.session)).toBe(goesOn)
 })
 
+it('says that an agent has given no answer, unless it has at least done something', () => {
+  const line = 'ivra: The agent gave no answer. Send a message to go on.'
+  const end = { type: 'result', subtype: 'success', result: '' }
+  sendSdkMessage(tabId, 'Think')
+  push(assistant('a', { type: 'thinking', thinking: 'Hm' }), end)
+  expect(chatLines(tabId)).toEqual(['user: Think', 'assistant: <thinking>', line])
+
+  sendSdkMessage(tabId, 'Look')
+  push(called('Read'), end)
+  // A finished background task has woken the agent, which has nothing to add.
+  push(end)
+  expect(chatLines(tabId).slice(3)).toEqual(['user: Look', 'assistant: Read (completed)'])
+})
+
 describe('the end of a session', () => {
   it.each<[Omit<SessionFailure, 'tabId'>, string[]]>([
     [{ error: { message: 'HTTP 429' } }, ['ivra: Rate limited by Anthropic. Try again in a moment.']],

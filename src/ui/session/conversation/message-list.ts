@@ -64,6 +64,15 @@ export function applyToolResults(messages: MessageList, results: ToolResult[], u
   return putMessage(applied, { id: uuid ?? createMessageId('image'), role: 'assistant', content: '', contentBlocks })
 }
 
+/** Whether the agent has said or done something since the user's last message, or a line says why not. */
+export function isAnswered(messages: MessageList): boolean {
+  const asked = messages.findLastIndex(({ role }) => role === 'user')
+  return messages.slice(asked + 1).some(({ role, content, contentBlocks = [], isFailure, ivraSeverity = '' }) => {
+    if (role !== 'assistant') return isFailure || ['warn', 'error'].includes(ivraSeverity)
+    return content.trim() !== '' || contentBlocks.some(({ type }) => type === 'tool_use' || type === 'image')
+  })
+}
+
 /** Without an id, the first running call of the newest message that has one. */
 export function findToolCall(messages: MessageList, id?: string): { index: number; call: ChatToolCall } | undefined {
   const matches = (call: ChatToolCall) => (id ? call.id === id : call.status === 'in-progress')

@@ -1,10 +1,17 @@
 import { errorMessageOf } from '@shared/error-message'
 import { findTab, launchParamsOf, patchTab } from '../../tabs'
 import { classifyAgentError } from '../agent-errors'
-import { createApiFailureMessage, createFailureMessage, createIvraMessage, createSystemMessage } from '../chat-message'
+import {
+  type ChatMessage,
+  createApiFailureMessage,
+  createFailureMessage,
+  createIvraMessage,
+  createNoAnswerMessage,
+  createSystemMessage,
+} from '../chat-message'
 import { appendMessage, getConversation, patchSessionState, updateMessages } from '../conversations-store'
 import { isHelpChat } from '../help-chat-id'
-import { putMessage } from '../message-list'
+import { isAnswered, putMessage } from '../message-list'
 import { flushOpenCodeStream } from '../opencode/opencode-stream'
 import { withdrawPrompts } from '../prompts'
 import { endTurn, markFailedTurn } from '../turns'
@@ -26,7 +33,9 @@ export function handleResult(tabId: string, record: SdkMessage): void {
   if (subtype === 'error_during_execution' || (subtype === 'success' && is_error)) {
     reportFailure(tabId, record)
   } else if (subtype === 'success') {
-    if (!wasAnswered) say(result?.trim() || describeCompletion(tabId))
+    if (wasAnswered) return
+    if (result?.trim()) say(result.trim())
+    else appendMessage(tabId, describeSilentEnd(tabId))
   } else if (subtype === 'error_max_turns') {
     say('Maximum turns reached. You can continue the conversation.')
     patchSessionState(tabId, { canContinue: true })
@@ -70,11 +79,14 @@ function reportFailure(tabId: string, { result, errors }: SdkMessage): void {
   markFailedTurn(tabId)
 }
 
-function describeCompletion(tabId: string): string {
+/** Commands such as /clear and /compact rightly end without an answer. */
+function describeSilentEnd(tabId: string): ChatMessage {
   const command = getConversation(tabId)
     .messages.findLast(({ role }) => role === 'user')
     ?.content.trim()
-  return command === '/clear' ? 'The agent has forgotten the conversation above.' : 'Command completed.'
+  if (!command?.startsWith('/')) return createNoAnswerMessage()
+  const text = command === '/clear' ? 'The agent has forgotten the conversation above.' : 'Command completed.'
+  return createSystemMessage('result', text)
 }
 
 function hasAnswer(tabId: string, result = ''): boolean {
@@ -82,6 +94,5 @@ function hasAnswer(tabId: string, result = ''): boolean {
   // The user may have sent the next message while this answer was streaming.
   const answer = messages.findLast(({ role, parentToolUseId }) => role === 'assistant' && !parentToolUseId)
   if (result.trim() && answer?.content.trim() === result.trim()) return true
-  const last = messages.findLast(({ role, isLearning }) => role === 'user' || role === 'assistant' || isLearning)
-  return last !== undefined && last.role !== 'user'
+  return isAnswered(messages)
 }

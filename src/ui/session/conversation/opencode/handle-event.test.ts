@@ -125,3 +125,21 @@ it('shows a retry while it lasts, and keeps an error after the turn', () => {
     isTurnRunning: false,
   })
 })
+
+it('says that the model has given no answer, once and also in a replay, unless it has at least done something', () => {
+  const end = (id: string, reason: string) => part(id, { id: `${id}-end`, type: 'step-finish', reason })
+  const silent = [...user('a', 'Hello'), message('b'), part('b', { type: 'reasoning', text: 'Hm' }), end('b', 'stop')]
+  const line = 'ivra: The agent gave no answer. Send a message to go on.'
+  expect(frame(...silent, status({ type: 'idle' }))).toEqual(['user: Hello', 'assistant: <thinking>', line])
+  expect(frame(...silent, status({ type: 'idle' }))).toHaveLength(3)
+
+  const call = part('d', { type: 'tool', tool: 'bash', state: { status: 'completed' } })
+  const active = [...user('c', 'Look'), message('d'), call, end('d', 'tool-calls'), message('e'), end('e', 'stop')]
+  // The user has stopped this turn, so its step has no end.
+  const stopped = [...user('f', 'Wait'), message('g'), part('g', { text: '' })]
+  expect(frame(...active, ...stopped, status({ type: 'idle' })).slice(3)).toEqual([
+    'user: Look',
+    'assistant: bash (completed)',
+    'user: Wait',
+  ])
+})

@@ -2,7 +2,7 @@
 import type { OpenCodeEvent } from '@shared/agent-sessions'
 import { isArtifactTool, isFileWritingTool } from '@shared/tool-names'
 import { useFileWritersStore } from '@ui/project'
-import type { ChatMessage, ChatToolCall } from '../chat-message'
+import { type ChatMessage, type ChatToolCall, createNoAnswerMessage } from '../chat-message'
 import { noteFirstContent, noteVisibleContent } from '../claude/stream-accumulator'
 import { editedFileOf, showEditedFile } from '../claude/tool-effects'
 import { getConversation, patchConversation } from '../conversations-store'
@@ -82,7 +82,9 @@ function publish(tabId: string, stream: Stream): void {
   clearTimeout(stream.fallback)
   stream.fallback = undefined
   const { messages: before, isTurnRunning } = getConversation(tabId)
-  const changed = [...state.changedIds].flatMap((id) => convert(stream, id, isTurnRunning) ?? [])
+  const changed = [...state.changedIds]
+    .flatMap((id) => [convert(stream, id, isTurnRunning), describeSilentEnd(state, id)])
+    .filter((message) => message !== undefined)
   state.changedIds.clear()
   state.stalePartIds.clear()
   if (changed.length === 0) return
@@ -120,6 +122,21 @@ function convert({ state, typed, latestId }: Stream, id: string, isTurnRunning: 
   const ids = [...state.messages.keys()]
   if (repeatsPrompt(state, ids, id)) return undefined
   return typed.get(id) ?? convertUserParts(id, parts, id === ids[0])
+}
+
+/** The line after a message with which the model has ended its turn, without having written or done anything in it. */
+function describeSilentEnd({ messages, parts }: OpenCodeSessionState, id: string): ChatMessage | undefined {
+  const partsOf = (each: string) => [...(parts.get(each)?.values() ?? [])]
+  const isAnswer = (each: string) =>
+    partsOf(each).some(({ type, text }) => type === 'tool' || (type === 'text' && text?.trim()))
+  const end = partsOf(id).find(({ type }) => type === 'step-finish')
+  // The server asks the model again after a step with one of these reasons.
+  if (!end || end.reason === 'tool-calls' || end.reason === 'unknown') return undefined
+  if (messages.get(id)?.summary || isAnswer(id)) return undefined
+  const ids = [...messages.keys()]
+  const before = ids.slice(0, ids.indexOf(id))
+  const asked = before.findLastIndex((each) => messages.get(each)?.role === 'user')
+  return before.slice(asked + 1).some(isAnswer) ? undefined : { ...createNoAnswerMessage(), id: `${id}-unanswered` }
 }
 
 /** When a conversation has become too long, OpenCode repeats the user's last message after the summary. */

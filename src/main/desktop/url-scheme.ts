@@ -33,26 +33,29 @@ async function registerWithDesktopFile(scheme: string, appName: string, command:
   const name = `${scheme}-links.desktop`
   const type = `x-scheme-handler/${scheme}`
   await mkdir(folder, { recursive: true })
-  await writeFile(join(folder, name), desktopFile(appName, type, command))
+  // On desktops that it does not know, such as i3 and Sway, `xdg-open` reads the desktop file itself: it splits the command
+  // at every blank and keeps the quotes. So the command stands in a script, whose own path needs no quotes.
+  const script = join(folder, `${scheme}-links.sh`)
+  await writeFile(script, `exec ${command.map(quoteForShell).join(' ')} "$@"\n`)
+  await writeFile(join(folder, name), desktopFile(appName, type, script))
   await run('xdg-mime', ['default', name, type])
 }
 
-function desktopFile(appName: string, type: string, command: string[]): string {
+function desktopFile(appName: string, type: string, script: string): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${appName}`,
-    `Exec=${command.map(quoteForExec).join(' ')} %u`,
+    `Exec=sh ${quoteForExec(script)} %u`,
     `MimeType=${type};`,
     'NoDisplay=true',
     '',
   ].join('\n')
 }
 
-/**
- * The file's own rules: a quoted argument, then the escapes of a string value, and "%" begins a field. On desktops that it
- * does not know, such as i3 and Sway, `xdg-open` reads the file itself and takes quotes for a part of the program's name.
- */
+const quoteForShell = (argument: string) => `'${argument.replaceAll("'", "'\\''")}'`
+
+/** The file's own rules: a quoted argument, then the escapes of a string value, and "%" begins a field. */
 function quoteForExec(argument: string): string {
   const literal = argument.replaceAll('%', '%%')
   if (!/[\s"'`$\\<>~|&;*?#()]/.test(argument)) return literal

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import { readProjectFile } from '@main/core/files/project-file'
 import type { RunReference } from '@shared/agent-sessions'
@@ -12,7 +13,10 @@ const SERVER_NAME = 'havrindel'
 
 /** The environment of an agent and of the MCP server that it starts, which finds its run and this process by it. */
 export function buildEnvVars(run: RunReference, dataDir: string): NodeJS.ProcessEnv {
-  return { ...process.env, ...variablesOfRun(run, dataDir) }
+  const variables: NodeJS.ProcessEnv = { ...process.env, ...variablesOfRun(run, dataDir) }
+  // A version manager may have removed the Node.js that runs this process. Without its path, `mcp.json` takes that on PATH.
+  if (!existsSync(variables.HAVRINDEL_NODE ?? '')) delete variables.HAVRINDEL_NODE
+  return variables
 }
 
 function variablesOfRun({ tabId, runId }: RunReference, dataDir: string) {

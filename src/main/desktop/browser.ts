@@ -91,8 +91,8 @@ export async function startBrowser(
 ): Promise<Browser> {
   const failures: string[] = []
   for (const command of commands) {
-    // In the profile of a newer browser, an older one would first show an error.
-    const profile = commands.length > 1 ? `${options.profile}-${basename(command)}` : options.profile
+    // An older browser would show an error about a profile that a newer one has used.
+    const profile = command === commands[0] ? options.profile : `${options.profile}-${basename(command)}`
     const browser = await startCommand(command, { ...options, profile }, look)
     if (typeof browser === 'string') {
       failures.push(browser)

@@ -34,7 +34,7 @@ let working: string | undefined
 
 /** The path of the browser that shows the windows, or will show them. */
 export function findBrowser(): string | undefined {
-  return findBrowsers()[0]
+  return working ?? findBrowsers()[0]
 }
 
 /**
@@ -45,10 +45,7 @@ export function findBrowsers(): string[] {
   const { env, platform } = process
   const named = env.IVRA_BROWSER
   const installed = named ? [] : usualPlaces(env, platform).flatMap((path) => runnable(path) ?? [])
-  if (platform === 'darwin' && installed.length > 0) {
-    const sorted = sortMacBrowsers(installed)
-    return [...sorted.filter((path) => path === working), ...sorted.filter((path) => path !== working)]
-  }
+  if (platform === 'darwin' && installed.length > 0) return sortMacBrowsers(installed)
   const isPath = named && /[\\/]/.test(named)
   const found = isPath ? runnable(resolve(named)) : onPath(named ? [named] : COMMANDS, env)
   return [found ?? installed[0] ?? []].flat()

@@ -61,7 +61,8 @@ it('shows the windows with the next browser when one is blocked or too old', asy
     product: expect.stringContaining('Chrome'),
   })
   await browser.end()
-  const profiles = ['blocked', 'old', basename(good)].map((name) => `profile-${name}`)
+  const profiles = ['profile', 'profile-old', `profile-${basename(good)}`]
   expect(readdirSync(folder)).toEqual(expect.arrayContaining(profiles))
+  expect(findBrowser()).toBe(good)
   await expect(start([blocked])).rejects.toThrow('An administrator has switched off its remote debugging')
 })

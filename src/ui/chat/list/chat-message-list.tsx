@@ -64,7 +64,9 @@ export function ChatMessageList(props: ChatMessageListProps) {
   }
 
   const isWaiting = Boolean(props.pendingApproval || props.pendingQuestion)
-  const isWorking = (isLoading || isWarmingUp) && !isWaiting && !sessionEnded
+  // An agent that is starting has no session yet.
+  const hasEnded = sessionEnded && !isWarmingUp
+  const isWorking = (isLoading || isWarmingUp) && !isWaiting && !hasEnded
   return (
     <ChatScroller following={following} messageCount={messages.length} isSilent={isFilling}>
       {/* In place of the verbs, which change. It is always there, since only a change of its text is read out. */}
@@ -90,7 +92,7 @@ export function ChatMessageList(props: ChatMessageListProps) {
           Continue
         </Button>
       )}
-      {!sessionEnded && statusLine()}
+      {!hasEnded && statusLine()}
       {picture && <Lightbox address={picture} onClose={() => setPicture(undefined)} />}
     </ChatScroller>
   )

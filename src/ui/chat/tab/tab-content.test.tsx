@@ -11,6 +11,7 @@ import {
   sendSdkMessage,
   setMessages,
   useDraftStore,
+  useWarmingUpStore,
 } from '@ui/session/conversation'
 import { patchTab, useTabs } from '@ui/session/tabs'
 import { Profiler } from 'react'
@@ -95,6 +96,15 @@ it.each([
   onTestFinished(() => useTabs.setState({ launching: new Set() }))
   showTab({ role: 'admin', runtime: 'opencode', ...tab })
   screen.getByText('Starting OpenCode…')
+})
+
+it('shows that an agent is starting below the messages of its preparation', async () => {
+  showTab({ dispatchedIssueNumber: '1' }, ['first'])
+  expect(screen.getByRole('status').textContent).toBe('')
+  await act(async () => useWarmingUpStore.getState().startWarmingUp('t'))
+  expect(screen.getByRole('status').textContent).toBe('Working')
+  await act(async () => useWarmingUpStore.getState().clearWarmingUp('t'))
+  expect(screen.getByRole('status').textContent).toBe('')
 })
 
 it('draws nothing while hidden, and comes back with its draft and the new messages', async () => {

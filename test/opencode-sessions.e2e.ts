@@ -9,6 +9,7 @@ import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startAgentSessions } from './builders/agent-sessions'
+import { writeFiles } from './builders/files'
 import { say, stallAfter } from './builders/model-server'
 import { findOpenCode, installOpenCode, ivraTool, OPENCODE_MODEL } from './builders/opencode'
 import { temporaryFolder } from './builders/temporary-folder'
@@ -205,4 +206,29 @@ it('asks before a push into the default branch or one of others, and only the ag
   const details = { into: 'production', command: toProduction, forSession: true }
   expect(project.agentCalls).toContainEqual(['askToAllow', tabId, 'Push', details])
   expect(branches()).toContain('production')
+}, 120_000)
+
+it('goes on with the task once the user has signed in to a provider', async () => {
+  let conversation = ''
+  const session = await startAgentSessions(
+    function* (turn) {
+      yield ivraTool(turn, 'compose_artifact', { title: 'Sum', content: '42' })
+      conversation = JSON.stringify(turn.request.messages)
+      return 'Done'
+    },
+    async (place, url) => {
+      await installOpenCode(place, url)
+      const OPENCODE_CONFIG_CONTENT = JSON.stringify({ enabled_providers: ['anthropic'] })
+      place.env = { ...place.env, ANTHROPIC_BASE_URL: `${url}/v1`, OPENCODE_CONFIG_CONTENT }
+    },
+  )
+  await session.spawn({ runtime: 'opencode', initialMessage: 'Calculate' })
+  const told = () => JSON.stringify(session.told('sdk.onOpenCodeEvent'))
+  await vi.waitUntil(() => told().includes('not signed in to any provider'), { timeout: 30_000 })
+
+  const accounts = { anthropic: { type: 'api', key: 'provider-secret' } }
+  writeFiles(session.place.home, { '.local/share/opencode/auth.json': JSON.stringify(accounts) })
+  session.command('sdk.send', 'Go on')
+  // The server had refused the task, and has it now too.
+  await vi.waitUntil(() => ['Calculate', 'Go on'].every((text) => conversation.includes(text)), { timeout: 50_000 })
 }, 120_000)

@@ -144,6 +144,8 @@ export function createHttpClient(port: number, password?: string) {
       /** A server that cannot be started is reported by its status, not by a failure. */
       addMcpServer: (name: string, config: McpConfig) => request<McpStatuses>(at('mcp'), { name, config }),
       disconnectMcpServer: (name: string) => request<void>(at('mcp', name, 'disconnect'), {}),
+      /** Ends everything in the directory, also its event streams. The next request loads the user's accounts again. */
+      dispose: () => request<void>(at('instance', 'dispose'), {}),
       /** Settles when the stream has ended. */
       async followEvents(onEvent: (event: ServerEvent) => void, signal: AbortSignal): Promise<void> {
         const { body } = await open(at('event'), { signal })

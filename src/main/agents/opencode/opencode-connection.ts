@@ -15,13 +15,14 @@ interface ConnectionListener {
 const FIRST_RETRY_MS = 3000
 const LONGEST_RETRY_MS = 30_000
 const MODELS_TIMEOUT_MS = 10_000
+const DISPOSAL_TIMEOUT_MS = 10_000
 
 export type OpenCodeConnection = ReturnType<typeof connectToOpenCode>
 
 /** A tab's event stream and MCP servers. Both follow a server that was restarted, on whatever port. */
 export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePlace, listener: ConnectionListener) {
   let client: OpenCodeClient | undefined
-  let stream: { stop: AbortController; ready: Promise<DirectoryClient> } | undefined
+  let stream: { stop: AbortController; ready: Promise<DirectoryClient>; ended: Promise<void> } | undefined
   let retry: NodeJS.Timeout | undefined
   let retryMs = FIRST_RETRY_MS
   let wasConnected = false
@@ -62,12 +63,13 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
       retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS)
     }
     // Events before "server.connected" are lost, so nothing is sent until then.
+    let ended = Promise.resolve()
     const connected = new Promise<void>((resolve, reject) => {
       const route = (event: ServerEvent) => {
         if (event.type === 'server.connected') resolve()
         else if (!stop.signal.aborted) listener.onEvent(api, event)
       }
-      api
+      ended = api
         .followEvents(route, stop.signal)
         .then(() => Promise.reject(new Error('The OpenCode server has closed its event stream')))
         .catch((error) => {
@@ -84,7 +86,7 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
       return api
     })
     ready.catch(fail)
-    stream = { stop, ready }
+    stream = { stop, ready, ended }
     return ready
   }
 
@@ -110,6 +112,18 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
       if (isClosed) throw new Error('The session has ended')
       switchTo(current)
       return open(current)
+    },
+
+    /** Makes the server load the user's accounts again. */
+    async reload(): Promise<void> {
+      const former = stream
+      const api = client?.inDirectory(directory)
+      // It would end the agents of other tabs there. When one works, the accounts are loaded.
+      if (!api || Object.keys(await api.listStatuses()).length > 0) return
+      await api.dispose()
+      // The server answers before it has ended everything.
+      if (former) await atMost(DISPOSAL_TIMEOUT_MS, former.ended)
+      if (stream === former) closeStream()
     },
 
     /** Undefined while no server runs. */

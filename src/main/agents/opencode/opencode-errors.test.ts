@@ -25,7 +25,7 @@ it.each([
       name: 'UnknownError',
       data: { message: 'ProviderNoProvidersError: No providers are available\n  at prompt (/$bunfs)' },
     },
-    'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then restart Ivra.',
+    'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then send a message to go on.',
     'OpenCode',
   ],
   [{ name: 'MessageOutputLengthError' }, '{"name":"MessageOutputLengthError"}', 'OpenCode'],

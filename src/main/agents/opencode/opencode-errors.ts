@@ -13,8 +13,8 @@ interface ErrorRecord {
 }
 
 const PROVIDER_ERRORS: unknown[] = ['ProviderAuthError', 'APIError']
-const NO_PROVIDER =
-  'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then restart Ivra.'
+export const NO_PROVIDER =
+  'OpenCode is not signed in to any provider. Run `opencode auth login` in a terminal, then send a message to go on.'
 const CONFIGURATION_ERRORS: unknown[] = ['ConfigJsonError', 'ConfigInvalidError']
 
 /** The server reports a stopped turn as an error. */

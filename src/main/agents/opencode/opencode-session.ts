@@ -8,7 +8,7 @@ import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 import type { DirectoryClient, Prompt, ServerEvent, SessionRecord } from './opencode-client'
 import { connectToOpenCode, type OpenCodeConnection } from './opencode-connection'
-import { isAbort, normalizeOpenCodeError } from './opencode-errors'
+import { isAbort, NO_PROVIDER, normalizeOpenCodeError } from './opencode-errors'
 import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-feed'
 import type { OpenCodePlace } from './opencode-place'
 import { createPermissionBridge, type PermissionBridge } from './permission-bridge'
@@ -53,6 +53,8 @@ export class OpenCodeSession implements AgentSession {
   #accepted: Promise<unknown> = Promise.resolve()
   /** Aborted by a stop. The prompts that have not reached the server yet then begin no turn. */
   #turn = new AbortController()
+  /** The user may have signed in since. */
+  #lacksProvider = false
   #consecutiveResumes = 0
   /** The conversation has become too long for the model. */
   #overflow: unknown
@@ -160,6 +162,8 @@ export class OpenCodeSession implements AgentSession {
   }
 
   async #prompt(content: string | ContentBlock[], signal: AbortSignal): Promise<void> {
+    if (this.#lacksProvider) await this.#connection.reload()
+    this.#lacksProvider = false
     const api = await this.#connection.whenReady()
     const tools = await this.#restrict(api)
     // After a close, the next start sends it.
@@ -283,6 +287,7 @@ export class OpenCodeSession implements AgentSession {
 
   reportError(failure: unknown): void {
     const { message: error, source } = normalizeOpenCodeError(failure)
+    this.#lacksProvider ||= error === NO_PROVIDER
     const event: OpenCodeEvent = { type: 'session-error', tabId: this.#needs.tabId, error, source }
     this.failures.push({ kind: 'opencode', event, failedAt: new Date().toISOString() })
     this.#feed.push(event)

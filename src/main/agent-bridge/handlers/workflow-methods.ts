@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { callsOf } from '@main/core/calls/service-registry'
-import { readSettings } from '@main/core/settings/settings-service'
 import { resolveWorkflowConfig } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { withoutFileMentions } from '@shared/file-mentions'
-import { resolveRuntime } from '@shared/models'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { hostDirectoryOf, placeOfTab } from './calling-place'
@@ -70,8 +68,7 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
       if (!tab) throw new Error('Failed to create tab')
       const tabId = tab.id
       // Marks the tab as launched. Otherwise a refresh of the tab list would delete it while its agent starts.
-      const runtime = resolveRuntime(readSettings(connection).preferredModel)
-      await tabs.updateTabRuntime({ tabId, runtime })
+      await tabs.updateTabRuntime({ tabId, runtime: 'claude' })
       const worktreePath = tab.worktreePath || directory
       const runId = randomUUID()
       const created = { tabId, name: tab.name, commandKey: command.key, runId, worktreePath, focus }
@@ -81,7 +78,7 @@ export function createWorkflowMethods(needs: InternalNeeds): Record<string, Inte
       const initialMessage = initial_message && withoutFileMentions(initial_message)
       const choice = { role: 'admin', commandPath: command.path, isChosenByAgent: true }
       const request = { tabId, runId, worktreePath, ...choice, initialMessage }
-      if (!(await agents.start({ ...request, runtime }))) {
+      if (!(await agents.start(request))) {
         throw new Error(`The agent of the tab "${tab.name}" could not be started; its chat says why`)
       }
       return { tab_id: tabId, ok: true }

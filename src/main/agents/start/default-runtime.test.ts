@@ -21,6 +21,8 @@ interface Case {
 
 const preferredModel = serializeModelPreference('anthropic', 'claude-opus-5')
 const workerModel = `UPDATE settings SET worker_model = '${preferredModel}'`
+const reviewModel = `UPDATE settings SET preferred_model = '${preferredModel}', human_review_model = '${serializeModelPreference('openai', 'gpt-5.5')}'`
+const review = { runtime: undefined, role: 'admin', commandPath: 'commands/human-review.md' }
 const sandbox = `UPDATE repositories SET runtime_target = ${RuntimeTarget.DOCKER_SANDBOX}`
 const outcome = 'Claude Code was not found on your PATH. Install it, then restart Ivra.'
 
@@ -29,6 +31,13 @@ it.each<Case>([
   { start: 'without a choice', runtime: 'opencode', outcome: /^Server exited/ },
   { start: 'with a picked Claude model', request: { preferredModel }, runtime: 'claude', outcome },
   { start: 'with a Claude model for its role', sql: workerModel, runtime: 'claude', outcome },
+  {
+    start: 'with an OpenCode model for its command',
+    sql: reviewModel,
+    request: review,
+    runtime: 'opencode',
+    outcome: /^Server exited/,
+  },
   { start: 'that resumes a conversation', request: { resumeSessionId: 'c1' }, runtime: 'claude', outcome },
   { start: 'in a sandbox', sql: sandbox, runtime: 'claude', outcome: 'Refused by the sandbox' },
   { start: 'after uses of Claude Code', hasUsedClaude: true, runtime: 'claude', outcome: /choose one of its models/ },

@@ -17,7 +17,7 @@ import { assertPromptExists, narrowFormerRules, syncWorktree } from '@main/proje
 import type { AgentRuntime, RunReference, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
-import { resolveEffectiveModel } from '@shared/models'
+import { resolveEffectiveModel, resolveRuntime } from '@shared/models'
 import { RepositoryWindowService, RuntimeTarget, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
@@ -59,7 +59,7 @@ export async function startSession(needs: StartNeeds, asked: SdkSpawnRequest): P
   const runId = asked.runId || randomUUID()
   const request = { ...asked, runId }
   const { tabId, role, helpMode } = request
-  const runtime = chooseRuntime(request)
+  const runtime = chooseRuntime(needs.connection, request)
   const { preferredModel, resumeSessionId } = request
   logger.debug('session', 'sdkSpawn', `Starting a session (tabId=${tabId})`, {
     role,
@@ -95,14 +95,16 @@ export async function startSession(needs: StartNeeds, asked: SdkSpawnRequest): P
     if (error instanceof TranscriptNotFoundError) {
       return report({ code: 'TRANSCRIPT_NOT_FOUND', sessionId: error.sessionId })
     }
-    const facts = `tabId=${tabId}, role=${role ?? '(none)'}, runtime=${request.runtime ?? 'claude'}`
+    const facts = `tabId=${tabId}, role=${role ?? '(none)'}, runtime=${runtime}`
     logger.error('session', 'sdkSpawn', `SDK spawn failed (${facts})`, error)
     throw error
   }
 }
 
 /** The help assistant, unknown runtimes and those that the build has switched off run on Claude. */
-function chooseRuntime({ tabId, runtime, helpMode }: SdkSpawnRequest): AgentRuntime {
+function chooseRuntime(connection: DatabaseConnection, request: SdkSpawnRequest): AgentRuntime {
+  const { tabId, helpMode, preferredModel } = request
+  const runtime = request.runtime ?? resolveRuntime(preferredModel || modelOfSettings(connection, request))
   if (helpMode || (runtime !== 'codex' && runtime !== 'opencode')) return 'claude'
   if (featureFlags[runtime]) return runtime
   const name = runtime === 'codex' ? 'Codex' : 'OpenCode'

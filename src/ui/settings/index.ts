@@ -1,3 +1,4 @@
+export { useClaudeInstalled } from './agents/use-claude-installed'
 export { EncryptionWarning } from './credentials/encryption-warning'
 export { GitHubCredentialForm, GitLabCredentialForm } from './credentials/host-credential-form'
 export { displayHost, GITHUB_HOST } from './credentials/hosts'

@@ -1,12 +1,10 @@
 import { Anchor, Badge, Loader, Radio, Stack } from '@mantine/core'
 import type { OpenCodeProviders } from '@shared/agent-sessions'
 import { DEFAULT_MODEL_REGISTRY } from '@shared/models'
-import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
-import { callsOf } from '@ui/shell'
-import { useEffect, useState } from 'react'
 import { SettingsCard, SettingsRow } from '../form/settings-layout'
 import { saveSettings, useGlobalSettingsStore } from '../global-settings-store'
 import styles from './agents.module.css'
+import { useClaudeInstalled } from './use-claude-installed'
 
 const OPENCODE_PROVIDERS_URL = 'https://opencode.ai/docs/providers/'
 
@@ -55,18 +53,6 @@ export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoi
 }
 
 const countModels = (count: number) => (count === 0 ? undefined : `${count} ${count === 1 ? 'model' : 'models'}`)
-
-/** Undefined until it is known. */
-function useClaudeInstalled(): boolean | undefined {
-  const [installed, setInstalled] = useState<boolean>()
-  useEffect(() => {
-    callsOf(ReadinessService)
-      .checkReadiness({})
-      .then(({ result }) => setInstalled(result?.claudeCode?.installed))
-      .catch(() => {})
-  }, [])
-  return installed
-}
 
 interface ProviderRowProps {
   name: string

@@ -1,5 +1,6 @@
 import { Menu, Tooltip } from '@mantine/core'
 import { extractModelId, friendlyModelName, type ModelOption, modelProviderLabel, sortModels } from '@shared/models'
+import { useClaudeInstalled } from '@ui/settings'
 import { Check, ChevronDown } from 'lucide-react'
 import styles from './new-task-launcher.module.css'
 
@@ -48,7 +49,10 @@ export function ModelMenu({ options, favorites, defaultChoice, picked, onPick, i
         {[...new Set(options.map(({ group }) => group))].map((group) => (
           <Menu.Sub key={group}>
             <Menu.Sub.Target>
-              <Menu.Sub.Item>{group}</Menu.Sub.Item>
+              <Menu.Sub.Item>
+                {group}
+                {group === 'Anthropic' && <MissingClaudeNote />}
+              </Menu.Sub.Item>
             </Menu.Sub.Target>
             <Menu.Sub.Dropdown className={styles.subMenu}>
               {sortModels(options.filter((option) => option.group === group)).map((option) => entry(option))}
@@ -58,6 +62,12 @@ export function ModelMenu({ options, favorites, defaultChoice, picked, onPick, i
       </Menu.Dropdown>
     </Menu>
   )
+}
+
+/** A sandbox may have a Claude Code of its own, so the models can be chosen all the same. */
+function MissingClaudeNote() {
+  if (useClaudeInstalled() !== false) return null
+  return <small className={styles.menuDescription}>Claude Code was not found on this computer</small>
 }
 
 function labelOfChoice(choice: string | undefined): string {

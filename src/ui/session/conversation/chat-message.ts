@@ -82,9 +82,10 @@ export function createIvraMessage(
   return { id: createMessageId('ivra'), role: 'ivra', content, showSender, ivraSeverity, ...(effect && { effect }) }
 }
 
+export const NO_ANSWER = 'The agent gave no answer. Send a message to go on.'
+
 /** For a turn that the model has ended without a word or a tool call. */
-export const createNoAnswerMessage = () =>
-  createIvraMessage('The agent gave no answer. Send a message to go on.', 'warn')
+export const createNoAnswerMessage = () => createIvraMessage(NO_ANSWER, 'warn')
 
 export function createSourcedIvraMessage(source: MessageSource, content: string, severity: IvraSeverity): ChatMessage {
   return { id: createMessageId(source), role: 'ivra', content, showSender: true, ivraSeverity: severity, source }

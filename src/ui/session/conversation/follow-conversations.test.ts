@@ -183,6 +183,14 @@ it('says that an agent has given no answer, unless it has at least done somethin
   // A finished background task has woken the agent, which has nothing to add.
   push(end)
   expect(chatLines(tabId).slice(3)).toEqual(['user: Look', 'assistant: Read (completed)'])
+
+  sendSdkMessage(tabId, 'Wait')
+  sendSdkMessage(tabId, 'Go on')
+  push(end)
+  expect(chatLines(tabId).slice(5)).toEqual(['user: Wait', 'user: Go on', line])
+  // The turn for the second message begins.
+  push(stream({ type: 'message_start' }))
+  expect(chatLines(tabId).slice(5)).toEqual(['user: Wait', 'user: Go on'])
 })
 
 describe('the end of a session', () => {

@@ -1,5 +1,5 @@
 // Pure changes of a chat's message list. Messages that do not change keep their identity.
-import { type ChatImage, type ChatMessage, type ChatToolCall, createMessageId } from './chat-message'
+import { type ChatImage, type ChatMessage, type ChatToolCall, createMessageId, NO_ANSWER } from './chat-message'
 
 export type MessageList = readonly ChatMessage[]
 
@@ -71,6 +71,11 @@ export function isAnswered(messages: MessageList): boolean {
     if (role !== 'assistant') return isFailure || ['warn', 'error'].includes(ivraSeverity)
     return content.trim() !== '' || contentBlocks.some(({ type }) => type === 'tool_use' || type === 'image')
   })
+}
+
+/** For an agent that goes on by itself, for example with a message that was sent before its silent turn had ended. */
+export function withoutLastNoAnswer(messages: MessageList): MessageList {
+  return messages.at(-1)?.content === NO_ANSWER ? messages.slice(0, -1) : messages
 }
 
 /** Without an id, the first running call of the newest message that has one. */

@@ -12,7 +12,13 @@ import {
   patchSessionState,
   updateMessages,
 } from '../conversations-store'
-import { appendAssistantMessage, applyToolResults, closeOwnToolCalls, findToolCall } from '../message-list'
+import {
+  appendAssistantMessage,
+  applyToolResults,
+  closeOwnToolCalls,
+  findToolCall,
+  withoutLastNoAnswer,
+} from '../message-list'
 import { putArtifact } from '../stores/artifact-store'
 import { useWarmingUpStore } from '../stores/warming-up-store'
 import { clearFailureMark, endTurn, markCutOffTurn, markFailedTurn } from '../turns'
@@ -58,7 +64,8 @@ const handlers: Record<string, Handler> = {
     if (!event || !uuid || parent_tool_use_id) return
     if (event.type === 'message_start') {
       clearFailureMark(tabId)
-      patchConversation(tabId, { isTurnRunning: true, messages: closeOwnToolCalls(getConversation(tabId).messages) })
+      const messages = withoutLastNoAnswer(closeOwnToolCalls(getConversation(tabId).messages))
+      patchConversation(tabId, { isTurnRunning: true, messages })
     }
     applyStreamEvent(tabId, event, uuid)
   },

@@ -142,4 +142,9 @@ it('says that the model has given no answer, once and also in a replay, unless i
     'assistant: bash (completed)',
     'user: Wait',
   ])
+
+  const blocked = [...user('h', 'Hack'), message('i'), end('i', 'content-filter')]
+  // The user has sent the next message before this turn ended.
+  const overtaken = [...user('j', 'Think'), message('k'), ...user('l', 'Go on'), end('k', 'stop')]
+  expect(frame(...blocked, ...overtaken).slice(6)).toEqual(['user: Hack', 'user: Think', 'user: Go on'])
 })

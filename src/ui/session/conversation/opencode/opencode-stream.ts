@@ -124,19 +124,19 @@ function convert({ state, typed, latestId }: Stream, id: string, isTurnRunning: 
   return typed.get(id) ?? convertUserParts(id, parts, id === ids[0])
 }
 
-/** The line after a message with which the model has ended its turn, without having written or done anything in it. */
+/** The line after the message with which the model has ended the latest turn, without having written or done anything. */
 function describeSilentEnd({ messages, parts }: OpenCodeSessionState, id: string): ChatMessage | undefined {
   const partsOf = (each: string) => [...(parts.get(each)?.values() ?? [])]
   const isAnswer = (each: string) =>
     partsOf(each).some(({ type, text }) => type === 'tool' || (type === 'text' && text?.trim()))
   const end = partsOf(id).find(({ type }) => type === 'step-finish')
-  // The server asks the model again after a step with one of these reasons.
-  if (!end || end.reason === 'tool-calls' || end.reason === 'unknown') return undefined
-  if (messages.get(id)?.summary || isAnswer(id)) return undefined
+  // After a step with another reason, the server asks the model again or reports an error.
+  if (end?.reason !== 'stop' && end?.reason !== 'length') return undefined
   const ids = [...messages.keys()]
-  const before = ids.slice(0, ids.indexOf(id))
-  const asked = before.findLastIndex((each) => messages.get(each)?.role === 'user')
-  return before.slice(asked + 1).some(isAnswer) ? undefined : { ...createNoAnswerMessage(), id: `${id}-unanswered` }
+  // The turn is no longer the latest when the user has sent the next message before its end.
+  const latestTurn = ids.slice(ids.findLastIndex((each) => messages.get(each)?.role === 'user') + 1)
+  if (messages.get(id)?.summary || !latestTurn.includes(id) || latestTurn.some(isAnswer)) return undefined
+  return { ...createNoAnswerMessage(), id: `${id}-unanswered` }
 }
 
 /** When a conversation has become too long, OpenCode repeats the user's last message after the summary. */

@@ -310,6 +310,7 @@ describe('attaching', () => {
   it('puts the replayed history before the messages that a reloaded page has received, without internal prompts', () => {
     push(called('Bash'))
     const notes = [
+      user('[Your previous response had no visible output. Please continue.]'),
       user('<task-notification>x'),
       user('<local-command-stdout>y'),
       user('<bash-stdout>z'),

@@ -54,7 +54,7 @@ export function toolResultsOf(record: SdkMessage): ToolResult[] {
 
 /** Stored as if the user had typed them: Claude Code's notes to the model, and what Ivra sends to start a command. */
 const INTERNAL_PROMPT =
-  /^(<task-notification>|<local-command-std|<bash-std|\[Request interrupted by user|\[(route|instructions):)/
+  /^(<task-notification>|<local-command-std|<bash-std|\[Request interrupted by user|\[Your previous response had no visible output|\[(route|instructions):)/
 /** Claude Code in a terminal puts these around a long pasted text. */
 const PASTE_TAGS = /\n*<pasted_content id="\w+">\n|\n<\/pasted_content[^>]*>\n*/g
 /** The one route whose message is the user's own text. */

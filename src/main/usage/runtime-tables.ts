@@ -41,7 +41,8 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
       cacheReadTokens: 'request.cache_read_tokens',
     },
     recordedCost: '0',
-    listCost: 'request.list_cost_usd',
+    // Costs that are cleared leave a tiny remainder in the stored sums, which would pass for a known cost.
+    listCost: 'iif(request.list_cost_usd > 1e-9, request.list_cost_usd, 0)',
   },
   codex: {
     runtime: 'codex',

@@ -205,6 +205,14 @@ it.each([
   expect({ error, outputs: requests.map(({ outputTokens }) => outputTokens) }).toEqual({ error: '', outputs })
 })
 
+it('takes no cost for known after all have been cleared', async () => {
+  const { connection, calls, addSession } = await createUsageDatabase()
+  const requests = [0.1, 0.2, 0.3].map((list_cost_usd) => ({ model: 'opus', list_cost_usd }))
+  addSession('claude', 'c1', '2026-03-10T10:00:00Z', requests)
+  connection.run('UPDATE claude_request SET list_cost_usd = NULL')
+  expect((await calls.queryUsageSummary(MARCH)).rows).toMatchObject([{ listCostUsd: 0 }])
+})
+
 it('gives the cost that OpenCode has recorded for each request', async () => {
   const { calls } = await createMonth()
   const { requests } = await calls.loadSessionCost({ sessionId: 'o1' })

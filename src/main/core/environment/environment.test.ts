@@ -46,6 +46,7 @@ describe.skipIf(process.platform === 'win32')('the PATH of the login shell', () 
 
   it("brings the user's editor, unless this process has another", async () => {
     expect(await repair('export EDITOR="code --wait"')).toMatchObject({ EDITOR: 'code --wait' })
+    expect(await repair('export VISUAL=emacs EDITOR=vi')).toMatchObject({ EDITOR: 'emacs' })
     expect(await repair('export EDITOR=vi', undefined, 'nano')).toMatchObject({ EDITOR: 'nano' })
   })
 

@@ -34,7 +34,7 @@ async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise
   const answer = new RegExp(`${marker}\n(.*)\n(.*)\n${marker}\n`)
   // Shells differ in how they expand variables, and some exit at the first that is not set. Without a second command, zsh
   // would be replaced by the first one and skip its logout files.
-  const question = `/bin/sh -c 'printf "%s\\n" ${marker} "$PATH" "$EDITOR" ${marker}'; echo`
+  const question = `/bin/sh -c 'printf "%s\\n" ${marker} "$PATH" "\${VISUAL:-$EDITOR}" ${marker}'; echo`
   const shell = spawn(program, ['-ilc', question], {
     // In a session of its own the shell can neither read from the terminal Ivra was started in nor take it over.
     detached: true,

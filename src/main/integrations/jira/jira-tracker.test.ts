@@ -128,6 +128,12 @@ it('finishes a review in the wanted status, can repeat it, and leaves a finished
   expect(jira.comments.map(({ number }) => number)).toEqual([1, 2, 3])
 })
 
+it('finishes an issue as "Closed" where the workflow offers no other end', async () => {
+  const jira = await remoteTrackers.jira({ statuses: ['To Do', 'In Progress', 'Closed'], finished: ['Closed'] })
+  jira.addIssue({ status: 'To Do' })
+  expect(await jira.open().closeIssue(1, 'completed', 'Done')).toBe('Closed')
+})
+
 it('assigns by name, unassigns, and uploads attachments', async () => {
   const jira = await remoteTrackers.jira()
   const issue = jira.addIssue()

@@ -42,6 +42,11 @@ const ACCOUNT_ID = /^(\d+:[A-Za-z0-9-]+|[0-9a-f]{24})$/
 /** Jira's limit for one request. */
 const MAX_SPRINT_ISSUES = 50
 
+interface Transition {
+  id: string
+  to: JiraStatus
+}
+
 interface JiraUser {
   accountId: string
   displayName: string
@@ -141,11 +146,12 @@ export class JiraTracker implements IssueTrackerProvider {
     const current = await this.#readField(number, 'status')
     // Somebody may have finished it on purpose as "Won't Do".
     if (current && (stateOf(current) === 'CLOSED' || equalsIgnoringCase(current.name, status))) return current.name
-    if (status) return this.#transitionTo(number, status)
-    const transition = (await this.#listTransitions(number)).find(({ to }) => stateOf(to) === 'CLOSED')
-    if (!transition) throw new Error(`No transition to a "Done" status found for ${this.#keyOf(number)}`)
-    await this.#transition(number, transition.id)
-    return transition.to.name
+    const transitions = await this.#listTransitions(number)
+    const finished = transitions.filter(({ to }) => stateOf(to) === 'CLOSED').map(({ to }) => to.name)
+    const isOffered = transitions.some(({ to }) => equalsIgnoringCase(to.name, status))
+    // A workflow may have a step in between, or know "Done" as "Closed". Of several others, one may mean "Won't Do".
+    const takesOther = !status || (!isOffered && finished.length === 1)
+    return this.#transitionTo(number, (takesOther && finished[0]) || status || 'Done', transitions)
   }
 
   async reorderIssue(): Promise<void> {
@@ -278,8 +284,8 @@ export class JiraTracker implements IssueTrackerProvider {
     return names.length === 0 || names.some((name) => normalize(name) === normalize(status))
   }
 
-  async #transitionTo(number: number, status: string): Promise<string> {
-    const transitions = await this.#listTransitions(number)
+  async #transitionTo(number: number, status: string, given?: Transition[]): Promise<string> {
+    const transitions = given ?? (await this.#listTransitions(number))
     const transition = transitions.find(({ to }) => equalsIgnoringCase(to.name, status))
     if (!transition) {
       const targets = transitions.map(({ to }) => to.name).join(', ')
@@ -291,7 +297,7 @@ export class JiraTracker implements IssueTrackerProvider {
 
   async #listTransitions(number: number) {
     const path = `${this.#pathOf(number)}/transitions`
-    return (await this.#api.rest<{ transitions: { id: string; to: JiraStatus }[] }>(path)).transitions
+    return (await this.#api.rest<{ transitions: Transition[] }>(path)).transitions
   }
 
   #transition(number: number, id: string): Promise<void> {

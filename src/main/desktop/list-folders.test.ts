@@ -7,7 +7,8 @@ import { listDrives, listFolders } from './list-folders'
 it('offers the other drives at the root of a drive on Windows', async () => {
   const isDrive = async (path: string) => ['C:\\', 'D:\\'].includes(path)
   const hangingAtC = vi.fn((path: string) => (path === 'C:\\' ? new Promise<boolean>(() => {}) : isDrive(path)))
-  expect(await listDrives('win32', isDrive)).toEqual(['C:\\', 'D:\\'])
+  const inTwoWindows = [listDrives('win32', isDrive), listDrives('win32', isDrive)]
+  for (const drives of await Promise.all(inTwoWindows)) expect(drives).toEqual(['C:\\', 'D:\\'])
   for (let time = 1; time <= 2; time++) expect(await listDrives('win32', hangingAtC)).toEqual(['D:\\'])
   expect(hangingAtC.mock.calls.filter(([path]) => path === 'C:\\')).toHaveLength(1)
 

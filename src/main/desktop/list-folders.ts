@@ -14,7 +14,7 @@ interface FolderListing {
 /** A mapped drive whose server is away keeps its callers waiting. */
 const DRIVE_LIMIT_MS = 500
 /** Asked again before they answer, such drives would soon occupy all threads that Node.js has for files. */
-const unanswered = new Set<string>()
+const unanswered = new Map<string, Promise<boolean>>()
 
 /** Lists a folder as the user has typed it, starting from `before`, which stays when the new one cannot be read. */
 export async function listFolders(
@@ -61,15 +61,14 @@ export async function createFolder(name: string, inside: FolderListing): Promise
 export async function listDrives(platform = process.platform, exists = leadsToFolder): Promise<string[]> {
   if (platform !== 'win32') return []
   const roots = Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`)
-  const asked = roots.filter((root) => !unanswered.has(root))
   const found = await Promise.all(
-    asked.map((root) => {
-      unanswered.add(root)
-      const answer = exists(root).finally(() => unanswered.delete(root))
+    roots.map((root) => {
+      const answer = unanswered.get(root) ?? exists(root).finally(() => unanswered.delete(root))
+      unanswered.set(root, answer)
       return Promise.race([answer, sleep(DRIVE_LIMIT_MS, false)])
     }),
   )
-  return asked.filter((_, index) => found[index])
+  return roots.filter((_, index) => found[index])
 }
 
 const leadsToFolder = (path: string) =>

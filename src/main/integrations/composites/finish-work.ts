@@ -1,6 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
-import { equalsIgnoringCase } from '../contracts/remote-tracker-rules'
+import { equalsIgnoringCase, meansNotDone } from '../contracts/remote-tracker-rules'
 import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import { moveIssue } from './move-issue'
 import { afterwards } from './partly-done-error'
@@ -68,8 +68,8 @@ export async function completeSubtaskReview(
     await afterwards(`${posted} and the issue closed`, () => moveIssue(tracker, issueNumber, targetStatus))
     return targetStatus
   }
-  if (equalsIgnoringCase(closedAs, targetStatus)) return closedAs
-  // "Resolved" usually leads to "Closed", while "Won't Do" may lead nowhere. It is finished all the same.
+  // Somebody has chosen "Won't Do" on purpose, while "Resolved" may be a step on the way to "Closed".
+  if (equalsIgnoringCase(closedAs, targetStatus) || meansNotDone(closedAs)) return closedAs
   const { [issueNumber]: move } = await tracker.setIssueStatus([{ issueNumber, status: targetStatus }])
   if (move?.success) return targetStatus
   logger.warn('composites', 'completeSubtaskReview', `Issue ${issueNumber} stays in "${closedAs}": ${move?.error}`)

@@ -41,6 +41,11 @@ export function equalsIgnoringCase(a: string, b: string): boolean {
   return a.toLowerCase() === b.toLowerCase()
 }
 
+/** Whether a finished status says that nobody did the work, as "Won't Do", "Cancelled" and "Duplicate" do. */
+export function meansNotDone(status: string): boolean {
+  return /\b(won['’]?t|not\b|cancel|reject|declin|duplicat|invalid|abandon|obsolet)/i.test(status)
+}
+
 /** The tracker's id of a status, if the project's settings name one. */
 export function configuredStatusId({ status_options = {} }: TrackerParams, status: string): string | undefined {
   return Object.entries(status_options).find(([name]) => normalizeStatus(name) === normalizeStatus(status))?.[1]

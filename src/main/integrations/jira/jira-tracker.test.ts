@@ -110,8 +110,8 @@ it('names the possible targets of a refused move, and keeps finished moves when 
   })
 })
 
-it('finishes a review in the wanted status, can repeat it, and leaves a finished issue that cannot go there', async () => {
-  const finished = ['Resolved', 'Done', "Won't Do"]
+it('finishes a review in the wanted status, can repeat it, and leaves an issue that somebody has given up', async () => {
+  const finished = ['Resolved', "Won't Do", 'Done']
   const jira = await remoteTrackers.jira({ statuses: ['To Do', 'In Review', ...finished], finished })
   for (const status of ['In Review', 'Resolved', "Won't Do"]) jira.addIssue({ status })
   const commentBody = '**Verified:** the *form*\n**Next steps:**\n* none'
@@ -128,10 +128,18 @@ it('finishes a review in the wanted status, can repeat it, and leaves a finished
   expect(jira.comments.map(({ number }) => number)).toEqual([1, 2, 3])
 })
 
-it('finishes an issue as "Closed" where the workflow offers no other end', async () => {
-  const jira = await remoteTrackers.jira({ statuses: ['To Do', 'In Progress', 'Closed'], finished: ['Closed'] })
-  jira.addIssue({ status: 'To Do' })
-  expect(await jira.open().closeIssue(1, 'completed', 'Done')).toBe('Closed')
+it.each([
+  { finished: ['Closed'], outcome: 'Closed' },
+  { finished: ["Won't Do", 'Closed'], outcome: 'Closed' },
+  {
+    finished: ["Won't Do"],
+    outcome: 'No transition to "Done" found for SHOP-1. Available targets: In Review, Won\'t Do',
+  },
+])('finishes work where the workflow leads to $finished only: $outcome', async ({ finished, outcome }) => {
+  const jira = await remoteTrackers.jira({ statuses: ['In Progress', 'In Review', ...finished], finished })
+  jira.addIssue({ status: 'In Progress' })
+  const closing = jira.open().closeIssue(1, 'completed', 'Done')
+  expect(await closing.catch(({ message }) => message)).toBe(outcome)
 })
 
 it('assigns by name, unassigns, and uploads attachments', async () => {

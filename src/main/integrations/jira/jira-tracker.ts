@@ -11,6 +11,7 @@ import {
   alreadyOnBoard,
   equalsIgnoringCase,
   type Move,
+  meansNotDone,
   moveOneByOne,
   moveUnconditionally,
   normalizeStatus,
@@ -148,10 +149,11 @@ export class JiraTracker implements IssueTrackerProvider {
     if (current && (stateOf(current) === 'CLOSED' || equalsIgnoringCase(current.name, status))) return current.name
     const transitions = await this.#listTransitions(number)
     const finished = transitions.filter(({ to }) => stateOf(to) === 'CLOSED').map(({ to }) => to.name)
+    if (!status) return this.#transitionTo(number, finished[0] ?? 'Done', transitions)
     const isOffered = transitions.some(({ to }) => equalsIgnoringCase(to.name, status))
-    // A workflow may have a step in between, or know "Done" as "Closed". Of several others, one may mean "Won't Do".
-    const takesOther = !status || (!isOffered && finished.length === 1)
-    return this.#transitionTo(number, (takesOther && finished[0]) || status || 'Done', transitions)
+    // A workflow may have "Resolved" in between, or know "Done" as "Closed".
+    const [other, ...more] = isOffered ? [] : finished.filter((name) => !meansNotDone(name))
+    return this.#transitionTo(number, other && more.length === 0 ? other : status, transitions)
   }
 
   async reorderIssue(): Promise<void> {

@@ -33,8 +33,8 @@ const WINDOWS_PROGRAMS = [
 let working: string | undefined
 
 /** The path of the browser that shows the windows, or will show them. */
-export function findBrowser(): string | undefined {
-  return working ?? findBrowsers()[0]
+export function findBrowser(installed?: string[]): string | undefined {
+  return working ?? (installed ?? findBrowsers())[0]
 }
 
 /**

@@ -208,7 +208,7 @@ it('asks before a push into the default branch or one of others, and only the ag
   expect(branches()).toContain('production')
 }, 120_000)
 
-it('goes on with the task once the user has signed in to a provider', async () => {
+it('goes on with the task once the user has signed in to a provider, and starts other agents there', async () => {
   let conversation = ''
   const session = await startAgentSessions(
     function* (turn) {
@@ -228,7 +228,13 @@ it('goes on with the task once the user has signed in to a provider', async () =
 
   const accounts = { anthropic: { type: 'api', key: 'provider-secret' } }
   writeFiles(session.place.home, { '.local/share/opencode/auth.json': JSON.stringify(accounts) })
+  const includes = (...texts: string[]) =>
+    vi.waitUntil(() => texts.every((text) => conversation.includes(text)), { timeout: 50_000 })
+  const { project, worktreePath, request } = session
+  const { id: tabId } = await project.createTab('Bob', 'worker')
+  await request('sdk.spawn', { tabId, worktreePath, runtime: 'opencode', initialMessage: 'Look' })
+  await includes('Look')
   session.command('sdk.send', 'Go on')
   // The server had refused the task, and has it now too.
-  await vi.waitUntil(() => ['Calculate', 'Go on'].every((text) => conversation.includes(text)), { timeout: 50_000 })
+  await includes('Calculate', 'Go on')
 }, 120_000)

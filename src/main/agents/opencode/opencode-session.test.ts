@@ -17,6 +17,20 @@ function createSession(client?: OpenCodeClient, broadcastSdkEvent = vi.fn()) {
   return { session: new OpenCodeSession(needs), prompts }
 }
 
+/** `answers` holds the answer to each path. */
+async function startFakeServer(answers: Record<string, unknown> = {}) {
+  const posted: [path: string, body: unknown][] = []
+  const streams: ServerResponse[] = []
+  const send = (event: object) => streams.at(-1)?.write(`data: ${JSON.stringify(event)}\n\n`)
+  const url = await startServer(async (request, response) => {
+    const { pathname } = new URL(request.url ?? '', 'http://server')
+    if (pathname === '/event') return streams.push(response) && send({ type: 'server.connected' })
+    if (request.method === 'POST') posted.push([pathname, JSON.parse(await text(request))])
+    return response.end(JSON.stringify(answers[pathname] ?? {}))
+  })
+  return { client: createHttpClient(Number(new URL(url).port)), posted, streams, send }
+}
+
 it('reports an interruption only while a turn runs', async () => {
   const broadcastSdkEvent = vi.fn()
   const { session } = createSession(undefined, broadcastSdkEvent)
@@ -29,16 +43,7 @@ it('reports an interruption only while a turn runs', async () => {
 
 it('asks once about requests made while the event stream was down, and keeps a message that a stop has overtaken', async () => {
   const answers: Record<string, unknown> = { '/mcp': {}, '/session/status': {}, '/session/s/message': [] }
-  const posted: [path: string, body: unknown][] = []
-  const streams: ServerResponse[] = []
-  const send = (event: object) => streams.at(-1)?.write(`data: ${JSON.stringify(event)}\n\n`)
-  const url = await startServer(async (request, response) => {
-    const { pathname } = new URL(request.url ?? '', 'http://server')
-    if (pathname === '/event') return streams.push(response) && send({ type: 'server.connected' })
-    if (request.method === 'POST') posted.push([pathname, JSON.parse(await text(request))])
-    return response.end(JSON.stringify(answers[pathname] ?? {}))
-  })
-  const client = createHttpClient(Number(new URL(url).port))
+  const { client, posted, streams, send } = await startFakeServer(answers)
   const { session, prompts } = createSession(client)
   onTestFinished(() => session.kill())
   await session.connect()
@@ -92,4 +97,23 @@ it('asks once about requests made while the event stream was down, and keeps a m
   await expect.poll(() => posted).toContainEqual(['/session/s/permissions/p4', { response: 'reject' }])
   // In the other order, the conversation would say that the user has refused.
   expect(posted.map(([path]) => path).slice(-2)).toEqual(['/session/s/abort', '/session/s/permissions/p4'])
+})
+
+it('does not reload the accounts for a message that it repeats, since other tabs would repeat theirs in turn', async () => {
+  const { client, posted, streams, send } = await startFakeServer({
+    '/session/s/message': [],
+    '/permission': [],
+    '/question': [],
+  })
+  const { session } = createSession(client)
+  onTestFinished(() => session.kill())
+  const sent = () => posted.filter(([path]) => path === '/session/s/prompt_async')
+  session.send('Add a page')
+  await expect.poll(sent).toHaveLength(1)
+  const error = { name: 'UnknownError', data: { message: 'ProviderNoProvidersError' } }
+  send({ type: 'session.error', properties: { sessionID: 's', error } })
+  await expect.poll(() => session.failures).toHaveLength(1)
+  streams[0]?.destroy()
+  await expect.poll(sent, { timeout: 15_000 }).toHaveLength(2)
+  expect(posted.map(([path]) => path)).not.toContain('/instance/dispose')
 })

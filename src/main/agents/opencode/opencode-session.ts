@@ -34,6 +34,8 @@ interface OpenCodeSessionNeeds {
 const SERVER_LOST = 'The server stopped in the middle of this turn.'
 /** How often an agent is told to go on before one of its turns succeeds. */
 const RESUME_LIMIT = 2
+/** The directories in which the server had no provider. The user may have signed in since, and started another agent. */
+const withoutProvider = new Set<string>()
 
 /** A conversation on an OpenCode server. The server stores it, so it survives a restart of the server. */
 export class OpenCodeSession implements AgentSession {
@@ -53,8 +55,6 @@ export class OpenCodeSession implements AgentSession {
   #accepted: Promise<unknown> = Promise.resolve()
   /** Aborted by a stop. The prompts that have not reached the server yet then begin no turn. */
   #turn = new AbortController()
-  /** The user may have signed in since. */
-  #lacksProvider = false
   #consecutiveResumes = 0
   /** The conversation has become too long for the model. */
   #overflow: unknown
@@ -93,7 +93,8 @@ export class OpenCodeSession implements AgentSession {
     return history
   }
 
-  send(content: string | ContentBlock[]): void {
+  /** `isRepeated`: the server has begun anew without the message. */
+  send(content: string | ContentBlock[], isRepeated = false): void {
     if (this.#isKilled) return
     if (this.#turn.signal.aborted) this.#turn = new AbortController()
     const { signal } = this.#turn
@@ -104,7 +105,7 @@ export class OpenCodeSession implements AgentSession {
     if (isFromUser) this.#setUnfinished([...this.#unfinished, message])
     this.#unsentCount++
     this.#sending = this.#sending
-      .then(() => this.#prompt(content, signal))
+      .then(() => this.#prompt(content, signal, isRepeated))
       .catch((error) => {
         if (signal.aborted) return
         logger.error('opencode', 'session', `Prompt failed (tabId=${this.#needs.tabId})`, error)
@@ -161,9 +162,9 @@ export class OpenCodeSession implements AgentSession {
     return () => [...readReplay(), ...(isKnown() ? [this.#statusEvent()] : [])]
   }
 
-  async #prompt(content: string | ContentBlock[], signal: AbortSignal): Promise<void> {
-    if (this.#lacksProvider) await this.#connection.reload()
-    this.#lacksProvider = false
+  async #prompt(content: string | ContentBlock[], signal: AbortSignal, isRepeated: boolean): Promise<void> {
+    // A reload makes the other tabs there repeat their messages. If these did the same, it would never end.
+    if (!isRepeated && withoutProvider.delete(this.#needs.place.directory)) await this.#connection.reload()
     const api = await this.#connection.whenReady()
     const tools = await this.#restrict(api)
     // After a close, the next start sends it.
@@ -244,7 +245,7 @@ export class OpenCodeSession implements AgentSession {
     if (this.#unsentCount === 0) this.#setStatus(statuses[this.sessionId] ?? { type: 'idle' })
     const sent = this.#unfinished.filter(({ isSent }) => isSent)
     this.#setUnfinished(this.#unfinished.filter(({ isSent }) => !isSent))
-    for (const { content } of findUnreceived(sent, history)) this.send(content)
+    for (const { content } of findUnreceived(sent, history)) this.send(content, true)
   }
 
   #loseTurn(): void {
@@ -287,7 +288,7 @@ export class OpenCodeSession implements AgentSession {
 
   reportError(failure: unknown): void {
     const { message: error, source } = normalizeOpenCodeError(failure)
-    this.#lacksProvider ||= error === NO_PROVIDER
+    if (error === NO_PROVIDER) withoutProvider.add(this.#needs.place.directory)
     const event: OpenCodeEvent = { type: 'session-error', tabId: this.#needs.tabId, error, source }
     this.failures.push({ kind: 'opencode', event, failedAt: new Date().toISOString() })
     this.#feed.push(event)

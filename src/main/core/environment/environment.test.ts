@@ -44,9 +44,9 @@ describe.skipIf(process.platform === 'win32')('the PATH of the login shell', () 
     await vi.waitFor(() => expect(isRunning('left')).toBe(false), 5000)
   })
 
-  it("brings the user's editor, unless this process has another", async () => {
+  it("brings the user's editors, unless this process has another", async () => {
     expect(await repair('export EDITOR="code --wait"')).toMatchObject({ EDITOR: 'code --wait' })
-    expect(await repair('export VISUAL=emacs EDITOR=vi')).toMatchObject({ EDITOR: 'emacs' })
+    expect(await repair('export VISUAL=emacs EDITOR=vi')).toMatchObject({ VISUAL: 'emacs', EDITOR: 'vi' })
     expect(await repair('export EDITOR=vi', undefined, 'nano')).toMatchObject({ EDITOR: 'nano' })
   })
 

@@ -7,7 +7,7 @@ type Machine = Pick<NodeJS.Process, 'platform' | 'env'>
 
 /**
  * Desktops start applications with a bare PATH, so the user's login shell is asked for the one that their terminal has,
- * and for their editor. After any failure, both stay as they are.
+ * and for their editors. After any failure, all stay as they are.
  */
 export async function repairLoginPath({ platform, env }: Machine, timeLimitMs: number): Promise<void> {
   if (platform === 'win32') return
@@ -15,6 +15,7 @@ export async function repairLoginPath({ platform, env }: Machine, timeLimitMs: n
   // Entries that only this process has may come from the terminal it was started in.
   if (login?.path) env.PATH = mergePaths(platform, login.path, env.PATH)
   if (login?.editor) env.EDITOR ??= login.editor
+  if (login?.visual) env.VISUAL ??= login.visual
 }
 
 /** Enough for the longest PATH; a shell that prints without end must not fill the memory. */
@@ -23,6 +24,8 @@ const MAX_OUTPUT = 1_000_000
 interface LoginEnvironment {
   path?: string
   editor?: string
+  /** git prefers it to `editor`; other programs know only that one. */
+  visual?: string
 }
 
 async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise<LoginEnvironment | undefined> {
@@ -31,10 +34,10 @@ async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise
 
   // Start-up files print greetings and window titles, and a title may show the command itself.
   const marker = `ivra-${randomUUID()}`
-  const answer = new RegExp(`${marker}\n(.*)\n(.*)\n${marker}\n`)
+  const answer = new RegExp(`${marker}\n(.*)\n(.*)\n(.*)\n${marker}\n`)
   // Shells differ in how they expand variables, and some exit at the first that is not set. Without a second command, zsh
   // would be replaced by the first one and skip its logout files.
-  const question = `/bin/sh -c 'printf "%s\\n" ${marker} "$PATH" "\${VISUAL:-$EDITOR}" ${marker}'; echo`
+  const question = `/bin/sh -c 'printf "%s\\n" ${marker} "$PATH" "$EDITOR" "$VISUAL" ${marker}'; echo`
   const shell = spawn(program, ['-ilc', question], {
     // In a session of its own the shell can neither read from the terminal Ivra was started in nor take it over.
     detached: true,
@@ -67,9 +70,9 @@ async function askLoginShell(env: NodeJS.ProcessEnv, timeLimit: number): Promise
     shell.stdout.setEncoding('utf8').on('data', (text: string) => {
       if (login) return
       output = (output + text).slice(-MAX_OUTPUT)
-      const [isAnswered, path, editor] = answer.exec(output) ?? []
+      const [isAnswered, path, editor, visual] = answer.exec(output) ?? []
       if (!isAnswered) return
-      login = { path, editor }
+      login = { path, editor, visual }
       if (exited) finish()
       // The shell may still be busy with its logout files; it keeps the rest of its time for them.
       else resolve(login)

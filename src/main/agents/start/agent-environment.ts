@@ -13,10 +13,14 @@ const SERVER_NAME = 'havrindel'
 
 /** The environment of an agent and of the MCP server that it starts, which finds its run and this process by it. */
 export function buildEnvVars(run: RunReference, dataDir: string): NodeJS.ProcessEnv {
-  const variables: NodeJS.ProcessEnv = { ...process.env, ...variablesOfRun(run, dataDir) }
+  return { ...inheritedVariables(), ...variablesOfRun(run, dataDir) }
+}
+
+/** The environment that agents and terminals inherit. */
+export function inheritedVariables(): NodeJS.ProcessEnv {
+  const { HAVRINDEL_NODE = '', ...variables } = process.env
   // A version manager may have removed the Node.js that runs this process. Without its path, `mcp.json` takes that on PATH.
-  if (!existsSync(variables.HAVRINDEL_NODE ?? '')) delete variables.HAVRINDEL_NODE
-  return variables
+  return existsSync(HAVRINDEL_NODE) ? { ...variables, HAVRINDEL_NODE } : variables
 }
 
 function variablesOfRun({ tabId, runId }: RunReference, dataDir: string) {

@@ -1,6 +1,7 @@
 import { resolveDefaultShell } from '@main/core/environment/default-shell'
 import type { PtySpawnRequest } from '@shared/terminals'
 import { commandOf, resolveClaudeCode } from '../programs/find-program'
+import { inheritedVariables } from '../start/agent-environment'
 import { optionArguments, withOptionFiles } from './option-files'
 import { injectShellIntegration } from './shell-integration'
 import type { TerminalCommand } from './terminal-command'
@@ -12,7 +13,7 @@ const PERMISSION_TOOL = 'mcp__havrindel__havrindel_permission'
 /** The command of a terminal on this machine: the requested program itself, or an interactive shell. */
 export async function hostCommandOf(request: PtySpawnRequest): Promise<TerminalCommand> {
   const { cwd, shell, args = [], optionFiles = {} } = request
-  const env = { ...process.env, COLORTERM: 'truecolor', ...request.env }
+  const env = { ...inheritedVariables(), COLORTERM: 'truecolor', ...request.env }
   if (!request.directExec) {
     const program = shell || resolveDefaultShell()
     return withOptionFiles(injectShellIntegration({ program, args, cwd, env }), optionFiles)

@@ -7,7 +7,7 @@ import { findClaudeCode } from './builders/claude-code'
 import { startModelServer, type Turn } from './builders/model-server'
 import { createPlace, installClaudeCode, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
-import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
+import { addFirstProject } from './builders/start-page'
 
 beforeAll(async () => void (await findClaudeCode()), 600_000)
 
@@ -95,12 +95,7 @@ it('takes planned issues through work, review, revision and merge, on a base tha
   await installClaudeCode(place, model.url)
   const repository = await createRepository()
   repository.git('branch', '--move', 'trunk')
-  const { window } = await startProgram(place)
-  const start = await window('/startup')
-  await acceptAgreement(start)
-  await chooseProjectFolder(start, repository.path)
-  await start.getByRole('button', { name: 'Add Project' }).click()
-  const page = await window('/repository/')
+  const page = await addFirstProject(await startProgram(place), repository.path)
 
   const database = new Database(join(place.dataDir, 'havrindel.db'), { readonly: true })
   onTestFinished(() => void database.close())

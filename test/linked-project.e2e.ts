@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import { readFiles, writeFiles } from './builders/files'
 import { createPlace, installAgentAndIdentity, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
-import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
+import { addFirstProject } from './builders/start-page'
 
 it("opens a cloned project whose links lead to the user's own files with a message, and leaves those alone", async () => {
   const place = createPlace()
@@ -19,12 +19,7 @@ it("opens a cloned project whose links lead to the user's own files with a messa
   await repository.commit('main', { 'a.txt': 'a' })
 
   const program = await startProgram(place)
-  const page = await program.window('/startup')
-  await acceptAgreement(page)
-  await chooseProjectFolder(page, repository.path)
-  await page.getByRole('button', { name: 'Add Project' }).click()
-
-  const project = await program.window('/repository/')
+  const project = await addFirstProject(program, repository.path)
   const message = project.getByRole('alert').filter({ hasText: 'Some project files could not be set up' })
   await expect
     .poll(() => message.getByRole('listitem').allInnerTexts())

@@ -7,7 +7,7 @@ import { startModelServer } from './builders/model-server'
 import { findOpenCode, installOpenCode, ivraTool } from './builders/opencode'
 import { createPlace, startProgram } from './builders/program'
 import { createRepository } from './builders/repository'
-import { acceptAgreement, chooseProjectFolder } from './builders/start-page'
+import { addFirstProject } from './builders/start-page'
 
 beforeAll(async () => void (await findOpenCode()), 600_000)
 
@@ -43,12 +43,7 @@ it('takes the first task of a user who has only OpenCode to a merged issue, with
   await installOpenCode(place, model.url)
   rmSync(join(place.home, 'bin', 'claude'))
   const repository = await createRepository()
-  const { window } = await startProgram(place)
-  const start = await window('/startup')
-  await acceptAgreement(start)
-  await chooseProjectFolder(start, repository.path)
-  await start.getByRole('button', { name: 'Add Project' }).click()
-  const page = await window('/repository/')
+  const page = await addFirstProject(await startProgram(place), repository.path)
 
   await page.getByRole('button', { name: 'New Task' }).first().click()
   await page.getByRole('textbox', { name: 'Task' }).fill('Greet the user')

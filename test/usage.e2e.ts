@@ -37,6 +37,19 @@ function respond(...blocks: ModelBlock[]) {
   return { blocks, usage }
 }
 
+/** Opens a project whose metrics are collected, and types a task that is yet to be sent. */
+async function startWithTask(modelUrl: string) {
+  const collector = await startCollector()
+  const place = await createPlaceWithProjects(['shop'])
+  await installClaudeCode(place, modelUrl)
+
+  const first = await startProgram(place)
+  const firstPage = await first.window('/repository/shop')
+  await setUpMetrics(firstPage, collector.url)
+  await firstPage.getByRole('textbox', { name: 'Task' }).fill('Look around')
+  return { collector, place, first, firstPage }
+}
+
 /** With a web search, a sub-agent, an interrupted answer, a compaction and a restart. */
 it("matches Claude Code's own account in the metrics, the usage view, the session page and the spreadsheet", async () => {
   const listFiles = { tool: 'Bash', input: { command: 'ls' } }
@@ -58,14 +71,7 @@ it("matches Claude Code's own account in the metrics, the usage view, the sessio
     yield respond('Delegating', { tool: 'Agent', input: { ...task, run_in_background: false } })
     return respond({ thinking: 'Done' }, 'All surveyed.')
   })
-  const collector = await startCollector()
-  const place = await createPlaceWithProjects(['shop'])
-  await installClaudeCode(place, model.url)
-
-  const first = await startProgram(place)
-  const firstPage = await first.window('/repository/shop')
-  await setUpMetrics(firstPage, collector.url)
-  await firstPage.getByRole('textbox', { name: 'Task' }).fill('Look around')
+  const { collector, place, first, firstPage } = await startWithTask(model.url)
   await nextAccount(firstPage, () => firstPage.keyboard.press('Enter'))
   const composer = firstPage.getByRole('textbox', { name: 'Message' })
   await nextAccount(firstPage, async () => {
@@ -149,14 +155,7 @@ it.each(['quit', 'power loss'])(
       }
       return respond('Done.')
     })
-    const collector = await startCollector()
-    const place = await createPlaceWithProjects(['shop'])
-    await installClaudeCode(place, model.url)
-
-    const first = await startProgram(place)
-    const firstPage = await first.window('/repository/shop')
-    await setUpMetrics(firstPage, collector.url)
-    await firstPage.getByRole('textbox', { name: 'Task' }).fill('Look around')
+    const { collector, place, first, firstPage } = await startWithTask(model.url)
     await firstPage.keyboard.press('Enter')
     await firstPage.getByText('Which colour?').first().waitFor()
     if (end === 'power loss') {

@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core'
+import type { startProgram } from './program'
 
 /** Accepts the agreement, which the start-up page shows at the first start. */
 export async function acceptAgreement(start: Page): Promise<void> {
@@ -12,4 +13,16 @@ export async function chooseProjectFolder(start: Page, directory: string): Promi
   await start.getByRole('button', { name: 'New project' }).click()
   await (await dialog).getByLabel('Folder', { exact: true }).fill(directory)
   await (await dialog).getByRole('button', { name: 'Choose' }).click()
+}
+
+/** Adds the first project, with what the start-up page proposes, and answers its window. */
+export async function addFirstProject(
+  { window }: Pick<Awaited<ReturnType<typeof startProgram>>, 'window'>,
+  directory: string,
+): Promise<Page> {
+  const start = await window('/startup')
+  await acceptAgreement(start)
+  await chooseProjectFolder(start, directory)
+  await start.getByRole('button', { name: 'Add Project' }).click()
+  return window('/repository/')
 }

@@ -1,5 +1,6 @@
 import { type ChildProcess, type ExecFileOptions, spawn } from 'node:child_process'
 import { isAbsolute, join } from 'node:path'
+import starterSource from './program-starter.cjs?raw'
 
 interface Start {
   program: string
@@ -23,84 +24,6 @@ export interface Ending {
   /** The properties of `execFile`'s error; its code is a text when the program could not be started. */
   error?: { message: string; code?: number | string | null; killed?: boolean }
 }
-
-/**
- * Spawning blocks the calling thread until the child runs: tens of milliseconds for a large parent, and longer under
- * load, which would freeze every window. So a small helper process spawns instead. This is its source, which is neither
- * built nor type-checked. It outlives the main process until its last child has exited, so that timeouts still apply.
- */
-const STARTER = `
-  const { execFile, spawn } = require('node:child_process')
-  const { accessSync, constants, statSync } = require('node:fs')
-  const hasProcessGroups = process.platform !== 'win32'
-  const isProgram = (path) => {
-    try {
-      accessSync(path, constants.X_OK)
-      return statSync(path).isFile()
-    } catch {
-      return false
-    }
-  }
-  // A process that the program has left running, such as a server started by a git hook, may keep its output open.
-  const closeWhenRead = (child, ending, before) =>
-    setTimeout(() => {
-      // Only after an immediate is it sure that everything waiting was read.
-      setImmediate(() => {
-        const read = child.stdout.bytesRead + child.stderr.bytesRead
-        if (read === before) child.emit('close', ...ending)
-        else closeWhenRead(child, ending, read)
-      })
-    }, 250)
-  // Like execFile, which cannot start a process group.
-  const startGroup = (program, args, options, answer) => {
-    const child = spawn(program, args, { ...options, detached: hasProcessGroups })
-    const output = { stdout: '', stderr: '' }
-    for (const name in output) child[name].setEncoding('utf8').on('data', (text) => (output[name] += text))
-    child.on('error', answer)
-    child.once('close', (code) => {
-      const error = code === 0 ? null : { message: program + ' has failed', code, killed: child.killed }
-      answer(error, output.stdout, output.stderr)
-    })
-    return child
-  }
-  const running = new Map()
-  const transfers = new Set()
-  const end = (child) => {
-    child?.kill()
-    // ssh or a login helper that waits for the user's password would outlive git, with its window.
-    if (hasProcessGroups && transfers.has(child)) try { process.kill(-child.pid) } catch {}
-  }
-  process.on('disconnect', () => transfers.forEach(end))
-  process.on('message', ({ id, program: name, places, args, options, input, answerWithin, answerPattern = /^/, isCancelled }) => {
-    if (isCancelled) return end(running.get(id))
-    let silence
-    const answer = (error, stdout = '', stderr = '') => {
-      clearTimeout(silence)
-      transfers.delete(running.get(id))
-      running.delete(id)
-      const { message, code, killed } = error ?? {}
-      if (!process.connected) return
-      process.send({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
-    }
-    const program = places ? places.find(isProgram) : name
-    if (!program) return answer({ message: 'spawn ' + name + ' ENOENT', code: 'ENOENT' })
-    try {
-      const child = (answerWithin ? startGroup : execFile)(program, args, options, answer)
-      running.set(id, child)
-      child.stdin.on('error', () => {}) // It may end before it has read everything.
-      child.stdin.end(input)
-      child.on('exit', (...ending) => closeWhenRead(child, ending))
-      if (!answerWithin) return
-      transfers.add(child)
-      silence = setTimeout(end, answerWithin, child)
-      for (const output of [child.stdout, child.stderr]) {
-        output.on('data', (text) => answerPattern.test(text) && clearTimeout(silence))
-      }
-    } catch (error) {
-      answer(error)
-    }
-  })
-`
 
 const waiting = new Map<number, { resolve(ending: Ending): void; reject(error: Error): void }>()
 let starter: ChildProcess | undefined
@@ -145,7 +68,7 @@ export function placesOf(
 
 function startStarter(): ChildProcess {
   // Its heap is so small that V8's background threads would cost more processor time than they save.
-  const child = spawn(process.execPath, ['--single-threaded', '-e', STARTER], {
+  const child = spawn(process.execPath, ['--single-threaded', '-e', starterSource], {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
     // Ctrl+C in a terminal would end it before the program itself has ended.

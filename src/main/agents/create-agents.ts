@@ -91,7 +91,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     codex: createCodexRuntime(needs),
   }
 
-  const instructions = createInstructionRecords(needs)
+  const instructions = createInstructionRecords(connection)
   const userActs = createUserActs(needs.presentRuns)
   const endListeners: ((tabId: string) => void)[] = []
 

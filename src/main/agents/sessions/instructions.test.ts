@@ -26,14 +26,14 @@ it.each([
     areMissing: false,
   },
 ])('after $sent, a transcript of $transcript lacks the instructions: $areMissing', async (row) => {
-  const { connection, registry, createTab } = await createProject()
+  const { connection, createTab } = await createProject()
   const { id } = await createTab('Ada', 'reviewer')
   const launchParams = JSON.stringify({ commandPath: 'commands/review.md', run: { id: 'r', state: 'forwarded' } })
   connection.run('UPDATE repository_window_tab SET launch_params = ? WHERE id = ?', launchParams, id)
   const path = join(temporaryFolder(), 'transcript.jsonl')
   writeFileSync(path, row.transcript.map((record) => `${JSON.stringify(record)}\n`).join(''))
 
-  const instructions = createInstructionRecords({ connection, registry })
+  const instructions = createInstructionRecords(connection)
   for (const message of row.sent) instructions.noteSent(id, message)
   expect(await instructions.areMissing(id, (text) => hasReceivedText(path, text))).toBe(row.areMissing)
   const { run } = parseLaunchParams(findTab(connection, id)?.launch_params)

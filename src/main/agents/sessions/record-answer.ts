@@ -1,9 +1,10 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
 import type { PresentRuns } from '@main/core/events/tab-events'
-import { findTab } from '@main/projects'
+import { findTab, storeLaunchParams } from '@main/projects'
 import { unstartedRunOf } from '@shared/launch-params'
-import { type RunStore, storeRun } from './store-run'
 
-export interface RecorderNeeds extends RunStore {
+export interface RecorderNeeds {
+  connection: DatabaseConnection
   presentRuns: PresentRuns
 }
 
@@ -17,13 +18,12 @@ export function createAnswerRecorder(needs: RecorderNeeds): (tabId: string) => v
     const id = needs.presentRuns.get(tabId)
     if (!id || answered.has(id)) return
     answered.add(id)
-    void storeAnswer(needs, tabId, id)
+    storeAnswer(needs.connection, tabId, id)
   }
 }
 
-/** Never fails. */
-export async function storeAnswer(needs: RunStore, tabId: string, runId: string): Promise<void> {
-  const run = unstartedRunOf(findTab(needs.connection, tabId)?.launch_params)
+export function storeAnswer(connection: DatabaseConnection, tabId: string, runId: string): void {
+  const run = unstartedRunOf(findTab(connection, tabId)?.launch_params)
   // OpenCode reports its turn before its first answer.
-  if (run) await storeRun(needs, tabId, { id: runId, state: 'answered', turn: run.turn })
+  if (run) storeLaunchParams(connection, tabId, { run: { id: runId, state: 'answered', turn: run.turn } })
 }

@@ -1,7 +1,7 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
 import type { PresentRuns } from '@main/core/events/tab-events'
-import { findTab } from '@main/projects'
+import { findTab, storeLaunchParams } from '@main/projects'
 import { type AskedRun, parseLaunchParams } from '@shared/launch-params'
-import { type RunStore, storeRun } from './store-run'
 
 export type TurnEvent =
   'working' | 'asking' | 'finished' | 'stopped' | 'ended' | 'background begun' | 'background ended'
@@ -11,7 +11,8 @@ interface TurnState {
   hasBackgroundTasks: boolean
 }
 
-interface RecorderNeeds extends RunStore {
+interface RecorderNeeds {
+  connection: DatabaseConnection
   presentRuns: PresentRuns
 }
 
@@ -30,7 +31,7 @@ export function createTurnRecorder(needs: RecorderNeeds) {
     // The tab's record still has the state of an earlier run at the first event.
     if (before && before.turn === state.turn) return
     const { run } = parseLaunchParams(findTab(needs.connection, tabId)?.launch_params)
-    if (run) void storeRun(needs, tabId, { ...run, turn: state.turn })
+    if (run) storeLaunchParams(needs.connection, tabId, { run: { ...run, turn: state.turn } })
   }
 }
 

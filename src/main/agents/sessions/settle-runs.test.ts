@@ -24,7 +24,7 @@ it.each([
   { stored: 'instructed', transcript: [PROMPT, ANSWER, INSTRUCTIONS], state: 'answered' },
 ])('a run that was stored as $stored is $state by its transcript', async (row) => {
   vi.stubEnv('CLAUDE_CONFIG_DIR', temporaryFolder())
-  const { id: projectId, connection, registry, calls, createTab } = await createProject()
+  const { id: projectId, connection, calls, createTab } = await createProject()
   const { id, worktreePath } = await createTab('Ada', 'worker')
   await calls.updateTabRuntime({ tabId: id, runtime: 'claude' })
   await calls.updateTabSessionId({ tabId: id, sessionId: 's1' })
@@ -34,7 +34,7 @@ it.each([
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(path, row.transcript.map((record) => `${JSON.stringify(record)}\n`).join(''))
 
-  const instructions = createInstructionRecords({ connection, registry })
-  await settleRuns({ connection, registry, instructions, isRunning: () => row.isRunning ?? false }, projectId)
+  const instructions = createInstructionRecords(connection)
+  await settleRuns({ connection, instructions, isRunning: () => row.isRunning ?? false }, projectId)
   expect(parseLaunchParams(findTab(connection, id)?.launch_params).run).toEqual({ id: 'r', state: row.state })
 })

@@ -1,12 +1,13 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTranscript } from '@main/core/environment/claude-paths'
 import { listTabsOfProject, type TabRow } from '@main/projects'
 import { parseLaunchParams } from '@shared/launch-params'
 import { hasReceivedText, holdsAnswer } from '../transcripts/claude-transcript'
 import type { InstructionRecords } from './instructions'
 import { storeAnswer } from './record-answer'
-import type { RunStore } from './store-run'
 
-interface SettleNeeds extends RunStore {
+interface SettleNeeds {
+  connection: DatabaseConnection
   instructions: InstructionRecords
   isRunning(tabId: string): boolean
 }
@@ -32,5 +33,5 @@ async function settleRun(
   if (run.state === 'instructed') {
     const willGet = (text: string) => !!unfinished_messages?.includes(text)
     await needs.instructions.areMissing(id, async (text) => willGet(text) || hasReceivedText(transcript, text))
-  } else if (await holdsAnswer(transcript)) await storeAnswer(needs, id, run.id)
+  } else if (await holdsAnswer(transcript)) storeAnswer(needs.connection, id, run.id)
 }

@@ -10,6 +10,7 @@ import {
   findTab,
   type ProgramAnswers,
   repairWorktree,
+  storeLaunchParams,
   storeShellType,
   storeUnfinishedMessages,
 } from '@main/projects'
@@ -26,7 +27,6 @@ import type { Prompts } from '../prompts/prompts'
 import type { InstructionRecords } from '../sessions/instructions'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope, Sessions } from '../sessions/sessions'
-import { storeLaunchParams, storeRun } from '../sessions/store-run'
 import { findDefaultRuntime } from './default-runtime'
 import { findProtectedBranch } from './protected-branch'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
@@ -163,9 +163,9 @@ function recordStartOnTab(
 }
 
 /** The page that has asked for the start may be gone, and an agent that has asked shows nothing to the user. */
-function storeFailure({ registry, connection }: StartNeeds, { tabId, runId }: RunReference, failure: string): void {
+function storeFailure({ connection }: StartNeeds, { tabId, runId }: RunReference, failure: string): void {
   const run = unstartedRunOf(findTab(connection, tabId)?.launch_params)
-  if (run && run.id === runId) void storeRun({ registry, connection }, tabId, { ...run, state: 'failed', failure })
+  if (run && run.id === runId) storeLaunchParams(connection, tabId, { run: { ...run, state: 'failed', failure } })
 }
 
 async function prepareStart(
@@ -218,7 +218,7 @@ async function prepareStart(
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },
     ...{ cutOffTurn: run?.turn, unfinishedMessages, isPlanMode },
-    storePlanMode: (isPlanMode) => void storeLaunchParams(needs, tabId, { isPlanMode }),
+    storePlanMode: (isPlanMode) => storeLaunchParams(connection, tabId, { isPlanMode }),
     storeUnfinishedMessages(messages) {
       try {
         storeUnfinishedMessages(connection, tabId, messages)

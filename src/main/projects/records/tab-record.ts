@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { type LaunchParams, parseLaunchParams } from '@shared/launch-params'
 import {
   type RepositoryWindowSubtab,
   RepositoryWindowSubtabSchema,
@@ -81,6 +82,18 @@ export function findTab(connection: DatabaseConnection, tabId: string): TabRow |
 export function storeUnfinishedMessages(connection: DatabaseConnection, tabId: string, messages: object[]): void {
   const json = messages.length > 0 ? JSON.stringify(messages) : null
   connection.run('UPDATE repository_window_tab SET unfinished_messages = ? WHERE id = ?', json, tabId)
+}
+
+/** Replaces some of a tab's launch parameters. Never fails: the agent goes on also when the disk is full. */
+export function storeLaunchParams(
+  connection: DatabaseConnection,
+  tabId: string,
+  changed: Pick<LaunchParams, 'run' | 'isPlanMode'>,
+): void {
+  try {
+    const json = JSON.stringify({ ...parseLaunchParams(findTab(connection, tabId)?.launch_params), ...changed })
+    connection.run('UPDATE repository_window_tab SET launch_params = ? WHERE id = ?', json, tabId)
+  } catch {}
 }
 
 export function findTabBySession(connection: DatabaseConnection, sessionId: string): TabRow | undefined {

@@ -1,6 +1,6 @@
 import { isAbsolute, relative, sep } from 'node:path'
 import type { AgentRuntime, RunReference } from '@shared/agent-sessions'
-import type { OpenCodePlace } from '../opencode/opencode-place'
+import type { OpenCodeServer } from '../opencode/opencode-client'
 import type { SessionScope } from '../sessions/sessions'
 
 /** The name under which Docker lets a container reach its host. */
@@ -25,7 +25,7 @@ export interface SandboxContext extends IsolatedPlace {
   dataDirectory: string
   /** Waits for a restart of the sandbox, and starts one that has died. Rejects when the sandbox has been stopped. */
   whenRunning(): Promise<void>
-  openCodeServer: OpenCodePlace['server']
+  openCodeServer: OpenCodeServer
 }
 
 export interface ContainerContext extends IsolatedPlace {

@@ -93,6 +93,16 @@ export class OutdatedOpenCodeError extends Error {
 export type OpenCodeClient = ReturnType<typeof createHttpClient>
 export type DirectoryClient = ReturnType<OpenCodeClient['inDirectory']>
 
+/** A server on the host or in a sandbox. */
+export interface OpenCodeServer {
+  /** The running server's client, after starting the server when necessary. `signal` gives up. */
+  start(signal?: AbortSignal): Promise<OpenCodeClient>
+  /** The same object for as long as one server process runs; undefined while none does. */
+  getClient(): OpenCodeClient | undefined
+  /** Calls the listener whenever `getClient` may have changed. */
+  onEvent(listener: () => void): () => void
+}
+
 /** `password` is the one that the server got in `OPENCODE_SERVER_PASSWORD`. */
 export function createHttpClient(port: number, password?: string) {
   const baseUrl = `http://127.0.0.1:${port}`

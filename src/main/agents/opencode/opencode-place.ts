@@ -5,7 +5,7 @@ import { toSandboxPath } from '../isolation/sandbox/sbx'
 import { MCP_TOOL_TIMEOUT_MS } from '../prompts/prompts'
 import { readTabMcpServers, tabServerNameOf } from '../start/agent-environment'
 import type { SessionStart } from '../start/session-start'
-import type { McpConfig, OpenCodeClient } from './opencode-client'
+import type { McpConfig, OpenCodeServer } from './opencode-client'
 import type { OpenCodeServerManager } from './opencode-server'
 
 /** The OpenCode server that serves a tab, and how the tab's agent works there. */
@@ -16,14 +16,7 @@ export interface OpenCodePlace {
   mcpServers: Record<string, McpConfig>
   /** Ends what the tab's agent has left running in the background. */
   endCommands(): unknown
-  server: {
-    /** The running server's client, after starting the server when necessary. `signal` gives up. */
-    start(signal?: AbortSignal): Promise<OpenCodeClient>
-    /** The same object for as long as one server process runs; undefined while none does. */
-    getClient(): OpenCodeClient | undefined
-    /** Calls the listener whenever `getClient` may have changed. */
-    onEvent(listener: () => void): () => void
-  }
+  server: OpenCodeServer
 }
 
 /** The one place that decides where a tab's OpenCode runs. An isolated project never gets the host's server. */

@@ -3,14 +3,14 @@
 import { findTab, isPersistentTab } from '../tabs'
 import { createIvraMessage } from './chat-message'
 import type { SdkMessage } from './claude/sdk-message'
-import { appendMessage, getConversation, patchSessionState, useConversation } from './conversations-store'
+import {
+  appendMessage,
+  type BackgroundTask,
+  getConversation,
+  patchSessionState,
+  useConversation,
+} from './conversations-store'
 import { markCutOff } from './turns'
-
-export interface BackgroundTask {
-  id: string
-  kind: 'sub-agent' | 'command' | 'task'
-  description: string
-}
 
 const NO_TASKS: readonly BackgroundTask[] = []
 const KINDS: Record<string, BackgroundTask['kind']> = { local_agent: 'sub-agent', local_bash: 'command' }

@@ -1,6 +1,5 @@
 import type { SlashCommand } from '@shared/agent-sessions'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
-import type { BackgroundTask } from './background-tasks'
 import type { ChatMessage } from './chat-message'
 
 interface Conversation {
@@ -29,6 +28,12 @@ export interface SdkSessionState {
   compacting?: boolean
   backgroundTasks?: readonly BackgroundTask[]
   apiRetry?: ApiRetryState | null
+}
+
+export interface BackgroundTask {
+  id: string
+  kind: 'sub-agent' | 'command' | 'task'
+  description: string
 }
 
 /** Claude Code names the kind of failure, OpenCode passes its text on. */

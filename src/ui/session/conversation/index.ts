@@ -1,6 +1,5 @@
 export { adoptConversations, adoptSession } from './adopt-conversations'
 export {
-  type BackgroundTask,
   setBackgroundTasks,
   stopBackgroundTask,
   useBackgroundStatus,
@@ -29,6 +28,7 @@ export { handleReplay } from './claude/handle-message'
 export {
   type ApiRetryState,
   appendMessage,
+  type BackgroundTask,
   getConversation,
   patchConversation,
   setLoading,

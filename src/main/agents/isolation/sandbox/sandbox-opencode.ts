@@ -2,8 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { logger } from '@main/core/logging/logger'
-import { createHttpClient, type OpenCodeClient } from '../../opencode/opencode-client'
-import type { OpenCodePlace } from '../../opencode/opencode-place'
+import { createHttpClient, type OpenCodeClient, type OpenCodeServer } from '../../opencode/opencode-client'
 import { waitForHealthy } from '../../opencode/opencode-server'
 import { composeConfiguration } from '../../opencode/server-configuration'
 import { createSharedStart } from '../../opencode/shared-start'
@@ -29,7 +28,7 @@ interface ServingSandbox {
 }
 
 /** The OpenCode server of one sandbox. It is started at first need, and at the next need after it has ended. */
-export function createSandboxOpenCode(readySandbox: () => Promise<ServingSandbox>): OpenCodePlace['server'] {
+export function createSandboxOpenCode(readySandbox: () => Promise<ServingSandbox>): OpenCodeServer {
   const listeners = new Set<() => void>()
   const joinStart = createSharedStart<OpenCodeClient>()
   let client: OpenCodeClient | undefined

@@ -1,7 +1,7 @@
 // Requests to issue trackers, and their answers. Agents and stored data depend on these field names.
 
-type TrackerKind = 'github' | 'jira' | 'linear' | 'local'
-type SourceControlKind = 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
+export type TrackerKind = 'github' | 'jira' | 'linear' | 'local'
+export type SourceControlKind = 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
 
 /** Selects and configures the tracker or source control that a request is for. */
 export interface TrackerParams {

@@ -19,7 +19,6 @@ export {
 export { loadDoneItems, loadMoreDoneItems } from './board/done-items'
 export { fetchBoardItems } from './board/fetch-board'
 export { findTakers } from './board/inflight'
-export { LINEAR_HOST } from './board/issue-url'
 export { findIssue } from './board/move-issue'
 export { groupsByStatus, type QueueGroup, type QueueGroupKey, type RoleHomeStatuses } from './board/queue-groups'
 export { computeQueueState, type QueueItem } from './board/queue-state'

@@ -1,7 +1,8 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
-import { buildIvraUri, registryKeyOf, upsertIvraIssue } from '@main/integrations'
+import { buildIvraUri, upsertIvraIssue } from '@main/integrations'
 import type { TrackerParams } from '@shared/issues'
+import { formatIssueKey } from '@shared/trackers'
 
 /** Makes an issue that an agent has created known to the usage reports. */
 export function rememberIssue(
@@ -13,7 +14,7 @@ export function rememberIssue(
   const number = (created as { number?: number } | undefined)?.number
   if (!projectId || !provider || number === undefined) return
 
-  const issueKey = registryKeyOf(params, number)
+  const issueKey = formatIssueKey(number, params)
   try {
     upsertIvraIssue(connection, {
       issueKey,

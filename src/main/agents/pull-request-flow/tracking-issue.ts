@@ -1,12 +1,6 @@
 import { callsOf } from '@main/core/calls/service-registry'
 import { logger } from '@main/core/logging/logger'
-import {
-  buildIvraUri,
-  IncompleteIssueError,
-  planForActiveSprint,
-  registryKeyOf,
-  sprintBoardOf,
-} from '@main/integrations'
+import { buildIvraUri, IncompleteIssueError, planForActiveSprint, sprintBoardOf } from '@main/integrations'
 import {
   createLoginLookup,
   fieldsOfCreatedIssue,
@@ -21,6 +15,7 @@ import { errorMessageOf, isIssueNotFoundError } from '@shared/error-message'
 import type { CreatedItem, TrackerParams } from '@shared/issues'
 import type { PullRequestRef } from '@shared/pull-requests'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { formatIssueKey } from '@shared/trackers'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import type { Flow } from './flow-step'
 
@@ -71,7 +66,7 @@ export async function findIssueOfWork(flow: Flow, branch: string | undefined): P
 }
 
 /** "#12" cannot be part of a branch name. */
-const branchKeyOf = (params: TrackerParams, number: number) => registryKeyOf(params, number).replace('#', 'ISSUE-')
+const branchKeyOf = (params: TrackerParams, number: number) => formatIssueKey(number, params).replace('#', 'ISSUE-')
 
 /** Calls `onCreated` as soon as the issue exists, so that a later failure does not lead to a second one. */
 export async function createTrackingIssue(
@@ -117,7 +112,7 @@ async function trackerParamsOf({ providers, tabId }: Flow): Promise<TrackerParam
 
 /** Counts the tab's session towards the issue in the usage reports. */
 function register({ connection, tabId }: Flow, params: TrackerParams, number: number, title: string): void {
-  const issueKey = registryKeyOf(params, number)
+  const issueKey = formatIssueKey(number, params)
   const uri = buildIvraUri(`${params.repository_window_id}`, `${params.provider}`, issueKey)
   try {
     upsertIvraIssueAndLinkSession(connection, { tabId, issueKey, title, uri })

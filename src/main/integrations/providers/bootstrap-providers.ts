@@ -3,6 +3,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import type { TrackerParams } from '@shared/issues'
+import { keyPrefixOf } from '@shared/trackers'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { GitLogin } from '../git/git-login'
@@ -142,7 +143,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     const { projectDirectory } = place
     const named = projectDirectory ? await lookups.readTracker(projectDirectory) : undefined
     const { provider = 'github', ...tracker } = named ?? {}
-    const prefix = { jira: tracker.project_key, linear: tracker.team_key }[provider as string]
+    const prefix = keyPrefixOf(named ?? null)
     if (prefix) return { tracker: `${provider} ${prefix}`, prefix, isInRepository: false }
     if (provider !== 'github') return { tracker: provider, prefix: 'ISSUE', isInRepository: provider === host }
 

@@ -1,8 +1,8 @@
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
+import { trackerPages } from '@shared/trackers'
 import { createStore } from '@ui/shell'
 import { type BoardStatus, buildBoardStatuses } from './board-statuses'
 import { type ListChange, repeatAfterFetches } from './changes-during-fetch'
-import { issueUrl } from './issue-url'
 import { labelIssue } from './label-issue'
 import { type BoardLists, moveIssue } from './move-issue'
 import { buildQueueGroups, buildRoleHomeStatuses, type QueueGroup, type RoleHomeStatuses } from './queue-groups'
@@ -124,7 +124,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
     set(label)
   },
 
-  getIssueUrl: (issueNumber) => issueUrl(get().trackerParams, issueNumber),
+  getIssueUrl: (issueNumber) => trackerPages(get().trackerParams)?.issue(issueNumber) ?? null,
 }))
 
 function isSameWorkflow(a: WorkflowSchema, b: WorkflowSchema | null): boolean {

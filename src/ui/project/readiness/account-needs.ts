@@ -1,5 +1,5 @@
 import type { Credentials, ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
-import { GITHUB_HOST } from '@ui/settings'
+import { GITHUB_HOST } from '@shared/trackers'
 
 /** The accounts that a project can use, and those that it lacks. */
 export interface AccountNeeds {

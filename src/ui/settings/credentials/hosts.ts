@@ -1,4 +1,4 @@
-export const GITHUB_HOST = 'github.com'
+import { GITHUB_HOST } from '@shared/trackers'
 
 /** The providers that can be self-hosted, with their public hosts. */
 export const PUBLIC_HOSTS = { github: GITHUB_HOST, gitlab: 'gitlab.com' }

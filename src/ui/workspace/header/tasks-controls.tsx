@@ -1,5 +1,6 @@
 import { Button } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
+import { trackerPages } from '@shared/trackers'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
 import { handleCreateSubtab, useTabs } from '@ui/session/tabs'
 import { IconButton, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
@@ -8,7 +9,6 @@ import { useState } from 'react'
 import { RunConfigLauncher } from '../run-configs/run-config-launcher'
 import { TRACKER_NAMES } from '../tasks/card-texts'
 import styles from './tasks-controls.module.css'
-import { trackerBoardUrl } from './tracker-board-url'
 
 type Settings = Parameters<ReturnType<typeof useSettingsStore.getState>['updateGlobalSettings']>[0]
 
@@ -114,7 +114,7 @@ function TrackerLink() {
   const params = useBoardStore(({ trackerParams }) => trackerParams)
   const tracker = TRACKER_NAMES.get(params?.provider)
   if (!params || !tracker) return null
-  const url = trackerBoardUrl(params)
+  const url = trackerPages(params)?.board
   if (!url) {
     return (
       <span className={styles.tracker} title="Use project settings to connect to GitHub, Jira, or Linear.">

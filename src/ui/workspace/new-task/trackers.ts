@@ -1,10 +1,8 @@
-import { LINEAR_HOST } from '@ui/project'
-
 /** The outside trackers that a project can be connected to. */
 export const TRACKERS = [
   { provider: 'github', name: 'GitHub', items: 'GitHub issues', subtitle: 'Issues & Projects' },
   { provider: 'jira', name: 'Jira', items: 'Jira tickets', subtitle: 'Scrum, Kanban, more' },
-  { provider: 'linear', name: 'Linear', items: 'Linear issues', subtitle: LINEAR_HOST },
+  { provider: 'linear', name: 'Linear', items: 'Linear issues', subtitle: 'linear.app' },
 ] as const
 
 const findTracker = (provider: string | undefined) => TRACKERS.find((tracker) => tracker.provider === provider)

@@ -1,15 +1,7 @@
 import { formatTimestamp } from '@shared/format-timestamp'
-import type { TrackerParams } from '@shared/issues'
 import { parseStatusUpdate } from '@shared/tab-status'
+import { formatIssueKey } from '@shared/trackers'
 import { type AgentTab, type BoardCard, type QueueGroupKey, queueStatusLabel, type useBoardStore } from '@ui/project'
-
-/** The issue's number as its tracker writes it. */
-export function formatIssueKey(issueNumber: number, tracker: TrackerParams | null): string {
-  const { provider, project_key, team_key } = tracker ?? {}
-  if (provider === 'jira' && project_key) return `${project_key}-${issueNumber}`
-  if (provider === 'linear' && team_key) return `${team_key}-${issueNumber}`
-  return `#${issueNumber}`
-}
 
 /** Says of a queued issue also which one it waits for, since idle agents would otherwise seem to ignore it. */
 export function queueText(

@@ -1,6 +1,7 @@
 import { Button, Checkbox, Stack, Text, TextInput } from '@mantine/core'
 import type { TrackerParams } from '@shared/issues'
 import type { PrFlowRequest } from '@shared/pull-requests'
+import { keyPrefixOf } from '@shared/trackers'
 import { type SubmitEvent, useState } from 'react'
 import type { PrFlowMode } from './pr-flows'
 
@@ -36,8 +37,7 @@ interface Props {
 }
 
 export function FlowForm({ mode, tracker, issueKey, isForIssue, onSubmit }: Props) {
-  const prefixes = { jira: tracker?.project_key || 'PROJECT', linear: tracker?.team_key || 'TEAM' }
-  const prefix = prefixes[tracker?.provider as keyof typeof prefixes] as string | undefined
+  const prefix = keyPrefixOf(tracker)
   const [input, setInput] = useState('')
   const [includeIssueKey, setIncludeIssueKey] = useState(prefix !== undefined)
   const text = input.trim()

@@ -4,6 +4,7 @@ import { issuesInBranch } from '@shared/issue-branch'
 import type { TrackerParams } from '@shared/issues'
 import { type CreatedPullRequest, isMerged, type PrFlowRequest, type PrFlowRun } from '@shared/pull-requests'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { keyPrefixOf } from '@shared/trackers'
 import { type AgentTab, useBoardStore, useGitStatusStore, useSettingsStore } from '@ui/project'
 import { useTabViewStore } from '@ui/session/conversation'
 import { refreshQuietly } from '@ui/session/launch'
@@ -71,9 +72,6 @@ export function PrFlowContent({ tab, mode, run }: Props) {
 /** The agent of a worker's tab has ended, or an earlier attempt has made the issue. */
 const isNamedAfterIssue = (branch: string, tracker: TrackerParams | null) =>
   issuesInBranch(branch, keyPrefixOf(tracker) || 'ISSUE').length > 0 && !parseEpicBranch(branch).isEpicSubtaskPr
-
-const keyPrefixOf = (tracker: TrackerParams | null) =>
-  (tracker?.provider === 'jira' && tracker.project_key) || (tracker?.provider === 'linear' && tracker.team_key)
 
 function issueKeyOf(tab: AgentTab, tracker: TrackerParams | null) {
   const number = trackingIssueOf(tab)

@@ -1,6 +1,6 @@
+import { formatIssueKey } from '@shared/trackers'
 import { moveIssueWithComment, reorderIssueOptimistic, useBoardStore } from '@ui/project'
 import { tellFailure } from '@ui/shell'
-import { formatIssueKey } from '../card-texts'
 import type { TaskActions } from '../tasks-context'
 import { type DropTarget, decideDrop, type TaskDragData } from './decide-drop'
 

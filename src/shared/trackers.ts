@@ -12,6 +12,10 @@ interface Tracker {
 
 export const GITHUB_HOST = 'github.com'
 
+/**
+ * The compiler asks for most of what a new kind needs, but not for its settings (`workflow.proto` and
+ * `resolveTrackerDefaults`), nor for what agents are told about it (`connect-tracker.md` and `tool-table.ts`).
+ */
 export const TRACKERS: Record<TrackerKind, Tracker> = {
   github: {
     name: 'GitHub',
@@ -56,6 +60,8 @@ export function findTracker(kind: string | null | undefined): Tracker | undefine
 export function isRemoteTracker(kind: string | null | undefined): kind is RemoteTrackerKind {
   return kind !== 'local' && findTracker(kind) !== undefined
 }
+
+export const REMOTE_TRACKERS = Object.keys(TRACKERS).filter(isRemoteTracker)
 
 export function keyPrefixOf(params: TrackerParams | null): string | undefined {
   return findTracker(params?.provider)?.keyPrefix(params ?? {})

@@ -1,13 +1,10 @@
 import { AuthMethod, CredentialService, type ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import type { RemoteTrackerKind } from '@shared/trackers'
 import { callsOf } from '@ui/shell'
 import { useCallback, useEffect, useState } from 'react'
 
 /** The accounts that count for new projects. */
-export interface Accounts {
-  github: boolean
-  jira: boolean
-  linear: boolean
-}
+export type Accounts = Record<RemoteTrackerKind, boolean>
 
 const calls = callsOf(CredentialService)
 

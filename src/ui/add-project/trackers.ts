@@ -1,29 +1,24 @@
+import type { TrackerKind } from '@shared/issues'
+import { REMOTE_TRACKERS, type RemoteTrackerKind, TRACKERS } from '@shared/trackers'
 import type { Accounts } from './accounts'
 
 /** The issue tracker of a new project. */
-export type TrackerPreference = 'local' | 'github' | 'jira' | 'linear'
+export type TrackerPreference = TrackerKind
 
 interface TrackerChoice {
   value: TrackerPreference
   label: string
   /** The reason why it can't be chosen yet, and the account that it needs. */
-  missing?: { hint: string; account: 'github' | 'jira' | 'linear' }
+  missing?: { hint: string; account: RemoteTrackerKind }
 }
 
-export function trackerChoices({ github, jira, linear }: Accounts): TrackerChoice[] {
-  const needing = (account: 'jira' | 'linear', name: string, connected: boolean): TrackerChoice => {
-    const choice = { value: account, label: name }
-    if (!github) return { ...choice, missing: { hint: 'Connect to GitHub first', account: 'github' } }
-    return connected ? choice : { ...choice, missing: { hint: `Connect to ${name} to enable`, account } }
-  }
-  return [
-    { value: 'local', label: 'Local (built-in)' },
-    {
-      value: 'github',
-      label: 'GitHub Projects',
-      missing: github ? undefined : { hint: 'Connect to GitHub to enable', account: 'github' },
-    },
-    needing('jira', 'Jira', jira),
-    needing('linear', 'Linear', linear),
-  ]
+export function trackerChoices(accounts: Accounts): TrackerChoice[] {
+  const remote = REMOTE_TRACKERS.map((value): TrackerChoice => {
+    // Without GitHub, no other account helps.
+    const account = accounts.github ? value : 'github'
+    const hint = `Connect to ${TRACKERS[account].name} ${account === value ? 'to enable' : 'first'}`
+    const label = value === 'github' ? 'GitHub Projects' : TRACKERS[value].name
+    return { value, label, missing: accounts[account] ? undefined : { hint, account } }
+  })
+  return [{ value: 'local', label: 'Local (built-in)' }, ...remote]
 }

@@ -1,7 +1,7 @@
 export { useClaudeInstalled } from './agents/use-claude-installed'
 export { EncryptionWarning } from './credentials/encryption-warning'
 export { GitHubCredentialForm, GitLabCredentialForm } from './credentials/host-credential-form'
-export { displayHost } from './credentials/hosts'
+export { ACCOUNT_NAMES, type AccountProvider, displayHost } from './credentials/hosts'
 export { JiraCredentialForm } from './credentials/jira-credential-form'
 export { LinearSignInForm } from './credentials/linear-sign-in-form'
 export { useHostAccount } from './credentials/use-host-account'

@@ -1,4 +1,4 @@
-import type { Collaborator, CreatedItem, IssueComment, PostedComment } from '@shared/issues'
+import type { Collaborator, CreatedItem, IssueComment, PostedComment, SourceControlKind } from '@shared/issues'
 import type {
   ChangedFile,
   MergeMethod,
@@ -48,7 +48,7 @@ export interface NewCommit {
 
 /** A host of pull requests, as all of Ivra uses it. */
 export interface SourceControlProvider {
-  readonly providerName: 'github' | 'gitlab' | 'azure-devops' | 'bitbucket-cloud' | 'local'
+  readonly providerName: SourceControlKind
   getCredentialUsername(): Promise<string>
   getPrDetails(prNumber: number): Promise<PrDetails>
   postPrReviewComment(comment: NewReviewComment): Promise<PostedComment>

@@ -4,9 +4,9 @@ import { azureHeaders, azureStatusOf } from '../azure-devops/authorization'
 import { githubRestRoot } from '../github/rest-root'
 import { ApiClient } from '../http/api-client'
 import type { ApiAnswer } from '../http/api-error'
+import type { ProviderFamily } from '../oauth/oauth-providers'
 import { publicHosts } from '../public-hosts'
 import { withScheme } from './base-url'
-import type { ProviderFamily } from './provider-family'
 
 export interface ConnectionTest {
   success: boolean

@@ -15,10 +15,10 @@ import {
   TestConnectionResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { createOAuthFlows, type OAuthNeeds } from '../oauth/oauth-flows'
+import { familyOf } from '../oauth/oauth-providers'
 import { normalizeGitLabHost, normalizeJiraSite } from './base-url'
 import { type ConnectionTest, testProviderConnection } from './connection-tests'
 import { areUnreadable, loadCredentials, resolveStorage, restoreSetAside, saveCredentials } from './credential-store'
-import { familyOf } from './provider-family'
 
 interface CredentialServiceNeeds {
   credentialPath: string

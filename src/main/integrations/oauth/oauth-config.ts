@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { ProviderFamily } from '../credentials/provider-family'
+import type { ProviderFamily } from './oauth-providers'
 
 /** An application that is registered with a provider. Only Jira and Bitbucket Cloud have a secret. */
 export interface OAuthClient {

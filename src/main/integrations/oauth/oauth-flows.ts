@@ -8,13 +8,12 @@ import {
   type StartOAuthFlowResponseSchema,
 } from '@shared/schema/havrindel/v1/credential_pb'
 import { testProviderConnection } from '../credentials/connection-tests'
-import { familyOf, type ProviderFamily } from '../credentials/provider-family'
 import { hostOf } from '../public-hosts'
 import { CodeGrant } from './code-grant'
 import { exchangeDeviceCode, requestDeviceCode } from './device-grant'
 import { findJiraSite } from './jira-site'
 import { OAUTH_SETTINGS, type OAuthConfig } from './oauth-config'
-import { OAUTH_PROVIDERS, type OAuthProvider } from './oauth-providers'
+import { familyOf, OAUTH_PROVIDERS, type OAuthProvider, type ProviderFamily } from './oauth-providers'
 import { exchangeRefreshToken } from './refresh-grant'
 import type { AuthorizationServer } from './token-endpoint'
 

@@ -1,5 +1,7 @@
-import type { ProviderFamily } from '../credentials/provider-family'
+import type { SourceControlKind, TrackerKind } from '@shared/issues'
 import { hostOf, publicHosts } from '../public-hosts'
+
+export type ProviderFamily = Exclude<TrackerKind | SourceControlKind, 'local'>
 
 interface TokenEndpoint {
   name: string
@@ -119,4 +121,10 @@ export const OAUTH_PROVIDERS: Record<ProviderFamily, OAuthProvider> = {
       query: { scope: 'read,write,issues:create,comments:create', prompt: 'consent' },
     }),
   },
+}
+
+/** The provider that a credential key belongs to: "github", or "github:repo:<project id>" for one project's own. */
+export function familyOf(credentialKey: string): ProviderFamily | undefined {
+  const [name = ''] = credentialKey.split(':', 1)
+  return Object.hasOwn(OAUTH_PROVIDERS, name) ? (name as ProviderFamily) : undefined
 }

@@ -87,7 +87,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     if (!kind || kind === 'jira' || kind === 'linear') return openForWorktree(place, !kind, params.pr_number)
 
     const account = await accounts.find(kind, { projectId: place.projectId, host: params.scm_host || params.host })
-    const open = new Map(Object.entries(remote.sourceControl)).get(kind)
+    const open = new Map(Object.entries(remote.sourceControl)).get(kind satisfies SourceControlHost)
     if (!open) throw new Error(`Unknown SCM provider: ${kind}`)
     return { provider: await open(account.credential, params), account }
   }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { TrackerParams } from '@shared/issues'
 import type { ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
+import type { RemoteTrackerKind } from '@shared/trackers'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
 import { localhostTolerantFetch, serviceFetch } from '../http/service-fetch'
@@ -10,7 +11,7 @@ import type { SourceControlHost } from '../remotes/parse-remote'
 type Open<Provider> = (account: ProviderCredential, params: TrackerParams) => Promise<Provider>
 
 export interface RemoteProviders {
-  trackers: Record<'github' | 'jira' | 'linear', Open<IssueTrackerProvider>>
+  trackers: Record<RemoteTrackerKind, Open<IssueTrackerProvider>>
   sourceControl: Record<SourceControlHost, Open<SourceControlProvider>>
 }
 

@@ -1,7 +1,8 @@
+import type { SourceControlKind } from '@shared/issues'
 import { hostOf, publicHosts } from '../public-hosts'
 import { pathOnHost, withoutLogin } from './remote-url'
 
-export type SourceControlHost = 'github' | 'gitlab' | 'bitbucket-cloud' | 'azure-devops'
+export type SourceControlHost = Exclude<SourceControlKind, 'local'>
 
 export interface ParsedRemote {
   provider: SourceControlHost

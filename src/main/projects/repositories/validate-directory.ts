@@ -6,6 +6,7 @@ import {
   type ValidateGitDirectoryResponse,
   ValidateGitDirectoryResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { findTracker } from '@shared/trackers'
 import { resolveTrackerDefaults } from '../records/load-workflow'
 import { exists } from '../records/path-access'
 import { assertNoOtherBranch } from './initialize-repository'
@@ -42,9 +43,7 @@ export async function validateDirectory(directory: string): Promise<ValidateGitD
   })
 }
 
-const PROVIDERS = ['jira', 'github', 'linear', 'local']
-
 async function detectProvider(directory: string): Promise<string> {
   const { provider = '' } = (await resolveTrackerDefaults(directory)) ?? {}
-  return PROVIDERS.includes(provider) ? provider : ''
+  return findTracker(provider) ? provider : ''
 }

@@ -1,5 +1,5 @@
 import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
-import type { TrackerParams } from '@shared/issues'
+import type { TrackerKind, TrackerParams } from '@shared/issues'
 import { type JiraConfig, OwnerType, type WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { buildBoardStatuses } from './board-statuses'
 
@@ -17,7 +17,9 @@ export function buildTrackerParams(workflow: WorkflowSchema): ProjectTracker | n
     board_statuses: buildBoardStatuses(workflow).map(({ name }) => name),
   }
 
-  switch (tracker.provider) {
+  // The workflow file can also name a tracker that Ivra does not know. The first request refuses it.
+  const kind = tracker.provider as TrackerKind | ''
+  switch (kind) {
     case '':
       return null
 
@@ -55,7 +57,7 @@ export function buildTrackerParams(workflow: WorkflowSchema): ProjectTracker | n
       const { owner, repo, projectNumber } = tracker
       if (!owner?.name || !repo || !projectNumber) return null
       return {
-        provider: tracker.provider as TrackerParams['provider'],
+        provider: kind satisfies 'github',
         project_owner: owner.name,
         project_identifier: String(projectNumber),
         repo,

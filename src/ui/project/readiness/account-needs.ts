@@ -1,12 +1,12 @@
 import type { Credentials, ProviderCredential } from '@shared/schema/havrindel/v1/credential_pb'
-import { GITHUB_HOST } from '@shared/trackers'
+import { GITHUB_HOST, type RemoteTrackerKind } from '@shared/trackers'
 
 /** The accounts that a project can use, and those that it lacks. */
 export interface AccountNeeds {
   needsTrackerCredential: boolean
   needsScmCredential: boolean
   /** Whether there is an account for each tracker. */
-  trackerCredentialStatus: Record<'github' | 'jira' | 'linear', boolean>
+  trackerCredentialStatus: Record<RemoteTrackerKind, boolean>
   /** The tracker's account is the project's own. */
   hasPerRepoToken: boolean
 }

@@ -6,7 +6,7 @@ import { type ReactNode, useState } from 'react'
 import { ConnectedAccount } from '../credentials/connected-account'
 import { EncryptionWarning } from '../credentials/encryption-warning'
 import { GitHubCredentialForm, GitLabCredentialForm } from '../credentials/host-credential-form'
-import { displayHost, type HostProvider } from '../credentials/hosts'
+import { ACCOUNT_NAMES, displayHost, type HostProvider } from '../credentials/hosts'
 import { JiraCredentialForm } from '../credentials/jira-credential-form'
 import { LinearSignInForm } from '../credentials/linear-sign-in-form'
 import { useHostAccount } from '../credentials/use-host-account'
@@ -17,7 +17,7 @@ import { SettingsCard, SettingsPane } from '../form/settings-layout'
 import styles from './accounts.module.css'
 import { OtlpSettingsForm } from './otlp-settings-form'
 
-const ACCOUNT_SECTIONS = { github: 'GitHub', gitlab: 'GitLab', jira: 'Jira', linear: 'Linear', otlp: 'OpenTelemetry' }
+const ACCOUNT_SECTIONS = { ...ACCOUNT_NAMES, otlp: 'OpenTelemetry' }
 type AccountSection = keyof typeof ACCOUNT_SECTIONS
 
 const isAccountSection = (name: string | null | undefined): name is AccountSection =>

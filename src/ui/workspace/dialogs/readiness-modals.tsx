@@ -1,4 +1,5 @@
 import { Anchor, Button, Center, Group, Loader, Modal, Stack, Text, TextInput } from '@mantine/core'
+import { isRemoteTracker, type RemoteTrackerKind, TRACKERS } from '@shared/trackers'
 import { type ProjectOfWindow, useSettingsStore } from '@ui/project'
 import { handleCredentialCancel, handleOpenScmSettings, handleOpenTrackerSettings } from '@ui/session/dialogs'
 import { tellFailure } from '@ui/shell'
@@ -9,40 +10,28 @@ import { ProgramsModal } from '../programs/programs-modal'
 const GITHUB_LOGIN_URL =
   'https://docs.github.com/en/authentication/keeping-your-account-and-data-secure/managing-your-personal-access-tokens'
 
-const TRACKER_GUIDES = new Map([
-  [
-    'github',
-    {
-      name: 'GitHub',
-      loginUrl: GITHUB_LOGIN_URL,
-      product: 'GitHub Projects',
-      guideUrl: 'https://docs.github.com/en/issues/planning-and-tracking-with-projects',
-    },
-  ],
-  [
-    'jira',
-    {
-      name: 'Jira',
-      loginUrl: 'https://support.atlassian.com/atlassian-account/docs/manage-api-tokens-for-your-atlassian-account/',
-      product: 'Jira',
-      guideUrl: 'https://developer.atlassian.com/cloud/jira/platform/basic-auth-for-rest-apis/',
-    },
-  ],
-  [
-    'linear',
-    {
-      name: 'Linear',
-      loginUrl: 'https://linear.app/docs/security-and-access',
-      product: 'Linear',
-      guideUrl: 'https://linear.app/docs/api-and-webhooks',
-    },
-  ],
-])
+const TRACKER_GUIDES: Record<RemoteTrackerKind, { loginUrl: string; product: string; guideUrl: string }> = {
+  github: {
+    loginUrl: GITHUB_LOGIN_URL,
+    product: 'GitHub Projects',
+    guideUrl: 'https://docs.github.com/en/issues/planning-and-tracking-with-projects',
+  },
+  jira: {
+    loginUrl: 'https://support.atlassian.com/atlassian-account/docs/manage-api-tokens-for-your-atlassian-account/',
+    product: 'Jira',
+    guideUrl: 'https://developer.atlassian.com/cloud/jira/platform/basic-auth-for-rest-apis/',
+  },
+  linear: {
+    loginUrl: 'https://linear.app/docs/security-and-access',
+    product: 'Linear',
+    guideUrl: 'https://linear.app/docs/api-and-webhooks',
+  },
+}
 
 /** Asks for what agents cannot work without, one thing at a time. */
 export function ReadinessModals({ readiness, vcsUsername }: Pick<ProjectOfWindow, 'readiness' | 'vcsUsername'>) {
   const { needsVcsUsername, needsTrackerCredential, needsScmCredential, trackerProvider, scmProvider } = readiness
-  const guide = TRACKER_GUIDES.get(trackerProvider ?? '')
+  const guide = isRemoteTracker(trackerProvider) && { ...TRACKERS[trackerProvider], ...TRACKER_GUIDES[trackerProvider] }
   const isScmDeclined = useSettingsStore(({ repo }) => repo?.scmCredentialDeclined)
   const asksForScm = needsScmCredential && !isScmDeclined
   const declineScmCredential = useSettingsStore((state) => state.declineScmCredential)

@@ -1,13 +1,12 @@
 import { Button } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
-import { trackerPages } from '@shared/trackers'
+import { findTracker, trackerPages } from '@shared/trackers'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
 import { handleCreateSubtab, useTabs } from '@ui/session/tabs'
 import { IconButton, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
 import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
 import { RunConfigLauncher } from '../run-configs/run-config-launcher'
-import { TRACKER_NAMES } from '../tasks/card-texts'
 import styles from './tasks-controls.module.css'
 
 type Settings = Parameters<ReturnType<typeof useSettingsStore.getState>['updateGlobalSettings']>[0]
@@ -46,7 +45,7 @@ function RunControls() {
 }
 
 function RefreshButton() {
-  const tracker = TRACKER_NAMES.get(useBoardStore(({ trackerParams }) => trackerParams?.provider))
+  const tracker = findTracker(useBoardStore(({ trackerParams }) => trackerParams?.provider))?.name
   // Not the store's `loading`: the button would flash at every background fetch.
   const [isLoading, setIsLoading] = useState(false)
   async function refresh() {
@@ -112,7 +111,7 @@ function ViewModeToggle({ isList }: { isList: boolean }) {
 
 function TrackerLink() {
   const params = useBoardStore(({ trackerParams }) => trackerParams)
-  const tracker = TRACKER_NAMES.get(params?.provider)
+  const tracker = findTracker(params?.provider)?.name
   if (!params || !tracker) return null
   const url = trackerPages(params)?.board
   if (!url) {

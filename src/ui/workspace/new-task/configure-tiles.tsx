@@ -1,4 +1,5 @@
 import { Menu, Tooltip } from '@mantine/core'
+import { REMOTE_TRACKERS, TRACKERS } from '@shared/trackers'
 import { useCustomWorkflowStore, useReadinessStore } from '@ui/project'
 import { useSessionDialogs } from '@ui/session/dialogs'
 import { isCommandAvailable } from '@ui/session/launch'
@@ -20,7 +21,7 @@ import { type ComponentProps, Fragment, type ReactNode } from 'react'
 import { connectTracker } from '../actions/connect-tracker'
 import { launchCommand } from '../actions/launch-command'
 import styles from './configure-tiles.module.css'
-import { TRACKERS } from './trackers'
+import { TRACKER_TEXTS } from './trackers'
 
 const TRACKER_ICONS = { github: CircleDot, jira: SquareKanban, linear: Layers }
 
@@ -75,12 +76,12 @@ function TrackerSection() {
       title="Issue Tracker"
       note="Ivra uses your tracker as the source of truth for specs and handoffs. Pick one."
     >
-      {TRACKERS.map(({ provider, name, subtitle }) => (
+      {REMOTE_TRACKERS.map((provider) => (
         <Tooltip key={provider} label="Authenticate in Settings to connect" disabled={hasCredential[provider]}>
           <Tile
             icon={TRACKER_ICONS[provider]}
-            name={name}
-            subtitle={subtitle}
+            name={TRACKERS[provider].name}
+            subtitle={TRACKER_TEXTS[provider].subtitle}
             data-dimmed={!hasCredential[provider] || undefined}
             onClick={hasCredential[provider] ? () => connectTracker(provider) : openSettings}
           />

@@ -1,19 +1,18 @@
-/** The outside trackers that a project can be connected to. */
-export const TRACKERS = [
-  { provider: 'github', name: 'GitHub', items: 'GitHub issues', subtitle: 'Issues & Projects' },
-  { provider: 'jira', name: 'Jira', items: 'Jira tickets', subtitle: 'Scrum, Kanban, more' },
-  { provider: 'linear', name: 'Linear', items: 'Linear issues', subtitle: 'linear.app' },
-] as const
+import { isRemoteTracker, type RemoteTrackerKind, TRACKERS } from '@shared/trackers'
 
-const findTracker = (provider: string | undefined) => TRACKERS.find((tracker) => tracker.provider === provider)
+export const TRACKER_TEXTS: Record<RemoteTrackerKind, { items: string; subtitle: string }> = {
+  github: { items: 'GitHub issues', subtitle: 'Issues & Projects' },
+  jira: { items: 'Jira tickets', subtitle: 'Scrum, Kanban, more' },
+  linear: { items: 'Linear issues', subtitle: 'linear.app' },
+}
 
 export function planDelegatePlaceholder(provider: string | undefined): string {
-  return `Turn ideas into ${findTracker(provider)?.items ?? 'specs'} — agents code, PRs land in Ready for Review.`
+  const items = isRemoteTracker(provider) ? TRACKER_TEXTS[provider].items : 'specs'
+  return `Turn ideas into ${items} — agents code, PRs land in Ready for Review.`
 }
 
 export function pairPlaceholder(provider: string | undefined): string {
-  const tracker = findTracker(provider)
-  return tracker
-    ? `Code with an agent — it handles ${tracker.name} and the PR, you merge.`
+  return isRemoteTracker(provider)
+    ? `Code with an agent — it handles ${TRACKERS[provider].name} and the PR, you merge.`
     : 'Code with an agent — it takes notes, writes the PR, you merge.'
 }

@@ -1,4 +1,5 @@
 import {
+  type AccountProvider,
   type AccountTarget,
   GitHubCredentialForm,
   GitLabCredentialForm,
@@ -9,7 +10,6 @@ import {
   useLinearSignIn,
 } from '@ui/settings'
 import { type ComponentType, useEffect } from 'react'
-import type { AccountProvider } from './providers'
 
 /** The form of each provider. Unmounting one ends its sign-in or its test. */
 export const ACCOUNT_EDITORS: Record<AccountProvider, ComponentType<AccountTarget>> = {

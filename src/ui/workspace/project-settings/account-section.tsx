@@ -1,10 +1,10 @@
 import { Anchor, Button, Group } from '@mantine/core'
-import { displayHost, type StoredAccounts } from '@ui/settings'
+import { ACCOUNT_NAMES, type AccountProvider, displayHost, type StoredAccounts } from '@ui/settings'
 import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { ACCOUNT_EDITORS } from './account-editors'
 import styles from './project-settings.module.css'
-import { type AccountProvider, type Scope, scopedCredentialKey, TRACKER_LABELS } from './providers'
+import { type Scope, scopedCredentialKey } from './providers'
 
 interface Props {
   provider: AccountProvider
@@ -19,7 +19,7 @@ export function AccountSection({ provider, projectId, accounts }: Props) {
   const [own, shared] = [accounts.providers[ownKey], accounts.providers[provider]]
   const active = editing ? undefined : [own, shared].find((account) => account?.token)
   const isMissing = !editing && !active
-  const label = TRACKER_LABELS[provider]
+  const label = ACCOUNT_NAMES[provider]
   const Editor = ACCOUNT_EDITORS[provider]
 
   async function finish() {

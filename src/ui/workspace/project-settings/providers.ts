@@ -1,13 +1,6 @@
-export const ACCOUNT_PROVIDERS = ['github', 'gitlab', 'jira', 'linear'] as const
-export type AccountProvider = (typeof ACCOUNT_PROVIDERS)[number]
+import { ACCOUNT_NAMES, type AccountProvider } from '@ui/settings'
 
-export const TRACKER_LABELS: Record<string, string> = {
-  github: 'GitHub',
-  gitlab: 'GitLab',
-  jira: 'Jira',
-  linear: 'Linear',
-  local: 'Local',
-}
+export const ACCOUNT_PROVIDERS = Object.keys(ACCOUNT_NAMES) as AccountProvider[]
 
 /** The projects that use an account: all of them, or only this one. */
 export type Scope = 'global' | 'project'

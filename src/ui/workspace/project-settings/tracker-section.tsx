@@ -1,11 +1,12 @@
 import { Button, Code, Group, Modal, Select, Text } from '@mantine/core'
+import { findTracker, isRemoteTracker, TRACKERS } from '@shared/trackers'
 import { useBoardStore } from '@ui/project'
+import type { AccountProvider } from '@ui/settings'
 import { useLastValue } from '@ui/shell'
 import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { connectTracker } from '../actions/connect-tracker'
 import styles from './project-settings.module.css'
-import { type AccountProvider, TRACKER_LABELS } from './providers'
 
 interface Props {
   /** The providers that have an account, for all projects or for this one. */
@@ -22,7 +23,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
   const [waiting, setWaiting] = useState<string | null>(null)
   const asked = useLastValue(waiting)
   const isLocal = current === 'local'
-  const candidates = connected.filter((provider) => provider !== 'gitlab' && provider !== current)
+  const candidates = connected.filter(isRemoteTracker).filter((provider) => provider !== current)
 
   function ask(tracker: string | null) {
     setWaiting(tracker)
@@ -45,7 +46,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
       <Select
         aria-label="Tracker"
         placeholder={isLocal ? 'Select a tracker...' : 'Change tracker...'}
-        data={candidates.map((value) => ({ value, label: TRACKER_LABELS[value] ?? value }))}
+        data={candidates.map((value) => ({ value, label: TRACKERS[value].name }))}
         value={null}
         onChange={(tracker) => tracker && choose(tracker)}
       />
@@ -59,7 +60,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
         {!isLocal && (
           <span className={styles.status}>
             <Check size={14} aria-hidden />
-            {TRACKER_LABELS[current] ?? current}
+            {findTracker(current)?.name ?? current}
           </span>
         )}
       </Group>
@@ -73,7 +74,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
       <Modal
         opened={waiting !== null}
         onClose={() => ask(null)}
-        title={`Connect to ${TRACKER_LABELS[asked ?? '']}?`}
+        title={`Connect to ${findTracker(asked)?.name}?`}
         size="sm"
       >
         <Text>This will replace your current tracker configuration.</Text>

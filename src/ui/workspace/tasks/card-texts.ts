@@ -1,6 +1,6 @@
 import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
-import { formatIssueKey } from '@shared/trackers'
+import { formatIssueKey, isRemoteTracker, TRACKERS } from '@shared/trackers'
 import { type AgentTab, type BoardCard, type QueueGroupKey, queueStatusLabel, type useBoardStore } from '@ui/project'
 
 /** Says of a queued issue also which one it waits for, since idle agents would otherwise seem to ignore it. */
@@ -24,17 +24,9 @@ export function displayStatusName(status: string): string {
   return status === 'In Progress' ? 'Work in Progress' : status
 }
 
-/** By provider. */
-export const TRACKER_NAMES = new Map<string | undefined, string>([
-  ['jira', 'Jira'],
-  ['linear', 'Linear'],
-  ['github', 'GitHub'],
-  ['local', 'Local tracker'],
-])
-
 /** The name of the remote tracker in which the issues of the board are ordered. */
 export function trackerDisplayName(provider: string | undefined): string {
-  return (provider !== 'local' && TRACKER_NAMES.get(provider)) || 'your issue tracker'
+  return isRemoteTracker(provider) ? TRACKERS[provider].name : 'your issue tracker'
 }
 
 export function hasLiveSession({ session, isCompleted }: AgentTab): boolean {

@@ -19,8 +19,8 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   lastCreatedIssue?: CreatedIssue
   /** Progress of the tab's start-up strategy. */
   strategyState?: 'running' | 'complete' | 'failed'
-  /** "permission_prompt", "structured_choice", "turn_failed", "turn_ended" or "idle_prompt" while the tab needs the user. */
-  notificationState?: string
+  /** Why the tab needs the user. */
+  notificationState?: 'permission_prompt' | 'structured_choice' | 'turn_failed' | 'turn_ended' | 'idle_prompt'
 }
 
 /** The directory and branch are those that its terminal last reported. */

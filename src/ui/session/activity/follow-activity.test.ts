@@ -28,12 +28,12 @@ const login = { dispatchedIssueNumber: '7', dispatchedIssueTitle: 'Login' }
 it.each<[role: string, before: Partial<AgentTab>, change: Partial<AgentTab>, messages: string[]]>([
   ['worker', {}, { ...live, ...login, command: 'work' }, ['Ada session started', 'Ada started work on #7 — Login']],
   ['worker', {}, login, ['#7 dispatched to Ada — Login']],
-  ['worker', login, { dispatchedIssueNumber: '8', name: 'Bob', notificationState: '' }, []],
+  ['worker', login, { dispatchedIssueNumber: '8', name: 'Bob', notificationState: undefined }, []],
   ['worker', live, { session: undefined }, ['Ada session ended']],
   ['worker', live, { session: undefined, isCompleted: true, notificationState: 'idle_prompt', ...status('Bye') }, []],
   ['admin', {}, { isCompleted: true, name: 'Plan' }, ['Plan completed', 'Ada renamed to Plan']],
   ['worker', {}, { notificationState: 'permission_prompt' }, ['Ada waits for your approval']],
-  ['worker', { notificationState: 'permission_prompt' }, { notificationState: '' }, ['Ada attention resolved']],
+  ['worker', { notificationState: 'permission_prompt' }, { notificationState: undefined }, ['Ada attention resolved']],
   ['worker', { notificationState: 'structured_choice' }, { notificationState: undefined }, []],
   [
     'admin',

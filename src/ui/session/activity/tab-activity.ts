@@ -5,8 +5,7 @@ import type { Activity } from './activity-log'
 type Change = Pick<Activity, 'type' | 'message' | 'issueNumber' | 'prNumber'>
 type Rule = (tab: AgentTab, before: Partial<AgentTab>) => Change | undefined
 
-/** The reason why an agent needs the user, by its `notificationState`. */
-const NEEDS: Record<string, string | undefined> = {
+const NEEDS: Partial<Record<NonNullable<AgentTab['notificationState']>, string>> = {
   permission_prompt: 'waits for your approval',
   idle_prompt: 'waits for your next message',
 }
@@ -24,7 +23,8 @@ const RULES = {
 
   notificationState({ name, isCompleted, notificationState: state }, before) {
     // A question has a card of its own in the feed, and the status line tells of an agent that waits for a reply.
-    if (['structured_choice', 'turn_ended'].includes(state || before.notificationState || '')) return undefined
+    const mark = state ?? before.notificationState
+    if (mark === 'structured_choice' || mark === 'turn_ended') return undefined
     if (isCompleted && state === 'idle_prompt') return undefined
     return {
       type: 'needs_attention',

@@ -41,12 +41,14 @@ type Body = Record<string, unknown>
 
 // Agents can send events of their own, so every field of a body is checked.
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
+const ATTENTION_TYPES = ['permission_prompt', 'structured_choice', 'idle_prompt'] as const
 const isIssueOrPrNumber = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0
 
 const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => void>> = {
   'ivra.v1.statusUpdate': updateStatus,
 
-  'ivra.v1.needsAttention'(tabId, { message, notificationType }) {
+  'ivra.v1.needsAttention'(tabId, { message, notificationType: type }) {
+    const notificationType = ATTENTION_TYPES.find((known) => known === type)
     const { session, notificationState } = findTab(tabId) ?? {}
     const { pty, sdk } = session ?? {}
     // The user is looking at the terminal that asks.
@@ -54,11 +56,11 @@ const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => voi
     // An agent that has left its issue behind also reports that it has finished.
     const isFailed = notificationType === 'idle_prompt' && notificationState === 'turn_failed'
     // The user has answered one of several approvals.
-    const waiting = text(notificationType) ? undefined : markOfOpenPrompt(tabId)
+    const waiting = notificationType ? undefined : markOfOpenPrompt(tabId)
     const status = waiting ? statusOfOpenPrompt(tabId) : text(message)
     patchTab(tabId, {
       lastStatusUpdate: statusText({ message: status, branch: '', cwd: '' }),
-      ...(!isSeen && !isFailed && { notificationState: text(notificationType) || waiting }),
+      ...(!isSeen && !isFailed && { notificationState: notificationType ?? waiting }),
     })
   },
 
@@ -98,7 +100,8 @@ function updateStatus(tabId: string, body: Body): void {
   const [message, branch, cwd] = [text(body.message), text(body.branch), text(body.cwd)]
   const isHidden = body.hide_from_activity === true
   // The page reports an edit late, when the agent may already wait for its next permission.
-  if (isHidden && ['permission_prompt', 'structured_choice'].includes(tab.notificationState ?? '')) return
+  const { notificationState: mark } = tab
+  if (isHidden && (mark === 'permission_prompt' || mark === 'structured_choice')) return
   const last = parseStatusUpdate(tab.lastStatusUpdate)
   const isRepeated =
     last?.message === message &&

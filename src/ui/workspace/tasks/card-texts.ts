@@ -34,7 +34,7 @@ export function hasLiveSession({ session, isCompleted }: AgentTab): boolean {
 }
 
 export function isAwaitingUser({ notificationState }: AgentTab): boolean {
-  return ['permission_prompt', 'structured_choice', 'turn_failed', 'turn_ended'].includes(notificationState ?? '')
+  return notificationState !== undefined && notificationState !== 'idle_prompt'
 }
 
 /** The latest status message of a tab's agent, with its time. */

@@ -409,7 +409,7 @@ describe('attaching', () => {
     expect(chatLines(tabId)).toEqual([expect.stringMatching(/Out of luck|Something went wrong/)])
     expect(findTab(tabId)).toMatchObject({
       notificationState: 'turn_failed',
-      lastStatusUpdate: JSON.stringify({ message: 'Stopped by an error', updatedAt: failedAt }),
+      lastStatusUpdate: JSON.stringify({ message: 'Stopped by an error', reason: 'turn_failed', updatedAt: failedAt }),
     })
     attachWith()
     expect(findTab(tabId)).toMatchObject({ notificationState: undefined, lastStatusUpdate: '' })

@@ -113,6 +113,6 @@ it('tells a reloaded page since when a worker has been waiting', () => {
   adoptConversations({ sessions: [session], starting: [], terminals: [], approvals: [], questions: [] })
   vi.advanceTimersByTime(4000)
   expect(findTab(tabId)?.lastStatusUpdate).toBe(
-    JSON.stringify({ message: 'Waiting for your reply', updatedAt: timestamp }),
+    JSON.stringify({ message: 'Waiting for your reply', reason: 'turn_ended', updatedAt: timestamp }),
   )
 })

@@ -1,6 +1,6 @@
 import { parseStatusUpdate } from '@shared/tab-status'
 import type { AgentTab } from '@ui/project'
-import { isLaunching, isPersistentTab, patchTab, statusText, useTabs } from '../tabs'
+import { clearStatus, isLaunching, isPersistentTab, patchTab, statusText, useTabs } from '../tabs'
 import { backgroundTasksOf } from './background-tasks'
 import { getConversation, patchSessionState, useConversations } from './conversations-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
@@ -9,9 +9,10 @@ import { useWarmingUpStore } from './stores/warming-up-store'
 const QUIET_MS = 3000
 /** A command in the background may be a server, which never ends, or a long test run, whose end the agent waits for. */
 const QUIET_WITH_COMMANDS_MS = 120_000
-const STATUS = 'Waiting for your reply'
-const STATUS_WITH_COMMANDS = 'Waiting for your reply or a background command'
-/** Begins the status of an agent that was started only to explain why its preparation has failed. */
+/**
+ * Begins the status of an agent that was started only to explain why its preparation has failed. Stored status lines are
+ * recognised by it.
+ */
 export const START_FAILURE = 'Could not start:'
 
 /**
@@ -47,7 +48,8 @@ export function followStalledTurns(): () => void {
       const lastStatusUpdate = saysWhy
         ? tab.lastStatusUpdate
         : statusText({
-            message: hasOnlyCommands(tab) ? STATUS_WITH_COMMANDS : STATUS,
+            message: `Waiting for your reply${hasOnlyCommands(tab) ? ' or a background command' : ''}`,
+            reason: 'turn_ended',
             updatedAt: getConversation(tab.id).restingSince,
           })
       patchTab(tab.id, { notificationState: 'turn_ended', lastStatusUpdate })
@@ -60,8 +62,8 @@ export function followStalledTurns(): () => void {
       const conversation = getConversation(tab.id)
       if (!changedAt.has(conversation)) changedAt.set(conversation, Date.now())
       if (tab.notificationState !== 'turn_ended' || isStalled(tab)) continue
-      const isShown = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(STATUS)
-      patchTab(tab.id, { notificationState: undefined, ...(isShown && { lastStatusUpdate: '' }) })
+      patchTab(tab.id, { notificationState: undefined })
+      clearStatus(tab.id, 'turn_ended')
       // The user has answered in the agent's terminal.
       if (tab.session?.pty) patchSessionState(tab.id, { hasMissedQuestion: undefined })
     }

@@ -1,5 +1,4 @@
-import { parseStatusUpdate } from '@shared/tab-status'
-import { findTab, patchTab, statusText } from '../tabs'
+import { clearStatus, findTab, patchTab, statusText } from '../tabs'
 import { createIvraMessage } from './chat-message'
 import { breakOffStream } from './claude/stream-accumulator'
 import {
@@ -14,9 +13,6 @@ import { flushOpenCodeStream } from './opencode/opencode-stream'
 import { useTabViewStore } from './stores/tab-view-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
-const FAILURE_STATUS = 'Stopped by an error'
-const CUT_OFF_STATUS = 'Interrupted'
-
 export function beginTurn(tabId: string, state: SdkSessionState): void {
   clearFailureMark(tabId)
   patchSessionState(tabId, { awaitsSandbox: undefined, hasMissedQuestion: undefined, ...state })
@@ -25,9 +21,10 @@ export function beginTurn(tabId: string, state: SdkSessionState): void {
 }
 
 /** The agent keeps its issue and does nothing until the user writes, so its card and row must ask for the user. */
-export function markFailedTurn(tabId: string, message = FAILURE_STATUS, updatedAt?: string): void {
+export function markFailedTurn(tabId: string, message = 'Stopped by an error', updatedAt?: string): void {
   patchSessionState(tabId, { canRetry: true })
-  patchTab(tabId, { notificationState: 'turn_failed', lastStatusUpdate: statusText({ message, updatedAt }) })
+  const lastStatusUpdate = statusText({ message, reason: 'turn_failed', updatedAt })
+  patchTab(tabId, { notificationState: 'turn_failed', lastStatusUpdate })
 }
 
 /** The agent or Ivra has ended in the middle of a turn, and the conversation was taken up again since. */
@@ -38,14 +35,12 @@ export function markCutOffTurn(tabId: string): void {
   markCutOff(tabId)
 }
 
-export const markCutOff = (tabId: string) => markFailedTurn(tabId, CUT_OFF_STATUS, getConversation(tabId).restingSince)
+export const markCutOff = (tabId: string) => markFailedTurn(tabId, 'Interrupted', getConversation(tabId).restingSince)
 
 export function clearFailureMark(tabId: string): void {
-  const { notificationState, lastStatusUpdate } = findTab(tabId) ?? {}
   if (getConversation(tabId).sessionState.canRetry) patchSessionState(tabId, { canRetry: false })
-  if (notificationState === 'turn_failed') patchTab(tabId, { notificationState: undefined })
-  const isShown = [FAILURE_STATUS, CUT_OFF_STATUS].includes(parseStatusUpdate(lastStatusUpdate)?.message ?? '')
-  if (isShown) patchTab(tabId, { lastStatusUpdate: '' })
+  if (findTab(tabId)?.notificationState === 'turn_failed') patchTab(tabId, { notificationState: undefined })
+  clearStatus(tabId, 'turn_failed')
 }
 
 /** Leaves nothing in the chat that looks busy. */

@@ -11,7 +11,7 @@ export {
   setRenameValue,
 } from './rename'
 export { type MoveStep, moveSubtab, moveTab } from './reorder'
-export { clearStartingStatus, clearStoredStatus, spawnPtySession, statusText } from './spawn-pty-session'
+export { clearStatus, clearStoredStatus, spawnPtySession, statusText } from './spawn-pty-session'
 export {
   endSubtabSession,
   handleCancelDeleteSubtab,

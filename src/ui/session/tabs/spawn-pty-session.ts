@@ -1,22 +1,14 @@
-import { parseStatusUpdate, type TabStatus } from '@shared/tab-status'
+import { parseStatusUpdate, type StatusReason, type TabStatus } from '@shared/tab-status'
 import type { PtySpawnRequest } from '@shared/terminals'
 import { tabCalls } from './tab-records'
 import { findTab, patchTab } from './tabs-store'
-
-const STARTING = 'Session starting'
-
-/** The terminal's agent has shown itself. */
-export function clearStartingStatus(tabId: string): void {
-  const isShown = parseStatusUpdate(findTab(tabId)?.lastStatusUpdate)?.message === STARTING
-  if (isShown) patchTab(tabId, { lastStatusUpdate: '' })
-}
 
 /** Starts the terminal process of a tab or sub-tab. */
 export async function spawnPtySession(request: PtySpawnRequest): Promise<void> {
   WindowBridge.terminal.spawn({ ...request, env: { COLORFGBG: describeColors(), ...request.env } })
   // Sub-tabs have no status.
   if (!findTab(request.tabId)) return
-  patchTab(request.tabId, { lastStatusUpdate: statusText({ message: STARTING }) })
+  patchTab(request.tabId, { lastStatusUpdate: statusText({ message: 'Session starting', reason: 'session_starting' }) })
   clearStoredStatus(request.tabId)
 }
 
@@ -30,6 +22,12 @@ export function clearStoredStatus(tabId: string): void {
  * and an agent often starts before.
  */
 const describeColors = () => (document.documentElement.dataset.mantineColorScheme === 'light' ? '0;15' : '15;0')
+
+/** Clears the tab's status line if it was set for this reason. */
+export function clearStatus(tabId: string, reason: StatusReason): void {
+  const isShown = parseStatusUpdate(findTab(tabId)?.lastStatusUpdate)?.reason === reason
+  if (isShown) patchTab(tabId, { lastStatusUpdate: '' })
+}
 
 /** A value for a tab's `lastStatusUpdate`, stamped with the current time. */
 export function statusText({ updatedAt = new Date().toISOString(), ...status }: TabStatus): string {

@@ -1,5 +1,4 @@
 import type { LiveTerminal, TerminalAgentStatus } from '@shared/agent-sessions'
-import { parseStatusUpdate } from '@shared/tab-status'
 import type { AgentTab } from '@ui/project'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
 import {
@@ -15,7 +14,7 @@ import {
   useWarmingUpStore,
 } from '../conversation'
 import { markOfOpenPrompt } from '../conversation/stores/prompt-mark'
-import { clearStartingStatus, findSubtab, findTab, isFromPresentRun, patchTab, statusText, useTabs } from '../tabs'
+import { clearStatus, findSubtab, findTab, isFromPresentRun, patchTab, statusText, useTabs } from '../tabs'
 import {
   appendTerminalNote,
   forgetTerminalOutput,
@@ -27,7 +26,6 @@ import {
 type Status = TerminalAgentStatus | 'slow-start'
 
 const SLOW_START_MS = 4000
-const WAITING_STATUS = 'Waiting for your answer'
 
 const useStatuses = createStore<{ statuses: ReadonlyMap<string, Status> }>(() => ({ statuses: new Map() }))
 const slowStartTimers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -90,7 +88,7 @@ function receiveStatus(tabId: string, status: TerminalAgentStatus): void {
     useWarmingUpStore.getState().startWarmingUp(tabId)
   }
   const isAtRest = status === 'idle' || status === 'shell'
-  if (isAtRest || status === 'busy') clearStartingStatus(tabId)
+  if (isAtRest || status === 'busy') clearStatus(tabId, 'session_starting')
   if (status === 'busy') clearFailureMark(tabId)
   if (status === 'busy' || status === 'waiting') patchConversation(tabId, { isTurnRunning: true })
   if (!isAtRest) return
@@ -112,15 +110,14 @@ function setStatus(tabId: string, status: Status | undefined): void {
   if (needsAnswer(status)) markWaiting(tabId)
   else if (needsAnswer(before)) {
     clearMark(tabId, 'permission_prompt')
-    const isShown = parseStatusUpdate(findTab(tabId)?.lastStatusUpdate)?.message === WAITING_STATUS
-    if (isShown) patchTab(tabId, { lastStatusUpdate: '' })
+    clearStatus(tabId, 'terminal_waiting')
   }
 }
 
 function markWaiting(tabId: string): void {
   // The status line of an open approval or question says more, and a slow start may not need the user at all.
   const isUnexplained = statusOf(tabId) === 'waiting' && !markOfOpenPrompt(tabId)
-  const lastStatusUpdate = statusText({ message: WAITING_STATUS })
+  const lastStatusUpdate = statusText({ message: 'Waiting for your answer', reason: 'terminal_waiting' })
   patchTab(tabId, { notificationState: 'permission_prompt', ...(isUnexplained && { lastStatusUpdate }) })
 }
 

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import { parseStatusUpdate } from '@shared/tab-status'
+import type { PtySpawnRequest } from '@shared/terminals'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { followTabs, sentTo } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
 import { handleTabClick } from '../tabs/navigation'
+import { spawnPtySession } from '../tabs/spawn-pty-session'
 import { findTab } from '../tabs/tabs-store'
 import { followTerminals } from './follow-terminals'
 import { stopTerminalAgent } from './headless-chat'
@@ -31,6 +33,15 @@ it('never makes Claude Code exit by stopping it repeatedly, or while it does not
   vi.runAllTimers()
   stopTerminalAgent('t')
   expect(stops()).toBe(2)
+})
+
+it('says that a session is starting until its agent has reported a status', async () => {
+  followTabs(createAgentTab('t', 'worker'))
+  onTestFinished(followTerminals())
+  await spawnPtySession({ tabId: 't' } as PtySpawnRequest)
+  expect(parseStatusUpdate(findTab('t')?.lastStatusUpdate)?.message).toBe('Session starting')
+  mainProcess.push('terminal.onStatus', 't', 'idle')
+  expect(findTab('t')?.lastStatusUpdate).toBe('')
 })
 
 it('marks an agent that waits for an answer in its terminal until it has one, also when the user has only looked', () => {

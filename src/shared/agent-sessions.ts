@@ -100,7 +100,8 @@ type SessionError =
   | { code: 'SESSION_TERMINATED'; reason: 'restart_limit'; cause: unknown }
   /** The agent's terminal could not start, or has ended with an error. */
   | { code: 'TERMINAL_FAILED'; message: string }
-  | { code: 'CLAUDE_CODE_TOO_OLD'; message: string }
+  /** `NO_SESSION`: a message was sent to a tab in which no agent runs. */
+  | { code: 'CLAUDE_CODE_TOO_OLD' | 'NO_SESSION' | 'WORKTREE_DELETED'; message: string }
   | { code?: undefined; message: string }
 
 export interface SessionFailure extends RunReference {

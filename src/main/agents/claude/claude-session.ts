@@ -65,6 +65,7 @@ interface Run {
   startTime?: number
   process?: SupervisedProcess
   isTooOld?: boolean
+  hasLostWorktree?: boolean
 }
 
 const RESTART_LIMIT = 3
@@ -283,7 +284,8 @@ export class ClaudeSession implements AgentSession {
       this.#note(message)
       events.queueMessage(tabId, message)
       // Checked after each tool result: without its directory, Claude Code would run its commands somewhere else.
-      if (message.type === 'user' && this.#needs.isWorktreeDeleted()) throw new Error('The worktree was deleted')
+      run.hasLostWorktree = message.type === 'user' && this.#needs.isWorktreeDeleted()
+      if (run.hasLostWorktree) throw new Error('The worktree was deleted')
     }
   }
 
@@ -399,12 +401,13 @@ export class ClaudeSession implements AgentSession {
     } else {
       const attempts = `restart=${this.#consecutiveRestarts}/${RESTART_LIMIT}`
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)
-      const error = { message: errorMessageOf(failure.error) }
+      const message = errorMessageOf(failure.error)
+      const error = run.hasLostWorktree ? ({ code: 'WORKTREE_DELETED', message } as const) : { message }
       const mayGoOn = this.#needs.resumePrompt && this.#consecutiveResumes < RESUME_LIMIT
       const goesOn = Boolean(nextPrompt && mayGoOn && this.#consecutiveRestarts < RESTART_LIMIT)
       report({ error, ...(goesOn && { goesOn }) })
       // Killed before it wrote its transcript, it can never be resumed. The next process begins anew, with the task.
-      if (!this.#isEstablished && error.message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
+      if (!this.#isEstablished && message.includes(`No conversation found with session ID: ${this.sessionId}`)) {
         this.sessionId = undefined
       }
       if (this.#consecutiveRestarts++ < RESTART_LIMIT) this.#restart(nextPrompt)

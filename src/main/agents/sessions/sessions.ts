@@ -179,7 +179,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
   function send(tabId: string, message: string | ContentBlock[], runId?: string): void {
     void whenSettled(tabId, runId).then((session) => {
       if (session) return session.send(message)
-      const error = { message: 'This tab has no running session.' }
+      const error = { code: 'NO_SESSION', message: 'This tab has no running session.' } as const
       events.broadcastSdkEvent('sdk.onError', { tabId, ...(runId && { runId }), error })
     })
   }

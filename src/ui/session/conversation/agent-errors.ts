@@ -54,20 +54,6 @@ const KNOWN_ERRORS: (AgentErrorClassification & { pattern: RegExp })[] = [
     source: 'claude-code',
     severity: 'error',
   },
-  {
-    kind: 'generic',
-    pattern: /worktree was deleted/i,
-    userMessage: 'The agent was stopped because its worktree was deleted. Send a message to continue.',
-    source: 'ivra',
-    severity: 'error',
-  },
-  {
-    kind: 'generic',
-    pattern: /no running session/i,
-    userMessage: 'The request was not sent, because no agent is running in this tab.',
-    source: 'ivra',
-    severity: 'warn',
-  },
 ]
 
 const GENERIC_ERROR: AgentErrorClassification = {

@@ -203,6 +203,14 @@ describe('the end of a session', () => {
     ],
     [{ error: { code: 'SANDBOX_PREFLIGHT_FAILED', message: 'No Docker' } }, ['ivra: No Docker']],
     [
+      { error: { code: 'NO_SESSION', message: '' } },
+      ['ivra: The request was not sent, because no agent is running in this tab.'],
+    ],
+    [
+      { error: { code: 'WORKTREE_DELETED', message: '' } },
+      ['ivra: The agent was stopped because its worktree was deleted. Send a message to continue.'],
+    ],
+    [
       { error: { code: 'SESSION_TERMINATED', reason: 'restart_limit', cause: '' } },
       ['system: Session ended after repeated errors. Start a new turn to continue.'],
     ],

@@ -98,21 +98,28 @@ export function failSession({ tabId, error, interrupted, goesOn }: SessionFailur
   } else if (error.code === 'SESSION_TERMINATED') {
     const text = 'Session ended after repeated errors. Start a new turn to continue.'
     failTurn(tabId, createFailureMessage('session-terminated', text))
-  } else if (/no running session/i.test(error.message) && hasNotStarted(tabId)) {
+  } else if (error.code === 'NO_SESSION') {
     // A terminal gets its task as soon as it was asked for. The chat says already why it did not start.
+    if (hasNotStarted(tabId)) return
+    failTurn(tabId, createIvraMessage('The request was not sent, because no agent is running in this tab.', 'warn'))
   } else {
     console.error(`Session error in tab ${tabId}: ${errorMessageOf(error)}`, error)
-    const { source, userMessage, severity } = classifyAgentError(error)
     if (goesOn) {
       endTurn(tabId, 'failed')
       withdrawPrompts(tabId)
       const text = 'The agent ended unexpectedly. Ivra starts it again, and it goes on by itself.'
       appendMessage(tabId, createIvraMessage(text, 'warn'))
       beginTurn(tabId, {})
+    } else if (error.code === 'WORKTREE_DELETED') {
+      const text = 'The agent was stopped because its worktree was deleted. Send a message to continue.'
+      failTurn(tabId, createIvraMessage(text, 'error'))
     } else if (interrupted || isAbort(error)) {
       withdrawPrompts(tabId)
       stopTurn(tabId)
-    } else failTurn(tabId, createSourcedIvraMessage(source, userMessage, severity))
+    } else {
+      const { source, userMessage, severity } = classifyAgentError(error)
+      failTurn(tabId, createSourcedIvraMessage(source, userMessage, severity))
+    }
   }
 }
 

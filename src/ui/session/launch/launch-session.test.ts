@@ -93,6 +93,15 @@ it.each([true, false])(
   },
 )
 
+it('starts an agent although a message to it came too early', async () => {
+  await openSession([ada])
+  mainProcess.answer('sdk.spawn', ({ runId }) => {
+    mainProcess.push('sdk.onError', { tabId: 'ada', runId, error: { code: 'NO_SESSION', message: 'No session' } })
+  })
+  await launchSession('ada', 5)
+  expect(findTab('ada')?.session).toEqual({ sdk: true })
+})
+
 it("keeps the new dispatch when the stopped session's completion arrives late", async () => {
   const stored = await openSession([ada])
   await launchSession('ada', 5)

@@ -89,7 +89,9 @@ async function spawn(request: SdkSpawnRequest): Promise<Outcome> {
   let hasEnded = false
   const stops = [
     WindowBridge.sdk.onError(({ runId, error }) => {
-      if (runId === request.runId && error.code) failure = 'message' in error ? error.message : error.code
+      // NO_SESSION: the user has written to the agent before it was started.
+      if (runId !== request.runId || !error.code || error.code === 'NO_SESSION') return
+      failure = 'message' in error ? error.message : error.code
     }),
     WindowBridge.sdk.onComplete(({ runId }) => {
       if (runId === request.runId) hasEnded = true

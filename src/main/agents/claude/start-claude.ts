@@ -4,13 +4,12 @@ import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk/core'
 import { findTranscript, transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
-import { isGivenUpTurn } from '@shared/launch-params'
-import { BACKGROUND_ENDED_PROMPT, RESUME_PROMPT } from '@shared/unattended-prompts'
 import { IsolationError } from '../isolation/isolation'
 import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
 import type { AgentSession } from '../sessions/agent-session'
 import { toReplayBatch } from '../sessions/session-events'
 import { findAddedMessages } from '../start/added-messages'
+import { decideNextTurn } from '../start/next-turn'
 import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import {
@@ -80,15 +79,16 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
   if (start.isPlanMode) events.queueMessage(tabId, mode)
   let firstMessage = given || firstOfRole
   if (resumeSessionId && !given) {
+    const isReceived = async (text: string) => hasReceivedText(await transcriptOf(resumeSessionId), text)
     const next = decideNextTurn({
+      role,
+      turn: start.cutOffTurn,
       isFinished: !wasScrubbed && endsWithFinishedTurn(earlier, start.cutOffTurn),
       isCutOff: wasScrubbed || awaitsAnswer(earlier),
-      cutOffTurn: start.cutOffTurn,
-      resumePrompt: firstOfRole,
+      isGivenMore: unfinished.length > 0 || (await start.lacksInstructions(isReceived)),
     })
-    const isGivenMore = unfinished.length > 0 || (await lacksInstructions(resumeSessionId))
-    firstMessage = isGivenMore ? undefined : next.prompt
-    if (!isGivenMore && next.notice) events.queueMessage(tabId, { type: next.notice })
+    firstMessage = next.prompt
+    if (next.notice) events.queueMessage(tabId, { type: next.notice })
     logger.debug('session', 'sdkSpawn', `tabId=${tabId} replayed=${replayed.length}`)
   }
 
@@ -98,13 +98,6 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
     const stored = start.unfinishedMessages as SDKUserMessage[]
     const received = await transcriptOf(earlierSessionId).then(findReceivedMessages, () => new Set<string>())
     return stored.filter(({ uuid = '' }) => !received.has(uuid))
-  }
-
-  function lacksInstructions(sessionId: string): Promise<boolean> {
-    const willGet = (text: string) => unfinished.some(({ message }) => JSON.stringify(message).includes(text))
-    return start.lacksInstructions(
-      async (text) => willGet(text) || hasReceivedText(await transcriptOf(sessionId), text),
-    )
   }
 
   // The folder itself comes back as soon as the agent writes a file.
@@ -147,23 +140,4 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
       )
     },
   })
-}
-
-interface CutOff {
-  isFinished: boolean
-  isCutOff: boolean
-  cutOffTurn: SessionStart['cutOffTurn']
-  /** Only for an agent that works without a user. */
-  resumePrompt: string | undefined
-}
-
-/** Chooses the prompt for a resumed agent, or the notice in its chat. */
-function decideNextTurn({ isFinished, isCutOff, cutOffTurn, resumePrompt }: CutOff) {
-  const isOver = isFinished || cutOffTurn === 'background' || isGivenUpTurn(cutOffTurn)
-  if (cutOffTurn === 'background' && resumePrompt) return { prompt: BACKGROUND_ENDED_PROMPT }
-  // Told to go on, an agent that has asked something in its last words would do so without the answer.
-  if (isOver) return { notice: 'awaiting_user' } as const
-  // So that a chat, too, gets its question back.
-  if (resumePrompt || cutOffTurn === 'asking') return { prompt: resumePrompt ?? RESUME_PROMPT }
-  return { notice: isCutOff ? 'turn_cut_off' : 'awaiting_user' } as const
 }

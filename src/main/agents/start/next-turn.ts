@@ -1,0 +1,28 @@
+import { type AskedRun, isGivenUpTurn } from '@shared/launch-params'
+import { BACKGROUND_ENDED_PROMPT, RESUME_PROMPT } from '@shared/unattended-prompts'
+import { pickResumeKickoffMessage } from './role-commands'
+
+/** What an engine knows of a conversation that is resumed. */
+interface ResumedConversation {
+  role: string | undefined
+  /** What the agent was doing when Ivra ended. */
+  turn: AskedRun['turn']
+  /** The agent had ended its last turn by itself. */
+  isFinished: boolean
+  /** The conversation ends within a turn. */
+  isCutOff: boolean
+  /** The agent is given messages that it had not taken up, or the instructions of another command. */
+  isGivenMore: boolean
+}
+
+/** Chooses the prompt for a resumed agent, or the notice in its chat, or neither. */
+export function decideNextTurn({ role, turn, isFinished, isCutOff, isGivenMore }: ResumedConversation) {
+  if (isGivenMore) return {}
+  const resumePrompt = pickResumeKickoffMessage(role)
+  if (turn === 'background' && resumePrompt) return { prompt: BACKGROUND_ENDED_PROMPT }
+  // Told to go on, an agent that has asked something in its last words would do so without the answer.
+  if (isFinished || turn === 'background' || isGivenUpTurn(turn)) return { notice: 'awaiting_user' } as const
+  // So that a chat, too, gets its question back.
+  if (resumePrompt || turn === 'asking') return { prompt: resumePrompt ?? RESUME_PROMPT }
+  return { notice: isCutOff ? 'turn_cut_off' : 'awaiting_user' } as const
+}

@@ -1,9 +1,8 @@
 import { logger } from '@main/core/logging/logger'
 import { atMost, unlessAborted } from '@main/core/waiting'
-import { isGivenUpTurn } from '@shared/launch-params'
 import { parseModelPreference, resolveRuntime } from '@shared/models'
-import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import { findAddedMessages } from '../start/added-messages'
+import { decideNextTurn } from '../start/next-turn'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
@@ -65,9 +64,6 @@ export async function spawnOpenCodeSession(
   start.onEnd(() => finishUsage(sessionId))
   start.storeSessionId(sessionId)
   const history = isResumed ? await session.replay() : []
-  const last = history.at(-1)?.info
-  const hasFinished = last?.finish === 'stop' && last.summary !== true && !last.error
-  const isAwaitingUser = hasFinished || (isResumed && isGivenUpTurn(start.cutOffTurn))
   const stored = start.unfinishedMessages as UnfinishedMessage[]
   const given = request.initialContent?.length ? request.initialContent : request.initialMessage
   const unsent = resumeSessionId
@@ -79,22 +75,26 @@ export async function spawnOpenCodeSession(
   const lacksInstructions = isResumed && (await start.lacksInstructions(holds))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
-  // The user waits for the answer to a message that the agent had not taken up yet.
-  const isUnanswered = last?.role === 'user' && unsent.length === 0
-  // Told to go on, an agent that has asked something would do so without the answer.
-  const mustGoOn = isResumed && (start.cutOffTurn === 'asking' || isUnanswered)
-  const firstUnasked = firstOfRole || (mustGoOn ? RESUME_PROMPT : undefined)
-  const firstText = request.initialMessage || (isAwaitingUser || lacksInstructions ? undefined : firstUnasked)
-  const firstMessage = request.initialContent?.length ? request.initialContent : firstText
+  const last = history.at(-1)?.info
+  const next = isResumed
+    ? decideNextTurn({
+        role,
+        turn: start.cutOffTurn,
+        isFinished: last?.finish === 'stop' && last.summary !== true && !last.error,
+        isCutOff: last !== undefined,
+        hasUnreadMessage: last?.role === 'user',
+        isGivenMore: lacksInstructions || unsent.length > 0,
+      })
+    : { prompt: firstOfRole }
+  const firstMessage = given || next.prompt
   // Those that are sent now are stored again.
   storeUnfinishedMessages([])
   if (firstMessage) session.send(firstMessage)
   for (const content of unsent) session.send(content)
   if (firstMessage || unsent.length > 0) return session
 
-  if (isAwaitingUser && !lacksInstructions) events.queueMessage(tabId, { type: 'awaiting_user' })
-  else if (last?.error && !isAbort(last.error)) session.reportError(last.error)
-  else if (last && !lacksInstructions) events.queueMessage(tabId, { type: 'turn_cut_off' })
+  if (last?.error && !isAbort(last.error) && next.notice !== 'awaiting_user') session.reportError(last.error)
+  else if (next.notice) events.queueMessage(tabId, { type: next.notice })
   return session
 }
 

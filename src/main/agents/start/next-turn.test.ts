@@ -21,6 +21,14 @@ it.each([
     worker: { prompt: BACKGROUND_ENDED_PROMPT },
     chat: rest,
   },
+  { when: 'it had not taken up a message', hasUnreadMessage: true, worker: resume, chat: resume },
+  {
+    when: 'the user had stopped it before it took up a message',
+    turn: 'stopped',
+    hasUnreadMessage: true,
+    worker: rest,
+    chat: rest,
+  },
   { when: 'it is given messages', isGivenMore: true, worker: {}, chat: {} },
 ] as const)('decides what a resumed agent is told when $when', ({ when: _, worker, chat, ...facts }) => {
   const decide = (role: string) =>

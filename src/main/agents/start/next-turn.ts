@@ -11,18 +11,23 @@ interface ResumedConversation {
   isFinished: boolean
   /** The conversation ends within a turn. */
   isCutOff: boolean
+  /** It ends with a message that the agent has not taken up. Claude Code writes none before the agent gets it. */
+  hasUnreadMessage?: boolean
   /** The agent is given messages that it had not taken up, or the instructions of another command. */
   isGivenMore: boolean
 }
 
+type Notice = 'awaiting_user' | 'turn_cut_off'
+
 /** Chooses the prompt for a resumed agent, or the notice in its chat, or neither. */
-export function decideNextTurn({ role, turn, isFinished, isCutOff, isGivenMore }: ResumedConversation) {
+export function decideNextTurn(conversation: ResumedConversation): { prompt?: string; notice?: Notice } {
+  const { role, turn, isFinished, isCutOff, hasUnreadMessage, isGivenMore } = conversation
   if (isGivenMore) return {}
   const resumePrompt = pickResumeKickoffMessage(role)
   if (turn === 'background' && resumePrompt) return { prompt: BACKGROUND_ENDED_PROMPT }
   // Told to go on, an agent that has asked something in its last words would do so without the answer.
-  if (isFinished || turn === 'background' || isGivenUpTurn(turn)) return { notice: 'awaiting_user' } as const
-  // So that a chat, too, gets its question back.
-  if (resumePrompt || turn === 'asking') return { prompt: resumePrompt ?? RESUME_PROMPT }
-  return { notice: isCutOff ? 'turn_cut_off' : 'awaiting_user' } as const
+  if (isFinished || turn === 'background' || isGivenUpTurn(turn)) return { notice: 'awaiting_user' }
+  // A chat, too, gets its question back, and an answer to its last message.
+  if (resumePrompt || turn === 'asking' || hasUnreadMessage) return { prompt: RESUME_PROMPT }
+  return { notice: isCutOff ? 'turn_cut_off' : 'awaiting_user' }
 }

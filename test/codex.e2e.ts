@@ -20,7 +20,7 @@ beforeAll(async () => void (await findCodex()), 600_000)
 const stall = () => new Promise<never>(() => {})
 const patiently = { timeout: 50_000 }
 
-it('takes an issue to a pull request, is stopped and resumed, and counts its tokens', async () => {
+it('takes an issue to a pull request, rests after a stop, goes on after a restart, and counts its tokens', async () => {
   const ivra = (tool: string, input: object): CodexStep => ({
     tool,
     input,
@@ -66,7 +66,16 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
   expect(told('sdk.onError')).toMatchObject([{ tabId, error: { message: 'interrupted' }, interrupted: true }])
 
   const [threadId] = column(`SELECT session_id FROM repository_window_tab WHERE id = '${tabId}'`) as unknown as [string]
-  await session.spawn({ ...start, resumeSessionId: threadId })
+  const resume = () => session.spawn({ ...start, resumeSessionId: threadId })
+  const rests = () => session.records().filter(({ type }) => type === 'awaiting_user').length
+  await resume()
+  await expect.poll(rests).toBe(1)
+  expect(told('sdk.onArtifactReplay')).toMatchObject([{ artifacts: [{ input: { title: 'Plan' } }] }])
+
+  command('sdk.send', 'Wait')
+  await expect.poll(() => model.requests.length, patiently).toBe(asked + 2)
+  await session.agents.tabProcesses.endOfProject(project.id)
+  await resume()
   await expect.poll(turnEnds, patiently).toHaveLength(2)
   expect(events(true).slice(0, 5)).toMatchObject([
     { type: 'thread-started', threadId },
@@ -75,11 +84,10 @@ it('takes an issue to a pull request, is stopped and resumed, and counts its tok
     { item: { type: 'agent_message', text: 'Submitted' } },
     { type: 'turn-completed' },
   ])
-  expect(told('sdk.onArtifactReplay')).toMatchObject([{ artifacts: [{ input: { title: 'Plan' } }] }])
   expect(JSON.stringify(model.requests.at(-1)?.input).match(/<system>/g)).toHaveLength(1)
   // That turn had ended, so this resume begins no other.
-  await session.spawn({ ...start, resumeSessionId: threadId })
-  await vi.waitUntil(() => session.records().some(({ type }) => type === 'awaiting_user'))
+  await resume()
+  await expect.poll(rests).toBe(2)
   expect(told('sdk.onComplete')).toEqual([])
 
   await new CodexCostIngestionService(project.connection, () => {}, getDefaultSessionsRoot()).reingest(threadId)

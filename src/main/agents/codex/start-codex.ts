@@ -9,7 +9,8 @@ import { extractModelId } from '@shared/models'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
 import { IsolationError } from '../isolation/isolation'
 import { commandOf, findOnPath } from '../programs/find-program'
-import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
+import { decideNextTurn } from '../start/next-turn'
+import { loadPromptOrNothing } from '../start/role-commands'
 import type { SessionStart, StartRuntime } from '../start/session-start'
 import { findRolloutByThreadId, loadRolloutReplay } from '../transcripts/codex-rollout'
 import { composeCodexArguments } from './codex-arguments'
@@ -69,16 +70,20 @@ async function readApiKey(registry: ServiceRegistry): Promise<string | undefined
   }
 }
 
-/** A worker or reviewer whose last turn was cut off goes on; all others wait for the user. */
 async function resumeTurn(start: SessionStart, session: CodexSession, replayed: CodexEvent[]): Promise<void> {
+  const { role, tabId } = start.request
   const holds = async (text: string) =>
     replayed.some((event) => event.type === 'user-input' && event.text.includes(text))
-  // The window sends the missing ones.
-  if (await start.lacksInstructions(holds)) return
   const isCutOff = replayed.length > 0 && replayed.at(-1)?.type !== 'turn-completed'
-  const resumePrompt = isCutOff && pickResumeKickoffMessage(start.request.role)
-  if (resumePrompt) session.send(resumePrompt)
-  else start.events.queueMessage(start.request.tabId, { type: 'awaiting_user' })
+  const next = decideNextTurn({
+    role,
+    turn: start.cutOffTurn,
+    isFinished: !isCutOff,
+    isCutOff,
+    isGivenMore: await start.lacksInstructions(holds),
+  })
+  if (next.prompt) session.send(next.prompt)
+  if (next.notice) start.events.queueMessage(tabId, { type: next.notice })
 }
 
 /** Answers the events that were sent to the windows. Never fails. */

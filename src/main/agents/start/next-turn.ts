@@ -3,7 +3,7 @@ import { BACKGROUND_ENDED_PROMPT, RESUME_PROMPT } from '@shared/unattended-promp
 import { pickResumeKickoffMessage } from './role-commands'
 
 /** What an engine knows of a conversation that is resumed. */
-interface ResumedConversation {
+export interface ResumedConversation {
   role: string | undefined
   /** What the agent was doing when Ivra ended. */
   turn: AskedRun['turn']

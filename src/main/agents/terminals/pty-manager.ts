@@ -11,17 +11,15 @@ import type { ShellWindow } from '@main/desktop/shell'
 import { findProject, findSubtab, findTab, storeShellType, type TabRow } from '@main/projects'
 import type { LiveTerminal } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { forwardedCommandOf, isGivenUpTurn, parseLaunchParams } from '@shared/launch-params'
+import { forwardedCommandOf, parseLaunchParams } from '@shared/launch-params'
 import { RepositoryWindowService, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { FailedTerminalStart, MessageWithImages, PtySpawnRequest } from '@shared/terminals'
-import { RESUME_PROMPT } from '@shared/unattended-prompts'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { isolateTerminal } from '../isolation/isolate-terminal'
 import { createAgentMark } from '../processes/supervisor'
 import type { Prompts } from '../prompts/prompts'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
 import { type Cleanup, forgetRun } from '../sessions/sessions'
-import { pickResumeKickoffMessage } from '../start/role-commands'
 import { holdsConversation } from '../transcripts/claude-transcript'
 import { describeEarlyExit } from './early-exit'
 import { hostCommandOf } from './host-command'
@@ -125,12 +123,12 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     if (size) resize(tabId, size)
     if (request.startLine) process.typeAtPrompt(withFolderPath(request.startLine, command))
     terminal.agent?.follow(process)
-    const cutOffTurn = parseLaunchParams(tab.launch_params).run?.turn
-    const resumePrompt =
-      pickResumeKickoffMessage(tab.role ?? undefined) ?? (cutOffTurn === 'asking' ? RESUME_PROMPT : undefined)
-    // The window is about to send the instructions of another command.
-    const awaitsInstructions = forwardedCommandOf(tab.launch_params)?.isSent === false
-    if (!awaitsInstructions && !isGivenUpTurn(cutOffTurn)) terminal.agent?.takeUpTurn(resumePrompt, cutOffTurn)
+    terminal.agent?.takeUpTurn({
+      role: tab.role ?? undefined,
+      turn: parseLaunchParams(tab.launch_params).run?.turn,
+      // The window is about to send the instructions of another command.
+      isGivenMore: forwardedCommandOf(tab.launch_params)?.isSent === false,
+    })
 
     const startedAt = Date.now()
     void process.exited.then((exitCode) => reportExit(terminal, exitCode, Date.now() - startedAt))

@@ -4,10 +4,10 @@ import { stripVTControlCharacters } from 'node:util'
 import { transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
 import type { TerminalAgentStatus } from '@shared/agent-sessions'
-import type { AskedRun } from '@shared/launch-params'
 import { type MessageWithImages, type PtySpawnRequest, withoutControlCharacters } from '@shared/terminals'
 import type { TurnEvent } from '../sessions/record-turn'
 import { type SessionEvents, toReplayBatch } from '../sessions/session-events'
+import { decideNextTurn, type ResumedConversation } from '../start/next-turn'
 import {
   awaitsAnswer,
   endsWithFinishedTurn,
@@ -119,17 +119,22 @@ export class TerminalAgent {
     this.#needs.onStatus(this.status)
   }
 
-  /** Tells a resumed agent to finish a turn that was cut off. Without a prompt for that, the user is asked to go on. */
-  takeUpTurn(text: string | undefined, turn: AskedRun['turn']): void {
+  /** Tells a resumed agent to finish a turn that was cut off, or the user that it was. */
+  takeUpTurn(facts: Pick<ResumedConversation, 'role' | 'turn' | 'isGivenMore'>): void {
     const { resumeSessionId, tabId } = this.#request
+    if (!resumeSessionId) return
     const last = this.#lastMessages
-    if (!resumeSessionId || endsWithFinishedTurn(last, turn)) return
-    if (!text) {
-      const isCutOff = awaitsAnswer(last) || last.at(-1)?.message?.stop_reason === 'tool_use'
-      if (isCutOff) this.#needs.events.queueMessage(tabId, { type: 'turn_cut_off' })
-      return
-    }
-    this.submit({ text, images: [] }).catch((error) => logger.warn('terminal', 'session', 'Did not go on', error))
+    const { prompt, notice } = decideNextTurn({
+      ...facts,
+      isFinished: endsWithFinishedTurn(last, facts.turn),
+      isCutOff: awaitsAnswer(last) || last.at(-1)?.message?.stop_reason === 'tool_use',
+    })
+    // The agent's status shows that it awaits the user.
+    if (notice === 'turn_cut_off') this.#needs.events.queueMessage(tabId, { type: notice })
+    if (!prompt) return
+    this.submit({ text: prompt, images: [] }).catch((error) =>
+      logger.warn('terminal', 'session', 'Did not go on', error),
+    )
   }
 
   /** The conversation as far as it has been mirrored. */

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { randomUUID, type UUID } from 'node:crypto'
 import type {
   Options,
   PermissionMode,
@@ -74,11 +74,11 @@ const RESUME_LIMIT = 2
 /** The number of recent messages that are kept, because Claude Code writes its transcript with a delay. */
 const LATEST_MESSAGES = 20
 
-export function createUserMessage(content: string | ContentBlock[]): SDKUserMessage {
+export function createUserMessage(content: string | ContentBlock[], uuid: UUID = randomUUID()): SDKUserMessage {
   return {
     type: 'user',
     // Claude Code does not echo the message, but writes it to the transcript under this id.
-    uuid: randomUUID(),
+    uuid,
     message: { role: 'user', content } as SDKUserMessage['message'],
     parent_tool_use_id: null,
     session_id: '',

@@ -8,10 +8,10 @@ import { IsolationError } from '../isolation/isolation'
 import { sandboxTranscriptPathOf } from '../isolation/sandbox/sandbox-transcripts'
 import type { AgentSession } from '../sessions/agent-session'
 import { toReplayBatch } from '../sessions/session-events'
-import { findAddedMessages } from '../start/added-messages'
 import { decideNextTurn } from '../start/next-turn'
 import { hasCommand, pickResumeKickoffMessage } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
+import { findAddedMessages, type UnfinishedMessage } from '../start/unfinished-messages'
 import {
   awaitsAnswer,
   endsWithFinishedTurn,
@@ -71,7 +71,7 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
   const given = request.initialContent?.length ? request.initialContent : request.initialMessage
   const wasScrubbed = !!resumeSessionId && (await scrub(resumeSessionId))
   const earlier = resumeSessionId ? await readTranscript(resumeSessionId) : []
-  const unfinished = await findUnfinishedMessages()
+  const unfinished = (await findUnfinishedMessages()).map(({ content, uuid }) => createUserMessage(content, uuid))
   const replayed = [...earlier, ...unfinished]
   if (replayed.length > 0) events.broadcastSdkEvent('sdk.onMessage', toReplayBatch(tabId, replayed))
   // Claude Code itself tells its mode at the next turn only.
@@ -92,12 +92,11 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
     logger.debug('session', 'sdkSpawn', `tabId=${tabId} replayed=${replayed.length}`)
   }
 
-  async function findUnfinishedMessages(): Promise<SDKUserMessage[]> {
+  async function findUnfinishedMessages(): Promise<UnfinishedMessage[]> {
     // A run that is begun anew gets its task again, and then what the user had added.
-    if (!earlierSessionId) return findAddedMessages(start.unfinishedMessages, given).map(createUserMessage)
-    const stored = start.unfinishedMessages as SDKUserMessage[]
+    if (!earlierSessionId) return findAddedMessages(start.unfinishedMessages, given)
     const received = await transcriptOf(earlierSessionId).then(findReceivedMessages, () => new Set<string>())
-    return stored.filter(({ uuid = '' }) => !received.has(uuid))
+    return start.unfinishedMessages.filter(({ uuid = '' }) => !received.has(uuid))
   }
 
   // The folder itself comes back as soon as the agent writes a file.
@@ -111,7 +110,7 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
     resumePrompt: pickResumeKickoffMessage(role),
     mayBeginAnew: !firstOfRole,
     firstMessages: [...(firstMessage ? [createUserMessage(firstMessage)] : []), ...unfinished],
-    storeUnfinishedMessages: start.storeUnfinishedMessages,
+    storeUnfinishedMessages: (messages) => start.storeUnfinishedMessages(messages.map(toUnfinishedMessage)),
     storePlanMode: start.storePlanMode,
     findReceivedMessages: (sessionId) => transcriptOf(sessionId).then(findReceivedMessages, () => new Set()),
     isWorktreeDeleted,
@@ -141,3 +140,8 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
     },
   })
 }
+
+const toUnfinishedMessage = ({ message, uuid }: SDKUserMessage): UnfinishedMessage => ({
+  content: message.content as UnfinishedMessage['content'],
+  uuid,
+})

@@ -6,6 +6,7 @@ import { UNATTENDED_PROMPTS } from '@shared/unattended-prompts'
 import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
+import type { UnfinishedMessage } from '../start/unfinished-messages'
 import type { DirectoryClient, Prompt, ServerEvent, SessionRecord } from './opencode-client'
 import { connectToOpenCode, type OpenCodeConnection } from './opencode-connection'
 import { isAbort, NO_PROVIDER, normalizeOpenCodeError } from './opencode-errors'
@@ -13,7 +14,7 @@ import { createOpenCodeFeed, type History, type OpenCodeFeed } from './opencode-
 import type { OpenCodePlace } from './opencode-place'
 import { createPermissionBridge, type PermissionBridge } from './permission-bridge'
 import { missingRules } from './session-rules'
-import { findUnreceived, type UnfinishedMessage } from './unfinished-messages'
+import { findUnreceived } from './unreceived-messages'
 
 interface OpenCodeSessionNeeds {
   tabId: string
@@ -29,6 +30,11 @@ interface OpenCodeSessionNeeds {
   storeUnfinishedMessages(messages: UnfinishedMessage[]): void
   events: SessionEvents
   prompts: Prompts
+}
+
+interface SentMessage extends UnfinishedMessage {
+  /** The server was asked to take it, which it may have done or not. */
+  isSent?: boolean
 }
 
 const SERVER_LOST = 'The server stopped in the middle of this turn.'
@@ -49,7 +55,7 @@ export class OpenCodeSession implements AgentSession {
   /** Prompts reach the server in the order in which they were sent. */
   #sending = Promise.resolve()
   #unsentCount = 0
-  #unfinished: UnfinishedMessage[] = []
+  #unfinished: SentMessage[] = []
   #isClosing = false
   /** The prompt that is on its way to the server. An abort must not overtake it. */
   #accepted: Promise<unknown> = Promise.resolve()
@@ -100,7 +106,7 @@ export class OpenCodeSession implements AgentSession {
     const { signal } = this.#turn
     this.isTurnRunning = true
     this.failures = []
-    const message: UnfinishedMessage = { content, sentAt: Date.now() }
+    const message: SentMessage = { content, sentAt: Date.now() }
     const isFromUser = typeof content !== 'string' || !UNATTENDED_PROMPTS.includes(content)
     if (isFromUser) this.#setUnfinished([...this.#unfinished, message])
     this.#unsentCount++
@@ -118,7 +124,7 @@ export class OpenCodeSession implements AgentSession {
       })
   }
 
-  #setUnfinished(messages: UnfinishedMessage[]): void {
+  #setUnfinished(messages: SentMessage[]): void {
     if (this.#isClosing || messages.length === this.#unfinished.length) return
     this.#unfinished = messages
     this.#needs.storeUnfinishedMessages(messages)

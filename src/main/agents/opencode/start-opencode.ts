@@ -1,11 +1,11 @@
 import { logger } from '@main/core/logging/logger'
 import { atMost, unlessAborted } from '@main/core/waiting'
 import { parseModelPreference, resolveRuntime } from '@shared/models'
-import { findAddedMessages } from '../start/added-messages'
 import { decideNextTurn } from '../start/next-turn'
 import { readProjectInstructions } from '../start/project-instructions'
 import { loadPromptOrNothing, pickResumeKickoffMessage } from '../start/role-commands'
 import { type SessionStart, TranscriptNotFoundError } from '../start/session-start'
+import { findAddedMessages } from '../start/unfinished-messages'
 import { mustIgnoreConfiguration } from './allowed-configuration'
 import { type DirectoryClient, OpenCodeRequestError, type Prompt } from './opencode-client'
 import { isAbort, normalizeOpenCodeError } from './opencode-errors'
@@ -13,7 +13,7 @@ import { resolveOpenCodePlace } from './opencode-place'
 import type { OpenCodeServerManager } from './opencode-server'
 import { OpenCodeSession } from './opencode-session'
 import { missingRules } from './session-rules'
-import { findUnreceived, type UnfinishedMessage } from './unfinished-messages'
+import { findUnreceived } from './unreceived-messages'
 
 /** On the host. */
 interface OpenCodeServers {
@@ -64,14 +64,14 @@ export async function spawnOpenCodeSession(
   start.onEnd(() => finishUsage(sessionId))
   start.storeSessionId(sessionId)
   const history = isResumed ? await session.replay() : []
-  const stored = start.unfinishedMessages as UnfinishedMessage[]
   const given = request.initialContent?.length ? request.initialContent : request.initialMessage
+  const { unfinishedMessages } = start
   const unsent = resumeSessionId
-    ? findUnreceived(stored, history).map(({ content }) => content)
-    : findAddedMessages(stored, given)
+    ? findUnreceived(unfinishedMessages, history)
+    : findAddedMessages(unfinishedMessages, given)
   const holds = async (text: string) =>
     history.some(({ parts }) => parts.some((part) => part.text?.includes(text))) ||
-    unsent.some((content) => JSON.stringify(content).includes(text))
+    unsent.some(({ content }) => JSON.stringify(content).includes(text))
   const lacksInstructions = isResumed && (await start.lacksInstructions(holds))
   if (resumeSessionId && !isResumed) events.queueMessage(tabId, { type: 'conversation_deleted' })
 
@@ -90,7 +90,7 @@ export async function spawnOpenCodeSession(
   // Those that are sent now are stored again.
   storeUnfinishedMessages([])
   if (firstMessage) session.send(firstMessage)
-  for (const content of unsent) session.send(content)
+  for (const { content } of unsent) session.send(content)
   if (firstMessage || unsent.length > 0) return session
 
   if (last?.error && !isAbort(last.error) && next.notice !== 'awaiting_user') session.reportError(last.error)

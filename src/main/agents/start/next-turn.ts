@@ -11,7 +11,7 @@ export interface ResumedConversation {
   isFinished: boolean
   /** The conversation ends within a turn. */
   isCutOff: boolean
-  /** It ends with a message that the agent has not taken up. Claude Code writes none before the agent gets it. */
+  /** It ends with a message that the agent has not taken up. Only OpenCode stores a message before that. */
   hasUnreadMessage?: boolean
   /** The agent is given messages that it had not taken up, or the instructions of another command. */
   isGivenMore: boolean

@@ -6,6 +6,7 @@ import type { Prompts } from '../prompts/prompts'
 import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 import type { SessionScope } from '../sessions/sessions'
+import type { UnfinishedMessage } from './unfinished-messages'
 
 /** The input of a runtime that starts a session, after the steps that all runtimes share. */
 export interface SessionStart extends SessionScope {
@@ -14,8 +15,8 @@ export interface SessionStart extends SessionScope {
   /** The activity of the resumed conversation's agent when Ivra ended. */
   cutOffTurn: AskedRun['turn']
   /** The messages that the tab's former agent had not taken up. */
-  unfinishedMessages: unknown[]
-  storeUnfinishedMessages(messages: object[]): void
+  unfinishedMessages: UnfinishedMessage[]
+  storeUnfinishedMessages(messages: UnfinishedMessage[]): void
   /** The resumed conversation's agent was in plan mode. */
   isPlanMode: boolean
   storePlanMode(isPlanMode: boolean): void

@@ -30,6 +30,7 @@ import type { SessionScope, Sessions } from '../sessions/sessions'
 import { findDefaultRuntime } from './default-runtime'
 import { findProtectedBranch } from './protected-branch'
 import { type SessionStart, type StartRuntime, TranscriptNotFoundError } from './session-start'
+import { parseUnfinishedMessages } from './unfinished-messages'
 
 export interface StartNeeds {
   registry: ServiceRegistry
@@ -205,7 +206,7 @@ async function prepareStart(
     assertPromptExists(needs, { tabId, directoryPath: worktreePath, commandPath })
   }
   const { run, isPlanMode = false } = isResume ? parseLaunchParams(tab?.launch_params) : {}
-  const unfinishedMessages = JSON.parse(tab?.unfinished_messages || '[]')
+  const unfinishedMessages = parseUnfinishedMessages(tab?.unfinished_messages)
   const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }
   const isolation = await unlessAborted(scope.closing, needs.isolation.resolveIsolation(project, agent))
   const model = request.preferredModel || modelOfSettings(connection, request)

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { History } from './opencode-feed'
-import { findUnreceived } from './unfinished-messages'
+import { findUnreceived } from './unreceived-messages'
 
 const said = (text: string, created: number, role = 'user') =>
   ({ info: { role, time: { created } }, parts: [{ type: 'text', text }] }) as History[number]

@@ -1,18 +1,10 @@
-import type { ContentBlock } from '@shared/agent-sessions'
+import type { UnfinishedMessage } from '../start/unfinished-messages'
 import type { History } from './opencode-feed'
-
-/** A message of the user whose turn has not ended yet. */
-export interface UnfinishedMessage {
-  content: string | ContentBlock[]
-  sentAt: number
-  /** The server was asked to take it, which it may have done or not. */
-  isSent?: boolean
-}
 
 /** Those that never reached the conversation, because Ivra or the server had ended before. */
 export function findUnreceived(messages: UnfinishedMessage[], history: History): UnfinishedMessage[] {
   const received = history.filter(({ info }) => info.role === 'user')
-  return messages.filter(({ content, sentAt }) => {
+  return messages.filter(({ content, sentAt = 0 }) => {
     const index = received.findIndex(
       ({ info, parts }) => (info.time?.created ?? 0) >= sentAt && textOf(parts) === textOf(content),
     )

@@ -1,7 +1,7 @@
 import { Button, Code, Group, Modal, Select, Text } from '@mantine/core'
-import { findTracker, isRemoteTracker, TRACKERS } from '@shared/trackers'
+import { isRemoteTracker } from '@shared/trackers'
 import { useBoardStore } from '@ui/project'
-import type { AccountProvider } from '@ui/settings'
+import { ACCOUNT_NAMES, type AccountProvider } from '@ui/settings'
 import { useLastValue } from '@ui/shell'
 import { Check } from 'lucide-react'
 import { useState } from 'react'
@@ -46,7 +46,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
       <Select
         aria-label="Tracker"
         placeholder={isLocal ? 'Select a tracker...' : 'Change tracker...'}
-        data={candidates.map((value) => ({ value, label: TRACKERS[value].name }))}
+        data={candidates.map((value) => ({ value, label: ACCOUNT_NAMES[value] }))}
         value={null}
         onChange={(tracker) => tracker && choose(tracker)}
       />
@@ -60,7 +60,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
         {!isLocal && (
           <span className={styles.status}>
             <Check size={14} aria-hidden />
-            {findTracker(current)?.name ?? current}
+            {ACCOUNT_NAMES[current as AccountProvider] ?? current}
           </span>
         )}
       </Group>
@@ -74,7 +74,7 @@ export function TrackerSection({ connected, onLaunch, onConfirming }: Props) {
       <Modal
         opened={waiting !== null}
         onClose={() => ask(null)}
-        title={`Connect to ${findTracker(asked)?.name}?`}
+        title={`Connect to ${ACCOUNT_NAMES[asked as AccountProvider]}?`}
         size="sm"
       >
         <Text>This will replace your current tracker configuration.</Text>

@@ -20,6 +20,7 @@ it.each<[TrackerParams | null, board?: string, issue?: string]>([
     'https://git.acme.example/acme/shop/issues',
     'https://git.acme.example/acme/shop/issues/7',
   ],
+  [{ ...github, provider: 'gitlab' }],
   [{ provider: 'local' }],
   [null],
 ])('gives the pages of the board and of an issue with %o', (tracker, board, issue) => {

@@ -13,8 +13,8 @@ interface Tracker {
 export const GITHUB_HOST = 'github.com'
 
 /**
- * The compiler asks for most of what a new kind needs, but not for its settings (`workflow.proto` and
- * `resolveTrackerDefaults`), nor for what agents are told about it (`connect-tracker.md` and `tool-table.ts`).
+ * The compiler asks for most of what a new kind needs. A search for "linear" and "team_key" finds the rest: its settings
+ * in the workflow file, what agents are told about it, and texts that name all trackers.
  */
 export const TRACKERS: Record<TrackerKind, Tracker> = {
   github: {

@@ -11,6 +11,10 @@ const { readdirSync, readFileSync, readlinkSync } = require('node:fs')
  * @typedef {{ noted: Process[], mark?: string, directory?: string, areUnwanted?: boolean }} Commands
  */
 
+// Replaces this text in the list of processes, where an agent's "pkill -f server" would find it. All agents end with this
+// process.
+process.title = 'supervisor'
+
 const GRACE_MS = 1500
 const [, MAIN_ID = '', MARK_VARIABLE] = process.argv
 /** @type {Map<number, import('node:child_process').ChildProcessWithoutNullStreams>} */

@@ -26,6 +26,12 @@ it('reports a program that cannot be started', async () => {
   expect(error.code).toBe('ENOENT')
 })
 
+it('goes on when an agent ends a server by its name', async () => {
+  // Among the children of this process only: the machine has other servers.
+  const agent = new SupervisedProcess('sh', ['-c', `pkill -P ${process.pid} -f server; echo on`], { env: process.env })
+  expect(await text(agent.stdout)).toBe('on\n')
+})
+
 /** Runs until it is killed. The mark tells it from other processes. */
 const stubborn = (mark: string) =>
   `process.on('SIGTERM', () => {}); console.log('up'); setInterval(() => {}, 1000) // ${mark}`

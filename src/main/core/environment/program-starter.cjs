@@ -11,6 +11,9 @@ const { accessSync, constants, statSync } = require('node:fs')
  * @typedef {(error: any, stdout?: string, stderr?: string) => void} Answer
  */
 
+// Replaces this text in the list of processes, where an agent's "pkill -f server" would find it.
+process.title = 'spawner'
+
 const hasProcessGroups = process.platform !== 'win32'
 
 /** @param {string} path */

@@ -79,6 +79,11 @@ it('goes on after the process that starts programs was killed', async () => {
   expect(await shell('echo again')).toMatchObject({ stdout: 'again\n' })
 })
 
+it('goes on when somebody ends a server by its name', async () => {
+  // Among the children of this process only: the machine has other servers.
+  expect(await shell(`pkill -P ${process.pid} -f server; echo on`)).toMatchObject({ stdout: 'on\n' })
+})
+
 it.each([
   { limits: { options: { timeout: 1000 } }, end: 'at its time limit' },
   { limits: { options: {}, answerWithin: 60_000 }, end: 'at once, as a transfer' },

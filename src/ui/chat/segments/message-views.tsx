@@ -52,7 +52,7 @@ const SEVERITY_ICONS = { info: undefined, warn: TriangleAlert, error: CircleAler
 
 /** A line of the application, or one that it passes on for another source. */
 export function IvraMessage({ message, showSender }: MessageProps) {
-  const { content, ivraSeverity: severity = 'info', effect, source = 'ivra' } = message
+  const { content, ivraSeverity: severity = 'info', effect, source } = message
   const sender = message.showSender !== false && <ChatSenderRow sender="ivra" />
   if (severity === 'response') {
     return (
@@ -63,11 +63,10 @@ export function IvraMessage({ message, showSender }: MessageProps) {
     )
   }
   const Icon = SEVERITY_ICONS[severity]
-  const hasBadge = source !== 'ivra'
   return (
     <div className={styles.notice} data-severity={severity} data-effect={effect}>
-      {Icon && (hasBadge || !sender) && <Icon size={14} aria-hidden />}
-      {hasBadge ? <span className={styles.badge}>{SOURCE_LABELS[source]}</span> : sender}
+      {Icon && (source || !sender) && <Icon size={14} aria-hidden />}
+      {source ? <span className={styles.badge}>{SOURCE_LABELS[source]}</span> : sender}
       <p>
         <CodeSpans>{content}</CodeSpans>
       </p>

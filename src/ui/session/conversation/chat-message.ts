@@ -36,7 +36,7 @@ export interface ChatMessage {
 
 /** "response" is drawn like an assistant's reply. */
 export type IvraSeverity = 'info' | 'warn' | 'error' | 'response'
-export type MessageSource = 'anthropic' | 'claude-code' | 'opencode' | 'provider' | 'ivra'
+export type MessageSource = 'anthropic' | 'claude-code' | 'opencode' | 'provider'
 
 export type ChatContentBlock =
   | { type: 'text'; text: string }

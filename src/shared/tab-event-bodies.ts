@@ -1,11 +1,15 @@
 import type { CustomWorkflowSchema, WorkflowSchema } from './schema/havrindel/v2/workflow_pb'
 
+/** The reasons for which the main process says that an agent needs the user. */
+export const ATTENTION_TYPES = ['permission_prompt', 'structured_choice', 'idle_prompt'] as const
+export type AttentionType = (typeof ATTENTION_TYPES)[number]
+
 /** The payload of an `IvraEvent`, by its type. */
 export interface IvraEventBodies {
   'ivra.v1.statusUpdate': { message: string; branch?: string; cwd?: string; hide_from_activity?: true }
   'ivra.v1.needsAttention': {
     /** Empty when the tab no longer waits for the user. */
-    notificationType: 'permission_prompt' | 'structured_choice' | 'idle_prompt' | ''
+    notificationType: AttentionType | ''
     message: string
   }
   'ivra.v1.tabRenamed': { name: string }

@@ -1,6 +1,7 @@
 import type { Message } from '@bufbuild/protobuf'
 import type { PrDetails } from '@shared/pull-requests'
 import type { RepositoryWindowSubtab, RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository_window_pb'
+import type { AttentionType } from '@shared/tab-event-bodies'
 
 /** A tab as its window holds it: the stored record, and what only the window knows. */
 export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
@@ -20,7 +21,7 @@ export interface AgentTab extends Omit<RepositoryWindowTab, keyof Message> {
   /** Progress of the tab's start-up strategy. */
   strategyState?: 'running' | 'complete' | 'failed'
   /** Why the tab needs the user. */
-  notificationState?: 'permission_prompt' | 'structured_choice' | 'turn_failed' | 'turn_ended' | 'idle_prompt'
+  notificationState?: AttentionType | 'turn_failed' | 'turn_ended'
 }
 
 /** The directory and branch are those that its terminal last reported. */

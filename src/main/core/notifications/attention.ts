@@ -2,10 +2,11 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { readSettings } from '@main/core/settings/settings-service'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { DesktopShell, ShellWindow } from '@main/desktop/shell'
+import type { AttentionType } from '@shared/tab-event-bodies'
 
 export interface AttentionRequest {
   tabId: string
-  notificationType: 'permission_prompt' | 'structured_choice' | 'idle_prompt'
+  notificationType: AttentionType
   message: string
   questionText?: string
 }

@@ -1,7 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import type { RunReference } from '@shared/agent-sessions'
 import { RepositoryWindowTabSchema, TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
-import type { IvraEventType } from '@shared/tab-event-bodies'
+import { ATTENTION_TYPES, type IvraEventType } from '@shared/tab-event-bodies'
 import { parseStatusUpdate } from '@shared/tab-status'
 import { normalizeTab } from '@ui/project'
 import {
@@ -41,7 +41,6 @@ type Body = Record<string, unknown>
 
 // Agents can send events of their own, so every field of a body is checked.
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
-const ATTENTION_TYPES = ['permission_prompt', 'structured_choice', 'idle_prompt'] as const
 const isIssueOrPrNumber = (value: unknown): value is number => Number.isInteger(value) && (value as number) > 0
 
 const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => void>> = {

@@ -42,25 +42,32 @@ export interface AskedRun {
   failure?: string
 }
 
+/** Tells of each field whether a value counts as set. */
+const IS_SET: Record<keyof LaunchParams, (value: unknown) => boolean> = {
+  commandPath: (path) => typeof path === 'string' && path !== '',
+  isChosenByAgent: Boolean,
+  issueId: Boolean,
+  preferredModel: Boolean,
+  effort: Boolean,
+  role: Boolean,
+  helpMode: Boolean,
+  run: (run) => typeof (run as AskedRun | null | undefined)?.state === 'string',
+  isPlanMode: (isPlanMode) => isPlanMode === true,
+}
+
 /** Invalid JSON counts as empty. */
 export function parseLaunchParams(json: string | null | undefined): LaunchParams {
   try {
-    const params = JSON.parse(json || '{}')
-    const { commandPath, isChosenByAgent, issueId, preferredModel, effort, role, helpMode, run, isPlanMode } = params
-    return {
-      ...(typeof commandPath === 'string' && commandPath && { commandPath }),
-      ...(isChosenByAgent && { isChosenByAgent }),
-      ...(issueId && { issueId }),
-      ...(preferredModel && { preferredModel }),
-      ...(effort && { effort }),
-      ...(role && { role }),
-      ...(helpMode && { helpMode }),
-      ...(typeof run?.state === 'string' && { run }),
-      ...(isPlanMode === true && { isPlanMode }),
-    }
+    return pickLaunchParams(JSON.parse(json || '{}'))
   } catch {
     return {}
   }
+}
+
+export function pickLaunchParams(source: object): LaunchParams {
+  const values = new Map(Object.entries(source))
+  const fields = Object.entries(IS_SET).filter(([field, isSet]) => isSet(values.get(field)))
+  return Object.fromEntries(fields.map(([field]) => [field, values.get(field)]))
 }
 
 /** Whether the agent's conversation may end within a turn that nobody wants to go on. */

@@ -17,7 +17,7 @@ import {
 import { assertPromptExists, narrowFormerRules, syncWorktree } from '@main/projects/workflow'
 import type { AgentRuntime, RunReference, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
-import { type AskedRun, type LaunchParams, parseLaunchParams, unstartedRunOf } from '@shared/launch-params'
+import { type AskedRun, parseLaunchParams, pickLaunchParams, unstartedRunOf } from '@shared/launch-params'
 import { resolveEffectiveModel, resolveRuntime } from '@shared/models'
 import { RepositoryWindowService, RuntimeTarget, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
@@ -138,26 +138,14 @@ function recordStartOnTab(
   runtime: AgentRuntime,
 ): void {
   const { registry, connection } = needs
-  const {
-    tabId,
-    runId,
-    initialMessage: text,
-    commandPath,
-    isChosenByAgent,
-    issueId,
-    preferredModel,
-    effort,
-    role,
-    helpMode,
-  } = request
+  const { tabId, runId, initialMessage: text, role } = request
   recordRuntime(needs, tabId, runtime)
   if (request.resumeSessionId) return
 
   // A window has stored the task before. An agent that has another one started has not.
   const asked = unstartedRunOf(findTab(connection, tabId)?.launch_params) ?? ((role || text) && { text })
   const run: AskedRun | undefined = asked ? { ...asked, id: runId, state: 'asked' } : undefined
-  const params: LaunchParams = { commandPath, isChosenByAgent, issueId, preferredModel, effort, role, helpMode, run }
-  const json = JSON.stringify(params)
+  const json = JSON.stringify({ ...pickLaunchParams(request), run })
   callsOf(registry, RepositoryWindowService)
     .updateTabLaunchParams({ tabId, launchParams: json === '{}' ? '' : json })
     .catch(() => {})

@@ -21,6 +21,7 @@ interface Command {
   options: { cwd?: string; env: NodeJS.ProcessEnv }
 }
 
+/** For the agent itself. What it leaves behind gets the `GRACE_MS` of `supervisor-process.cjs`. */
 const KILL_AFTER_MS = 3000
 /** The marks of all agents begin with it. */
 const MAIN_ID = randomUUID()

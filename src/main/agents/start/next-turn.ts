@@ -9,7 +9,7 @@ export interface ResumedConversation {
   turn: AskedRun['turn']
   /** The agent had ended its last turn by itself. */
   isFinished: boolean
-  /** The conversation ends within a turn. */
+  /** The conversation ends within a turn. Counts only without `isFinished`. */
   isCutOff: boolean
   /** It ends with a message that the agent has not taken up. Only OpenCode stores a message before that. */
   hasUnreadMessage?: boolean

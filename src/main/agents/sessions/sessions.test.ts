@@ -10,7 +10,10 @@ function setUp() {
   const done: string[] = []
   const presentRuns = new Map<string, string>()
   const events = createSessionEvents({
-    push: (kind, payload) => void done.push('messages' in payload ? `${payload.messages.length} messages` : kind),
+    push(kind, payload) {
+      if ('messages' in payload) done.push(`${payload.messages.length} messages`)
+      else done.push('error' in payload && payload.error.code ? `${kind} ${payload.error.code}` : kind)
+    },
     broadcastIvraEvent() {},
     notify() {},
     presentRuns,
@@ -65,7 +68,7 @@ it('reaches only the run that a command names, and forgets the conversation of o
   sessions.send('a', 'Late', 'stored')
   await Promise.all([stopped, sessions.end('a', 'kill', { runId: 'stored' })])
   expect(done.filter((step) => !step.startsWith('clean'))).toEqual([
-    ...['start stored', 'kill stored', 'sdk.onComplete', 'start next', 'sdk.onError'],
+    ...['start stored', 'kill stored', 'sdk.onComplete', 'start next', 'sdk.onError NO_SESSION'],
   ])
   expect([...presentRuns]).toEqual([['a', 'next']])
 })
@@ -87,7 +90,7 @@ it('cleans up after a failed start, and tells the window that its message has no
   await expect(start('broken')).rejects.toThrow('No start')
   sessions.send('a', 'Hello')
   expect(await sessions.whenSettled('a')).toBeUndefined()
-  expect(done).toEqual(['clean up broken', 'sdk.onError'])
+  expect(done).toEqual(['clean up broken', 'sdk.onError NO_SESSION'])
 })
 
 it('ends a session that is still starting when the application quits, and starts none afterwards', async () => {

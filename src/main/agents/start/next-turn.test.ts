@@ -17,7 +17,6 @@ it.each([
   {
     when: 'it waited for its background work',
     turn: 'background',
-    ...finished,
     worker: { prompt: BACKGROUND_ENDED_PROMPT },
     chat: rest,
   },

@@ -231,6 +231,12 @@ describe('the end of a session', () => {
     expect(findTab(tabId)?.dispatchedIssueNumber).toBe(failure.error.code === 'TRANSCRIPT_NOT_FOUND' ? '' : '7')
   })
 
+  it('does not report a lost message beside the reason why its agent could not be started', () => {
+    patchTab(tabId, { launchParams: JSON.stringify({ run: { id: 'r', state: 'failed' } }) })
+    mainProcess.push('sdk.onError', { tabId, error: { code: 'NO_SESSION', message: '' } })
+    expect(chatLines(tabId)).toEqual([])
+  })
+
   it('frees a worker, unless it has its next run already', () => {
     patchTab(tabId, { runId: 'next' })
     mainProcess.push('sdk.onComplete', { tabId, runId: 'stopped' })

@@ -1,7 +1,6 @@
-import type { DatabaseConnection } from '@main/core/database/connection'
-import type { PresentRuns } from '@main/core/events/tab-events'
 import { findTab, storeLaunchParams } from '@main/projects'
 import { type AskedRun, parseLaunchParams } from '@shared/launch-params'
+import type { RecorderNeeds } from './record-answer'
 
 export type TurnEvent =
   'working' | 'asking' | 'finished' | 'stopped' | 'ended' | 'background begun' | 'background ended'
@@ -9,11 +8,6 @@ export type TurnEvent =
 interface TurnState {
   turn: AskedRun['turn']
   hasBackgroundTasks: boolean
-}
-
-interface RecorderNeeds {
-  connection: DatabaseConnection
-  presentRuns: PresentRuns
 }
 
 /** Stores what each tab's agent is doing. When Ivra starts and finds it there, the turn was cut off. */

@@ -11,7 +11,8 @@ export {
   setRenameValue,
 } from './rename'
 export { type MoveStep, moveSubtab, moveTab } from './reorder'
-export { clearStatus, clearStoredStatus, spawnPtySession, statusText } from './spawn-pty-session'
+export { spawnPtySession } from './spawn-pty-session'
+export { clearStatus, clearStoredStatus, statusText } from './status-line'
 export {
   endSubtabSession,
   handleCancelDeleteSubtab,

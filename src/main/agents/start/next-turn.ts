@@ -23,11 +23,11 @@ type Notice = 'awaiting_user' | 'turn_cut_off'
 export function decideNextTurn(conversation: ResumedConversation): { prompt?: string; notice?: Notice } {
   const { role, turn, isFinished, isCutOff, hasUnreadMessage, isGivenMore } = conversation
   if (isGivenMore) return {}
-  const resumePrompt = pickResumeKickoffMessage(role)
-  if (turn === 'background' && resumePrompt) return { prompt: BACKGROUND_ENDED_PROMPT }
+  const isUnattended = pickResumeKickoffMessage(role) !== undefined
+  if (turn === 'background' && isUnattended) return { prompt: BACKGROUND_ENDED_PROMPT }
   // Told to go on, an agent that has asked something in its last words would do so without the answer.
   if (isFinished || turn === 'background' || isGivenUpTurn(turn)) return { notice: 'awaiting_user' }
   // A chat, too, gets its question back, and an answer to its last message.
-  if (resumePrompt || turn === 'asking' || hasUnreadMessage) return { prompt: RESUME_PROMPT }
+  if (isUnattended || turn === 'asking' || hasUnreadMessage) return { prompt: RESUME_PROMPT }
   return { notice: isCutOff ? 'turn_cut_off' : 'awaiting_user' }
 }

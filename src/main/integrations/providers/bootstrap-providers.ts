@@ -143,7 +143,7 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     const { projectDirectory } = place
     const named = projectDirectory ? await lookups.readTracker(projectDirectory) : undefined
     const { provider = 'github', ...tracker } = named ?? {}
-    const prefix = keyPrefixOf(named ?? null)
+    const prefix = named && keyPrefixOf(named)
     if (prefix) return { tracker: `${provider} ${prefix}`, prefix, isInRepository: false }
     if (provider !== 'github') return { tracker: provider, prefix: 'ISSUE', isInRepository: provider === host }
 

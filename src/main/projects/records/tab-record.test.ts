@@ -1,7 +1,15 @@
+import { initLogger } from '@main/core/logging/logger'
 import { ShellType, SubtabType, TabType } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { openTestDatabase } from '../../../../test/builders/database'
-import { findTab, resolveTabCwd, type SubtabRow, subtabRowToMessage, tabRowToMessage } from './tab-record'
+import {
+  findTab,
+  resolveTabCwd,
+  type SubtabRow,
+  storeLaunchParams,
+  subtabRowToMessage,
+  tabRowToMessage,
+} from './tab-record'
 import { ADMIN_ROLE_ID, REVIEWER_ROLE_ID, WORKER_ROLE_ID } from './tab-roles'
 
 it('turns the rows of tabs and their terminals into records', async () => {
@@ -45,4 +53,14 @@ it('turns the rows of tabs and their terminals into records', async () => {
     resolvedCwd: '/project',
     isRunConfig: false,
   })
+})
+
+it('logs that launch parameters could not be stored, and does not fail', async () => {
+  const messages: string[] = []
+  initLogger({ append: ({ message }) => void messages.push(message) })
+  onTestFinished(() => initLogger(undefined))
+  const connection = await openTestDatabase()
+  connection.exec('PRAGMA query_only = ON')
+  storeLaunchParams(connection, 't', { isPlanMode: true })
+  expect(messages).toEqual(['The launch parameters of tab t were not stored'])
 })

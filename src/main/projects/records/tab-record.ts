@@ -1,5 +1,6 @@
 import { create } from '@bufbuild/protobuf'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { logger } from '@main/core/logging/logger'
 import { type LaunchParams, parseLaunchParams } from '@shared/launch-params'
 import {
   type RepositoryWindowSubtab,
@@ -93,7 +94,9 @@ export function storeLaunchParams(
   try {
     const json = JSON.stringify({ ...parseLaunchParams(findTab(connection, tabId)?.launch_params), ...changed })
     connection.run('UPDATE repository_window_tab SET launch_params = ? WHERE id = ?', json, tabId)
-  } catch {}
+  } catch (error) {
+    logger.error('session', 'launchParams', `The launch parameters of tab ${tabId} were not stored`, error)
+  }
 }
 
 export function findTabBySession(connection: DatabaseConnection, sessionId: string): TabRow | undefined {

@@ -74,6 +74,10 @@ it('takes an issue to a pull request, rests after a stop, goes on after a restar
 
   command('sdk.send', 'Wait')
   await expect.poll(() => model.requests.length, patiently).toBe(asked + 2)
+  // The stop is meant for the running turn, and the agent goes on with the message that waited for its end.
+  command('sdk.send', 'Wait')
+  command('sdk.interrupt')
+  await expect.poll(() => model.requests.length, patiently).toBe(asked + 3)
   await session.agents.tabProcesses.endOfProject(project.id)
   await resume()
   await expect.poll(turnEnds, patiently).toHaveLength(2)

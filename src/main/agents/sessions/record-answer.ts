@@ -24,6 +24,6 @@ export function createAnswerRecorder(needs: RecorderNeeds): (tabId: string) => v
 
 export function storeAnswer(connection: DatabaseConnection, tabId: string, runId: string): void {
   const run = unstartedRunOf(findTab(connection, tabId)?.launch_params)
-  // OpenCode reports its turn before its first answer.
+  // OpenCode and Codex report a turn before its first answer.
   if (run) storeLaunchParams(connection, tabId, { run: { id: runId, state: 'answered', turn: run.turn } })
 }

@@ -71,9 +71,8 @@ export function createSessionEvents({
     push(kind, { ...payload, runId })
     if ('event' in payload) {
       if (isAnswer(payload.event)) onAnswer?.(tabId)
-      if (payload.event.type === 'session-status') {
-        onTurn?.(tabId, payload.event.status.type === 'idle' ? 'finished' : 'working')
-      }
+      const turnEvent = 'isReplay' in payload ? undefined : turnEventIn(payload.event)
+      if (turnEvent) onTurn?.(tabId, turnEvent)
     }
     if ('interrupted' in payload && payload.interrupted) onTurn?.(tabId, 'stopped')
     if (kind === 'sdk.onToolApproval' || kind === 'sdk.onQuestion') onTurn?.(tabId, 'asking')
@@ -101,6 +100,21 @@ function turnEventOf(record: AgentMessage & { subtype?: string; terminal_reason?
   if (record.type === 'result') return record.terminal_reason?.startsWith('aborted') ? 'stopped' : 'finished'
   if (record.subtype !== 'background_tasks_changed') return undefined
   return hasBackgroundTasks(record) ? 'background begun' : 'background ended'
+}
+
+/** Only OpenCode has `session-status`; the others are Codex's. */
+function turnEventIn(event: OpenCodeEvent | CodexEvent): TurnEvent | undefined {
+  switch (event.type) {
+    case 'session-status':
+      return event.status.type === 'idle' ? 'finished' : 'working'
+    case 'turn-started':
+      return 'working'
+    case 'turn-completed':
+    case 'turn-failed':
+      return 'finished'
+    default:
+      return undefined
+  }
 }
 
 function isAnswer(event: OpenCodeEvent | CodexEvent): boolean {

@@ -82,8 +82,9 @@ export async function spawnOpenCodeSession(
         turn: start.cutOffTurn,
         isFinished: last?.finish === 'stop' && last.summary !== true && !last.error,
         isCutOff: last !== undefined,
-        hasUnreadMessage: last?.role === 'user',
-        isGivenMore: lacksInstructions || unsent.length > 0,
+        hasUnreadMessage: last?.role === 'user' && unsent.length === 0,
+        // The unsent messages follow the prompt. Given only a "Thanks", a worker would leave its task undone.
+        isGivenMore: lacksInstructions,
       })
     : { prompt: firstOfRole }
   const firstMessage = given || next.prompt

@@ -13,7 +13,7 @@ export interface ResumedConversation {
   isCutOff: boolean
   /** It ends with a message that the agent has not taken up. Only OpenCode stores a message before that. */
   hasUnreadMessage?: boolean
-  /** The agent is given messages that it had not taken up, or the instructions of another command. */
+  /** The agent is given other messages instead, such as the instructions of another command. */
   isGivenMore: boolean
 }
 

@@ -344,8 +344,11 @@ it('leaves the agent of a chat at rest that has ended its session within a turn'
   const chat = { tabId, worktreePath, role: 'admin', commandPath: 'commands/build.md' }
   await session.spawn(chat)
   await session.pushOf<ToolApproval>('sdk.onToolApproval')
-  await session.agents.end(tabId, { lastStatus: 'Planned' })
   const resumeSessionId = findTab(session.project.connection, tabId)?.session_id ?? ''
+  const transcript = await transcriptPathOf(worktreePath, resumeSessionId)
+  // Killed before it has written its task to its transcript, Claude Code would get it again.
+  await expect.poll(() => readFileSync(transcript, 'utf8')).toContain('"content":"Begin"')
+  await session.agents.end(tabId, { lastStatus: 'Planned' })
   session.pushed.length = 0
   await session.spawn({ ...chat, resumeSessionId })
   const noticed = () => session.records().find(({ type }) => ['awaiting_user', 'turn_cut_off'].includes(type))

@@ -16,7 +16,8 @@ export interface SessionStart extends SessionScope {
   cutOffTurn: AskedRun['turn']
   /** The messages that the tab's former agent had not taken up. */
   unfinishedMessages: UnfinishedMessage[]
-  storeUnfinishedMessages(messages: UnfinishedMessage[]): void
+  /** Takes them in one of the forms that `parseUnfinishedMessages` reads. */
+  storeUnfinishedMessages(messages: object[]): void
   /** The resumed conversation's agent was in plan mode. */
   isPlanMode: boolean
   storePlanMode(isPlanMode: boolean): void

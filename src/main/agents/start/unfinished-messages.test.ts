@@ -2,15 +2,12 @@ import { expect, it } from 'vitest'
 import { createUserMessage } from '../claude/claude-session'
 import { findAddedMessages, parseUnfinishedMessages } from './unfinished-messages'
 
-it('reads the messages that each engine has stored, and those to Claude Code by an earlier version', () => {
-  const former = createUserMessage('Add a basket')
-  const stored = [
-    { content: 'With a handle', uuid: 'a-b-c-d-e' },
-    { content: 'And a lid', sentAt: 1 },
-  ]
-  expect(parseUnfinishedMessages(JSON.stringify([former, ...stored]))).toEqual([
-    { content: 'Add a basket', uuid: former.uuid },
-    ...stored,
+it('reads the messages that each engine has stored', () => {
+  const ofClaude = createUserMessage('Add a basket')
+  const ofOpenCode = { content: 'With a handle', sentAt: 1 }
+  expect(parseUnfinishedMessages(JSON.stringify([ofClaude, ofOpenCode]))).toEqual([
+    { content: 'Add a basket', uuid: ofClaude.uuid },
+    ofOpenCode,
   ])
   expect(parseUnfinishedMessages(null)).toEqual([])
 })

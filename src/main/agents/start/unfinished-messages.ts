@@ -11,7 +11,7 @@ export interface UnfinishedMessage {
 }
 
 export function parseUnfinishedMessages(json: string | null | undefined): UnfinishedMessage[] {
-  // Earlier versions have stored those for Claude Code in the form in which they are sent.
+  // Those for Claude Code are stored in the form in which they are sent. Earlier versions of Ivra read no other.
   const stored: (UnfinishedMessage | { uuid: UUID; message: UnfinishedMessage })[] = JSON.parse(json || '[]')
   return stored.map((each) => ('message' in each ? { content: each.message.content, uuid: each.uuid } : each))
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { EventEmitter, once } from 'node:events'
 import { expect, it, vi } from 'vitest'
 import { buildMcpServer, connectToMcpServer } from '../../test/builders/agents'
@@ -56,4 +57,11 @@ it('tells the agent when Ivra is not there, and finds it again', async () => {
   // Without a tab, Ivra knows the project by the directory.
   third.setRequestHandler(async (_, { started_in }) => started_in)
   expect(await call()).toMatchObject([{ text: JSON.stringify(process.cwd()) }])
+})
+
+it('goes on when an agent ends a server by its name', async () => {
+  const agent = await connectToMcpServer(await buildMcpServer(), {})
+  // Among the children of this process only: the machine has other servers.
+  spawnSync('pkill', ['-P', `${process.pid}`, '-f', 'server'])
+  expect((await agent.listTools()).tools).not.toEqual([])
 })

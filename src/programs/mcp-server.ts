@@ -3,6 +3,10 @@ import { answerMcpMessage, isJsonRpcRequest, ofRun } from '@shared/agent-tools/m
 import { NdjsonDecoder } from '@shared/ndjson-decoder'
 import { IvraConnection } from './ivra-connection'
 
+// Replaces the file's name in the list of processes, where an agent's "pkill -f server" would find it. OpenCode does not
+// start it again, so its agents would lose Ivra's tools.
+process.title = 'ivra-tools'
+
 const { HAVRINDEL_SOCKET: socketPath, TAB_ID: tabId, IVRA_RUN_ID: runId } = process.env
 const ivra = new IvraConnection(socketPath || 'missing.sock')
 

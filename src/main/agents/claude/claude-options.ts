@@ -5,13 +5,13 @@ import { claudeSkillFolders, memoryDirectoryOf } from '@main/core/environment/cl
 import { extractModelId, getModelRegistry, resolveRuntime } from '@shared/models'
 import { readLocalAllowRules } from '../isolation/local-allow-rules'
 import { resolveClaudeCode } from '../programs/find-program'
-import { buildEnvVars, readShippedMcpConfig } from '../start/agent-environment'
+import { buildEnvVars } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import { pushRules, toRulePath, toRuleText } from './allow-rules'
 import { INSTALLED_PACKAGES, LIBRARY_RULES } from './library-rules'
 import { composePushHook } from './push-hook'
-import { composeRestrictedStart } from './restricted-start'
+import { composeRestrictedStart, readIvraServer } from './restricted-start'
 
 /**
  * An issue's text, which a stranger may have written, can talk an agent into publishing what it reads. So files outside
@@ -63,7 +63,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     settingsDelivery: 'argv',
     mcpServersDelivery: 'argv',
     ...(allowed.length > 0 && allowWithoutAsking(allowed)),
-    mcpServers: restricted?.mcpServers ?? (isOnHost ? readShippedMcpConfig(resourcesPath, common.env) : undefined),
+    mcpServers: restricted?.mcpServers ?? (isOnHost ? readIvraServer(resourcesPath) : undefined),
   }
 }
 

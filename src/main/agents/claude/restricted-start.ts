@@ -26,11 +26,17 @@ export async function composeRestrictedStart({ worktreePath, projectDirectory, r
     settingSources: ['user' as const],
     settings: { ...(!isForeign && local), permissions: { deny: rulesOf('deny'), ask: rulesOf('ask') } } as Settings,
     allowedTools: await readLocalAllowRules([projectDirectory, worktreePath]),
-    // Claude Code fills in the variables, which differ in a sandbox.
-    mcpServers: (readMcpTemplate(resourcesPath)?.mcpServers ?? {}) as Record<string, McpStdioServerConfig>,
+    mcpServers: readIvraServer(resourcesPath),
     instructions: readProjectInstructions(worktreePath, 'claude'),
   }
 }
+
+/**
+ * Claude Code fills in the variables, which differ in a sandbox. With the server's path among its arguments, an agent's
+ * "pkill -f server" would end all agents.
+ */
+export const readIvraServer = (resourcesPath: string) =>
+  (readMcpTemplate(resourcesPath)?.mcpServers ?? {}) as Record<string, McpStdioServerConfig>
 
 function readSettings(directory: string, file: string): Settings {
   try {

@@ -325,6 +325,34 @@ it('resumes a worker in its plan mode, with what it had not taken up, and leaves
   await expectRest('worker')
 })
 
+it('gives a worker that was cut off its waiting message before it can repeat its command', async () => {
+  const session = await startAgentSessions(function* ({ prompt }) {
+    if (prompt === 'Begin') yield { tool: 'Bash', input: { command: 'sleep 300', description: 'Deploy' } }
+    return prompt === 'Stall' ? stallAfter('Stalling') : `Heard: ${prompt}`
+  })
+  const { project, tabId, worktreePath, command, resultOf } = session
+  await session.spawn()
+  await session.streamed('"tool_use"')
+  const resumeSessionId = findTab(project.connection, tabId)?.session_id ?? ''
+  const transcript = await transcriptPathOf(worktreePath, resumeSessionId)
+  const isWritten = (text: string) => expect.poll(() => readFileSync(transcript, 'utf8')).toContain(text)
+  await isWritten('sleep 300')
+  command('sdk.send', 'Do not deploy')
+  await expect.poll(() => findTab(project.connection, tabId)?.unfinished_messages).toContain('Do not deploy')
+  await session.agents.tabProcesses.endOfProject(project.id)
+  session.pushed.length = 0
+  await session.spawn({ resumeSessionId })
+  expect((await resultOf(1)).result).toBe('Heard: Do not deploy')
+
+  // The same after a crash of Claude Code alone.
+  command('sdk.send', 'Stall')
+  await session.streamed('Stalling')
+  await isWritten('"content":"Stall"')
+  command('sdk.send', 'Stop')
+  for (const { id } of session.claudeProcesses()) process.kill(id, 'SIGKILL')
+  expect((await resultOf(2)).result).toBe('Heard: Stop')
+})
+
 it('gives the agent a message that cannot be stored because the disk is full', async () => {
   const { project, ...session } = await startAgentSessions(({ prompt }) => say(`Heard ${prompt.length} characters`))
   await session.spawn()

@@ -84,6 +84,7 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
       turn: start.cutOffTurn,
       isFinished: !wasScrubbed && endsWithFinishedTurn(earlier, start.cutOffTurn),
       isCutOff: wasScrubbed || awaitsAnswer(earlier),
+      // Told to go on first, a worker would repeat its last command before it reads a "Stop, do not deploy".
       isGivenMore: unfinished.length > 0 || (await start.lacksInstructions(isReceived)),
     })
     firstMessage = next.prompt

@@ -76,7 +76,7 @@ it('reviews a pull request of awkward files, meets a conflict, and merges once i
   await page.getByRole('button', { name: 'Board', exact: true }).click()
   const callTool = await place.connectAgent('shop')
   await callTool('create_issue', { title: 'Raise prices', body: '', status: 'In Review' })
-  const body = '## Summary\n\nEverything costs more.\n\nCloses #1'
+  const body = `## Summary\n\nEverything costs more.\n\n${'- An article\n'.repeat(100)}\nCloses #1`
   await callTool('create_pr', { title: 'ISSUE-1 - Raise prices', head: 'task/ISSUE-1-prices', base: 'main', body })
 
   const card = page.getByRole('main').locator('[data-card="issue-1"]')
@@ -85,6 +85,10 @@ it('reviews a pull request of awkward files, meets a conflict, and merges once i
   await panel.getByText('Everything costs more.').waitFor()
   await panel.getByText('Ready to merge').waitFor()
   expect(await button('AI Review').count()).toBe(0)
+  const summary = panel.getByText('Everything costs more.')
+  await summary.click()
+  await page.keyboard.press('End')
+  await until(async () => (await summary.boundingBox())?.y).toBeLessThan(0)
 
   await panel.getByRole('tab', { name: 'Changes', exact: true }).click()
   await row('price.ts').waitFor()

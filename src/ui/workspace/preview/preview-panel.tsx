@@ -38,7 +38,7 @@ function TabPreview({ tab }: { tab: AgentTab }) {
   if (shown && !opened.includes(shown)) setOpened([...opened, shown])
 
   return (
-    <aside className={styles.panel} aria-label="Preview" hidden={!shown} tabIndex={-1} data-preview>
+    <aside className={styles.panel} aria-label="Preview" hidden={!shown} data-preview>
       {opened.map((name) => {
         const View = VIEWS[name]
         return (

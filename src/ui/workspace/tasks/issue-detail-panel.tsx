@@ -18,8 +18,7 @@ interface Props {
 export function IssueDetailPanel({ issueNumber, onClose }: Props) {
   if (issueNumber === null) return null
   return (
-    // A click on the text focuses the panel, so that Escape still closes the panel.
-    <aside className={styles.panel} aria-label="Issue details" tabIndex={-1}>
+    <aside className={styles.panel} aria-label="Issue details">
       <div className={styles.details}>
         <IssueDetails key={issueNumber} issueNumber={Number(issueNumber)} onClose={onClose} />
       </div>

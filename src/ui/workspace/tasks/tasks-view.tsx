@@ -91,8 +91,10 @@ export function TasksView(props: TasksViewProps) {
   const view = useRef<HTMLElement>(null)
   const closeDetails = () => {
     const cards = view.current?.querySelector<HTMLElement>('[data-card-area]')
-    // Closing the panel would drop the keyboard focus.
-    if (view.current?.contains(document.activeElement) && !cards?.contains(document.activeElement)) cards?.focus()
+    const focused = document.activeElement
+    // Closing the panel would drop the keyboard focus. A click on its text has left it nowhere.
+    const isFree = focused === document.body || view.current?.contains(focused)
+    if (isFree && !cards?.contains(focused)) cards?.focus()
     onSelectedIssueChange(null)
   }
   // The focus may be in the sidebar, which opens details too.

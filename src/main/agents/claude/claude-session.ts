@@ -52,6 +52,7 @@ interface ClaudeSessionNeeds {
   /** The ids of the sent messages that the transcript holds. */
   findReceivedMessages(sessionId: string): Promise<Set<string>>
   recordAccount: RecordClaudeAccount
+  now(): number
 }
 
 /** Takes what Claude Code has counted for a session so far: the field `modelUsage` of its results. */
@@ -69,8 +70,10 @@ interface Run {
 }
 
 const RESTART_LIMIT = 3
-/** The number of times an agent is told to go on before one of its turns succeeds. */
+/** The number of times an agent is told to go on before one of its turns succeeds and leaves nothing running. */
 const RESUME_LIMIT = 2
+/** Then the process was not ended by a command that the agent starts again each time, such as `pkill` in a clean-up. */
+const LONG_RUN_MS = 60 * 60 * 1000
 /** The number of recent messages that are kept, because Claude Code writes its transcript with a delay. */
 const LATEST_MESSAGES = 20
 
@@ -128,6 +131,11 @@ export class ClaudeSession implements AgentSession {
   }
 
   send(content: string | ContentBlock[]): void {
+    this.#consecutiveResumes = 0
+    this.#send(content)
+  }
+
+  #send(content: string | ContentBlock[]): void {
     if (this.#isKilled) return
     if (!this.#run || (this.#run.query && !this.isTurnRunning && this.#needs.isWorktreeDeleted())) {
       this.#consecutiveRestarts = 0
@@ -224,7 +232,7 @@ export class ClaudeSession implements AgentSession {
   #goOn(prompt: string): void {
     if (!this.#needs.resumePrompt || this.isTurnRunning || this.#consecutiveResumes >= RESUME_LIMIT) return
     this.#consecutiveResumes++
-    this.send(prompt)
+    this.#send(prompt)
   }
 
   async #forgetReceived(): Promise<void> {
@@ -254,7 +262,7 @@ export class ClaudeSession implements AgentSession {
       cwd: options.cwd,
       resume: this.sessionId,
     })
-    run.startTime = Date.now()
+    run.startTime = this.#needs.now()
     run.query = this.#needs.query({
       prompt: run.channel.generator(),
       options: {
@@ -314,7 +322,8 @@ export class ClaudeSession implements AgentSession {
 
     if (message.type === 'result' && !message.is_error) {
       this.#isEstablished = true
-      this.#consecutiveResumes = 0
+      // Its command may end the agent again after the turn.
+      if (!hasBackgroundTasks(this.backgroundTasks)) this.#consecutiveResumes = 0
     }
     const { state, command_uuid: id } = lifecycleOf(message)
     if (state) this.#reportsMessages = true
@@ -403,6 +412,7 @@ export class ClaudeSession implements AgentSession {
       logger.error('session', 'sdk', `SDK conversation error (tabId=${tabId}, ${attempts})`, failure.error)
       const message = errorMessageOf(failure.error)
       const error = run.hasLostWorktree ? ({ code: 'WORKTREE_DELETED', message } as const) : { message }
+      if (run.startTime && this.#needs.now() - run.startTime > LONG_RUN_MS) this.#consecutiveResumes = 0
       const mayGoOn = this.#needs.resumePrompt && this.#consecutiveResumes < RESUME_LIMIT
       const goesOn = Boolean(nextPrompt && mayGoOn && this.#consecutiveRestarts < RESTART_LIMIT)
       report({ error, ...(goesOn && { goesOn }) })

@@ -40,12 +40,15 @@ const closeWhenRead = (child, ending, before) => {
 }
 
 // Like execFile, which cannot start a process group.
-/** @type {(program: string, args: string[], options: object, answer: Answer) => ChildProcess} */
+/** @type {(program: string, args: string[], options: any, answer: Answer) => ChildProcess} */
 const startGroup = (program, args, options, answer) => {
   const child = spawn(program, args, { ...options, detached: hasProcessGroups })
   const output = { stdout: '', stderr: '' }
-  child.stdout.setEncoding('utf8').on('data', (text) => (output.stdout += text))
-  child.stderr.setEncoding('utf8').on('data', (text) => (output.stderr += text))
+  for (const name of /** @type {const} */ (['stdout', 'stderr'])) {
+    child[name].setEncoding('utf8')
+    // V8 ends this process for a string above 512 MB. The end of the output tells how the program has fared.
+    child[name].on('data', (text) => (output[name] = (output[name] + text).slice(-options.maxBuffer)))
+  }
   child.on('error', answer)
   child.once('close', (code) => {
     const error = code === 0 ? null : { message: `${program} has failed`, code, killed: child.killed }
@@ -83,6 +86,8 @@ process.on('message', (/** @type {any} */ order) => {
     running.delete(id)
     const { message, code, killed } = error ?? {}
     if (!process.connected) return
+    // Half of an output is of no use, and other programs' answers would wait until it is sent.
+    if (code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') stdout = ''
     process.send?.({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
   }
   const program = places ? places.find(isProgram) : name

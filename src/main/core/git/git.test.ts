@@ -14,3 +14,11 @@ it("runs git in English, and hooks with the user's encoding", async () => {
   await expect(git(path, ['merge', 'missing'])).rejects.toThrow('not something we can merge')
   await expect(git(path, ['commit', '--allow-empty', '-m', 'Empty'])).rejects.toThrow(/^C\.UTF-8$/)
 })
+
+it('goes on with other commands when one prints more than a string can hold', async () => {
+  const { path } = await createRepository()
+  const other = git(path, ['-c', 'alias.slow=!sleep 1; echo done', 'slow'])
+  const dump = git(path, ['-c', 'alias.dump=!head -c 600000000 /dev/zero', 'dump'])
+  await expect(dump).rejects.toThrow('git -c printed more than the 256 MB that Ivra can read')
+  expect((await other).stdout).toBe('done\n')
+})

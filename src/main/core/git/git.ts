@@ -71,6 +71,9 @@ const SSH_COMMANDS = ['fetch', 'ls-remote', 'push']
 /** What a fetch prints once the server answers. Earlier lines are warnings of ssh, or a login helper's request to log in. */
 const ANSWER = /^(remote: |From |Fetching |Receiving |Unpacking |Auto packing )/m
 
+/** A program's output is one string, and V8 has none above 512 MB. */
+const MAX_OUTPUT_MB = 256
+
 /** The lines of `--progress`, which git draws over one another. */
 const PROGRESS = /^(remote: )?(Enumerating|Counting|Compressing|Receiving|Unpacking|Resolving|Total) [^\r\n]*[\r\n]+/gm
 
@@ -93,13 +96,16 @@ export async function git(directory: string, args: string[], options: GitOptions
         options: {
           cwd: directory,
           env: { ...guarded, GIT_TERMINAL_PROMPT: '0' },
-          maxBuffer: Infinity,
+          maxBuffer: MAX_OUTPUT_MB * 1024 * 1024,
           timeout,
           windowsHide: true,
         },
         input,
       }),
   )
+  if (error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') {
+    throw new Error(`git ${args[0]} printed more than the ${MAX_OUTPUT_MB} MB that Ivra can read`)
+  }
   // git could not be started. The system blames git for a missing folder, too.
   if (typeof error?.code === 'string') {
     const message = existsSync(directory) ? error.message : `There is no folder ${directory}`

@@ -60,8 +60,8 @@ export async function readSmallFile(path: string): Promise<string> {
 export async function listRepositoryFiles(directory: string): Promise<string[]> {
   const { stdout, error } = await runProgram({
     program: 'git',
-    args: ['ls-files', '-z', '--cached', '--others', '--exclude-standard'],
-    options: { cwd: directory, maxBuffer: MAX_FILE_LIST_BYTES },
+    args: ['-C', directory, 'ls-files', '-z', '--cached', '--others', '--exclude-standard'],
+    options: { maxBuffer: MAX_FILE_LIST_BYTES },
   })
   if (error) throw new Error(error.message)
   const files = stdout.split('\0').filter(Boolean)

@@ -22,3 +22,7 @@ it('goes on with other commands when one prints more than a string can hold', as
   await expect(dump).rejects.toThrow('git -c printed more than the 256 MB that Ivra can read')
   expect((await other).stdout).toBe('done\n')
 })
+
+it('names the folder that is missing', async () => {
+  await expect(git('/no/such/folder', ['status'])).rejects.toThrow(/^There is no folder \/no\/such\/folder$/)
+})

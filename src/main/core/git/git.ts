@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { stripVTControlCharacters } from 'node:util'
 import { runProgram } from '../environment/run-program'
 import { guardingHooks } from './hooks'
@@ -89,12 +88,13 @@ export async function git(directory: string, args: string[], options: GitOptions
     (guarded) =>
       runProgram({
         program: 'git',
-        args: answerWithin ? [...command, '--progress'] : command,
+        // Not as the working directory: while a network disk is away, entering it would block the process that starts all
+        // programs.
+        args: ['-C', directory, ...command, ...(answerWithin ? ['--progress'] : [])],
         answerWithin,
         answerPattern: ANSWER,
         signal,
         options: {
-          cwd: directory,
           env: { ...guarded, GIT_TERMINAL_PROMPT: '0' },
           maxBuffer: MAX_OUTPUT_MB * 1024 * 1024,
           timeout,
@@ -106,10 +106,10 @@ export async function git(directory: string, args: string[], options: GitOptions
   if (error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') {
     throw new Error(`git ${args[0]} printed more than the ${MAX_OUTPUT_MB} MB that Ivra can read`)
   }
-  // git could not be started. The system blames git for a missing folder, too.
-  if (typeof error?.code === 'string') {
-    const message = existsSync(directory) ? error.message : `There is no folder ${directory}`
-    throw Object.assign(new Error(message), { code: error.code })
+  // git could not be started.
+  if (typeof error?.code === 'string') throw Object.assign(new Error(error.message), { code: error.code })
+  if (output.stderr.startsWith(`fatal: cannot change to '${directory}': No such file`)) {
+    throw Object.assign(new Error(`There is no folder ${directory}`), { code: 'ENOENT' })
   }
   const stderr = answerWithin ? output.stderr.replace(PROGRESS, '') : output.stderr
   if (error?.killed) {

@@ -47,8 +47,8 @@ export async function guardingHooks<T>(
 }
 
 async function listHooks(directory: string, env: NodeJS.ProcessEnv): Promise<string[]> {
-  const options = { cwd: directory, env, windowsHide: true }
-  const { stdout } = await runProgram({ program: 'git', args: ['rev-parse', '--git-path', 'hooks'], options })
+  const args = ['-C', directory, 'rev-parse', '--git-path', 'hooks']
+  const { stdout } = await runProgram({ program: 'git', args, options: { env, windowsHide: true } })
   const found = stdout ? await readdir(resolve(directory, stdout.trim())).catch(() => []) : []
   return found.filter((name) => /^[a-z-]+$/.test(name))
 }

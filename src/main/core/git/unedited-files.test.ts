@@ -37,7 +37,7 @@ it('refuses to merge over a file that is edited while the files are compared', a
   const { merge, textOf, path } = await setUp(['a.bin', 'b.bin'])
   const programs = temporaryFolder()
   const program = execFileSync('which', ['git'], { encoding: 'utf8' }).trim()
-  const edit = `if [ "$1" = hash-object ]; then echo edited > '${join(path, 'a.bin')}'; fi`
+  const edit = `if [ "$3" = hash-object ]; then echo edited > '${join(path, 'a.bin')}'; fi`
   writeFileSync(join(programs, 'git'), `#!/bin/sh\n'${program}' "$@" || exit\n${edit}\n`, { mode: 0o755 })
   vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
   onTestFinished(() => void vi.unstubAllEnvs())

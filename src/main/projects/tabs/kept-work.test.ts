@@ -135,7 +135,7 @@ it('does not try again to remove a worktree that git has forgotten, although som
   const { id, worktreePath } = await addTab('worker')(project)
   // Only another user's files cannot be deleted, and nothing is safe from root.
   const [folder, programs] = [temporaryFolder(), process.env.PATH]
-  const remove = `[ "$1 $2" = 'worktree remove' ] && { git "$@"; mkdir '${worktreePath}'; exit 255; }`
+  const remove = `[ "$3 $4" = 'worktree remove' ] && { git "$@"; mkdir '${worktreePath}'; exit 255; }`
   writeFileSync(join(folder, 'git'), `#!/bin/sh\nPATH='${programs}'\n${remove}\nexec git "$@"`, { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${programs}`)
   onTestFinished(() => void vi.unstubAllEnvs())

@@ -212,7 +212,7 @@ it('resets a worktree with files that cannot be deleted, and keeps them out of t
   writeFiles(path, { 'data/table': 'written by a container', 'notes.txt': '', 'new/node_modules/a.js': '' })
   // Only another user's folder cannot be deleted, and nothing is safe from root, so `git clean` fails by itself here.
   const [folder, programs] = [temporaryFolder(), process.env.PATH]
-  const clean = `[ "$1" = clean ] && [ -e data ] && { git "$@" --exclude=/data; exit 1; }`
+  const clean = `[ "$3" = clean ] && [ -e "$2/data" ] && { git "$@" --exclude=/data; exit 1; }`
   writeFileSync(join(folder, 'git'), `#!/bin/sh\nPATH='${programs}'\n${clean}\nexec git "$@"`, { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${programs}`)
   onTestFinished(() => void vi.unstubAllEnvs())

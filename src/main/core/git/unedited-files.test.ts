@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -7,7 +7,7 @@ import { writeFiles } from '../../../../test/builders/files'
 import { createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { git } from './git'
-import { overUneditedFiles } from './unedited-files'
+import { findUneditedFiles, overUneditedFiles } from './unedited-files'
 
 /** A repository whose files are listed as modified, because Git LFS was to hold them only later. `next` changes them all. */
 async function setUp(names: string[]) {
@@ -25,6 +25,18 @@ async function setUp(names: string[]) {
     path: repository.path,
   }
 }
+
+it.each([
+  { names: ['a.bin', ':!a.bin', '*.bin', '-a.bin', ' a .bin', 'a\nb.bin', 'c.bin', 'd.bin'] },
+  // More than a command line can name.
+  { names: Array.from({ length: 250 }, (_, index) => `${index}.bin`) },
+])('finds the unedited among $names.length modified files', async ({ names }) => {
+  const { path } = await setUp(names)
+  const [edited = '', deleted = '', ...unedited] = names.toReversed()
+  writeFiles(path, { [edited]: 'edited' })
+  rmSync(join(path, deleted))
+  expect(await findUneditedFiles(path, names)).toEqual(new Set(unedited))
+})
 
 it('merges over more files than git names in its refusal', async () => {
   const names = Array.from({ length: 50 }, (_, index) => `${'long-'.repeat(40)}${index}.bin`)

@@ -17,6 +17,11 @@ const CONVERSIONS = ['text', 'crlf', 'eol', 'ident', 'working-tree-encoding', 'f
 
 const EXAMINED_AT_ONCE = 200
 
+/** git compares each file of the index with each path that it is given. */
+const MOST_PATHS = 200
+/** Windows allows 32,767 characters on a command line. */
+const MOST_CHARS = 20_000
+
 interface ModifiedFile {
   path: string
   /** The id of its content in the index. */
@@ -40,8 +45,11 @@ export async function findUneditedFiles(
 ): Promise<Set<string>> {
   const unedited = new Set<string>()
   if (modified.length === 0) return unedited
-  const diff = ['diff-files', '--raw', '-z', '--no-renames', `--ignore-submodules=${ignored}`]
-  const entries = (await git(worktree, diff)).stdout.matchAll(/:(\d+) (\d+) (\w+) \w+ \w\0([^\0]+)\0/g)
+  const diff = ['diff-files', '--raw', '-z', '--no-renames', `--ignore-submodules=${ignored}`, '--']
+  // Without paths, git would examine every file of the worktree, as it has just done for the status.
+  const areFew = modified.length <= MOST_PATHS && modified.join('').length <= MOST_CHARS
+  const command = ['--literal-pathspecs', ...diff, ...(areFew ? modified : [])]
+  const entries = (await git(worktree, command)).stdout.matchAll(/:(\d+) (\d+) (\w+) \w+ \w\0([^\0]+)\0/g)
   const changes = new Map(Array.from(entries, ([, from, to, blob = '', path = '']) => [path, { from, to, blob }]))
 
   const files: ModifiedFile[] = []

@@ -56,8 +56,15 @@ export async function startGitHubWithPulls(options?: Parameters<typeof startGitH
 
   github.addRoutes({
     [`GET ${REPO}/pulls`]({ query }) {
-      const [state, base] = [query.get('state') ?? 'open', query.get('base')]
-      const found = hosted.pulls.filter((pr) => ['all', stateOf(pr)].includes(state) && (!base || pr.base === base))
+      const [state, base, head] = [query.get('state') ?? 'open', query.get('base'), query.get('head')]
+      const ownerOf = ({ fork = 'acme/shop' }: HostedPullRequest) => fork.split('/')[0]
+      const found = hosted.pulls.filter(
+        (pr) =>
+          ['all', stateOf(pr)].includes(state) &&
+          (!base || pr.base === base) &&
+          // Without an owner, GitHub ignores it.
+          (!head?.includes(':') || head === `${ownerOf(pr)}:${pr.head}`),
+      )
       return restPage(found.reverse(), query).map(listJson)
     },
     [`POST ${REPO}/pulls`]({ json: { title, head, base, body, draft } }) {

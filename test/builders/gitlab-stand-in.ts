@@ -69,7 +69,10 @@ export async function startGitLab() {
     [`GET ${PROJECT}/pipelines`]: () => [],
     [`GET ${PROJECT}/merge_requests`]({ query }) {
       const [state, base] = [query.get('state') ?? 'all', query.get('target_branch')]
-      const found = hosted.pulls.filter((mr) => ['all', stateOf(mr)].includes(state) && (!base || mr.base === base))
+      const head = query.get('source_branch')
+      const found = hosted.pulls.filter(
+        (mr) => ['all', stateOf(mr)].includes(state) && (!base || mr.base === base) && (!head || mr.head === head),
+      )
       return restPage(found.reverse(), query).map(listJson)
     },
     [`POST ${PROJECT}/merge_requests`]({ json: { title, description, source_branch: head, target_branch: base } }) {

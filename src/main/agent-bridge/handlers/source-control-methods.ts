@@ -43,7 +43,8 @@ export const sourceControlMethods: Record<string, SourceControlMethod> = {
   findPrForIssue: (_, { issue_number }: { issue_number: number }, pullRequests) => pullRequests.find(issue_number),
   getPrDetails: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDetails(pr_number),
   getPrDiff: (sourceControl, { pr_number }: OnePr) => sourceControl.getPrDiff(pr_number),
-  listPrs: (sourceControl, { state = 'open', base, head }: PrFilter) => sourceControl.listPrs({ state, base, head }),
+  listPrs: (sourceControl, { state = 'open', base, head }: PrFilter) =>
+    sourceControl.listPrs({ state, base, head, marksOutsiders: true }),
   listPrComments: (sourceControl, { pr_number }: OnePr) => sourceControl.listPrComments(pr_number),
   listAvailablePrReviewers: (sourceControl) => sourceControl.listReviewers(),
 

@@ -60,7 +60,10 @@ describe.each(['github', 'gitlab'] as const)('pull requests of %s', (kind) => {
     const { scm } = await startWithTexts()
     expect(authorsOf((await scm.listPrComments(1)).reviewComments)).toEqual(['ada', 'grace', 'mallory!'])
     expect(authorsOf([await scm.getPrDetails(1), await scm.getPrDetails(2)])).toEqual(['grace', 'mallory!'])
-    expect((await scm.listPrs()).map(({ isFromOutsider }) => isFromOutsider)).toEqual([true, undefined])
+    expect((await scm.listPrs({ marksOutsiders: true })).map(({ isFromOutsider }) => isFromOutsider)).toEqual([
+      true,
+      undefined,
+    ])
   })
 
   it('mark nobody when the project is private, or when the host does not say who is a member', async () => {

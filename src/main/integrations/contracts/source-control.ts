@@ -30,6 +30,8 @@ export interface PrFilter {
   base?: string
   /** A branch, or a pattern in which "*" stands for any text. */
   head?: string
+  /** For texts that agents read. The host is asked about the authors, who can be hundreds. */
+  marksOutsiders?: boolean
 }
 
 export interface FileToCommit {

@@ -28,6 +28,26 @@ it.each([
   expect([hosted.headOf('feature'), next.state]).toEqual([expect.any(String), 'open'])
 })
 
+it("finds a branch's open pull request behind 100 newer ones, also after the repository has moved", async () => {
+  const { hosted, open, intercept, requests } = await remoteHosts.github()
+  const head = 'fix/issue#1+2'
+  addPullRequest(hosted, { head })
+  hosted.open({ head, fork: 'acme/shop-trial' })
+  for (let count = 0; count < 250; count++) hosted.open({ head: `other-${count}`, author: `visitor-${count}` })
+  hosted.open({ head, fork: 'mallory/shop' })
+  intercept(({ path, url }) => {
+    const isFormer = path.startsWith('/repos/former/')
+    return isFormer && new Reply(301, {}, { Location: url.replace('/former/', '/acme/') })
+  })
+  const found = await open({ project_owner: 'former' }).listPrs({ state: 'open', head })
+  expect(found.map(({ number, isFork }) => [number, isFork])).toEqual([
+    [2, true],
+    [1, undefined],
+    [253, true],
+  ])
+  expect(requests.filter(({ path }) => !path.startsWith('/repos/former/'))).toHaveLength(2)
+})
+
 it('merges by a method that the repository allows', async () => {
   const { hosted, open, intercept } = await remoteHosts.github()
   addPullRequest(hosted, { head: 'feature' })

@@ -54,15 +54,12 @@ export class GitHubSCM implements SourceControlProvider {
     return this.#login
   }
 
-  /** Considers the 100 newest pull requests only, except for the open ones of a branch. */
-  async listPrs({ state = 'open', base, head }: PrFilter = {}) {
-    const query = { state, base: base || undefined }
-    const prs =
-      head && state === 'open'
-        ? await this.#api.restList<PullRequest>(this.#pulls, query)
-        : await this.#api.restPage<PullRequest>(this.#pulls, query)
+  /** Considers the 100 newest pull requests only, except for the open ones of a branch that is no fork's. */
+  async listPrs({ marksOutsiders, ...filter }: PrFilter = {}) {
+    const { head } = filter
+    const prs = await this.#list(filter)
     const found = head ? prs.filter((pr) => matchesBranchPattern(pr.head.ref, head)) : prs
-    const markOf = await findOutsiders(this.#api, found)
+    const markOf = marksOutsiders ? await findOutsiders(this.#api, found) : () => ({})
     return found.map((pr) => ({ ...toListItem(pr), ...markOf(pr) }))
   }
 
@@ -215,6 +212,20 @@ export class GitHubSCM implements SourceControlProvider {
 
   deleteBranch(branch: string) {
     return deleteBranch(this.#api, branch)
+  }
+
+  /** May hold those of other branches than `head`. */
+  async #list({ state = 'open', base, head }: PrFilter): Promise<PullRequest[]> {
+    const query = { state, base: base || undefined }
+    const isForBranch = head && state === 'open'
+    if (isForBranch && head.includes('*')) return this.#api.restList(this.#pulls, query)
+
+    const newest = await this.#api.restPage<PullRequest>(this.#pulls, query)
+    if (!isForBranch || newest.length < PAGE_SIZE) return newest
+    // The remote may still name a former owner, under whom GitHub finds no branch.
+    const owner = newest[0]?.base.repo?.full_name.split('/')[0]
+    const own = await this.#api.restPage<PullRequest>(this.#pulls, { ...query, head: `${owner}:${head}` })
+    return [...own, ...newest.filter((pr) => own.every(({ number }) => number !== pr.number))]
   }
 
   #read(prNumber: number) {

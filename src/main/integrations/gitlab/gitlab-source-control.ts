@@ -49,13 +49,18 @@ export class GitLabSCM implements SourceControlProvider {
   }
 
   /** Considers the 100 newest merge requests only, except for the open ones of a branch. */
-  async listPrs({ state, base, head }: PrFilter = {}) {
-    const query = { per_page: PAGE_SIZE, state: state === 'open' ? 'opened' : state, target_branch: base || undefined }
+  async listPrs({ state, base, head, marksOutsiders }: PrFilter = {}) {
+    const query = {
+      per_page: PAGE_SIZE,
+      state: state === 'open' ? 'opened' : state,
+      source_branch: head?.includes('*') ? undefined : head || undefined,
+      target_branch: base || undefined,
+    }
     const readPage = (page: number) =>
       this.#api.restRequest<MergeRequest[]>(this.#mergeRequests, { query: { ...query, page } })
     const mrs = head && state === 'open' ? await readAll(entriesOfPages(readPage)) : await readPage(1)
     const found = head ? mrs.filter((mr) => matchesBranchPattern(mr.source_branch, head)) : mrs
-    const markOf = await findOutsiders(this.#api, found.flatMap(authorOfFork))
+    const markOf = await findOutsiders(this.#api, marksOutsiders ? found.flatMap(authorOfFork) : [])
     return found.map((mr) => ({ ...toListItem(mr), ...markOf(mr.author) }))
   }
 

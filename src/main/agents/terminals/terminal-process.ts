@@ -7,6 +7,7 @@ import { OutputCoalescer } from './output-coalescer'
 import { parseOscSequences, type ShellInfo } from './prompt-markers'
 import { readOutput } from './read-output'
 import type { TerminalCommand } from './terminal-command'
+import { TerminalInput } from './terminal-input'
 
 export interface TerminalSize {
   cols: number
@@ -30,6 +31,7 @@ export class TerminalProcess {
   /** Gives the exit code, after the last output. */
   readonly exited: Promise<number>
   readonly #pty: IPty
+  readonly #input: TerminalInput
   readonly #mark: AgentMark | undefined
   readonly #history = new CappedChunkBuffer(TERMINAL_BUFFER_MAX_CHARS)
   readonly #coalescer: OutputCoalescer
@@ -60,6 +62,7 @@ export class TerminalProcess {
     cleanUp: () => Promise<unknown>,
   ) {
     this.#pty = pty
+    this.#input = new TerminalInput(pty)
     this.#mark = mark
     this.#coalescer = new OutputCoalescer((text) => {
       this.#history.push(text)
@@ -96,7 +99,7 @@ export class TerminalProcess {
   write(data: string): void {
     if (this.#state !== 'running') return
     this.#expectsEcho = true
-    this.#pty.write(data)
+    this.#input.write(data)
   }
 
   /** Types a line when the shell shows its prompt, and after 300 ms at the latest. */

@@ -1,18 +1,20 @@
+import { rm } from 'node:fs/promises'
 import { type GitResult, GitStoppedError, git } from '@main/core/git/git'
+import { gitPathOf } from '@main/core/git/git-path'
 
 /** A hook may run all tests of the repository, or wait for somebody to type. */
 const COMMIT_LIMIT_MS = 5 * 60_000
 
 /** With core.safecrlf git would refuse files whose line endings it converts. */
-const run = (directory: string, args: string[], options?: { allow?: number[]; input?: string }): Promise<GitResult> =>
+const run = (directory: string, args: string[], options?: Parameters<typeof git>[2]): Promise<GitResult> =>
   git(directory, ['-c', 'core.safecrlf=false', ...args], { ...options, timeout: COMMIT_LIMIT_MS })
 
 export const stage = (directory: string, paths: string[]) => run(directory, ['add', '--', ...paths])
 
 /** Left staged, they would go into the user's next commit. */
-export function unstage(directory: string, paths: string[]) {
+export function unstage(directory: string, paths: string[], { commit = [] as string[], env = process.env } = {}) {
   const options = ['--quiet', '--pathspec-from-file=-', '--pathspec-file-nul']
-  return run(directory, ['--literal-pathspecs', 'reset', ...options], { input: paths.join('\0') })
+  return run(directory, ['--literal-pathspecs', 'reset', ...options, ...commit], { input: paths.join('\0'), env })
 }
 
 /**
@@ -31,15 +33,19 @@ export async function commitStaged(
 
   async function commit(files: string[], ...options: string[]): Promise<void> {
     await run(directory, ['commit', '--allow-empty', ...options, '-m', message, '--', ...files])
-    // Hooks add files that they generate, such as documentation, but "git add ." also adds the user's unfinished work.
     const { stdout } = await run(directory, ['diff-tree', '-r', '--name-only', '-z', before, 'HEAD'])
-    const committed = stdout.split('\0').filter(Boolean)
+    const changed = stdout.split('\0').filter(Boolean)
+    // Hooks add files that they generate, such as documentation, but "git add ." also adds the user's unfinished work.
+    const others = changed.filter((path) => unfinished.has(path))
+    const committed = changed.filter((path) => !unfinished.has(path))
+    const undo = () => run(directory, ['reset', '--quiet', '--soft', before])
     // A formatting hook can turn the files back into what was committed before.
-    if (committed.length === 0) await run(directory, ['reset', '--quiet', '--soft', before])
-    const other = committed.find((path) => unfinished.has(path))
-    if (other) {
-      await run(directory, ['reset', '--quiet', '--soft', before])
-      throw new Error(`A git hook of the repository added ${other} to the commit, so it was undone.`)
+    if (committed.length === 0) await undo()
+    else if (others.length > 0) {
+      await leaveOut(directory, others, before).catch(async (error) => {
+        await undo()
+        throw error
+      })
     }
     // git has staged them as they were before the hooks.
     await unstage(directory, [...paths, ...committed])
@@ -59,6 +65,20 @@ export async function commitStaged(
   await unstage(directory, paths)
   await stage(directory, formatted)
   await commit(formatted)
+}
+
+/** Takes files out of the latest commit, past the hooks, which would add them again. */
+async function leaveOut(directory: string, files: string[], before: string): Promise<void> {
+  // The user's own index holds what they have staged of these files.
+  const index = await gitPathOf(directory, 'ivra-commit-index')
+  const env = { ...process.env, GIT_INDEX_FILE: index }
+  try {
+    await run(directory, ['read-tree', 'HEAD'], { env })
+    await unstage(directory, files, { commit: [before], env })
+    await run(directory, ['commit', '--amend', '--no-verify', '--no-edit'], { env })
+  } finally {
+    await rm(index, { force: true })
+  }
 }
 
 async function listOtherChanges(directory: string, paths: string[]): Promise<Set<string>> {

@@ -211,20 +211,6 @@ it.each([
     message: 'No',
   },
   {
-    obstacle: 'a hook that adds all files',
-    prepare: ({ path }: TestRepository) =>
-      writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\ngit add .\n', { mode: 0o755 }),
-    message: 'settings.local.json to the commit, so it was undone',
-  },
-  {
-    obstacle: 'a hook that adds a worktree',
-    prepare: ({ path, git }: TestRepository) => {
-      git('worktree', 'add', '--quiet', 'trees/fix')
-      writeFileSync(join(path, '.git', 'hooks', 'pre-commit'), '#!/bin/sh\ngit add trees\n', { mode: 0o755 })
-    },
-    message: 'added trees/fix to the commit',
-  },
-  {
     obstacle: 'a sparse checkout',
     prepare: ({ git }: TestRepository) => git('sparse-checkout', 'set', '--cone', 'src'),
     message: 'This sparse checkout leaves out',
@@ -290,6 +276,33 @@ it.each([
   expect(git('show', 'HEAD:.mcp.json')).toBe('[]')
   expect(git('log', '--format=%s').split('\n')).toHaveLength(2)
   expect(git('status', '--short')).toBe('A  half-done.ts\n?? .claude/settings.local.json')
+})
+
+it.each([
+  { added: 'all tracked files', hook: 'git add --update' },
+  { added: 'all files with one that it has generated', hook: 'date > docs.md; git add .', generated: ['docs.md'] },
+  { added: 'a worktree', hook: 'git add trees' },
+])("leaves the user's work out of its commit when a hook adds $added", async ({ hook, generated = [] }) => {
+  const { path, git } = await createRepository({ 'cart.ts': '1', 'price.ts': '1' })
+  git('worktree', 'add', '--quiet', 'trees/fix')
+  writeFiles(path, { 'cart.ts': '2', 'new.ts': 'const' })
+  git('add', 'cart.ts', 'new.ts')
+  writeFiles(path, { 'cart.ts': '3', 'price.ts': '2', 'notes.txt': 'mine', '.claude/settings.local.json': 'secret' })
+  const readWork = () => [git('status', '--short', '--untracked-files=all'), git('diff', '--cached'), git('diff')]
+  const before = readWork()
+  writeFiles(path, SETUP)
+  for (const [name, script] of [
+    ['pre-commit', hook],
+    ['commit-msg', 'echo "Signed: $(git hash-object "$1")" >> "$1"'],
+  ] as const) {
+    writeFileSync(join(path, '.git', 'hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  }
+
+  await commitSetupChanges(path, noLogin)
+  const committed = ['.claude/settings.json', '.ivra/workflows.json', '.mcp.json', ...generated]
+  expect(git('show', '--name-only', '--format=').split('\n')).toEqual(committed)
+  expect(git('log', '--format=%B').match(/^Signed: /gm)).toHaveLength(1)
+  expect(readWork()).toEqual(before)
 })
 
 it('publishes no file that is edited while a hook runs that adds all changes', async () => {

@@ -22,7 +22,7 @@ export interface SdkSessionState {
   canRetry?: boolean
   /** The agent's sandbox has ended during a turn. */
   awaitsSandbox?: boolean
-  /** The agent's latest question has expired, and the user has written nothing since. */
+  /** The agent's latest question has expired, and the user has neither seen the chat nor written anything since. */
   hasMissedQuestion?: boolean
   planMode?: boolean
   compacting?: boolean

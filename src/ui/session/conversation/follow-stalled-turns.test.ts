@@ -4,7 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { createAgentTab } from '../../../../test/builders/board'
 import { followTabs } from '../../../../test/builders/conversation'
 import { mainProcess } from '../../../../test/builders/page-main-process'
-import { findTab, patchTab } from '../tabs'
+import { findTab, patchTab, useTabs } from '../tabs'
 import { adoptConversations } from './adopt-conversations'
 import { approveSdkTool, sendSdkMessage } from './chat-actions'
 import type { SdkMessage } from './claude/sdk-message'
@@ -13,6 +13,8 @@ import { followStalledTurns } from './follow-stalled-turns'
 const tabId = 'Ada'
 const push = (...messages: SdkMessage[]) =>
   mainProcess.push('sdk.onMessage', { tabId, messages: messages.map((message) => ({ tabId, message })) })
+
+const dispatch = (event: string) => void window.dispatchEvent(new Event(event))
 
 it.each<{ state: string; role?: string; tab?: Partial<AgentTab>; tasks?: object[]; mark?: string }>([
   { state: 'a worker with an issue', mark: 'turn_ended' },
@@ -75,6 +77,26 @@ it('marks an agent that the user talks with when it has ended its turn without t
   expect(markAfterTurn()).toBeUndefined()
   sendSdkMessage(tabId, 'Merge it now')
   expect([findTab(tabId)?.notificationState, markAfterTurn()]).toEqual([undefined, undefined])
+})
+
+it.each([
+  { seen: 'is opened', see: () => useTabs.setState({ activeTabId: tabId }) },
+  { seen: 'is in front when the window gets the focus', inFront: tabId, see: () => dispatch('focus') },
+  { seen: 'is in front when the user comes back to the window', inFront: tabId, see: () => dispatch('keydown') },
+])('no longer marks a chat whose question has expired once it $seen', ({ inFront = '', see }) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  followTabs(createAgentTab(tabId, 'admin', { session: { sdk: true } }))
+  useTabs.setState({ activeTabId: inFront })
+  onTestFinished(followStalledTurns())
+  sendSdkMessage(tabId, 'Merge it')
+  mainProcess.push('sdk.onQuestionClear', { tabId, isExpired: true })
+  push({ type: 'result', subtype: 'success' })
+  vi.advanceTimersByTime(10_000)
+  const mark = findTab(tabId)?.notificationState
+  see()
+  vi.advanceTimersByTime(10_000)
+  expect([mark, findTab(tabId)]).toMatchObject(['turn_ended', { notificationState: undefined, lastStatusUpdate: '' }])
 })
 
 it('marks a worker whose server runs in the background once nothing has come from it for two minutes', () => {

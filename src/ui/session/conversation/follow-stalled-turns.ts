@@ -9,6 +9,7 @@ import { useWarmingUpStore } from './stores/warming-up-store'
 const QUIET_MS = 3000
 /** A command in the background may be a server, which never ends, or a long test run, whose end the agent waits for. */
 const QUIET_WITH_COMMANDS_MS = 120_000
+const SIGNS_OF_USER = ['focus', 'pointerdown', 'keydown']
 /**
  * Begins the status of an agent that was started only to explain why its preparation has failed. Stored status lines are
  * recognised by it.
@@ -18,7 +19,7 @@ export const START_FAILURE = 'Could not start:'
 /**
  * Marks a worker or reviewer that has ended its turn but still holds its issue, for example because its last message
  * asks something. It does nothing until the user writes, and would look as if it were working. So would any other agent
- * whose question has expired.
+ * whose question has expired, until the user has seen its chat.
  */
 export function followStalledTurns(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -70,10 +71,24 @@ export function followStalledTurns(): () => void {
   }
 
   const stops = [useConversations, useTabs, useWarmingUpStore].map((store) => store.subscribe(update))
+  stops.push(
+    useTabs.subscribe(({ activeTabId, activeSubtabId }, before) => {
+      if (activeTabId !== before.activeTabId || activeSubtabId !== before.activeSubtabId) forgetSeenQuestion()
+    }),
+  )
+  // The chat may have been in front all the time that the user was away.
+  for (const sign of SIGNS_OF_USER) window.addEventListener(sign, forgetSeenQuestion)
   return () => {
     for (const stop of stops) stop()
+    for (const sign of SIGNS_OF_USER) window.removeEventListener(sign, forgetSeenQuestion)
     clearTimeout(timer)
   }
+}
+
+function forgetSeenQuestion(): void {
+  const { activeTabId, activeSubtabId } = useTabs.getState()
+  if (activeSubtabId || !getConversation(activeTabId).sessionState.hasMissedQuestion) return
+  patchSessionState(activeTabId, { hasMissedQuestion: undefined })
 }
 
 /** An agent that has handed its issue on also ends its session. */

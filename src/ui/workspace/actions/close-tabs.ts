@@ -35,8 +35,10 @@ export async function closeFinishedTab(finished: AgentTab): Promise<void> {
   ])
   const tab = findTab(id)
   if (!tab) return
+  // The tab that a question is about may have closed by itself.
+  const isAsking = findTab(useCloseQuestions.getState().closingTabId ?? '') !== undefined
   if (!isDirty && !hasOwnOpenPr(tab)) removeTab(tab)
-  else if (!useCloseQuestions.getState().closingTabId) useCloseQuestions.setState({ closingTabId: id })
+  else if (!isAsking) useCloseQuestions.setState({ closingTabId: id })
 }
 
 /** For an idle agent whose removal the user has confirmed. It may have begun its next task since. */

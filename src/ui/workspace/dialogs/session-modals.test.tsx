@@ -3,7 +3,7 @@ import type { DispatchBoardState } from '@shared/dispatch'
 import { act, fireEvent, screen } from '@testing-library/react'
 import { useBoardStore } from '@ui/project'
 import { handleResetOrphan, handleStopSession, handleStopSessionConfirm, useSessionDialogs } from '@ui/session/dialogs'
-import { launchSession } from '@ui/session/launch'
+import { dismissCompletedTab, launchSession } from '@ui/session/launch'
 import { findTab, patchTab, useTabs } from '@ui/session/tabs'
 import { warnBeforeClosing } from '@ui/shell'
 import { expect, it, onTestFinished } from 'vitest'
@@ -112,6 +112,21 @@ it('asks before a finished tab closes whose pull request is open', async () => {
   expect(dialog.textContent).toContain('Pull request #4 is still open in Raise prices.')
   await click('Close Tab')
   expect(findTab('pair')).toBeUndefined()
+})
+
+it('asks before a finished tab closes after the tab of another question has closed by itself', async () => {
+  const tabs = ['chat', 'pair'].map((id) => ({ id, role: 'admin' }))
+  await openSession(tabs, { running: { sessions: [liveSession('chat')] } })
+  mainProcess.answer('git.checkWorktree', () => ({ isDirty: true }))
+  renderPage(<SessionModals />)
+  const [chat, pair] = useTabs.getState().tabs
+  if (!chat || !pair) throw new Error('The tabs are missing')
+  closeTab(chat)
+  await screen.findByRole('dialog', { name: 'End session?' })
+  act(() => dismissCompletedTab('chat'))
+  closeTab(pair)
+  await screen.findByRole('dialog', { name: 'Close tab?' })
+  await click('Close Tab')
 })
 
 it('closes a finished tab without a question when its pull request was merged elsewhere', async () => {

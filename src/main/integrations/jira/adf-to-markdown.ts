@@ -104,9 +104,9 @@ function inlineToMarkdown(nodes: AdfNode[], [outer, ...inner] = MARKERS): string
     .map(({ target, nodes }) => {
       const text = inlineToMarkdown(nodes, inner)
       // Beside a space a marker would stand as text.
-      const [, before, marked, after] = /^(\s*)(.*?)(\s*)$/s.exec(text) ?? []
+      const marked = text.trim()
       if (target === undefined || !marked || marked === target) return text
-      return `${before}${target ? `[${marked}](${target})` : `${marker}${marked}${marker}`}${after}`
+      return text.replace(marked, () => (target ? `[${marked}](${target})` : `${marker}${marked}${marker}`))
     })
     .join('')
 }
@@ -124,8 +124,19 @@ function escapeText(text: string): string {
     .replace(/\\(?=[!-/:-@[-`{-~])/g, '\\\\')
     .replace(/`|<(?=[a-z/!]|$)|(?<=\S)\*|\*(?=\S)/gi, '\\$&')
     .replace(/(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu, '\\_')
-    .replace(/~(?=\S.*\S~)|(?<=~.*\S)~/g, '\\~')
-    .replace(/\[(?=[^\]]*\][(:])|^\[(?=[ x]\]\s)/gi, '\\[')
+    .replace(/.+/g, escapeTildes)
+    .replace(/[^\]]+(\][(:])?/g, (part, isLink) => (isLink ? part.replaceAll('[', '\\[') : part))
+    .replace(/^\[(?=[ x]\]\s)/i, '\\[')
+}
+
+/** Escapes those that could begin or end struck-out text. */
+function escapeTildes(line: string): string {
+  const first = line.indexOf('~')
+  if (first < 0) return line
+  const last = Array.from(line.matchAll(/(?<=\S)~/g)).at(-1)?.index ?? 0
+  return line.replace(/(?<=(\S?))~(?=(\S?))/g, (tilde, before, after, index) =>
+    (after && index + 2 < last) || (before && first < index - 1) ? `\\${tilde}` : tilde,
+  )
 }
 
 /** A paragraph may begin like a heading, list, quote or rule. */

@@ -116,6 +116,14 @@ it.each([
   expect(nodes.flatMap(({ marks = [] }) => marks)).toEqual([])
 })
 
+it("reads Jira's longest paragraphs at once", () => {
+  const texts = ['a word ', '~a ', '[', '[a]', ' '].map((part) => `a${part.repeat(32_000 / part.length)}b`)
+  const content = texts.map((text) => ({ type: 'text', text, marks: [{ type: 'strong' }] }))
+  const start = performance.now()
+  for (const node of content) adfToMarkdown({ type: 'doc', content: [{ type: 'paragraph', content: [node] }] })
+  expect(performance.now() - start).toBeLessThan(2000)
+})
+
 it('reads the title of a section that can be folded', () => {
   const content = [{ type: 'paragraph', content: [{ type: 'text', text: 'Error 5' }] }]
   const section = { type: 'expand', attrs: { title: 'Log' }, content }

@@ -1,3 +1,4 @@
+import { keepPrintingFromBlocking } from '@main/core/logging/standard-streams'
 import { GRANTED_PERMISSIONS, resolveCspPolicy } from '@main/core/windows/page-policy'
 import { createDesktopShell, hasNoDisplay, runningSince } from '@main/desktop'
 import { APP_NAME, builtAt, isPackaged, pagesDir } from './build-values'
@@ -6,6 +7,7 @@ import { loadApplication } from './load-application'
 
 // The browser starts with the first lines; everything else is loaded meanwhile.
 const argv = process.argv.slice(2)
+keepPrintingFromBlocking()
 try {
   const namedDataDir = parseDataDirFlag(argv)
   const dataDir = resolveDataDir(namedDataDir)

@@ -1,11 +1,11 @@
-import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs'
+import { closeSync, constants, openSync, readSync } from 'node:fs'
 import type { ReadStream } from 'node:tty'
 import type { IPty } from '@lydell/node-pty'
 import { runProgram } from '@main/core/environment/run-program'
+import { writeAvailable } from '@main/core/files/write-available'
 import { logger } from '@main/core/logging/logger'
 
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
-const MAX_BYTES_PER_TURN = 64 * 1024
 const MAX_RETRY_DELAY_MS = 100
 /** Linux processes 4 KB for a program that does not read, and holds 11 KB more. macOS holds 1 KB. */
 const MAX_UNREAD_BYTES = 16 * 1024
@@ -56,18 +56,7 @@ export class TerminalInput {
     if (this.#isHeld) return
     // The descriptor's number may belong to another file by now.
     if (this.#pty._socket.destroyed) this.#waiting = []
-    let written = 0
-    try {
-      for (let next = this.#waiting[0]; next && written < MAX_BYTES_PER_TURN; next = this.#waiting[0]) {
-        const length = writeSync(this.#pty.fd, next)
-        written += length
-        if (length < next.length) this.#waiting[0] = next.subarray(length)
-        else this.#waiting.shift()
-      }
-    } catch (error) {
-      // Any other error means that the program has closed its terminal.
-      if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') this.#waiting = []
-    }
+    const written = writeAvailable(this.#pty.fd, this.#waiting)
     this.#retryDelay = written > 0 ? 1 : Math.min(this.#retryDelay * 2, MAX_RETRY_DELAY_MS)
     if (this.#waiting.length > 0) this.#retry = setTimeout(() => this.#flush(), this.#retryDelay)
   }

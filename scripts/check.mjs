@@ -13,6 +13,7 @@ const passed = await Promise.all([
   check('lint and format', 'node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
   check('direction of imports', 'scripts/check-floors.mjs'),
   check('colours from the theme', 'scripts/check-colors.mjs'),
+  check('names in the benchmarks', 'scripts/check-bench.mjs'),
 ])
 process.exitCode = passed.every(Boolean) ? 0 : 1
 

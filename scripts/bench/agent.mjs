@@ -1,8 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { at } from '../setup.mjs'
-import { end, methodsOf } from './program.mjs'
+import { end } from './program.mjs'
 
 /** Adds a small project, and does something with an agent of it that calls Ivra's tools through its MCP server. */
 export async function withAgent({ start, call }, folder, use) {
@@ -11,8 +13,8 @@ export async function withAgent({ start, call }, folder, use) {
   execFileSync('git', ['init', '--quiet', '--initial-branch=main', directoryPath])
   git('-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--allow-empty', '-m', 'Begin')
 
-  const { createRepository, createTab } = await methodsOf('v1/repository_window', 'RepositoryWindowService')
-  const { syncIvraDirectory } = await methodsOf('v2/ivra_directory', 'IvraDirectoryService')
+  const { createRepository, createTab } = RepositoryWindowService.method
+  const { syncIvraDirectory } = IvraDirectoryService.method
   const { repository } = await call(createRepository, { directoryPath, vcsUsername: 'Test' })
   await call(syncIvraDirectory, { directoryPath })
   const { tab } = await call(createTab, { repositoryWindowId: repository.id, name: 'Agent', role: 'worker' })

@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { withAgent } from './agent.mjs'
 import { median } from './median.mjs'
-import { methodsOf, withProgram } from './program.mjs'
+import { withProgram } from './program.mjs'
 
 const ROUNDS = 5
 const LINES = 5000
@@ -27,7 +28,7 @@ export function measure(folder) {
       await callTool('create_pr', { title: 'Prices', head: 'prices', base: 'main', body: '' })
 
       // An agent without a session cannot be opened, but its terminal can, and the preview panel comes with it.
-      const { createSubtab } = await methodsOf('v1/repository_window', 'RepositoryWindowService')
+      const { createSubtab } = RepositoryWindowService.method
       const { subtab } = await program.call(createSubtab, { repositoryWindowTabId: tabId })
       const page = await program.openProject(projectId)
       await page.locator(`[data-nav-key="subtab:${subtab.id}"]`).click()

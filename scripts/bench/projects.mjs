@@ -3,8 +3,10 @@ import { linkSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { median } from './median.mjs'
-import { methodsOf, withProgram } from './program.mjs'
+import { withProgram } from './program.mjs'
 
 const FILES = 50_000
 const WORKTREES = 20
@@ -40,8 +42,8 @@ export async function measure(folder) {
 }
 
 async function measureProject({ call, longestBlock, openProject }, { repository, place, round }) {
-  const projects = await methodsOf('v1/repository_window', 'RepositoryWindowService')
-  const ivraDirectory = await methodsOf('v2/ivra_directory', 'IvraDirectoryService')
+  const projects = RepositoryWindowService.method
+  const ivraDirectory = IvraDirectoryService.method
 
   const addPlainWorktrees = () => {
     for (const n of [1, 2, 3]) addWorktree(repository, join(place, `${n}`), `plain-${round}-${n}`)

@@ -6,10 +6,15 @@ import { Readable } from 'node:stream'
 import { finished } from 'node:stream/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { query } from '@anthropic-ai/claude-agent-sdk/core'
+import { readIvraServer } from '@main/agents/claude/restricted-start'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
+import { createModel } from '../../test/builders/model-server'
+import { environmentOf, installClaudeCode } from '../../test/builders/program'
+import { at } from '../setup.mjs'
 import { withAgent } from './agent.mjs'
 import { median } from './median.mjs'
 import { measureMemory } from './page-memory.mjs'
-import { importSource, methodsOf, withProgram } from './program.mjs'
+import { withProgram } from './program.mjs'
 
 const ROUNDS = 5
 const STREAMS = 20
@@ -19,7 +24,6 @@ const SESSIONS = 100
 
 /** Real Claude Code sessions against a scripted model, in Ivra and under the SDK alone. */
 export async function measure(folder) {
-  const { environmentOf, installClaudeCode } = await importSource('test/builders/program.ts')
   const model = await startModel()
   const gitTrace = join(folder, 'git-trace')
   const place = { home: folder, env: { GIT_TRACE: gitTrace } }
@@ -42,7 +46,6 @@ export async function measure(folder) {
 
 /** A worker closes its issue at once and ends its session. "Stream" is answered with the times at which words leave. */
 async function startModel() {
-  const { createModel } = await importSource('test/builders/model-server.ts')
   const events = new EventEmitter().setMaxListeners(0)
   async function* clock() {
     const begun = once(events, 'begin')
@@ -86,10 +89,15 @@ async function startModel() {
 
 /** The options with which Ivra starts a worker through the SDK. */
 async function optionsOfWorker({ call, start }, { tabId, worktreePath }, home, environment) {
-  const { readMcpConfig } = await importSource('src/main/agents/start/agent-environment.ts')
-  const { getIvraCommandPrompt, syncIvraDirectory } = await methodsOf('v2/ivra_directory', 'IvraDirectoryService')
+  const { getIvraCommandPrompt, syncIvraDirectory } = IvraDirectoryService.method
   const socket = await start.evaluate(() => WindowBridge.getMcpSocketPath())
-  const env = { ...environment, TAB_ID: tabId, HAVRINDEL_SOCKET: socket }
+  const env = {
+    ...environment,
+    TAB_ID: tabId,
+    HAVRINDEL_SOCKET: socket,
+    HAVRINDEL_MCP_SERVER: at('resources/mcp-server.mjs'),
+    HAVRINDEL_NODE: process.execPath,
+  }
   return async () => {
     await call(syncIvraDirectory, { directoryPath: worktreePath })
     const { prompt } = await call(getIvraCommandPrompt, { directoryPath: worktreePath, commandName: 'work', tabId })
@@ -101,7 +109,7 @@ async function optionsOfWorker({ call, start }, { tabId, worktreePath }, home, e
       includePartialMessages: true,
       systemPrompt: { type: 'preset', preset: 'claude_code', append: prompt },
       settingSources: ['user', 'project', 'local'],
-      mcpServers: readMcpConfig(worktreePath, env),
+      mcpServers: readIvraServer(at('resources')),
     }
   }
 }

@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
+import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import Database from 'better-sqlite3'
-import { methodsOf, withProgram } from './program.mjs'
+import { withProgram } from './program.mjs'
 
 const ROUNDS = 3
 const TRANSCRIPT_BYTES = 50 * 2 ** 20
@@ -13,13 +16,13 @@ const DAY_MS = 86_400_000
 /** Ingesting a long transcript, and the usage view of a busy month. Other programs only add to the times. */
 export function measure(home) {
   return withProgram(home, async (program) => {
-    const projects = await methodsOf('v1/repository_window', 'RepositoryWindowService')
+    const projects = RepositoryWindowService.method
     const directoryPath = join(home, 'repository')
     execFileSync('git', ['init', '--quiet', '--initial-branch=main', directoryPath])
     const identity = ['-c', 'user.name=Bench', '-c', 'user.email=bench@example.com']
     execFileSync('git', [...identity, 'commit', '--quiet', '--allow-empty', '-m', 'Begin'], { cwd: directoryPath })
     const { repository } = await program.call(projects.createRepository, { directoryPath, vcsUsername: 'bench' })
-    const ivraDirectory = await methodsOf('v2/ivra_directory', 'IvraDirectoryService')
+    const ivraDirectory = IvraDirectoryService.method
     await program.call(ivraDirectory.syncIvraDirectory, { directoryPath })
     await program.call(ivraDirectory.commitSetupChanges, { directoryPath })
 
@@ -109,7 +112,7 @@ function timeBareIngest(database, path, sessionId) {
 
 async function measureView({ database, call, openProject, longestBlock, projectId }) {
   seedSessions(database, projectId)
-  const settings = await methodsOf('v1/settings', 'SettingsService')
+  const settings = SettingsService.method
   await call(settings.updateSettings, { usageDatePreset: '30d' })
 
   const rounds = []

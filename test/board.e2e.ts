@@ -58,7 +58,10 @@ it('moves issues by mouse and by keyboard, shows their details, and comes back a
   const [shown, beside] = await Promise.all([card('Invoice').boundingBox(), details.boundingBox()])
   expect((shown?.x ?? Infinity) + (shown?.width ?? 0)).toBeLessThan(beside?.x ?? 0)
 
-  await card('Basket').press('Enter')
+  // "Start" appears in the row when the pointer reaches it, and must not take the click.
+  const number = await page.getByRole('group', { name: 'To Do' }).getByRole('button', { name: 'Open #1' }).boundingBox()
+  if (!number) throw new Error('The issue has no number')
+  await page.mouse.click(number.x + number.width / 2, number.y + number.height / 2)
   await details.locator('strong', { hasText: 'this' }).waitFor()
   await details.getByRole('img', { name: 'Mermaid diagram' }).waitFor()
   await details.locator('em', { hasText: 'new' }).waitFor()

@@ -27,7 +27,7 @@ interface RowAction extends CardAction {
 interface Props extends Omit<ComponentProps<'div'>, 'title'> {
   mark: ReactNode
   title: string
-  /** After the title, on its line. */
+  /** At the end of the title's line. They stay in place when the actions appear. */
   badges?: ReactNode
   /** Takes the title's place. */
   editor?: ReactNode
@@ -131,7 +131,6 @@ export function Row(props: Props) {
               <span dir="auto">{title}</span>
             </button>
           )}
-          {!editor && badges}
           {!editor && actions.length > 0 && (
             <span className={styles.actions}>
               {actions.map(({ kind, label, variant, run }) => (
@@ -147,6 +146,7 @@ export function Row(props: Props) {
               ))}
             </span>
           )}
+          {!editor && badges}
         </div>
         {children}
       </div>

@@ -50,6 +50,13 @@ export function toRuleText({ toolName, ruleContent }: PermissionRuleValue): stri
 /** An absolute path in a rule; a single slash would mean the folder of the settings. */
 export const toRulePath = (path: string) => `/${toSandboxPath(path)}`
 
+/**
+ * A rule from a project's settings file, for a file in another folder. There a path with a single slash would belong to
+ * that folder, no longer to the project.
+ */
+export const toMovedRule = (rule: string) =>
+  rule.replace(/^((?:Read|Edit|Write|NotebookEdit|Glob|Grep)\()\/(?!\/)/, '$1./')
+
 function rulesOf(update: PermissionUpdate): PermissionRuleValue[] {
   if (update.type === 'addRules' && update.behavior === 'allow') return update.rules
   if (update.type !== 'addDirectories') return []

@@ -3,6 +3,7 @@ import { readProjectFile } from '@main/core/files/project-file'
 import { hasTrackedLocalSettings, LOCAL_SETTINGS, readMcpTemplate } from '@main/projects/workflow'
 import { readLocalAllowRules } from '../isolation/local-allow-rules'
 import { readProjectInstructions } from '../start/project-instructions'
+import { toMovedRule } from './allow-rules'
 
 interface RestrictedPlace {
   worktreePath: string
@@ -20,7 +21,7 @@ export async function composeRestrictedStart({ worktreePath, projectDirectory, r
   const local = readSettings(projectDirectory, LOCAL_SETTINGS)
   const files = ['.claude/settings.json', LOCAL_SETTINGS].map((file) => readSettings(worktreePath, file))
   const rulesOf = (kind: 'deny' | 'ask') => [
-    ...new Set([local, ...files].flatMap(({ permissions }) => stringsOf(permissions?.[kind]))),
+    ...new Set([local, ...files].flatMap(({ permissions }) => stringsOf(permissions?.[kind]).map(toMovedRule))),
   ]
   return {
     settingSources: ['user' as const],

@@ -69,8 +69,8 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   await session.spawn({ issueId: 7, effort: 'high' })
 
   const first = await pushOf<ToolApproval>('sdk.onToolApproval')
-  // Or "pkill -f server", which agents use on their own servers, would end them all.
-  expect(session.claudeProcesses().map(({ commandLine }) => commandLine.includes('server'))).toEqual([false])
+  // With permission rules or settings there, "pkill -f gradle" or "pkill -f server" would end all agents.
+  expect(session.claudeProcesses()).toMatchObject([{ commandLine: expect.not.stringMatching(/server|[({]/) }])
   command('sdk.approve', first.toolUseID, { behavior: 'deny', message: 'Not that', toolName: 'Bash' })
   const second = await pushOf<ToolApproval>('sdk.onToolApproval', 2)
   command('sdk.approve', second.toolUseID, { behavior: 'allow', alwaysAllow: true, toolName: 'Bash' })

@@ -93,6 +93,8 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
 
     session.command('sdk.send', 'Linger')
     await expect.poll(() => processesWith(marker), { timeout: 30_000 }).not.toEqual([])
+    // An agent on the host may look for its own build by this name.
+    expect(processesWith(session.tabId).filter(({ commandLine }) => commandLine.includes('gradle'))).toEqual([])
     await session.agents.end(session.tabId)
     await expect.poll(() => processesWith(marker)).toEqual([])
     const signInChecks = () =>

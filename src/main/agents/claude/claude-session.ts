@@ -1,6 +1,5 @@
 import { randomUUID, type UUID } from 'node:crypto'
 import type {
-  Options,
   PermissionMode,
   Query,
   query,
@@ -19,6 +18,7 @@ import type { AgentSession } from '../sessions/agent-session'
 import type { SessionEvents } from '../sessions/session-events'
 import { openCallsIn, type TranscriptRecord } from '../transcripts/claude-transcript'
 import { hasBackgroundTasks } from './background-tasks'
+import type { ClaudeOptions } from './claude-options'
 import { MessageChannel } from './message-channel'
 import { foldPartialMessage } from './partial-message'
 import { CLAUDE_CODE_TOO_OLD, spawnClaude } from './spawn-claude'
@@ -27,7 +27,7 @@ import { createCanUseTool } from './tool-permissions'
 interface ClaudeSessionNeeds {
   tabId: string
   query: typeof query
-  options: Options
+  options: ClaudeOptions
   isolation: Isolation
   resumeSessionId: string | undefined
   /** Tells an agent that works without a user to go on when its process has died during a turn. */
@@ -256,7 +256,8 @@ export class ClaudeSession implements AgentSession {
 
   async #consumeMessages(run: Run): Promise<void> {
     if (this.#isKilled) return
-    const { tabId, options, isolation, events, prompts } = this.#needs
+    const { tabId, isolation, events, prompts } = this.#needs
+    const { optionFiles, ...options } = this.#needs.options
     logger.debug('session', 'sdk', `Starting Claude SDK session — tabId=${tabId}`, {
       model: options.model ?? '(SDK default)',
       cwd: options.cwd,
@@ -271,7 +272,7 @@ export class ClaudeSession implements AgentSession {
         abortController: run.abort,
         canUseTool: createCanUseTool(tabId, prompts),
         spawnClaudeCodeProcess(spawn) {
-          run.process = spawnClaude(spawn, isolation, () => (run.isTooOld = true))
+          run.process = spawnClaude(spawn, isolation, optionFiles, () => (run.isTooOld = true))
           return run.process
         },
       },

@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { logger } from '@main/core/logging/logger'
 import type { RepositoryRow, TabRow } from '@main/projects'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { OPTION_FILES_VARIABLE, type OptionFiles, type PtySpawnRequest } from '@shared/terminals'
+import type { OptionFiles, PtySpawnRequest } from '@shared/terminals'
 import { withPermissionTool } from '../terminals/host-command'
 import { optionArguments } from '../terminals/option-files'
 import type { TerminalCommand } from '../terminals/terminal-command'
 import type { IsolatedPlaces } from './create-isolation'
 import { endInside } from './end-inside'
 import { isolatedCommand } from './isolated-command'
+import { REMOVE_AT_END } from './isolated-option-files'
 import { type AgentPlacement, type ContainerContext, IsolationError, type SandboxContext } from './isolation'
 import { runIsolationProgram } from './run-isolation-program'
 import { sandboxExecWith } from './sandbox/sbx'
@@ -73,13 +74,6 @@ async function isolateAgent(
 }
 
 const COPY_TIMEOUT_MS = 60_000
-
-/** Runs the terminal's program, which may be told to end by a hang-up. */
-const REMOVE_AT_END = `
-  export ${OPTION_FILES_VARIABLE}="$0"
-  trap 'rm -rf "$0"' EXIT
-  trap 'exit 129' HUP TERM
-  "$@"`
 
 /** By the standard input, since every user of this machine can read a program's arguments. */
 async function copyOptionFiles(place: SandboxContext | ContainerContext, files: OptionFiles, folder: string) {

@@ -9,12 +9,17 @@ export function optionArguments(files: OptionFiles, folder: string): string[] {
   return Object.keys(files).flatMap((option) => [`--${option}`, `${folder}/${option}`])
 }
 
-/** Writes the files for a terminal on this machine, readable by the user only. They are removed with the terminal. */
+/** Writes the files on this machine, readable by the user only, and gives their folder. Remove it with the agent. */
+export function writeOptionFiles(files: OptionFiles, given?: string): string {
+  const folder = given ?? mkdtempSync(join(tmpdir(), `ivra-options-${process.pid}-`))
+  for (const [option, text] of Object.entries(files)) writeFileSync(join(folder, option), text, { mode: 0o600 })
+  return folder
+}
+
+/** Writes the files for a terminal on this machine. */
 export function withOptionFiles(command: TerminalCommand, files: OptionFiles = {}): TerminalCommand {
   if (Object.keys(files).length === 0) return command
-  const temporaryFolder = command.temporaryFolder ?? mkdtempSync(join(tmpdir(), `ivra-options-${process.pid}-`))
-  for (const [option, text] of Object.entries(files))
-    writeFileSync(join(temporaryFolder, option), text, { mode: 0o600 })
+  const temporaryFolder = writeOptionFiles(files, command.temporaryFolder)
   return { ...command, env: { ...command.env, [OPTION_FILES_VARIABLE]: temporaryFolder }, temporaryFolder }
 }
 

@@ -6,6 +6,7 @@ import { resolveSocketPath } from '@main/core/environment/socket-path'
 import { createMcpLogHandler } from '@main/core/logging/mcp-log-handler'
 import { findTab, resolveTrackerDefaults, resolveWorkflowConfig } from '@main/projects'
 import { countMergedPr } from '@main/usage'
+import { unstartedRunOf } from '@shared/launch-params'
 import { resourcesPath } from './build-values'
 import type { Core } from './wire-core'
 import type { Integrations } from './wire-integrations'
@@ -29,8 +30,10 @@ export function wireAgentBridge(
   process.env.HAVRINDEL_NODE = process.execPath
 
   registerDispatchHandlers(core.endpoint, {
+    connection,
     withTracker: providers.withTracker,
     tabExists: (tabId) => findTab(connection, tabId) !== undefined,
+    hasAnswered: (tabId) => unstartedRunOf(findTab(connection, tabId)?.launch_params) === undefined,
   })
 
   let started: McpBridgeHandle | undefined

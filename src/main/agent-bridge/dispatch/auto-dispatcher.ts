@@ -1,3 +1,4 @@
+import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { type Providers, startEpic } from '@main/integrations'
 import type {
@@ -9,18 +10,24 @@ import type {
 } from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
 import type { Issue as TrackerIssue } from '@shared/issues'
+import { IssueRuns } from './issue-runs'
 import { selectDispatchCandidates, subIssuesOfEpic, withoutDispatchLabel } from './plan'
 
 export interface DispatcherNeeds {
+  connection: DatabaseConnection
   withTracker: Providers['withTracker']
   /** A hand-over deletes a reviewer tab some time before the page stops reporting it as idle. */
   tabExists(tabId: string): boolean
+  /** False while the agent of the tab's latest run has yet to answer for the first time. */
+  hasAnswered(tabId: string): boolean
   sendDirective(directive: DispatchDirective): void
   triggerFetch(): void
   /** Why queued issues are not started; null once the tracker answers again. */
   reportProblem(reason: string | null): void
   /** Called after each check of a queued issue. */
   reportBlockers(issueNumber: number, blockers: number[]): void
+  /** The issues that were taken from the queue, because agents did not get them done, and what to tell the user. */
+  reportGivenUp(issues: [issueNumber: number, reason: string][]): void
   now(): number
 }
 
@@ -33,6 +40,8 @@ interface PendingDirective {
   tabId: string
   /** The user has started the issue, so that it needs no continuous work. */
   isManual: boolean
+  /** Takes back that the issue was started, when no agent has begun to work. */
+  uncount: () => void
 }
 
 interface FailedRun {
@@ -57,8 +66,8 @@ export class AutoDispatcher {
   readonly #needs: DispatcherNeeds
   /** By issue, until the page confirms the directive: its reports may still list the tab as idle. */
   readonly #directed = new Map<number, PendingDirective>()
-  /** The issues that tabs work on, each with its status at the start of the run, or null once it has moved. */
-  readonly #running = new Map<number, string | null>()
+  /** The issues that tabs work on, each with its directive unless an earlier run of the application has sent that. */
+  readonly #running = new Map<number, PendingDirective | undefined>()
   /** By issue and by tab: without a network every start fails, and one broken worktree must not hold up an issue. */
   readonly #failedRuns = new Map<number | string, FailedRun>()
   readonly #unqueueing = new Set<number>()
@@ -68,6 +77,10 @@ export class AutoDispatcher {
   #board: DispatchBoardState | undefined
   #capacity: DispatchCapacity | undefined
   #problem: string | null = null
+  /** Of the board's project and tracker. */
+  #runs: IssueRuns | undefined
+  /** As JSON; undefined until this page knows them. */
+  #reportedGivenUp: string | undefined
 
   constructor(needs: DispatcherNeeds) {
     this.#needs = needs
@@ -78,6 +91,11 @@ export class AutoDispatcher {
     const { items, epics, dispatchLabel } = board
     log('debug', `Received board state: ${items.length} items, ${epics.length} epics, label="${dispatchLabel}"`)
     this.#board = board
+    const { repositoryWindowId: projectId, trackerParams } = board
+    const { provider = '' } = trackerParams
+    if (!this.#runs?.isFor(projectId, provider)) {
+      this.#runs = new IssueRuns(this.#needs.connection, projectId, provider, this.#needs.now)
+    }
     this.#noteMoves()
     return this.#tryDispatchCycle()
   }
@@ -85,7 +103,10 @@ export class AutoDispatcher {
   updateCapacity(capacity: DispatchCapacity): Promise<void> {
     this.#capacity = capacity
     // The page was reloaded or has lost its connection, and with it the directives that it had not confirmed.
-    if (!capacity.gateOpen) this.#directed.clear()
+    if (!capacity.gateOpen) {
+      this.#directed.clear()
+      this.#reportedGivenUp = undefined
+    }
     this.#noteRuns()
     return this.#tryDispatchCycle()
   }
@@ -96,9 +117,12 @@ export class AutoDispatcher {
     const directive = this.#directed.get(number)
     this.#directed.delete(number)
     if (directive) {
-      const { tabId, isManual } = directive
+      const { tabId, isManual, uncount } = directive
       const isTabGone = !this.#needs.tabExists(tabId)
-      if (isTabGone || outcome !== 'launched') this.#running.delete(number)
+      if (isTabGone || outcome !== 'launched') {
+        this.#running.delete(number)
+        uncount()
+      } else this.#running.set(number, directive)
       if (outcome === 'launched') this.#failedRuns.delete(tabId)
       else if (outcome === 'failed' && !isTabGone) {
         for (const key of [number, tabId]) this.#pauseAfterFailure(key, isManual)
@@ -163,7 +187,7 @@ export class AutoDispatcher {
     } catch (error) {
       return failed(`Failed to remove label from #${issueNumber}`, error)
     }
-    this.#failedRuns.delete(issueNumber)
+    this.#restart(issueNumber)
     // The next board report may come later than an idle tab.
     if (this.#board) this.#board = withoutDispatchLabel(this.#board, issueNumber)
     return { success: true }
@@ -177,25 +201,54 @@ export class AutoDispatcher {
 
   #noteMoves(): void {
     const hasMoved = (number: number, status: string) => (this.#statusOf(number) ?? status) !== status
-    for (const [number, status] of this.#running) {
-      if (status !== null && hasMoved(number, status)) this.#running.set(number, null)
-    }
     for (const [key, { status }] of this.#failedRuns) {
       if (typeof key === 'number' && status !== undefined && hasMoved(key, status)) this.#failedRuns.delete(key)
     }
+    for (const { number, is_blocked } of this.#board?.items ?? []) if (is_blocked) this.#runs?.excuse(number)
+    this.#followRuns()
   }
 
-  /** An agent that has ended without moving its issue would do so again at once, and again. */
+  /** An agent that has left its issue in the queue, or put it back there, would do so again at once, and again. */
   #noteRuns(): void {
     if (!this.#capacity?.gateOpen) return
     const active = new Set(this.#capacity.activeIssueIds.map(Number))
-    for (const [number, status] of this.#running) {
+    for (const [number, directive] of this.#running) {
       if (active.has(number) || this.#directed.has(number)) continue
       this.#running.delete(number)
-      if (status !== null) this.#pauseAfterFailure(number, false)
+      if (directive && !this.#needs.hasAnswered(directive.tabId)) {
+        directive.uncount()
+        this.#pauseAfterFailure(number, false)
+        continue
+      }
+      const queue = this.#queueOf(number)
+      const isBack = queue && this.#runs?.isBackFrom(number, queue)
+      if (isBack && !this.#runs?.reasonToGiveUp(number, queue)) this.#pauseAfterFailure(number, false)
     }
-    for (const number of active)
-      if (!this.#running.has(number)) this.#running.set(number, this.#statusOf(number) ?? null)
+    for (const number of active) if (!this.#running.has(number)) this.#running.set(number, undefined)
+    this.#followRuns()
+  }
+
+  #followRuns(): void {
+    this.#runs?.follow(
+      (number) => this.#queueOf(number),
+      (number) => this.#running.has(number),
+    )
+    this.#reportGivenUp()
+  }
+
+  #reportGivenUp(): void {
+    const issues = this.#runs?.listGivenUp() ?? []
+    const text = JSON.stringify(issues)
+    if (text === this.#reportedGivenUp) return
+    this.#reportedGivenUp = text
+    this.#needs.reportGivenUp(issues)
+  }
+
+  /** The user has queued or unqueued the issue, so that earlier failures no longer count. */
+  #restart(issueNumber: number): void {
+    this.#failedRuns.delete(issueNumber)
+    this.#runs?.forget(issueNumber)
+    this.#reportGivenUp()
   }
 
   #pauseAfterFailure(key: number | string, isManual: boolean): void {
@@ -244,8 +297,22 @@ export class AutoDispatcher {
           return false
         })
       if ((await this.#isBlocked(issue.number)) || !(await isQueued())) continue
-      if (this.#candidates(role).some(({ number }) => number === issue.number)) this.#direct(issue, role)
+      if (!this.#candidates(role).some(({ number }) => number === issue.number)) continue
+      const reason = this.#runs?.reasonToGiveUp(issue.number, role)
+      if (reason) await this.#giveUp(issue.number, role, reason)
+      else this.#direct(issue, role)
     }
+  }
+
+  /** Takes the issue from the queue until the user starts it again. */
+  async #giveUp(issueNumber: number, role: string, reason: string): Promise<void> {
+    if (!this.#board) return
+    const { success } = await this.#unqueue(this.#board, issueNumber)
+    if (!success) return this.#pauseAfterFailure(issueNumber, false)
+    log('info', `Took #${issueNumber} from the queue: ${reason}`)
+    this.#runs?.giveUp(issueNumber, role, reason)
+    this.#reportGivenUp()
+    this.#needs.triggerFetch()
   }
 
   async #startEpic(board: DispatchBoardState, epic: number, subIssues: number[]): Promise<QueueOutcome> {
@@ -254,6 +321,7 @@ export class AutoDispatcher {
       await this.#needs.withTracker(trackerParams, (tracker) =>
         startEpic(tracker, epic, subIssues, dispatchLabel, inProgressStatus),
       )
+      for (const number of subIssues) this.#restart(number)
     } catch (error) {
       return failed(`Epic cascade failed for #${epic}`, error)
     } finally {
@@ -279,7 +347,7 @@ export class AutoDispatcher {
       this.#needs.triggerFetch()
       return failed(`Failed to queue #${number}`, error)
     }
-    this.#failedRuns.delete(number)
+    this.#restart(number)
     if (!(await this.#isBlocked(number)) && !this.#isHeldByTab(number)) this.#direct(issue, role, { isManual: true })
     return { success: true }
   }
@@ -295,6 +363,7 @@ export class AutoDispatcher {
       const numbers = blockers.map(({ number }) => number)
       this.#needs.reportBlockers(issueNumber, numbers)
       if (numbers.length === 0) return false
+      this.#runs?.excuse(issueNumber)
       log('info', `#${issueNumber} is blocked by ${numbers.map((number) => `#${number}`).join(', ')}`)
     } catch (error) {
       log('error', `Blocker check failed for #${issueNumber}: ${errorMessageOf(error)}`)
@@ -314,7 +383,8 @@ export class AutoDispatcher {
     const tab = this.#idleTab(role) ?? (isManual ? this.#idleTabs(role)[0] : undefined)
     if (!tab) return
     const wasManual = this.#failedRuns.get(number)?.isManual ?? false
-    this.#directed.set(number, { tabId: tab.id, isManual: isManual || wasManual })
+    const uncount = this.#runs?.begin(number, role) ?? (() => {})
+    this.#directed.set(number, { tabId: tab.id, isManual: isManual || wasManual, uncount })
     const target = { issueId: String(number), role, tabId: tab.id, tabName: tab.name }
     this.#needs.sendDirective({ type: 'launchOnTab', issueNumber: number, title, ...target })
     log('info', `Dispatched #${number} (${role})`, { ...target, directiveType: 'launchOnTab' })
@@ -349,6 +419,12 @@ export class AutoDispatcher {
 
   #statusOf(issueNumber: number): string | undefined {
     return this.#board?.items.find(({ number }) => number === issueNumber)?.status
+  }
+
+  #queueOf(issueNumber: number): string | undefined {
+    const status = this.#statusOf(issueNumber)
+    const queues = Object.entries(this.#board?.roleStatusMappings ?? {})
+    return queues.find(([, statuses]) => status !== undefined && statuses.includes(status))?.[0]
   }
 }
 

@@ -7,7 +7,7 @@ const FETCH_TRIGGER_INTERVAL_MS = 60_000
 /** Gives every project window a dispatcher of its own, from its first report until it closes. */
 export function registerDispatchHandlers(
   endpoint: WindowEndpoint,
-  needs: Pick<DispatcherNeeds, 'withTracker' | 'tabExists'>,
+  needs: Pick<DispatcherNeeds, 'connection' | 'withTracker' | 'tabExists' | 'hasAnswered'>,
 ): void {
   const dispatchers = new Map<number, AutoDispatcher>()
 
@@ -22,6 +22,7 @@ export function registerDispatchHandlers(
       triggerFetch,
       reportProblem: (reason) => endpoint.push(window, 'dispatch.onProblem', reason),
       reportBlockers: (...blocked) => endpoint.push(window, 'dispatch.onBlockers', ...blocked),
+      reportGivenUp: (issues) => endpoint.push(window, 'dispatch.onGivenUp', issues),
       now: Date.now,
     })
     // A report can arrive after its window has closed.

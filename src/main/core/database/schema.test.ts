@@ -93,6 +93,10 @@ const expected = {
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; host TEXT NOT NULL;
     pr_number INTEGER NOT NULL; head_branch TEXT NOT NULL; tracker TEXT NOT NULL; issue_number INTEGER NOT NULL;
     PRIMARY KEY (repository_window_id, host, pr_number)`,
+  issue_run: `
+    repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; tracker TEXT NOT NULL;
+    issue_number INTEGER NOT NULL; role TEXT NOT NULL; in_a_row INTEGER NOT NULL; rounds INTEGER NOT NULL;
+    started_at INTEGER NOT NULL; given_up_because TEXT; PRIMARY KEY (repository_window_id, tracker, issue_number)`,
   made_branch: `
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; name TEXT NOT NULL;
     worktree_path TEXT NOT NULL; PRIMARY KEY (repository_window_id, name)`,

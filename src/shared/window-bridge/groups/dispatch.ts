@@ -23,6 +23,8 @@ export const dispatchMembers = {
   'dispatch.onProblem': subscription<[reason: string | null]>(),
   /** The open issues that a queued one waits for, as of the last check. */
   'dispatch.onBlockers': subscription<[issueNumber: number, blockers: number[]]>(),
+  /** The issues that agents did not get done, each with what to tell the user. They wait for the user to start them. */
+  'dispatch.onGivenUp': subscription<[issues: [issueNumber: number, reason: string][]]>(),
 
   'board.pushSummary': command<[summary: Record<string, unknown>]>(),
   'board.pushTabState': command<[state: Record<string, unknown>]>(),

@@ -15,6 +15,8 @@ export interface IssueCard {
   isOffBoard?: true
   /** A pairing session has its pull request. */
   isPaired?: true
+  /** Why Ivra starts no more agents on it, for the user, who alone can start it again. */
+  givenUpBecause?: string
 }
 
 /** An issue together with the tab working on it. */

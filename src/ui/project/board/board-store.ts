@@ -25,6 +25,8 @@ interface BoardState extends BoardLists {
   unqueueingIssues: ReadonlySet<string>
   /** For each queued issue that cannot be started yet, an open issue that it waits for. */
   blockers: ReadonlyMap<number, number>
+  /** For each issue that agents did not get done, why it is no longer queued. */
+  givenUp: ReadonlyMap<number, string>
   loading: boolean
   /** Whether a fetch has ended, with or without success. */
   hasFetched: boolean
@@ -59,6 +61,7 @@ export const useBoardStore = createStore<BoardState>((set, get) => ({
   queueingIssues: new Set(),
   unqueueingIssues: new Set(),
   blockers: new Map(),
+  givenUp: new Map(),
   loading: false,
   hasFetched: false,
   error: null,

@@ -25,6 +25,12 @@ it.each<[string, BoardCard, Partial<CardActionContext> & Pick<CardActionContext,
     ['start: Start'],
   ],
   [
+    'a sub-issue that agents have given up',
+    { kind: 'issue', item: createBoardItem(1), parent_number: 9, givenUpBecause: 'Sent back' },
+    { groupKey: 'worker' },
+    ['start: Start'],
+  ],
+  [
     'a labelled issue whose status no column has',
     { kind: 'issue', item: labelled, parent_number: 9, isOffBoard: true },
     { groupKey: 'worker' },

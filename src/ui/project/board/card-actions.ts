@@ -63,7 +63,8 @@ function issueActions(card: BoardCard & { kind: 'issue' }, context: CardActionCo
   const actions: CardAction[] = []
   if (actionInfo?.action === 'human-review') actions.push({ kind: 'launch-review', label: actionInfo.label })
   else if (actionInfo && !isOrphan) {
-    const isStartedByEpic = card.parent_number !== undefined && !card.hasHiddenEpic && !card.isOffBoard
+    const startsItself = card.hasHiddenEpic || card.isOffBoard || card.givenUpBecause
+    const isStartedByEpic = card.parent_number !== undefined && !startsItself
     const isQueued =
       !card.isOffBoard &&
       dispatchLabel &&

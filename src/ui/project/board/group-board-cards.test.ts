@@ -21,6 +21,7 @@ const sources = (board: Partial<CardSources>): CardSources => ({
   showIdleAgents: true,
   wipSessionTabIds: new Set(),
   dispatchLabel: 'ivra',
+  givenUp: new Map(),
   ...board,
 })
 
@@ -36,6 +37,7 @@ function columnsOf(board: Partial<CardSources>) {
       'hasQueuedSubIssues',
       'isOffBoard',
       'isPaired',
+      'givenUpBecause',
     ].filter((mark) => mark in card)
     return [...parts, ...marks].filter(Boolean).join(' ')
   }
@@ -93,6 +95,14 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
       reviewer: ['issue 2'],
       'human-review': ['agent-idle One', 'agent-idle Two', 'agent-idle Three'],
     },
+  },
+  {
+    name: 'why an issue waits for the user, until it is queued again',
+    board: {
+      items: [createBoardItem(1), createBoardItem(2, 'To Do', { labels })],
+      givenUp: new Map([1, 2].map((number) => [number, 'Sent back'])),
+    },
+    columns: { worker: ['issue 1 givenUpBecause'], in_progress: ['issue 2 dispatchQueued'] },
   },
   {
     name: 'an issue only with the worker that has it, not with the one that could not be resumed',

@@ -30,6 +30,8 @@ export interface CardSources {
   /** Command tabs without an issue whose agents have written something. */
   wipSessionTabIds: ReadonlySet<string>
   dispatchLabel: string | undefined
+  /** By issue, why it was taken from the queue. */
+  givenUp: ReadonlyMap<number, string>
 }
 
 export interface BoardCards {
@@ -64,9 +66,9 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   const columnKeyOf = columnFinder(queueGroups)
   const workerHome = columnOf(roleHomeStatuses.worker)
   const homes = new Set([workerHome, columnOf(roleHomeStatuses.reviewer)])
+  const isLabelled = hasLabel(dispatchLabel)
   /** Queued issues are shown in the workers' column. */
-  const isQueued = ({ status, labels }: BoardItem) =>
-    groups.get(status) === 'worker' && !!dispatchLabel && labels.includes(dispatchLabel)
+  const isQueued = (item: BoardItem) => groups.get(item.status) === 'worker' && isLabelled(item)
 
   const { poolTabs, commandTabs, wip, ephemeral } = sortTabs(sources)
   const takers = findTakers(sources.tabs, sources.launchingTabIds)
@@ -101,7 +103,9 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   for (const item of items) {
     if (shownIssues.has(item.number) || subIssues.hidden.has(item.number)) continue
     const { parent_number } = item
+    const givenUpBecause = isLabelled(item) ? undefined : sources.givenUp.get(item.number)
     const marks = {
+      ...(givenUpBecause && { givenUpBecause }),
       ...(parent_number !== undefined && !shownEpics.has(parent_number) && { hasHiddenEpic: true as const }),
       ...(!groups.has(item.status) && { isOffBoard: true as const }),
       ...(pairedIssues.has(item.number) && { isPaired: true as const }),
@@ -144,6 +148,11 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   return { grouped, ephemeral }
 }
 
+const hasLabel =
+  (label: string | undefined) =>
+  ({ labels }: BoardItem) =>
+    Boolean(label && labels.includes(label))
+
 /** The columns of issues that wait for an agent. */
 const AGENT_QUEUES = new Set<QueueGroupKey | undefined>(['worker', 'reviewer'])
 
@@ -154,7 +163,7 @@ function gatherSubIssues(
 ) {
   const isToDo = ({ status }: BoardItem) => groups.get(status) === 'worker'
   const isWaiting = (item: BoardItem) => AGENT_QUEUES.has(groups.get(item.status)) && !takers.has(item.number)
-  const isLabelled = ({ labels }: BoardItem) => Boolean(dispatchLabel && labels.includes(dispatchLabel))
+  const isLabelled = hasLabel(dispatchLabel)
   const children = new Map<number, BoardItem[]>()
   for (const item of items) {
     if (item.parent_number === undefined) continue

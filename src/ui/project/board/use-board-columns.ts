@@ -33,6 +33,7 @@ export function useBoardColumns(
   const workflow = useBoardStore((board) => board.workflow)
   const epics = useBoardStore((board) => board.epics)
   const roleHomeStatuses = useBoardStore((board) => board.roleHomeStatuses)
+  const givenUp = useBoardStore((board) => board.givenUp)
   const dispatchLabel = useBoardStore((board) => board.trackerParams?.label)
   const queueGroupCounts = useBoardStore(useShallow(computeQueueGroupCounts))
   const showIdleAgents = settings?.showIdleAgents ?? true
@@ -48,6 +49,7 @@ export function useBoardColumns(
     showIdleAgents,
     wipSessionTabIds,
     dispatchLabel,
+    givenUp,
   })
   const actionableStatuses = useMemo(() => buildActionableStatuses({ workflow }), [workflow])
   const roleModelLabels = useMemo(() => buildRoleModelLabels(settings), [settings])

@@ -15,6 +15,7 @@ export function followDispatcher(): () => void {
     WindowBridge.dispatch.onTriggerFetch(() => void fetchBoardItems('scheduled')),
     WindowBridge.dispatch.onProblem((dispatchProblem) => useBoardStore.setState({ dispatchProblem })),
     WindowBridge.dispatch.onBlockers(useBoardStore.getState().setBlockers),
+    WindowBridge.dispatch.onGivenUp((issues) => useBoardStore.setState({ givenUp: new Map(issues) })),
     // Capacity first: a reloaded page must close the gate before its board can start a dispatch.
     followCapacity(),
     followBoard(),

@@ -37,7 +37,11 @@ export function BoardCardFace({ face, groupKey }: { face: CardFace; groupKey: Qu
           {subject}
         </p>
       )}
-      {note && <p className={styles.note}>{note}</p>}
+      {note && (
+        <p className={styles.note} data-whole={!isAgent || undefined}>
+          {note}
+        </p>
+      )}
       {closedText && <p className={styles.note}>{closedText}</p>}
       <div className={styles.chips}>
         <EpicPill face={face} />

@@ -137,6 +137,7 @@ function describeIssue(card: IssueCard, groupKey: QueueGroupKey, tasks: Tasks): 
 
   return {
     heading: item.title,
+    note: card.givenUpBecause,
     item,
     badge: statusBadge(item, displayStatusName(item.status), tasks),
     open,

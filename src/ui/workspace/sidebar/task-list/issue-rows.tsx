@@ -33,7 +33,7 @@ export const SidebarIssueRow = memo(function SidebarIssueRow({ card, groupKey, a
   const closed = useClosedText(item)
   const role = actionInfo?.role ?? 'worker'
   const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
-  const text = (!isRequested && closed) || queued
+  const text = (!isRequested && (closed || card.givenUpBecause)) || queued
   const offered = isRequested ? [] : getCardActions(card, { groupKey, actionInfo, dispatchLabel })
   const actions = withHandlers(offered, {
     start: () => startIssue(number, title, role),
@@ -50,7 +50,11 @@ export const SidebarIssueRow = memo(function SidebarIssueRow({ card, groupKey, a
       drag={canDrag ? { groupKey, issueNumber: number, title, role } : undefined}
       onOpen={() => (groupKey === 'human-review' ? launchHumanReview(number, title) : openIssue(number))}
     >
-      {text && <div className={styles.status}>{text}</div>}
+      {text && (
+        <div className={styles.status} title={text}>
+          {text}
+        </div>
+      )}
     </Row>
   )
 })

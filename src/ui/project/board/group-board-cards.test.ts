@@ -97,6 +97,14 @@ it.each<{ name: string; board: Partial<CardSources>; columns: Record<string, str
     },
   },
   {
+    name: 'a review that is still open while agents have its issue again',
+    board: {
+      items: [createBoardItem(1, 'In Progress'), createBoardItem(2, 'In Review')],
+      tabs: [{ ...command('Old'), command: 'human-review' }, command('New', '2')],
+    },
+    columns: { in_progress: ['issue 1'], 'human-review': ['combined 2 New', 'agent-idle Old'] },
+  },
+  {
     name: 'why an issue waits for the user, until it is queued again',
     board: {
       items: [createBoardItem(1), createBoardItem(2, 'To Do', { labels })],

@@ -70,7 +70,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
   /** Queued issues are shown in the workers' column. */
   const isQueued = (item: BoardItem) => groups.get(item.status) === 'worker' && isLabelled(item)
 
-  const { poolTabs, commandTabs, wip, ephemeral } = sortTabs(sources)
+  const { poolTabs, commandTabs, pastReviews, wip, ephemeral } = sortTabs(sources)
   const takers = findTakers(sources.tabs, sources.launchingTabIds)
   const pairedIssues = new Set(
     wip.map(({ agent: { pullRequest, lastCreatedIssue } }) => pullRequest && lastCreatedIssue?.number),
@@ -130,7 +130,7 @@ export function groupBoardCards(sources: CardSources): BoardCards {
     } else column?.issues.push({ kind: 'issue', item, parent_number, ...marks })
   }
 
-  for (const agent of commandTabs.values()) {
+  for (const agent of [...commandTabs.values(), ...pastReviews]) {
     if (!busyTabs.has(agent.id)) columns.get('human-review')?.agents.push({ kind: 'agent-idle', agent })
   }
 
@@ -195,6 +195,8 @@ function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
   const poolTabs = new Map<string, AgentTab>()
   /** By the issue that they are for. */
   const commandTabs = new Map<number, AgentTab>()
+  /** Their issues have gone back to the agents. */
+  const pastReviews: AgentTab[] = []
   const wip: EphemeralCard[] = []
   const ephemeral: EphemeralCard[] = []
   for (const agent of dedupeById(tabs)) {
@@ -203,9 +205,10 @@ function sortTabs({ tabs, wipSessionTabIds }: CardSources) {
     const issue = Number(agent.dispatchedIssueNumber)
     if (isPoolTab) poolTabs.set(agent.id, agent)
     else if (issue > 0) commandTabs.set(issue, agent)
+    else if (agent.command === 'human-review') pastReviews.push(agent)
     else (wipSessionTabIds.has(agent.id) ? wip : ephemeral).push({ kind: 'ephemeral', agent })
   }
-  return { poolTabs, commandTabs, wip, ephemeral }
+  return { poolTabs, commandTabs, pastReviews, wip, ephemeral }
 }
 
 /** Keeps the last record of each tab, at the position of its first. */

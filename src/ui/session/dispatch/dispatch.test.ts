@@ -118,6 +118,21 @@ it('starts no agent when its issue was taken away while the worktree was prepare
   expect(chatOf('ada').at(-1)).toContain('Not started: issue 7 was taken from the queue')
 })
 
+it.each([
+  { agent: 'a worker has claimed', status: 'In Progress', role: 'worker', isLive: true, isOver: true },
+  { agent: 'a reviewer looks at again', status: 'AI Review', role: 'reviewer', isLive: true, isOver: true },
+  { agent: 'a worker is to be resumed on', status: 'To Do', role: 'worker', isLive: false, isOver: false },
+  { agent: 'a reviewer has just passed on', status: 'In Review', role: 'reviewer', isLive: true, isOver: false },
+])('takes the issue that $agent from its open review: $isOver', ({ status, role, isLive, isOver }) => {
+  useBoardStore.getState().setWorkflow(createWorkflow(), 'p')
+  useBoardStore.setState({ items: [createBoardItem(7, status)] })
+  onTestFinished(() => useBoardStore.setState(useBoardStore.getInitialState()))
+  const issue = { dispatchedIssueNumber: '7' }
+  const taker = tab('a', { role, ...issue, session: isLive ? { sdk: true } : undefined })
+  follow([taker, tab('review', { role: 'admin', ...issue })])
+  expect(findTab('review')?.dispatchedIssueNumber).toBe(isOver ? '' : '7')
+})
+
 it('says when an issue could not be queued', async () => {
   follow([])
   mainProcess.answer('dispatch.requestDispatch', () => ({ success: false }))

@@ -1,12 +1,21 @@
 import type { DispatchDirective } from '@shared/dispatch'
 import { errorMessageOf } from '@shared/error-message'
-import { fetchBoardItems, useBoardStore, useSettingsStore } from '@ui/project'
+import {
+  fetchBoardItems,
+  findIssue,
+  findTakers,
+  groupsByStatus,
+  type QueueGroupKey,
+  useBoardStore,
+  useSettingsStore,
+} from '@ui/project'
 import { IssueWithdrawn, launchSession } from '../launch'
-import { log, useTabs } from '../tabs'
+import { log, updateTab, useTabs } from '../tabs'
 import { giveIssueBack, leaveIssue } from './give-issue-back'
 import { buildBoardState, buildCapacity, buildDiagnostics } from './reports'
 
 const DIAGNOSTICS_DELAY_MS = 250
+const AGENT_COLUMNS = new Set<QueueGroupKey | undefined>(['worker', 'in_progress', 'reviewer'])
 
 /** Reports the board and the idle tabs to the window's dispatcher, and carries out what it directs. */
 export function followDispatcher(): () => void {
@@ -20,6 +29,7 @@ export function followDispatcher(): () => void {
     followCapacity(),
     followBoard(),
     followDiagnostics(),
+    followTakenReviews(),
   ]
   return () => {
     for (const stop of stops) stop()
@@ -75,6 +85,25 @@ function followBoard(): () => void {
     reported = sources
     const state = buildBoardState(board)
     if (state) WindowBridge.dispatch.reportBoardState(state)
+  })
+}
+
+/**
+ * An agent works again on an issue whose review is still open. That review knows nothing of the new work, so it stays as a
+ * chat without an issue, and the next one gets a tab of its own.
+ */
+function followTakenReviews(): () => void {
+  return watch([useTabs, useBoardStore], () => {
+    const { tabs } = useTabs.getState()
+    const reviews = tabs.filter(({ role, dispatchedIssueNumber }) => role === 'admin' && dispatchedIssueNumber)
+    if (reviews.length === 0) return
+    const board = useBoardStore.getState()
+    const takers = findTakers(tabs, new Set())
+    for (const { id, dispatchedIssueNumber: issue } of reviews) {
+      const status = findIssue(board, issue)?.item.status ?? ''
+      const isBack = AGENT_COLUMNS.has(groupsByStatus(board.queueGroups).get(status))
+      if (isBack && takers.has(Number(issue))) void updateTab(id, { dispatchedIssueNumber: '' })
+    }
   })
 }
 

@@ -70,6 +70,11 @@ it('refuses an absolute address on another host', async () => {
   expect(other.requests).toEqual([])
 })
 
+it('says that a typed host cannot be one', async () => {
+  const message = '"https://my host" is not a valid address. Check the server address of the account.'
+  await expect(connect('https://my host/api/v3').json('/user')).rejects.toThrow(message)
+})
+
 it('limits the time for the body too', async () => {
   const url = await startServer((_, response) => response.write('{'))
   await expect(connect(url, { fetchFn: guardFetch(fetch, 100) }).json('/')).rejects.toThrow('No answer within 0.1 s')

@@ -109,6 +109,10 @@ export class ApiClient {
 
   async #sendOnce(path: string, { method = 'GET', query, json, body, ...request }: ApiRequest): Promise<ApiAnswer> {
     const { name, root, fetchFn = serviceFetch, statusOf } = this.#options
+    if (!URL.canParse(root)) {
+      const [server = root] = /^\w+:\/\/[^/]*/.exec(root) ?? []
+      throw new Error(this.redact(`"${server}" is not a valid address. Check the server address of the account.`))
+    }
     const url = withQuery(/^https?:/i.test(path) ? path : `${root}${path}`, query)
     try {
       // Addresses also come from answers, such as the link to the next page.

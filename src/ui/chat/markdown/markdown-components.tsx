@@ -1,3 +1,4 @@
+import { openInBrowser } from '@ui/shell'
 import type { MarkdownToJSX } from 'markdown-to-jsx/react'
 import { type ComponentProps, isValidElement, type MouseEvent, type ReactNode } from 'react'
 import { HighlightedCode, MarkdownCodeBlock } from './code-block'
@@ -37,7 +38,7 @@ function Link({ href, title, children }: ComponentProps<'a'>) {
 function follow(event: MouseEvent<HTMLAnchorElement>) {
   event.preventDefault()
   const address = event.currentTarget.getAttribute('href') ?? ''
-  if (isWebAddress(address)) return void WindowBridge.openExternal(address)
+  if (isWebAddress(address)) return openInBrowser(address)
 
   const id = decodeHash(address.slice(1))
   const document = event.currentTarget.closest('[data-markdown]')

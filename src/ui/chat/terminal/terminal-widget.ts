@@ -1,7 +1,7 @@
 import '@xterm/xterm/css/xterm.css'
 import { TERMINAL_BUFFER_MAX_CHARS } from '@shared/capped-chunk-buffer'
 import type { TerminalScreen } from '@ui/session/terminals'
-import { tellFailure } from '@ui/shell'
+import { openInBrowser, tellFailure } from '@ui/shell'
 import { FitAddon } from '@xterm/addon-fit'
 import { WebLinksAddon } from '@xterm/addon-web-links'
 import { type ITerminalOptions, Terminal } from '@xterm/xterm'
@@ -189,5 +189,5 @@ export class TerminalWidget implements TerminalScreen {
 }
 
 function openLink(_event: MouseEvent, address: string): void {
-  void WindowBridge.openExternal(address)
+  openInBrowser(address)
 }

@@ -1,6 +1,7 @@
 import { Anchor, Badge, Loader, Radio, Stack } from '@mantine/core'
 import type { OpenCodeProviders } from '@shared/agent-sessions'
 import { DEFAULT_MODEL_REGISTRY } from '@shared/models'
+import { openInBrowser } from '@ui/shell'
 import { SettingsCard, SettingsRow } from '../form/settings-layout'
 import { saveSettings, useGlobalSettingsStore } from '../global-settings-store'
 import styles from './agents.module.css'
@@ -41,7 +42,7 @@ export function ProvidersCard({ providers, loading, showOpenCode, showEngineChoi
             ))}
             <div className={styles.note}>
               OpenCode supports 75+ providers.{' '}
-              <Anchor component="button" onClick={() => void WindowBridge.openExternal(OPENCODE_PROVIDERS_URL)}>
+              <Anchor component="button" onClick={() => openInBrowser(OPENCODE_PROVIDERS_URL)}>
                 Configure more with the OpenCode CLI.
               </Anchor>
             </div>

@@ -1,5 +1,6 @@
 import { Anchor, Loader, Text } from '@mantine/core'
 import { useClipboard } from '@mantine/hooks'
+import { openInBrowser } from '@ui/shell'
 import { useState } from 'react'
 import styles from './credentials.module.css'
 import type { DeviceFlowInfo } from './use-device-flow'
@@ -32,7 +33,7 @@ export function DeviceFlowSteps({ info: { userCode, verificationUri }, onCancel 
             onClick={(event) => {
               event.preventDefault()
               setLinkOpened(true)
-              void WindowBridge.openExternal(verificationUri)
+              openInBrowser(verificationUri)
             }}
           >
             {verificationUri}

@@ -1,5 +1,6 @@
 import { Button, Group } from '@mantine/core'
 import { ExternalLink } from 'lucide-react'
+import { openInBrowser } from '../open-in-browser'
 import { SetupCard } from './setup-card'
 
 const agents = [
@@ -21,7 +22,7 @@ export function CodingAgentSetupCard() {
             size="md"
             variant="default"
             rightSection={<ExternalLink size={14} />}
-            onClick={() => WindowBridge.openExternal(address)}
+            onClick={() => openInBrowser(address)}
           >
             {name}
           </Button>

@@ -2,6 +2,7 @@ import { Button } from '@mantine/core'
 import { ExternalLink } from 'lucide-react'
 import { useIvraCapabilitiesStore } from '../capability/capability-store'
 import { ShellCommand } from '../display/shell-command'
+import { openInBrowser } from '../open-in-browser'
 import { SetupCard } from './setup-card'
 
 export function GitSetupCard() {
@@ -19,7 +20,7 @@ function GitInstallCard() {
         size="md"
         my="sm"
         rightSection={<ExternalLink size={14} />}
-        onClick={() => WindowBridge.openExternal('https://git-scm.com/downloads')}
+        onClick={() => openInBrowser('https://git-scm.com/downloads')}
       >
         Install
       </Button>

@@ -1,7 +1,7 @@
 import { useBoardStore } from '@ui/project'
 import { dispatchIssue } from '@ui/session/dispatch'
 import { selectIssue, setActiveView } from '@ui/session/tabs'
-import { tellFailure } from '@ui/shell'
+import { openInBrowser, tellFailure } from '@ui/shell'
 
 /** Opens an epic in its own view, and any other issue in the board's details. */
 export function showIssue(issueNumber: number): void {
@@ -22,7 +22,7 @@ export function openIssue(issueNumber: number): void {
 
 export function handleOpenIssueInTracker(issueNumber: number): void {
   const url = useBoardStore.getState().getIssueUrl(issueNumber)
-  if (url) void WindowBridge.openExternal(url)
+  if (url) openInBrowser(url)
 }
 
 /** Dispatches the issue, and tells the user when the request fails. */

@@ -2,7 +2,7 @@ import { Anchor, Button, Center, Group, Loader, Modal, Stack, Text, TextInput } 
 import { isRemoteTracker, type RemoteTrackerKind, TRACKERS } from '@shared/trackers'
 import { type ProjectOfWindow, useSettingsStore } from '@ui/project'
 import { handleCredentialCancel, handleOpenScmSettings, handleOpenTrackerSettings } from '@ui/session/dialogs'
-import { tellFailure } from '@ui/shell'
+import { openInBrowser, tellFailure } from '@ui/shell'
 import { ExternalLink } from 'lucide-react'
 import type { FormEvent, ReactNode } from 'react'
 import { ProgramsModal } from '../programs/programs-modal'
@@ -141,7 +141,7 @@ function LearnAbout({ children }: { children: ReactNode }) {
 
 function Link({ url, children }: { url: string; children: ReactNode }) {
   return (
-    <Anchor component="button" onClick={() => void WindowBridge.openExternal(url)}>
+    <Anchor component="button" onClick={() => openInBrowser(url)}>
       {children}
     </Anchor>
   )

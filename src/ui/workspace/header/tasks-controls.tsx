@@ -3,7 +3,7 @@ import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { findTracker, trackerPages } from '@shared/trackers'
 import { refreshBoard, useBoardStore, useSettingsStore } from '@ui/project'
 import { handleCreateSubtab, useTabs } from '@ui/session/tabs'
-import { IconButton, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
+import { IconButton, openInBrowser, tellFailure, useIvraCapabilitiesStore } from '@ui/shell'
 import { ArrowDownUp, ExternalLink, List, RefreshCw, SquareKanban, SquareTerminal } from 'lucide-react'
 import { useState } from 'react'
 import { RunConfigLauncher } from '../run-configs/run-config-launcher'
@@ -128,7 +128,7 @@ function TrackerLink() {
       className={styles.tracker}
       title={`Open ${tracker} board`}
       rightSection={<ExternalLink size={13} />}
-      onClick={() => void WindowBridge.openExternal(url)}
+      onClick={() => openInBrowser(url)}
     >
       {tracker}
     </Button>

@@ -2,7 +2,7 @@ import { Anchor, Button, Loader, Text, Title } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { useReadinessStore } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
-import { CodingAgentSetupCard, GitSetupCard, useIvraCapabilitiesStore } from '@ui/shell'
+import { CodingAgentSetupCard, GitSetupCard, openInBrowser, useIvraCapabilitiesStore } from '@ui/shell'
 import { launchCommand } from '../actions/launch-command'
 import styles from './setup-checklist.module.css'
 import { TeamSetup } from './team-setup'
@@ -43,7 +43,7 @@ function ConnectRemote() {
       <Button size="md" fullWidth onClick={connect}>
         Use Agent
       </Button>
-      <Anchor component="button" pos="relative" onClick={() => void WindowBridge.openExternal(REMOTE_INSTRUCTIONS_URL)}>
+      <Anchor component="button" pos="relative" onClick={() => openInBrowser(REMOTE_INSTRUCTIONS_URL)}>
         Instructions
       </Anchor>
     </>

@@ -1,5 +1,5 @@
 import { Button, Loader } from '@mantine/core'
-import { tellFailure } from '@ui/shell'
+import { openInBrowser, tellFailure } from '@ui/shell'
 import { useEffect, useState } from 'react'
 import { ensureDevServer } from './dev-server'
 import styles from './tour.module.css'
@@ -12,7 +12,7 @@ export function TourDevServerStepContent() {
   const [isLaunched, setLaunched] = useState(false)
 
   function launchBrowser() {
-    void WindowBridge.openExternal(`http://localhost:${port}`)
+    openInBrowser(`http://localhost:${port}`)
     setLaunched(true)
   }
 

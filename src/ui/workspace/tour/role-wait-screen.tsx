@@ -4,7 +4,7 @@ import { parseStatusUpdate } from '@shared/tab-status'
 import { type AgentTab, fetchBoardItems, useBoardStore } from '@ui/project'
 import { type PermissionPrompt, usePermissionPromptStore } from '@ui/session/conversation'
 import { useTabs } from '@ui/session/tabs'
-import { AgentStateDot } from '@ui/shell'
+import { AgentStateDot, openInBrowser } from '@ui/shell'
 import { CircleCheck, Clock, ExternalLink } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
@@ -131,7 +131,7 @@ function IssueRow({ tab }: { tab: AgentTab }) {
       className={styles.issue}
       disabled={!url}
       title={url ? 'Open issue in browser' : undefined}
-      onClick={() => url && void WindowBridge.openExternal(url)}
+      onClick={() => url && openInBrowser(url)}
     >
       {isCompleted ? (
         <CircleCheck size={16} className={styles.complete} aria-hidden />

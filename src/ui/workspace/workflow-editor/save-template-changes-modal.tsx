@@ -1,7 +1,7 @@
 import { Button, Code, Group, List, Loader, Modal, Stack, Text } from '@mantine/core'
 import type { SaveTemplateChangesResult } from '@shared/command-templates'
 import { errorMessageOf } from '@shared/error-message'
-import { ProviderIcon } from '@ui/shell'
+import { openInBrowser, ProviderIcon } from '@ui/shell'
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useState } from 'react'
 
@@ -117,7 +117,7 @@ function Saved({ provider, prUrl, onClose }: { provider: string; prUrl?: string;
           <Button
             variant="default"
             leftSection={<ProviderIcon provider={provider} size={15} />}
-            onClick={() => void WindowBridge.openExternal(prUrl)}
+            onClick={() => openInBrowser(prUrl)}
           >
             View PR
           </Button>

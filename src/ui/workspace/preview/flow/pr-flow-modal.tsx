@@ -9,6 +9,7 @@ import { type AgentTab, useBoardStore, useGitStatusStore, useSettingsStore } fro
 import { useTabViewStore } from '@ui/session/conversation'
 import { refreshQuietly } from '@ui/session/launch'
 import { workingDirectoryOf } from '@ui/session/tabs'
+import { openInBrowser } from '@ui/shell'
 import { ArrowUpRight } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { hasLiveSession } from '../../tasks/card-texts'
@@ -204,7 +205,7 @@ function Manual(props: FinishedProps & { prNumber: number; isLocalTracker: boole
 
 function LinkButton({ url, children }: { url: string; children: ReactNode }) {
   return (
-    <Button variant="default" rightSection={<ArrowUpRight size={14} />} onClick={() => WindowBridge.openExternal(url)}>
+    <Button variant="default" rightSection={<ArrowUpRight size={14} />} onClick={() => openInBrowser(url)}>
       {children}
     </Button>
   )

@@ -7,7 +7,7 @@ import { type AgentTab, selectChangedFileCount, selectHasWork, useBoardStore, us
 import { useTabView, useTabViewStore } from '@ui/session/conversation'
 import { prRequestOf, refreshQuietly } from '@ui/session/launch'
 import { workingDirectoryOf } from '@ui/session/tabs'
-import { Banner, EmptyState } from '@ui/shell'
+import { Banner, EmptyState, openInBrowser } from '@ui/shell'
 import { ArrowUpRight, FileText } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useClosedText } from '../../tasks/use-closed-text'
@@ -124,7 +124,7 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
 
   const changesPage = details && changesPageOf(details)
   function choose(chosen: string | null) {
-    if (chosen === 'changes' && changesPage) return void WindowBridge.openExternal(changesPage)
+    if (chosen === 'changes' && changesPage) return openInBrowser(changesPage)
     // Without a pull request it holds one file only, which is open already.
     if (chosen === 'changes' && !details) return
     setSection(chosen as Section)

@@ -2,7 +2,7 @@ import { parseEpicBranch } from '@shared/epic-branch'
 import { isFinished, type PrDetails } from '@shared/pull-requests'
 import { type AgentTab, useBoardStore, useGitStatusStore, useSettingsStore } from '@ui/project'
 import { isPersistentTab, isPreparing, workingDirectoryOf } from '@ui/session/tabs'
-import { ProviderIcon } from '@ui/shell'
+import { openInBrowser, ProviderIcon } from '@ui/shell'
 import { ArrowUpRight } from 'lucide-react'
 import { useEpicOfTab } from '../../epic/epic-of-tab'
 import { hasLiveSession } from '../../tasks/card-texts'
@@ -34,7 +34,7 @@ export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails
     <header className={styles.header}>
       <h2>
         {url ? (
-          <button type="button" className={styles.link} onClick={() => WindowBridge.openExternal(url)}>
+          <button type="button" className={styles.link} onClick={() => openInBrowser(url)}>
             {title}
             <ArrowUpRight size={14} aria-hidden />
           </button>
@@ -163,7 +163,7 @@ function Facts({ hosting: { provider, missing }, author, url, from, to }: FactsP
         <dt>url</dt>
         <dd title={url}>
           {url ? (
-            <button type="button" className={styles.link} onClick={() => WindowBridge.openExternal(url)}>
+            <button type="button" className={styles.link} onClick={() => openInBrowser(url)}>
               {url}
             </button>
           ) : (

@@ -120,7 +120,7 @@ it('starts no agent when its issue was taken away while the worktree was prepare
 
 it.each([
   { agent: 'a worker has claimed', status: 'In Progress', role: 'worker', isLive: true, isOver: true },
-  { agent: 'a reviewer looks at again', status: 'AI Review', role: 'reviewer', isLive: true, isOver: true },
+  { agent: 'a reviewer looks at again', status: 'AI Review', role: 'reviewer', isLive: true, isOver: false },
   { agent: 'a worker is to be resumed on', status: 'To Do', role: 'worker', isLive: false, isOver: false },
   { agent: 'a reviewer has just passed on', status: 'In Review', role: 'reviewer', isLive: true, isOver: false },
 ])('takes the issue that $agent from its open review: $isOver', ({ status, role, isLive, isOver }) => {

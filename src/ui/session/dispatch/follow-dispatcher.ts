@@ -15,7 +15,7 @@ import { giveIssueBack, leaveIssue } from './give-issue-back'
 import { buildBoardState, buildCapacity, buildDiagnostics } from './reports'
 
 const DIAGNOSTICS_DELAY_MS = 250
-const AGENT_COLUMNS = new Set<QueueGroupKey | undefined>(['worker', 'in_progress', 'reviewer'])
+const WORK_COLUMNS = new Set<QueueGroupKey | undefined>(['worker', 'in_progress'])
 
 /** Reports the board and the idle tabs to the window's dispatcher, and carries out what it directs. */
 export function followDispatcher(): () => void {
@@ -89,8 +89,8 @@ function followBoard(): () => void {
 }
 
 /**
- * An agent works again on an issue whose review is still open. That review knows nothing of the new work, so it stays as a
- * chat without an issue, and the next one gets a tab of its own.
+ * A worker has an issue again whose review is still open. That review knows nothing of the new work, so it stays as a chat
+ * without an issue, and the next one gets a tab of its own. Another AI review changes nothing that the user has reviewed.
  */
 function followTakenReviews(): () => void {
   return watch([useTabs, useBoardStore], () => {
@@ -101,8 +101,8 @@ function followTakenReviews(): () => void {
     const takers = findTakers(tabs, new Set())
     for (const { id, dispatchedIssueNumber: issue } of reviews) {
       const status = findIssue(board, issue)?.item.status ?? ''
-      const isBack = AGENT_COLUMNS.has(groupsByStatus(board.queueGroups).get(status))
-      if (isBack && takers.has(Number(issue))) void updateTab(id, { dispatchedIssueNumber: '' })
+      const isBack = WORK_COLUMNS.has(groupsByStatus(board.queueGroups).get(status))
+      if (isBack && takers.get(Number(issue))?.role === 'worker') void updateTab(id, { dispatchedIssueNumber: '' })
     }
   })
 }

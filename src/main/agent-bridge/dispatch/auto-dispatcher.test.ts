@@ -44,11 +44,12 @@ async function setUp(labelled = [1, 2, 3]) {
   }
   let dispatcher = new AutoDispatcher(needs)
 
-  async function reportBoard() {
+  async function reportBoard(place: Partial<TrackerParams> = {}) {
     const issues = await Promise.all([1, 2, 3, 4].map((number) => tracker.getIssue(number)))
     const roleStatusMappings = { worker: ['To Do'], reviewer: ['AI Review'], 'human-review': ['In Review'] }
     const rest = { epics: [], dispatchLabel: 'ivra', repositoryWindowId: id }
-    await dispatcher.updateBoardState({ items: issues, roleStatusMappings, trackerParams, ...rest })
+    const params = { ...trackerParams, ...place }
+    await dispatcher.updateBoardState({ items: issues, roleStatusMappings, trackerParams: params, ...rest })
   }
   function reportIdle(tabIds: string[], capacity: Partial<DispatchCapacity> = {}) {
     const tabsOf = (prefix: string) => tabIds.filter((id) => id.startsWith(prefix)).map((id) => ({ id, name: id }))
@@ -57,6 +58,7 @@ async function setUp(labelled = [1, 2, 3]) {
     return dispatcher.updateCapacity({ ...usual, idleTabsByRole, ...capacity })
   }
   return {
+    connection,
     ...{ dispatcher, tracker, world, directives, problems, blockers, givenUp, ids, reportBoard, reportIdle },
     /** Only what is stored remains. */
     restart: () => (dispatcher = new AutoDispatcher(needs)),
@@ -250,6 +252,35 @@ it.each<{ issue: string; runs: string[][]; starts: number; reason?: string }>([
   const told = givenUp.at(-1)?.[0]
   expect([started, told?.[1]]).toEqual([starts, reason && `${reason} Check it, then press Start.`])
   expect((await tracker.getIssue(1)).labels).toEqual(reason ? [] : ['ivra'])
+})
+
+it('does not tell of an issue that agents gave up on once the project has another tracker', async () => {
+  const { world, givenUp, confirm, reportBoard, reportIdle } = await setUp([1])
+  await reportIdle(['w1'])
+  for (let run = 0; run < 3; run++) {
+    await reportBoard()
+    await reportIdle([], { activeIssueIds: ['1'] })
+    await confirm('launched')
+    await reportIdle(['w1'])
+    world.now += 5 * 60_000
+  }
+  await reportBoard()
+  expect(givenUp.at(-1)).toHaveLength(1)
+  await reportBoard({ repo: 'other' })
+  expect(givenUp.at(-1)).toEqual([])
+})
+
+it('keeps no record of an issue that was done without another start', async () => {
+  const { connection, world, restart, move, reportBoard, reportIdle } = await setUp([1])
+  const records = () => connection.queryAll('SELECT issue_number FROM issue_run')
+  await reportIdle(['w1'])
+  await reportBoard()
+  expect(records()).toHaveLength(1)
+  await move(1, 'Done')
+  world.now += 25 * 60 * 60_000
+  restart()
+  await reportBoard()
+  expect(records()).toEqual([])
 })
 
 it('gives a tab no second issue before the page has confirmed the first, unless the page was reloaded', async () => {

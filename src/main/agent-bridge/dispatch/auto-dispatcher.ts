@@ -92,9 +92,11 @@ export class AutoDispatcher {
     log('debug', `Received board state: ${items.length} items, ${epics.length} epics, label="${dispatchLabel}"`)
     this.#board = board
     const { repositoryWindowId: projectId, trackerParams } = board
-    const { provider = '' } = trackerParams
-    if (!this.#runs?.isFor(projectId, provider)) {
-      this.#runs = new IssueRuns(this.#needs.connection, projectId, provider, this.#needs.now)
+    const { provider, project_owner, repo, project_key, team_key } = trackerParams
+    // In another repository or team, the same numbers are other issues.
+    const tracker = [provider, project_owner, repo, project_key, team_key].filter(Boolean).join(' ')
+    if (!this.#runs?.isFor(projectId, tracker)) {
+      this.#runs = new IssueRuns(this.#needs.connection, projectId, tracker, this.#needs.now)
     }
     this.#noteMoves()
     return this.#tryDispatchCycle()

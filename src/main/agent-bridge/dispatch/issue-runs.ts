@@ -38,6 +38,9 @@ export class IssueRuns {
     this.#projectId = projectId
     this.#tracker = tracker
     this.#now = now
+    // An issue can be done without another start, as an epic's sub-issues are after their review.
+    const forgetOld = 'DELETE FROM issue_run WHERE given_up_because IS NULL AND started_at < ?'
+    this.#attempt(() => connection.run(forgetOld, now() - REMEMBERED_MS))
     const rows = this.#attempt(() =>
       connection.queryAll<Runs & { issue: number }>(
         `SELECT issue_number AS issue, role, in_a_row AS inARow, rounds, started_at AS startedAt,

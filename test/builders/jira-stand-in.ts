@@ -126,6 +126,8 @@ export async function startJira({
     ({ json, query }: StandInRequest) => {
       const { jql, fields = [], maxResults = 50, nextPageToken, startAt } = json ?? Object.fromEntries(query)
       const found = issues.filter(among).filter(parseJql(jql))
+      // The later an issue was added, the later it was changed.
+      if (/ ORDER BY updated DESC$/.test(jql)) found.reverse()
       const start = Number((paging === 'token' ? nextPageToken : startAt) ?? 0)
       const end = start + Math.min(Number(maxResults), 100)
       const page = found.slice(start, end).map((issue) => issueJson(issue, `${fields}`.split(',')))

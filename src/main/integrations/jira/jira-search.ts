@@ -34,9 +34,15 @@ export function jqlStrings(...values: string[]): string {
   return values.map((value) => `"${value.replace(/[\\"]/g, '\\$&')}"`).join(', ')
 }
 
-export function searchIssues(api: JiraApiClient, jql: string, fields: string[]): Promise<JiraIssue[]> {
+/** Reads on while `needsMore` says so. */
+export function searchIssues(
+  api: JiraApiClient,
+  jql: string,
+  fields: string[],
+  needsMore?: (found: JiraIssue[]) => boolean,
+): Promise<JiraIssue[]> {
   const query = { jql, maxResults: PAGE_SIZE, fields: fields.join(',') }
-  return readTokenPages((nextPageToken) => api.rest('/search/jql', { query: { ...query, nextPageToken } }))
+  return readTokenPages((nextPageToken) => api.rest('/search/jql', { query: { ...query, nextPageToken } }), needsMore)
 }
 
 export async function readBoard(api: JiraApiClient, config: JiraBoardConfig, statuses: string[]): Promise<JiraIssue[]> {
@@ -59,14 +65,17 @@ function prepareJql(jql: string, statuses: string[]): string {
   return jql.replace(/\s*\bAND\s*labels\s*=\s*"[^"]*"/i, '').replace('{statuses}', () => jqlStrings(...statuses))
 }
 
-async function readTokenPages(read: (nextPageToken?: string) => Promise<IssuePage>): Promise<JiraIssue[]> {
+async function readTokenPages(
+  read: (nextPageToken?: string) => Promise<IssuePage>,
+  needsMore: (found: JiraIssue[]) => boolean = () => true,
+): Promise<JiraIssue[]> {
   const issues: JiraIssue[] = []
   let token: string | undefined
   do {
     const page = await read(token)
     issues.push(...(page.issues ?? []))
     token = page.nextPageToken || undefined
-  } while (token)
+  } while (token && needsMore(issues))
   return issues
 }
 

@@ -44,6 +44,14 @@ it("shows a scrum board by its own query, and gives agents only the open sprint'
   expect(numbersOf(await tracker.listIssuesByStatus(status))).toEqual([1, ...numbersOf(others)])
 })
 
+it('lists the finished issues that changed last, however many there are', async () => {
+  const jira = await remoteTrackers.jira()
+  const issues = Array.from({ length: 1000 }, () => jira.addIssue({ status: 'Done' }))
+  const latest = numbersOf(issues).slice(-100).reverse()
+  expect(numbersOf(await jira.open().listIssuesByStatus('Done'))).toEqual(latest)
+  expect(jira.requests).toHaveLength(2)
+})
+
 it.each([
   { site: 'evil.example' },
   { site: 'acme.atlassian.net.evil.example' },

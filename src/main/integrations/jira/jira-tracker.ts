@@ -42,6 +42,7 @@ import { markdownToAdf } from './markdown-to-adf'
 const ACCOUNT_ID = /^(\d+:[A-Za-z0-9-]+|[0-9a-f]{24})$/
 /** Jira's limit for one request. */
 const MAX_SPRINT_ISSUES = 50
+const MAX_FINISHED_ISSUES = 100
 
 interface Transition {
   id: string
@@ -73,7 +74,12 @@ export class JiraTracker implements IssueTrackerProvider {
   async listIssuesByStatus(status: string): Promise<Issue[]> {
     const conditions = [`status = ${jqlStrings(status)}`]
     if (boardConfigOf(this.#params)?.type === 'scrum') conditions.push('sprint in openSprints()')
-    return (await this.#searchOwn(conditions, ISSUE_FIELDS)).map((issue) => toIssue(issue, this.#api.siteUrl))
+    const isOpen = ([issue]: JiraIssue[]) => stateOf(issue?.fields?.status) === 'OPEN'
+    const inOrder = await this.#searchOwn(conditions, ISSUE_FIELDS, { needsMore: isOpen })
+    // Agents look among the finished issues for an earlier fix. Over the years there can be thousands.
+    const latest = { order: 'updated DESC', needsMore: (found: JiraIssue[]) => found.length < MAX_FINISHED_ISSUES }
+    const issues = isOpen(inOrder) ? inOrder : await this.#searchOwn(conditions, ISSUE_FIELDS, latest)
+    return issues.map((issue) => toIssue(issue, this.#api.siteUrl))
   }
 
   async getBoardItems(statuses: string[]) {
@@ -325,9 +331,13 @@ export class JiraTracker implements IssueTrackerProvider {
     return this.#api.rest('/user/assignable/search', { query: { project: this.#projectKey, ...query } })
   }
 
-  #searchOwn(conditions: string[], fields: string[]): Promise<JiraIssue[]> {
+  #searchOwn(
+    conditions: string[],
+    fields: string[],
+    { order = 'rank ASC', needsMore }: { order?: string; needsMore?: (found: JiraIssue[]) => boolean } = {},
+  ): Promise<JiraIssue[]> {
     const all = [`project = ${jqlStrings(this.#projectKey)}`, ...conditions, 'assignee = currentUser()']
-    return searchIssues(this.#api, `${all.join(' AND ')} ORDER BY rank ASC`, fields)
+    return searchIssues(this.#api, `${all.join(' AND ')} ORDER BY ${order}`, fields, needsMore)
   }
 
   async #readField<Name extends keyof NonNullable<JiraIssue['fields']>>(number: number, name: Name) {

@@ -7,6 +7,7 @@ it.each([
     state: { branch: 'main', hasUpstream: true, ahead: 2, behind: 1 },
   },
   { head: '## a.b...fork/a.b [gone]', state: { branch: 'a.b', hasUpstream: true, ahead: 0, behind: 0 } },
+  { head: '## feature...origin/main [ahead 1]', state: { branch: 'feature', hasUpstream: false } },
   { head: '## feature', state: { branch: 'feature', hasUpstream: false } },
   { head: '## HEAD (no branch)', state: { branch: 'HEAD', hasUpstream: false } },
   { head: '## No commits yet on main', state: { branch: 'main', hasUpstream: false } },

@@ -76,7 +76,8 @@ function parseBranch(line: string): Pick<WorktreeStatus, 'branch' | 'hasUpstream
   const distance = /\[(.*)\]$/.exec(rest)?.[1] ?? ''
   return {
     branch,
-    hasUpstream: upstream !== undefined,
+    // One of another name is mostly the branch that this one began at, such as the base. Commits are not pushed there.
+    hasUpstream: upstream?.endsWith(`/${branch}`) ?? false,
     ahead: Number(/ahead (\d+)/.exec(distance)?.[1] ?? 0),
     behind: Number(/behind (\d+)/.exec(distance)?.[1] ?? 0),
   }

@@ -184,6 +184,12 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     })
     await session.request('pr.beginUpdate', tabId, 'Farewell')
     expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Goodbye')
+
+    run(`/tmp/ivra-worktrees/${tabId}`, 'git checkout -q -b next && echo More > more.txt')
+    await expect(session.request('pr.beginUpdate', tabId, 'More')).rejects.toThrow(
+      'The changes are on the branch "next"',
+    )
+    expect(run(`/tmp/ivra-worktrees/${tabId}`, 'git status --short')).toContain('?? more.txt')
     expect(session.log()).not.toContain(token)
   })
 })

@@ -57,6 +57,8 @@ export interface PrDetails extends AuthoredText {
   changesUrl?: string
   /** For windows: whether the tab's worktree has the pull request's last commit checked out, a later one, or neither. */
   worktree?: 'same' | 'ahead' | 'behind'
+  /** For windows: whether the tab's worktree is on its branch, or on a copy of it. Missing without a branch. */
+  isCheckedOut?: boolean
   /** For windows: the issue that it is for. */
   issueNumber?: number
   /**
@@ -164,11 +166,11 @@ export const isCopyForPr = (branch: string, prNumber: number) =>
 /** The branch of a review while another worktree has the pull request's own branch. A random suffix can follow. */
 export const reviewBranchOf = (prNumber: number) => `review-pr-${prNumber}`
 
-/** The number of the pull request that a review's branch belongs to. */
-export function reviewedPrOf(branch: string): number | undefined {
-  const [, number] = /^review-pr-(\d+)(?:-[\da-f]{4,8})?$/.exec(branch) ?? []
-  return number ? Number(number) : undefined
-}
+/**
+ * Whether the pull request of a tab is the tab's own: the tab has opened it, or works on its branch or a copy of that. Its
+ * author says nothing, since all agents use the user's account.
+ */
+export const isOwnPr = (pr: { wasRead: boolean; isCheckedOut: boolean }) => !pr.wasRead || pr.isCheckedOut
 
 /** "completed" and "abandoned" are the words of Azure DevOps, "declined" and "superseded" those of Bitbucket. */
 export const isFinished = ({ state }: Pick<PrDetails, 'state'>) =>

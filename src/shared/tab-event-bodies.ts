@@ -13,7 +13,7 @@ export interface IvraEventBodies {
     message: string
   }
   'ivra.v1.tabRenamed': { name: string }
-  'ivra.v1.pullRequestAssociated': { number: number; url: string }
+  'ivra.v1.pullRequestAssociated': { number: number; url: string; wasRead?: true }
   'ivra.v1.issueAssociated': { number: number; title: string }
   'ivra.v1.issueRejected': { issueNumber: number; reason: string }
   'ivra.v1.boardChanged': Record<string, never>

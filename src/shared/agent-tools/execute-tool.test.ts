@@ -128,12 +128,16 @@ describe('what windows learn of a call', () => {
     },
     { tool: 'create_pr', args: { draft: false }, answer: created, told: [associatePr(5, created.url)] },
     { tool: 'create_pr', args: { draft: true }, answer: created, told: [] },
-    { tool: 'edit_pr', args: { pr_number: 6 }, told: [associatePr(6, '')] },
+    {
+      tool: 'edit_pr',
+      args: { pr_number: 6 },
+      told: [['associatePr', { tab_id: 't1', number: 6, url: '', was_read: true }]],
+    },
     {
       tool: 'get_pr_details',
       args: { pr_number: 6 },
-      answer: created,
-      told: [['associatePr', { tab_id: 't1', number: 6, url: created.url, was_read: true }]],
+      answer: { ...created, headRefName: 'a' },
+      told: [['associatePr', { tab_id: 't1', number: 6, url: created.url, was_read: true, head: 'a' }]],
     },
   ])('$tool with $args and the answer $answer', async ({ tool, args, answer, told }) => {
     const method = tool.replace(/_(.)/g, (_, letter) => letter.toUpperCase())

@@ -46,8 +46,8 @@ function announceChanges(
   }
   const pullRequest = {
     create_pr: args.draft !== true && { number: result.number, url: result.url },
-    edit_pr: { number: args.pr_number, url: args.url },
-    get_pr_details: { number: args.pr_number, url: result.url, was_read: true },
+    edit_pr: { number: args.pr_number, url: args.url, was_read: true },
+    get_pr_details: { number: args.pr_number, url: result.url, was_read: true, head: result.headRefName },
   }[name]
   if (pullRequest && typeof pullRequest.number === 'number') {
     announce(context, 'associatePr', { tab_id: tabId, ...pullRequest, url: pullRequest.url ?? '' })

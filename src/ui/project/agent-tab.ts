@@ -1,5 +1,5 @@
 import type { Message } from '@bufbuild/protobuf'
-import type { PrDetails } from '@shared/pull-requests'
+import { isOwnPr, type PrDetails } from '@shared/pull-requests'
 import type { RepositoryWindowSubtab, RepositoryWindowTab } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { AttentionType } from '@shared/tab-event-bodies'
 
@@ -50,6 +50,14 @@ export function normalizeTab({ $typeName, $unknown, ...tab }: RepositoryWindowTa
     ...(firstCreatedIssue && { firstCreatedIssue }),
     ...(lastCreatedIssue && { lastCreatedIssue }),
   }
+}
+
+/** Undefined until the details of one that the agent has only read have arrived. */
+export function hasOwnPr({ pullRequest, prWasRead }: AgentTab): boolean | undefined {
+  if (!pullRequest) return false
+  const { details } = pullRequest
+  if (prWasRead && !details) return undefined
+  return isOwnPr({ wasRead: prWasRead, isCheckedOut: details?.isCheckedOut === true })
 }
 
 function createdIssue(number?: number, title?: string): CreatedIssue | undefined {

@@ -180,9 +180,10 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       if (tab_id) {
         needs.countMergedPr(tab_id)
         // The window reads an announced pull request again. The agent's turn may go on for a while.
-        const { pr_number: number, pr_url: url } = findTab(connection, tab_id) ?? {}
+        const { pr_number: number, pr_url, pr_was_read } = findTab(connection, tab_id) ?? {}
         if (number === confirmed.pr.number) {
-          needs.broadcastIvraEvent(tab_id, 'ivra.v1.pullRequestAssociated', { number, url: url ?? '' }, projectId)
+          const pullRequest = { number, url: pr_url ?? '', ...(pr_was_read === 1 && { wasRead: true as const }) }
+          needs.broadcastIvraEvent(tab_id, 'ivra.v1.pullRequestAssociated', pullRequest, projectId)
         }
       }
       const call = (other: string, args: object) => carryOut(other, { tab_id, run_id, ...args })

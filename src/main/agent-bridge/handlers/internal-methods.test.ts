@@ -39,15 +39,17 @@ it.each([
   { issue: 7, reads: 8, isShown: true },
   { issue: 7, reads: 9, isShown: false },
   { created: 7, reads: 9, isShown: false },
+  { created: 7, reads: 9, head: 'basket', isShown: true },
   { reads: 9, isShown: true },
 ])(
-  'shows pull request $reads, which an agent reads beside 8 (issue: $issue, created: $created): $isShown',
+  'shows pull request $reads of branch $head, which an agent reads beside 8 (issue: $issue, created: $created): $isShown',
   async (row) => {
     const { openTab, calls, handleRequest, events } = await createProjectWithTools()
-    const { id: tab_id } = await openTab('Review', 'admin', row.issue)
+    const { id: tab_id, git } = await openTab('Review', 'admin', row.issue)
+    git('checkout', '-b', 'basket')
     await calls.updateTabPrNumber({ tabId: tab_id, prNumber: 8 })
     await calls.updateTab({ tabId: tab_id, lastCreatedIssueNumber: row.created })
-    await handleRequest('associatePr', { tab_id, number: row.reads, was_read: true })
+    await handleRequest('associatePr', { tab_id, number: row.reads, was_read: true, head: row.head })
     await handleRequest('associatePr', { tab_id, number: 10 })
     expect(events.map(([, , body]) => (body as { number: number }).number)).toEqual(
       row.isShown ? [row.reads, 10] : [10],

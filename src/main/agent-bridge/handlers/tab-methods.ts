@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { callsOf } from '@main/core/calls/service-registry'
 import { openInIde, resolveIdeCommand } from '@main/core/ide/open-in-ide'
 import { logger } from '@main/core/logging/logger'
+import { compareBranch } from '@main/integrations'
 import { fieldsOfCreatedIssue, findTab } from '@main/projects'
 import type { AgentQuestion } from '@shared/agent-sessions'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
@@ -19,8 +20,10 @@ interface Artifact extends Caller {
 interface PullRequest extends Caller {
   number: number
   url?: string
-  /** The agent has neither opened nor changed it. */
+  /** The agent has read or edited it, and not opened it. */
   was_read?: boolean
+  /** Its branch, when that is known. */
+  head?: string
 }
 
 const OK = { ok: true }
@@ -77,18 +80,22 @@ export function createTabMethods(needs: InternalNeeds): Record<string, InternalM
       return announce(caller, 'ivra.v1.artifactComposed', { artifactId: `compose-${Date.now()}`, ...artifact })
     },
 
-    async associatePr({ number, url = '', was_read, ...caller }: PullRequest) {
+    async associatePr({ number, url = '', was_read, head, ...caller }: PullRequest) {
       assertNumber(number)
-      const { tabId } = placeOfTab(connection, caller)
+      const { tabId, directory } = placeOfTab(connection, caller)
+      // The agent may have opened it with the host's own program.
+      const checkedOut = head ? await compareBranch(directory, { number, headRefName: head }) : undefined
       const tab = findTab(connection, tabId)
-      // Agents also read others for comparison. The tab's Merge button would merge that one, and finish the tab's issue.
+      const isKnown = tab?.pr_number === number
+      // Agents also read others for comparison. The user would merge that one in place of the tab's.
       const issue = tab?.dispatched_issue_number || tab?.last_created_issue_number
-      if (was_read && issue && tab?.pr_number && tab.pr_number !== number) return OK
+      if (was_read && issue && tab?.pr_number && !isKnown && !checkedOut?.isOfPr) return OK
+      const wasRead = was_read === true && !(isKnown && tab.pr_was_read === 0)
       // Stored here, since a page that is just reloading misses the event. The address first: a number without one means a
       // pull request that Ivra keeps itself.
-      if (url || tab?.pr_number !== number) await calls.updateTab({ tabId, prUrl: url })
-      await calls.updateTabPrNumber({ tabId, prNumber: number })
-      return announce(caller, 'ivra.v1.pullRequestAssociated', { number, url })
+      if (url || !isKnown) await calls.updateTab({ tabId, prUrl: url })
+      await calls.updateTabPrNumber({ tabId, prNumber: number, prWasRead: wasRead })
+      return announce(caller, 'ivra.v1.pullRequestAssociated', { number, url, ...(wasRead && { wasRead }) })
     },
 
     async associateIssue({ number, title = '', ...caller }: Caller & { number: number; title?: string }) {

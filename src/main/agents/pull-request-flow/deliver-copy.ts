@@ -1,17 +1,9 @@
 import { assertBranchName } from '@main/core/git/branch-name'
 import { fastForwardBranch } from '@main/integrations'
-import { findTab } from '@main/projects'
-import { isCopyForPr, reviewedPrOf } from '@shared/pull-requests'
 import type { Flow } from './flow-step'
 import { push } from './git-steps'
 
-/** The pull request for whose review or revision the tab's branch was made. */
-export function copiedPrOf({ connection, tabId }: Flow, branch: string): number | undefined {
-  const own = findTab(connection, tabId)?.pr_number
-  return own && isCopyForPr(branch, own) ? own : reviewedPrOf(branch)
-}
-
-/** Brings the commits of a copied branch to the branch of its pull request. */
+/** Brings the commits of a branch to the branch of its pull request, which has another name. */
 export async function deliverCopy(
   flow: Flow,
   branch: string,

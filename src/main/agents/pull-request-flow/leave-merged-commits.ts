@@ -1,6 +1,6 @@
-import { withGitAuth } from '@main/integrations'
+import { compareBranch, withGitAuth } from '@main/integrations'
 import { findTab } from '@main/projects'
-import { isMerged } from '@shared/pull-requests'
+import { isMerged, isOwnPr } from '@shared/pull-requests'
 import { fullRefOf, type WorkBase } from '@shared/work-base'
 import type { Flow } from './flow-step'
 import { runGit } from './run-git'
@@ -34,14 +34,16 @@ export async function leaveMergedCommits(flow: Flow, base: WorkBase, merged: str
   }
 }
 
-/** The last commit of the tab's pull request, once that is merged. */
+/** The last commit of the tab's own pull request, once that is merged. */
 export async function findMergedCommit(flow: Flow): Promise<string | undefined> {
-  const number = findTab(flow.connection, flow.tabId)?.pr_number
+  const { pr_number: number, pr_was_read } = findTab(flow.connection, flow.tabId) ?? {}
   if (!number) return undefined
   const place = { tab_id: flow.tabId, cwd: flow.worktreePath, pr_number: number }
   const details = await flow.providers
     .withSourceControl(place, (sourceControl) => sourceControl.getPrDetails(number))
     // The project's pull requests may have moved to another host since.
     .catch(() => undefined)
-  return details && isMerged(details) && /^[\da-f]{7,}$/.test(details.headRefOid) ? details.headRefOid : undefined
+  if (!details || !isMerged(details) || !/^[\da-f]{7,}$/.test(details.headRefOid)) return undefined
+  const { isOfPr } = await compareBranch(flow.worktreePath, details)
+  return isOwnPr({ wasRead: pr_was_read === 1, isCheckedOut: isOfPr }) ? details.headRefOid : undefined
 }

@@ -116,7 +116,9 @@ async function connectGitHub({ repository, credentials }: Awaited<ReturnType<typ
 }
 
 it('tells a page that was reloaded how far a flow is, and how it ended, until the user has seen that', async () => {
-  const { git, tab, update, failures, loadPage, forget } = await setUp()
+  const { git, tab, create, write, update, failures, loadPage, forget } = await setUp()
+  await create()
+  write('more.txt')
   const hook = git('rev-parse', '--path-format=absolute', '--git-path', 'hooks/pre-commit')
   mkdirSync(dirname(hook), { recursive: true })
   writeFileSync(hook, '#!/bin/sh\necho 3 tests failed >&2\nexit 1\n', { mode: 0o755 })
@@ -298,6 +300,51 @@ it.each(['creates', 'updates'])('%s nothing new when a worker revises a pull req
   }
   expect([hosted.hasFile('basket', 'basket.ts'), hosted.pulls.length]).toEqual([true, 1])
   expect(hosted.git('branch', '--format=%(refname:short)')).toBe('basket\nmain')
+})
+
+it('updates a pull request only from its own branch, and creates one for what is on another', async () => {
+  const project = await setUp()
+  const { create, update, write, git } = project
+  const { hosted } = await connectGitHub(project)
+  await create()
+  git('checkout', '-b', 'next')
+  write('next.txt')
+  const before = git('rev-parse', 'HEAD')
+  await expect(update()).rejects.toThrow(`on the branch "next", but pull request #1 is for "${BRANCH}"`)
+  expect([git('rev-parse', 'HEAD'), git('status', '--short')]).toEqual([before, '?? next.txt'])
+  git('checkout', '--detach')
+  await expect(update()).rejects.toThrow('No branch is checked out')
+
+  git('checkout', 'next')
+  const { prNumber, branch } = await create()
+  expect([prNumber, hosted.hasFile(branch, 'next.txt'), hosted.hasFile(BRANCH, 'next.txt')]).toEqual([2, true, false])
+
+  git('branch', '--move', 'renamed')
+  write('more.txt')
+  await update()
+  expect([hosted.hasFile(branch, 'more.txt'), hosted.headOf('renamed')]).toEqual([true, undefined])
+})
+
+it("uses the worker's issue although its agent has read a merged pull request", async () => {
+  const project = await createProjectWithTools()
+  const { create, column } = await setUp(project)
+  const [colleague, worker] = [await project.openTab('Bob', 'admin'), await project.openTab('Ada', 'worker', 1)]
+  await worker.call('create_issue', { title: 'Basket', body: '', status: 'In Progress' })
+  colleague.git('checkout', '-b', 'coupons')
+  writeFileSync(join(colleague.worktreePath, 'coupons.ts'), 'coupons')
+  colleague.git('add', '--all')
+  colleague.git('commit', '--message', 'Coupons')
+  await colleague.call('create_pr', { title: 'Coupons', head: 'coupons', base: 'main', body: '' })
+  await (await project.openSourceControl({ tab_id: colleague.id })).mergePr(1, 'squash')
+
+  worker.git('checkout', '-b', 'ISSUE-1-basket')
+  await worker.call('get_pr_details', { pr_number: 1 })
+  await expect
+    .poll(() => column('SELECT pr_was_read FROM repository_window_tab WHERE pr_number = 1 ORDER BY 1'))
+    .toEqual([0, 1])
+  writeFileSync(join(worker.worktreePath, 'basket.ts'), 'basket')
+  expect(await create(worker.id)).toMatchObject({ issueNumber: 1, branch: 'ISSUE-1-basket', prNumber: 2 })
+  expect(column('SELECT count(*) FROM local_issues')).toEqual([1])
 })
 
 it("does not push into a colleague's branch that the agent has only looked at", async () => {

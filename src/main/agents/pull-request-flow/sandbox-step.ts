@@ -1,12 +1,12 @@
 import { type Flow, runStep, SKIPPED } from './flow-step'
 
 /**
- * Commits the tab's work in its sandbox and brings it into the host worktree. Reports nothing for a project without a
- * sandbox. True when there was something to bring over.
+ * Brings the tab's commits from its sandbox into the host worktree, and commits the rest first when it gets a message.
+ * Reports nothing for a project without a sandbox. True when there was something to bring over.
  */
 export async function syncSandbox(
   flow: Flow,
-  commit: { commitMessage: string; branchName?: string },
+  commit: { commitMessage?: string; branchName?: string },
 ): Promise<boolean> {
   const { tabId, worktreePath, sandboxes } = flow
   if (!sandboxes.usesSandbox(tabId)) return false

@@ -1,39 +1,59 @@
+import { compareBranch } from '@main/integrations'
 import { findTab } from '@main/projects'
-import { copiedPrOf, deliverCopy } from './deliver-copy'
+import type { PrDetails } from '@shared/pull-requests'
+import { deliverCopy } from './deliver-copy'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { commitStaged, push, stageAll } from './git-steps'
 import { runGit } from './run-git'
 import { syncSandbox } from './sandbox-step'
 
+/** The tab's pull request, whose branch or a copy of it is checked out as `branch`. */
+interface CheckedOut {
+  branch: string
+  pr: PrDetails
+  isLocal: boolean
+}
+
 /** Commits the work in a worktree and brings it to the branch of its pull request. */
 export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<{ pushed: boolean }> {
+  // Only after this is the branch of the sandbox checked out here.
+  await syncSandbox(flow, {})
+  const checkedOut = await requireCheckedOut(flow)
   await syncSandbox(flow, { commitMessage })
   await stageAll(flow)
   await runStep(flow, 'commit', async () => ((await commitStaged(flow, commitMessage)) ? undefined : SKIPPED))
-  const skipped = await runStep(flow, 'push', async () => ((await deliver(flow)) ? undefined : SKIPPED))
+  const skipped = await runStep(flow, 'push', async () => ((await deliver(flow, checkedOut)) ? undefined : SKIPPED))
   return { pushed: !skipped }
 }
 
+/** The tab's agent may have only read the pull request, or have gone on to its next piece of work. */
+async function requireCheckedOut(flow: Flow): Promise<CheckedOut> {
+  const { connection, providers, tabId, worktreePath } = flow
+  const pr_number = findTab(connection, tabId)?.pr_number
+  if (!pr_number) throw new Error('This tab has no pull request yet. Create one')
+  const found = await providers.withWorktreeScm({ worktreePath, tabId, pr_number }, async (host) => ({
+    pr: await host.getPrDetails(pr_number),
+    isLocal: host.providerName === 'local',
+  }))
+  const { headRefName } = found.pr
+  const { branch, isOfPr } = await compareBranch(worktreePath, found.pr)
+  if (isOfPr) return { branch, ...found }
+  if (!branch) throw new Error(`No branch is checked out. Ask the agent to check out "${headRefName}", and try again`)
+  throw new Error(
+    `The changes are on the branch "${branch}", but pull request #${pr_number} is for "${headRefName}". Create a new one for them, or ask the agent to move them to "${headRefName}"`,
+  )
+}
+
 /** False when nothing had to be pushed, because the pull request is local. */
-async function deliver(flow: Flow): Promise<boolean> {
-  const branch = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
-  const copied = copiedPrOf(flow, branch)
-  if (copied) return !(await deliverCopy(flow, branch, copied)).isLocal
+async function deliver(flow: Flow, { branch, pr, isLocal }: CheckedOut): Promise<boolean> {
+  if (branch !== pr.headRefName) return !(await deliverCopy(flow, branch, pr.number)).isLocal
 
   // The origin of a project with local pull requests may have never seen this branch.
   const upstream = (await runGit(flow, ['config', `branch.${branch}.remote`], { allow: [0, 1] })).stdout.trim()
   const remote = ['', '.'].includes(upstream) ? undefined : upstream
-  if (!remote && (await isLocalPr(flow))) return false
-  if (!branch) throw new Error('Check out the branch of the pull request first')
+  if (!remote && (isLocal || !(await flow.resolveWorkBase(flow.worktreePath)).isRemote)) return false
   const { login } = await flow.providers.matchWorktreeRemotes(flow)
   // With `push.default` the user decides what a push without a branch does: it could publish all branches, or none.
   await push(flow, login, [remote ?? 'origin', `refs/heads/${branch}:refs/heads/${branch}`])
   return true
-}
-
-/** Also true for a pull request from before the host's account was connected. */
-async function isLocalPr({ connection, providers, resolveWorkBase, tabId, worktreePath }: Flow): Promise<boolean> {
-  if (!(await resolveWorkBase(worktreePath)).isRemote) return true
-  const pr_number = findTab(connection, tabId)?.pr_number
-  return providers.withWorktreeScm({ worktreePath, tabId, pr_number }, async (host) => host.providerName === 'local')
 }

@@ -226,6 +226,15 @@ const rewrites = [
       ['other-requests/opus', 1, null],
     ],
   },
+  {
+    version: 151,
+    stored: "UPDATE repository_window_tab SET pr_number = 1 WHERE id IN ('t2', 't4')",
+    read: "SELECT id, pr_was_read FROM repository_window_tab WHERE id IN ('t2', 't4') ORDER BY id",
+    gives: [
+      ['t2', 0],
+      ['t4', 1],
+    ],
+  },
 ]
 
 it('carries stored rows through every version that rewrites them', async () => {

@@ -7,7 +7,7 @@ import type { WindowBridge } from '@shared/window-bridge/members'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import type { Providers } from '../providers/bootstrap-providers'
-import { compareWorktree } from './compare-worktree'
+import { compareBranch, compareWorktree } from './compare-worktree'
 
 /** More than an agent's first message takes. */
 const MOST_DIFF_CHARACTERS = 1_000_000
@@ -56,11 +56,12 @@ export function answerPullRequestRequests(
     },
     getPrDetails: ask(async (sourceControl, { pr_number, worktree_path }, pullRequests) => {
       const details = await sourceControl.getPrDetails(pr_number)
-      const [worktree, issue] = await Promise.all([
+      const [worktree, checkedOut, issue] = await Promise.all([
         compareWorktree(worktree_path, details.headRefOid).catch(() => undefined),
+        compareBranch(worktree_path, details).catch(() => undefined),
         pullRequests.issueOf(details).catch(() => undefined),
       ])
-      return { ...details, worktree, ...issue }
+      return { ...details, worktree, ...(checkedOut?.branch && { isCheckedOut: checkedOut.isOfPr }), ...issue }
     }),
     getPrDiff: ask(async (sourceControl, { pr_number }) =>
       (await sourceControl.getPrDiff(pr_number)).slice(0, MOST_DIFF_CHARACTERS),

@@ -47,6 +47,7 @@ export interface TabRow {
   following_issue_number: number | null
   dispatched_issue_uri: string | null
   pr_view_shown: number
+  pr_was_read: number
   /** The messages, as JSON, that the agent has not taken up yet. */
   unfinished_messages: string | null
 }
@@ -114,9 +115,10 @@ export function listTabsOfProject(connection: DatabaseConnection, projectId: str
   )
 }
 
-/** One without an address is local. */
+/** For the tab's own pull request. One without an address is local. */
 export function storePullRequest(connection: DatabaseConnection, tabId: string, number: number, url: string): void {
-  connection.run('UPDATE repository_window_tab SET pr_number = ?, pr_url = ? WHERE id = ?', number, url || null, tabId)
+  const sql = 'UPDATE repository_window_tab SET pr_number = ?, pr_url = ?, pr_was_read = 0 WHERE id = ?'
+  connection.run(sql, number, url || null, tabId)
 }
 
 /** What `updateTab` stores when an issue was created in a tab. */
@@ -168,6 +170,7 @@ export function tabRowToMessage(row: TabRow): RepositoryWindowTab {
     followingIssueNumber: row.following_issue_number ?? undefined,
     dispatchedIssueUri: row.dispatched_issue_uri ?? undefined,
     prViewShown: row.pr_view_shown === 1,
+    prWasRead: row.pr_was_read === 1,
   })
 }
 

@@ -64,8 +64,8 @@ export function registerSessionCalls(
       return create(ClearDispatchAndSessionResponseSchema, { tab: read(tabId) })
     },
 
-    async updateTabPrNumber({ tabId, prNumber }) {
-      change(required(tabId), { pr_number: prNumber ?? null })
+    async updateTabPrNumber({ tabId, prNumber, prWasRead }) {
+      change(required(tabId), { pr_number: prNumber ?? null, pr_was_read: flag(prWasRead) })
       return create(UpdateTabPrNumberResponseSchema, { tab: read(tabId) })
     },
 
@@ -160,6 +160,7 @@ const CLEARED: Changes = {
   last_created_issue_title: null,
   following_issue_number: null,
   pr_number: null,
+  pr_was_read: 0,
   is_completed: 0,
   pr_view_shown: 0,
 }

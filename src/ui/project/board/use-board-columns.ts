@@ -1,7 +1,7 @@
 import type { BoardItem } from '@shared/issues'
 import { useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import type { AgentTab } from '../agent-tab'
+import { type AgentTab, hasOwnPr } from '../agent-tab'
 import { useFileWritersStore } from '../git/file-writers-store'
 import { selectHasWork, useGitStatusStore } from '../git/git-status-store'
 import { useSettingsStore } from '../settings-store'
@@ -69,7 +69,7 @@ function useWipSessions(tabs: AgentTab[]): ReadonlySet<string> {
     const sessions = tabs.filter(
       (tab) =>
         isFreeCollaboration(tab) &&
-        (tab.pullRequest ? !FINISHED.has(tab.pullRequest.details?.state ?? '') : writers.has(tab.id)),
+        (hasOwnPr(tab) ? !FINISHED.has(tab.pullRequest?.details?.state ?? '') : writers.has(tab.id)),
     )
     return new Set(sessions.map(({ id }) => id))
   }, [tabs, writers])
@@ -77,7 +77,7 @@ function useWipSessions(tabs: AgentTab[]): ReadonlySet<string> {
 
 /** Watches the worktrees of collaborations, also after their agents have ended; returns its stop. */
 function recordWritesOf(tabs: AgentTab[]): () => void {
-  const watched = tabs.filter((tab) => isFreeCollaboration(tab) && tab.session && !tab.pullRequest && tab.worktreePath)
+  const watched = tabs.filter((tab) => isFreeCollaboration(tab) && tab.session && !hasOwnPr(tab) && tab.worktreePath)
   const record = () => {
     const git = useGitStatusStore.getState()
     for (const { id, worktreePath } of watched) {

@@ -244,6 +244,24 @@ it('keeps a finished tab until its own pull request is merged, and the user has 
   expect(await leave()).toBe('closed')
 })
 
+it.each([
+  { pr: 'merged', prWasRead: true, isCheckedOut: false, tabs: ['chat'] },
+  { pr: 'merged', prWasRead: true, isCheckedOut: true, tabs: [] },
+  { pr: 'merged', prWasRead: false, isCheckedOut: false, tabs: [] },
+])(
+  'leaves $tabs of a finished chat without an issue that shows a $pr pull request (only read: $prWasRead, checked out: $isCheckedOut)',
+  async ({ pr: state, prWasRead, isCheckedOut, tabs }) => {
+    await openSession([{ id: 'chat', role: 'admin' }], { ...running('chat'), activeTabId: 'chat' })
+    const details = { number: 3, state, headRefName: 'coupons', isCheckedOut } as PrDetails
+    patchTab('chat', { prWasRead, pullRequest: { number: 3, url: '', details } })
+    complete('chat')
+    await settle()
+    setActiveView('tasks')
+    await settle()
+    expect(useTabs.getState().tabs.map(({ id }) => id)).toEqual(tabs)
+  },
+)
+
 it('takes a half-written message along to the next agent of the issue, and does not go on typing there', async () => {
   const rex = { id: 'rex', role: 'reviewer' }
   await openSession([worker, rex], { ...running('ada'), activeTabId: 'ada' })

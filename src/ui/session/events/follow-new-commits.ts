@@ -5,13 +5,13 @@ import { useTabs } from '../tabs'
 
 const QUIET_MS = 500
 
-/** Reads a tab's pull request again when the number of unpushed commits in its worktree changes. */
+/** Reads a tab's pull request again when the branch of its worktree, or the number of unpushed commits there, changes. */
 export function followNewCommits(): () => void {
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
   const stop = useGitStatusStore.subscribe(({ statuses }, before) => {
-    for (const [path, { ahead }] of statuses) {
+    for (const [path, { ahead, branch }] of statuses) {
       const previous = before.statuses.get(path)
-      if (!previous || previous.ahead === ahead) continue
+      if (!previous || (previous.ahead === ahead && previous.branch === branch)) continue
       clearTimeout(timers.get(path))
       timers.set(
         path,

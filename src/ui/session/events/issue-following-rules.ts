@@ -1,4 +1,4 @@
-import type { AgentTab } from '@ui/project'
+import { type AgentTab, hasOwnPr } from '@ui/project'
 
 export type FollowingStep =
   /** The project's set-up has finished. */
@@ -27,7 +27,7 @@ export function decideFollowing(situation: Situation): FollowingStep[] {
     if (tab.role === 'admin' && tab.command === 'setup') return { kind: 'dismiss', tab }
     const { followingIssueNumber, dispatchedIssueNumber } = tab
     const issueNumber = followingIssueNumber || Number(dispatchedIssueNumber)
-    const hasPr = tab.role === 'admin' && tab.pullRequest !== undefined
+    const hasPr = tab.role === 'admin' && hasOwnPr(tab)
     if (!issueNumber && !hasPr) return []
 
     // A command tab keeps its issue number, but nobody works there once it is completed or has sent the issue back.

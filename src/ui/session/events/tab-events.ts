@@ -67,13 +67,14 @@ const handlers: Partial<Record<IvraEventType, (tabId: string, body: Body) => voi
     if (text(name)) patchTab(tabId, { name: text(name) })
   },
 
-  'ivra.v1.pullRequestAssociated'(tabId, { number, url }) {
+  'ivra.v1.pullRequestAssociated'(tabId, { number, url, wasRead }) {
     const tab = findTab(tabId)
     if (!isIssueOrPrNumber(number) || !tab) return
-    patchTab(tabId, { prNumber: number })
+    const prWasRead = wasRead === true
+    patchTab(tabId, { prNumber: number, prWasRead })
     // The address first: a number without one means a pull request that Ivra keeps itself.
     if (text(url) || tab.prNumber !== number) void updateTab(tabId, { prUrl: text(url) })
-    tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})
+    tabCalls.updateTabPrNumber({ tabId, prNumber: number, prWasRead }).catch(() => {})
     hydratePrAssociation(tabId, number, text(url)).catch(() => {})
   },
 

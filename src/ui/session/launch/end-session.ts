@@ -1,6 +1,6 @@
 import { parseEpicBranch } from '@shared/epic-branch'
 import { isFinished } from '@shared/pull-requests'
-import type { AgentTab } from '@ui/project'
+import { type AgentTab, hasOwnPr } from '@ui/project'
 import { appendMessage, createSystemMessage, hasDraft, resetSessionState, useWarmingUpStore } from '../conversation'
 import {
   clearDispatchAndSession,
@@ -61,7 +61,7 @@ export async function dismissUnlessInUse(tabId: string): Promise<void> {
 
 /** Reviews and epics are gone on with elsewhere, but any other pull request can be updated and merged only in its tab. */
 export function hasOwnOpenPr(tab: AgentTab): boolean {
-  if (!tab.pullRequest || launchParamsOf(tab).issueId) return false
+  if (!tab.pullRequest || hasOwnPr(tab) === false || launchParamsOf(tab).issueId) return false
   const { details } = tab.pullRequest
   return !details || (!isFinished(details) && !parseEpicBranch(details.headRefName).isEpicSubtaskPr)
 }

@@ -36,6 +36,7 @@ export const NO_SESSION_RESULTS = {
   strategyState: undefined,
   pullRequest: undefined,
   prNumber: undefined,
+  prWasRead: false,
   prUrl: undefined,
   prViewShown: false,
   followingIssueNumber: undefined,

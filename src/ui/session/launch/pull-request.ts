@@ -51,7 +51,7 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
 
 /** Takes over the pull request that a start-up strategy found. Its stored number brings it back after a reload. */
 export async function adoptPullRequest(tabId: string, { number, url }: { number: number; url: string }): Promise<void> {
-  patchTab(tabId, { prNumber: number })
+  patchTab(tabId, { prNumber: number, prWasRead: false })
   // The address first: a number without one means a pull request that Ivra keeps itself.
   void updateTab(tabId, { prUrl: url })
   const stored = tabCalls.updateTabPrNumber({ tabId, prNumber: number }).catch(() => {})

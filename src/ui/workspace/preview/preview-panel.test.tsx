@@ -70,6 +70,28 @@ const press = async (name: string) => fireEvent.click(await screen.findByRole('b
 const confirm = async (name: string) =>
   fireEvent.click(await within(await screen.findByRole('dialog')).findByRole('button', { name }))
 
+it.each([
+  { details: { isCheckedOut: true }, buttons: ['Update PR'] },
+  { details: { isCheckedOut: false }, buttons: ['Create PR', 'Merge'] },
+  { details: { isCheckedOut: false }, isDirty: false, buttons: ['Merge'] },
+  { details: { isCheckedOut: false }, isDirty: false, ahead: 1, buttons: ['Create PR', 'Merge'] },
+  { details: { isCheckedOut: false, worktree: 'same' as const }, isDirty: false, ahead: 1, buttons: ['Merge'] },
+  { details: { isCheckedOut: false, state: 'merged' }, buttons: ['Create PR'] },
+  // Without a branch, an update says what to do.
+  { details: {}, buttons: ['Update PR'] },
+  { details: {}, prWasRead: true, buttons: ['Create PR', 'Merge'] },
+])('offers $buttons for a pull request with $details (only read: $prWasRead, ahead: $ahead)', async (row) => {
+  const { details, isDirty = true, prWasRead = false, ahead = 0, buttons } = row
+  const id = await showPanel({ details: { ...DETAILS, ...details }, isDirty })
+  const status = useGitStatusStore.getState().statuses.get(`/trees/${id}`) as WorktreeStatus
+  act(() => {
+    useGitStatusStore.getState().upsert(`/trees/${id}`, { ...status, ahead })
+    patchTab(id, { prWasRead })
+  })
+  const offered = screen.getAllByRole('button', { name: /^(Create PR|Update PR|Merge)$/ })
+  expect(offered.map(({ textContent }) => textContent)).toEqual(buttons)
+})
+
 it('does not merge what has come into conflict, and offers the merge again after a refresh', async () => {
   await showPanel()
   mainProcess.answer('tracker.getPrDetails', () => ({ ...DETAILS, mergeable: false, mergeableState: 'dirty' }))

@@ -5,7 +5,7 @@ import type { TrackerParams } from '@shared/issues'
 import { type CreatedPullRequest, isMerged, type PrFlowRequest, type PrFlowRun } from '@shared/pull-requests'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { keyPrefixOf } from '@shared/trackers'
-import { type AgentTab, useBoardStore, useGitStatusStore, useSettingsStore } from '@ui/project'
+import { type AgentTab, hasOwnPr, useBoardStore, useGitStatusStore, useSettingsStore } from '@ui/project'
 import { useTabViewStore } from '@ui/session/conversation'
 import { refreshQuietly } from '@ui/session/launch'
 import { workingDirectoryOf } from '@ui/session/tabs'
@@ -42,7 +42,7 @@ export function PrFlowContent({ tab, mode, run }: Props) {
   const branch = useGitStatusStore(({ statuses }) => statuses.get(workingDirectoryOf(tab))?.branch ?? '')
   // What follows a merge is new work.
   const hasIssue = Boolean(tab.dispatchedIssueNumber) || isNamedAfterIssue(branch, tracker)
-  const isForIssue = hasIssue && !(details && isMerged(details))
+  const isForIssue = hasIssue && !(details && isMerged(details) && hasOwnPr(tab))
   const stepList = <StepList steps={steps} isRunning={!outcome && !steps.some(({ status }) => status === 'error')} />
 
   if (!run) {

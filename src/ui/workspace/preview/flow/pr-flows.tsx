@@ -111,7 +111,8 @@ function receive(run: PrFlowRun): void {
   }
   const tab = findTab(tabId)
   if (tab) {
-    if (outcome.kind === 'done' && request.mode === 'update') void refreshQuietly(tabId)
+    // Also after a refusal, since the agent may be on another branch now.
+    if (request.mode === 'update') void refreshQuietly(tabId)
     // The status watcher reports a worktree that is gone.
     const { requestRefresh } = useGitStatusStore.getState()
     requestRefresh(workingDirectoryOf(tab)).catch(() => {})

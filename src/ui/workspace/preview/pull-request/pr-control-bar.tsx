@@ -3,6 +3,7 @@ import { isCopyForPr, isFinished, type PrDetails } from '@shared/pull-requests'
 import {
   type AgentTab,
   findIssue,
+  hasOwnPr,
   selectHasUncommittedChanges,
   statusNameOf,
   useBoardStore,
@@ -48,7 +49,13 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
     return isRemoteHost && Boolean(status?.hasUpstream && status.ahead > 0)
   })
   const finished = isFinished(details)
-  const hasNewWork = finished && (hasUncommitted || details.worktree === 'ahead')
+  // Without a branch, as during a rebase, an update says what to do.
+  const isOnBranch = details.isCheckedOut ?? !tab.prWasRead
+  const hasOtherCommits = useGitStatusStore(({ statuses }) => (statuses.get(worktreePath)?.ahead ?? 0) > 0)
+  const hasNewCommits =
+    (details.worktree === 'ahead' && hasOwnPr(tab)) || (!isOnBranch && details.worktree !== 'same' && hasOtherCommits)
+  const canCreate = Boolean(tab.worktreePath) && (finished || !isOnBranch) && (hasUncommitted || hasNewCommits)
+  const canUpdate = isOnBranch && !finished && !isPreparing(tab) && (hasUncommitted || hasUnpushed)
   const { state, tooltip } = computeMergeState(details)
   const hasAgent = hasLiveSession(tab)
   const whyNoAgent = hasAgent || finished ? '' : 'No agent is running in this tab'
@@ -81,9 +88,8 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
         />
       )}
       {isRemoteHost && <RefreshButton tab={tab} />}
-      {hasNewWork && tab.worktreePath ? (
-        <PrSubmitButton tab={tab} mode="create" />
-      ) : !finished && !isPreparing(tab) && (hasUncommitted || hasUnpushed) ? (
+      {canCreate && <PrSubmitButton tab={tab} mode="create" />}
+      {canUpdate ? (
         <PrSubmitButton tab={tab} mode="update" />
       ) : !finished && state === 'conflicts' ? (
         <Action
@@ -96,15 +102,17 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
           run={() => askToResolveConflicts(tab.id, details.baseRefName)}
         />
       ) : (
-        <Action
-          tab={tab}
-          icon={GitMerge}
-          label="Merge"
-          color={state === 'unstable' ? 'orange' : 'green'}
-          disabled={!isMergeOffered(details)}
-          tooltip={finished ? '' : tooltip}
-          run={() => setDialog('merge')}
-        />
+        !(finished && canCreate) && (
+          <Action
+            tab={tab}
+            icon={GitMerge}
+            label="Merge"
+            color={state === 'unstable' ? 'orange' : 'green'}
+            disabled={!isMergeOffered(details)}
+            tooltip={finished ? '' : tooltip}
+            run={() => setDialog('merge')}
+          />
+        )
       )}
 
       {dialog === 'ai-review' && issueNumber && (

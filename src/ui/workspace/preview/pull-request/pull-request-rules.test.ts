@@ -42,9 +42,11 @@ it.each([
   { details: { isIssueStored: true }, issue: undefined },
   { details: { issueNumber: 2 }, issue: 1 },
   { details: { issueNumber: 2 }, dispatchedIssueNumber: '', issue: 2 },
+  { details: {}, prWasRead: true, issue: undefined },
+  { details: { issueNumber: 2, closedIssues: [2, 1] }, prWasRead: true, issue: 1 },
 ])('a pull request with $details of a tab on issue "$dispatchedIssueNumber" works on issue $issue', (given) => {
-  const { details, dispatchedIssueNumber = '1', lastCreatedIssue, issue } = given
-  const tab = { dispatchedIssueNumber, lastCreatedIssue, pullRequest: { details } } as AgentTab
+  const { details, dispatchedIssueNumber = '1', lastCreatedIssue, prWasRead, issue } = given
+  const tab = { dispatchedIssueNumber, lastCreatedIssue, prWasRead, pullRequest: { details } } as AgentTab
   expect(trackingIssueOf(tab)).toBe(issue)
 })
 

@@ -70,7 +70,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
 
   const first = await pushOf<ToolApproval>('sdk.onToolApproval')
   // With permission rules or settings there, "pkill -f gradle" or "pkill -f server" would end all agents.
-  expect(session.claudeProcesses()).toMatchObject([{ commandLine: expect.not.stringMatching(/server|[({]/) }])
+  expect(session.claudeProcesses()).toMatchObject([{ commandLine: expect.not.stringMatching(/server|gradle|{/) }])
   command('sdk.approve', first.toolUseID, { behavior: 'deny', message: 'Not that', toolName: 'Bash' })
   const second = await pushOf<ToolApproval>('sdk.onToolApproval', 2)
   command('sdk.approve', second.toolUseID, { behavior: 'allow', alwaysAllow: true, toolName: 'Bash' })
@@ -93,6 +93,7 @@ it('runs a worker with its prompt, model and tools, and lets the user approve, d
   expect(JSON.stringify(session.records())).toContain('"text_delta","text":"an "')
   const asked = session.model.requests.find(({ tools }) => tools?.length)
   expect(asked).toMatchObject({ model: 'claude-opus-5', thinking: { type: 'adaptive' } })
+  expect(asked?.tools?.map(({ name }) => name)).toEqual(expect.arrayContaining(['Glob', 'Grep']))
   expect(JSON.stringify(asked?.system)).toContain('[route:work]')
   expect(findTab(project.connection, tabId)).toMatchObject({
     runtime: 'claude',

@@ -19,7 +19,7 @@ import { composeRestrictedStart, readIvraServer } from './restricted-start'
  * the working directory and other hosts' pages need the user's permission.
  */
 const READING_RULES = ['Read(./**)', 'Glob(./**)', 'Grep(./**)', 'WebSearch']
-const ROLE_RULES = [...READING_RULES, ...LIBRARY_RULES, 'Task', 'mcp__havrindel__*']
+const ROLE_RULES = [...READING_RULES, 'Task', 'mcp__havrindel__*']
 /** Files that Ivra's prompts tell agents to read in the project's directory. Others there may be private. */
 const CONFIGURATION = ['.ivra/**', '.devcontainer/**', '.claude/settings.json']
 const FALLBACK_HELP_PROMPT = 'You are a helpful assistant for the Ivra application.'
@@ -45,7 +45,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const restricted = (await start.findForbiddenPrograms()).length > 0 ? await composeRestrictedStart(place) : undefined
   const localRules = isOnHost ? [] : await readLocalAllowRules([isolation.repoRoot, worktreePath])
   const ofHost = isOnHost ? await hostRules(projectDirectory) : []
-  const allowed = [...(role ? [...ROLE_RULES, ...ofHost] : []), ...(restricted?.allowedTools ?? localRules)]
+  const allowed = [...(role ? [...LIBRARY_RULES, ...ofHost] : []), ...(restricted?.allowedTools ?? localRules)]
   const instructions = [prompt, restricted?.instructions].filter(Boolean).join('\n\n')
   // The user's own hooks and variables are meant for this machine.
   const { env: variables, ...own } = (isOnHost && restricted?.settings) || {}
@@ -68,6 +68,8 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
     systemPrompt: role || instructions ? appendToClaudeCode(instructions) : undefined,
     settingSources: restricted?.settingSources ?? ['user', 'project', 'local'],
     hooks: composePushHook(start),
+    // Without this argument, Claude Code offers no Glob and Grep, whatever its settings allow.
+    ...(role && { extraArgs: { allowedTools: ROLE_RULES.join(',') } }),
     optionFiles: {
       settings: JSON.stringify(settings),
       ...(mcpServers && { 'mcp-config': JSON.stringify({ mcpServers }) }),

@@ -52,10 +52,10 @@ export const toRulePath = (path: string) => `/${toSandboxPath(path)}`
 
 /**
  * A rule from a project's settings file, for a file in another folder. There a path with a single slash would belong to
- * that folder, no longer to the project.
+ * that folder, no longer to the project. With `./secrets/**`, Claude Code would match such a folder at any depth.
  */
 export const toMovedRule = (rule: string) =>
-  rule.replace(/^((?:Read|Edit|Write|NotebookEdit|Glob|Grep)\()\/(?!\/)/, '$1./')
+  rule.replace(/^((?:Read|Edit|Write|NotebookEdit|Glob|Grep)\()\/(?!\/)/, '$1.//')
 
 function rulesOf(update: PermissionUpdate): PermissionRuleValue[] {
   if (update.type === 'addRules' && update.behavior === 'allow') return update.rules

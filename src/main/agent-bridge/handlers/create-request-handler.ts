@@ -1,11 +1,11 @@
-import { realpathSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { pathExists, realPathNow } from '@main/core/files/path-exists'
 import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
 import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
 import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
-import { findTab, isMadeForAgents, isOwnBranch, listProjects, listTabsOfProject } from '@main/projects'
+import { findProject, findTab, isMadeForAgents, isOwnBranch, listProjects, listTabsOfProject } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
 import type { MergeResult, PrDetails } from '@shared/pull-requests'
 import { isBaseBranch } from '@shared/work-base'
@@ -129,6 +129,9 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       if (countStoppedTurns(tabId) !== stoppedTurns) throw new Error('The user has stopped your turn')
     }
     assertRunning()
+    // The call reads the project's files, and would block all others while the project's network disk is away.
+    const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
+    if (project) await pathExists(project.directory_path)
     if (method === 'imFinishedIvra') {
       const reminder = await remindToHandIn(params)
       if (reminder) return { __mcpToolError: reminder }
@@ -143,7 +146,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
     await confirmHooks(needs, method, params)
     if (runInternal) return runInternal(params as never)
 
-    const { projectId, projectDirectory, directory } = placeOfCall(needs, params)
+    const { projectId, projectDirectory, directory } = await placeOfCall(needs, params)
     Object.assign(params, { repository_window_id: projectId, cwd: directory })
     // As for the windows, the project's own workflow counts. A worktree's copy may still name the former tracker.
     const readTracker = async () => (await resolveTrackerDefaults(projectDirectory || directory)) ?? {}
@@ -229,13 +232,13 @@ function readParams(connection: DatabaseConnection, method: string, sent: Record
 }
 
 /** A call from a tab always goes to that tab's project, whatever its arguments say. */
-function placeOfCall({ connection, providers }: RequestHandlerNeeds, params: Params): Place {
+async function placeOfCall({ connection, providers }: RequestHandlerNeeds, params: Params): Promise<Place> {
   const { tab_id, provider } = params
   const place = providers.placeOf(tab_id ? { tab_id } : params)
   if (place.projectId) return place
   if (tab_id) throw new Error(`Tab not found: ${tab_id}`)
   const startedIn = String(params.started_in ?? '')
-  const projectId = findProjectAround(connection, startedIn)
+  const projectId = await findProjectAround(connection, startedIn)
   if (projectId) return providers.placeOf({ ...params, cwd: params.cwd || startedIn, repository_window_id: projectId })
 
   // Without a tab, it can only mean the issues of the only project.
@@ -245,25 +248,17 @@ function placeOfCall({ connection, providers }: RequestHandlerNeeds, params: Par
 }
 
 /** The project whose directory, or the worktree of whose tab, holds this one. */
-function findProjectAround(connection: DatabaseConnection, directory: string): string | undefined {
+async function findProjectAround(connection: DatabaseConnection, directory: string): Promise<string | undefined> {
   if (!isAbsolute(directory)) return undefined
-  const projects = new Map<string, string>()
-  for (const { id, directory_path } of listProjects(connection)) {
+  const places = listProjects(connection).flatMap(({ id, directory_path }) => {
     const worktrees = listTabsOfProject(connection, id).flatMap(({ worktree_path }) => worktree_path || [])
-    for (const path of [directory_path, ...worktrees]) projects.set(realPathOf(path), id)
-  }
-  for (let place = realPathOf(directory); ; place = dirname(place)) {
+    // A program's working directory has no symbolic links in it, but a project may have been added by a path that has some.
+    return [directory_path, ...worktrees].map(async (path) => [await realPathNow(path), id] as const)
+  })
+  const projects = new Map(await Promise.all(places))
+  for (let place = await realPathNow(directory); ; place = dirname(place)) {
     const id = projects.get(place)
     if (id || place === dirname(place)) return id
-  }
-}
-
-/** A program's working directory has no symbolic links in it, but the path by which a project was added may have some. */
-function realPathOf(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return path
   }
 }
 

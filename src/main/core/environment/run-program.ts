@@ -36,17 +36,24 @@ export async function runProgram({ signal, ...start }: Start): Promise<Ending> {
   const cancel = () => waiting.has(id) && starter?.send({ id, isCancelled: true })
   signal?.addEventListener('abort', cancel)
   try {
-    return await new Promise((resolve, reject) => {
-      starter ??= startStarter()
-      waiting.set(id, { resolve, reject })
-      starter.channel?.ref()
-      // The helper's own environment is stale: PATH is repaired after it has started.
-      const env = { ...(start.options.env ?? process.env) }
-      starter.send({ id, ...start, places: placesOf(start.program, env), options: { ...start.options, env } })
-    })
+    // The helper's own environment is stale: PATH is repaired after it has started.
+    const env = { ...(start.options.env ?? process.env) }
+    return await order(id, { ...start, places: placesOf(start.program, env), options: { ...start.options, env } })
   } finally {
     signal?.removeEventListener('abort', cancel)
   }
+}
+
+/** Tells by an error whether a path exists. Never settles while its disk does not answer. */
+export const lookUpPath = (path: string): Promise<Ending> => order(++lastId, { path })
+
+function order(id: number, details: object): Promise<Ending> {
+  return new Promise((resolve, reject) => {
+    starter ??= startStarter()
+    waiting.set(id, { resolve, reject })
+    starter.channel?.ref()
+    starter.send({ id, ...details })
+  })
 }
 
 /**
@@ -71,6 +78,8 @@ function startStarter(): ChildProcess {
   const child = spawn(process.execPath, ['--single-threaded', '-e', starterSource], {
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
+    // Each path on a disk that does not answer blocks one thread. Programs get an environment of their own.
+    env: { ...process.env, UV_THREADPOOL_SIZE: '64' },
     // Ctrl+C in a terminal would end it before the program itself has ended.
     detached: process.platform !== 'win32',
     windowsHide: true,

@@ -1,7 +1,8 @@
-import { access, open, stat } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { posix } from 'node:path'
 import { runProgram } from '@main/core/environment/run-program'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { pathExists } from './path-exists'
 import { saveDownload } from './save-download'
 
 const MAX_READ_FILE_BYTES = 500_000
@@ -31,11 +32,7 @@ export function registerFileRequests(endpoint: WindowEndpoint): void {
 }
 
 async function reachable(path: unknown): Promise<boolean> {
-  if (typeof path !== 'string' || path === '') return false
-  return access(path).then(
-    () => true,
-    () => false,
-  )
+  return typeof path === 'string' && path !== '' && pathExists(path)
 }
 
 export async function readSmallFile(path: string): Promise<string> {

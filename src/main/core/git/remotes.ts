@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { pathExists } from '../files/path-exists'
 import { git } from './git'
 
 /** Short, because the user's global configuration can rewrite a remote's URL too, and that is not checked. */
@@ -18,6 +19,7 @@ const cache = new Map<string, { configVersion: string; expiresAt: number; remote
  * answer is cached while the repository's configuration file stays the same.
  */
 export async function listRemotes(directory: string): Promise<readonly Remote[]> {
+  if (!(await pathExists(directory))) return []
   const folder = await findSharedFolder(directory)
   const config = await stat(join(folder, 'config')).catch(() => undefined)
   if (!config) return readRemotes(directory).catch(() => [])

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, realpath, rename, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { pathExists } from '@main/core/files/path-exists'
 import { git } from '@main/core/git/git'
 import { listWorktrees, type Worktree } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
@@ -46,6 +47,8 @@ async function statusOf(worktree: string): Promise<WorktreeWithStatus['status']>
 
 /** Whether a folder is the root of a working tree, and not merely a folder inside another repository. */
 export async function isValidGitWorktree(path: string): Promise<boolean> {
+  // git also fails for a network disk that has lost its server, and a new worktree would then replace this one.
+  if (!(await pathExists(path))) return false
   return git(path, ['rev-parse', '--show-prefix']).then(
     ({ stdout }) => stdout.trim() === '',
     () => false,

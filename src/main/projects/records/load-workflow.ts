@@ -1,5 +1,6 @@
 import { toJson } from '@bufbuild/protobuf'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { pathExists } from '@main/core/files/path-exists'
 import { readProjectFile } from '@main/core/files/project-file'
 import { logger } from '@main/core/logging/logger'
 import { type JsonObject, objectOf } from '@shared/json-object'
@@ -93,6 +94,7 @@ const OWNER_TYPES: Record<string, string> = {
 
 /** The tracker of a directory's workflow in the names that tracker calls use; nothing when there is none. */
 export async function resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined> {
+  if (!(await pathExists(directory))) return undefined
   const tracker = readTracker(directory)
   const [jira, linear, owner] = [objectOf(tracker.jira), objectOf(tracker.linear), objectOf(tracker.owner)]
   const parameters = {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { pathExistsNow } from '@main/core/files/path-exists'
 import { resolveProjectPath, UnsafeProjectPathError } from '@main/core/files/project-file'
 import { type Repository, RepositorySchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { isGitRepository } from './git-probe'
@@ -64,7 +65,15 @@ export function saveOpenWindow(
   )
 }
 
-/** Inspects the project's directory on every call. */
+type Findings = Awaited<ReturnType<typeof inspectDirectory>>
+
+/** By directory. */
+const lastFindings = new Map<string, Findings | undefined>()
+
+/**
+ * Inspects the project's directory on every call. While its disk does not answer, this tells what was found before, if
+ * anything: other projects must not wait for it.
+ */
 export async function repositoryRowToMessage(row: RepositoryRow): Promise<Repository> {
   return create(RepositorySchema, {
     id: row.id,
@@ -96,12 +105,19 @@ export async function repositoryRowToMessage(row: RepositoryRow): Promise<Reposi
     sandboxDataDirectory: row.sandbox_data_directory ?? '',
     openTerminalsInSandbox: row.open_terminals_in_sandbox === 1,
     runCodeInSandbox: row.run_code_in_sandbox === 1,
-    ...(await inspectDirectory(row.directory_path)),
+    ...(await findingsOf(row.directory_path)),
   })
 }
 
+async function findingsOf(directory: string): Promise<Findings | undefined> {
+  const isThere = await pathExistsNow(directory)
+  if (isThere === undefined) return lastFindings.get(directory)
+  const findings = isThere ? await inspectDirectory(directory) : undefined
+  lastFindings.set(directory, findings)
+  return findings
+}
+
 async function inspectDirectory(directory: string) {
-  if (!(await exists(directory))) return {}
   // A branch that is older than the project's set-up may be checked out.
   const isKnown = readKnownWorkflow(directory) !== undefined
   const [isRepository, hasHavrindelDirectory, hasIvraDirectory, hasWorkflows] = await Promise.all([

@@ -1,6 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { pathExists } from '@main/core/files/path-exists'
 import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
 import { uuidv7 } from '@main/core/uuid'
 import { listOf, objectOf } from '@shared/json-object'
@@ -37,7 +38,9 @@ export function registerRunConfigService(registry: ServiceRegistry, connection: 
 
   registerService(registry, RunConfigService, {
     async listRunConfigurations({ repositoryWindowId }) {
-      return create(ListRunConfigurationsResponseSchema, readConfigurations(directoryOf(repositoryWindowId)))
+      const directory = directoryOf(repositoryWindowId)
+      await pathExists(directory)
+      return create(ListRunConfigurationsResponseSchema, readConfigurations(directory))
     },
 
     async createRunConfiguration({ repositoryWindowId, name, commands }) {

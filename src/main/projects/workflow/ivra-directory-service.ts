@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
+import { pathExists } from '@main/core/files/path-exists'
 import type { Providers } from '@main/integrations'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import {
@@ -45,6 +46,7 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
   const { resourcesPath } = needs
   registerService(registry, IvraDirectoryService, {
     async syncIvraDirectory({ directoryPath, mergeRecommendedPermissions, requestedByAgent }) {
+      await pathExists(directoryPath)
       if (isNewProject(needs, directoryPath)) await noteNewSetup(directoryPath).catch(() => {})
       const result = await syncIvraDirectory({ directoryPath, resourcesPath, mergeRecommendedPermissions })
       // The local settings take effect without the user's trust, so an agent must not extend them.
@@ -61,6 +63,7 @@ export function registerIvraDirectoryService(registry: ServiceRegistry, needs: I
       return create(SyncIvraDirectoryResponseSchema, { ...result, directoryMode: detectMode(directoryPath) })
     },
     async readIvraDirectory({ directoryPath }) {
+      await pathExists(directoryPath)
       const result = readIvraDirectory(directoryPath)
       // Reading, seeding and encoding the workflow each block the main process for a part of a frame.
       await nextTurn()

@@ -42,7 +42,7 @@ const showing = (content: string, prUrl?: string) => ({ segments: [{ content, pr
 it('answers with nothing for an unknown command or tab', async () => {
   const { ask, load } = await openProject('main')
   expect(await load('none')).toEqual({ commandName: 'none', segments: [] })
-  expect(ask('workflows.getRoleStatuses', '', 'worker')).toEqual([])
+  expect(await ask('workflows.getRoleStatuses', '', 'worker')).toEqual([])
 })
 
 it('shows a saved template while another branch is checked out, and one that is edited by hand', async () => {

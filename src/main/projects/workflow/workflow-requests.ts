@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { pathExists } from '@main/core/files/path-exists'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import { resolveRoleStatusDisplayNames } from '@shared/workflow-statuses'
 import { forgetKnownWorkflow } from '../records/known-workflow'
-import { resolveWorkflowConfig } from '../records/load-workflow'
+import { projectDirectoryOf, resolveWorkflowConfig } from '../records/load-workflow'
 import { resolveCommand, splitAtTemplates } from './command-file'
 import { createSavedTemplates } from './saved-templates'
 import { takeUnfinishedSetup } from './setup-commit'
@@ -19,10 +20,13 @@ interface WorkflowRequestNeeds extends TemplateNeeds {
 export function registerWorkflowRequests(endpoint: WindowEndpoint, needs: WorkflowRequestNeeds): void {
   const { resourcesPath, connection } = needs
   const saved = createSavedTemplates(needs.resolveWorkBase)
-  endpoint.handle('workflows.getRoleStatuses', (_window, tabId, role) =>
-    tabId && role ? resolveRoleStatusDisplayNames(resolveWorkflowConfig(connection, tabId), role) : [],
-  )
+  endpoint.handle('workflows.getRoleStatuses', async (_window, tabId, role) => {
+    if (!tabId || !role) return []
+    await pathExists(projectDirectoryOf(connection, tabId) ?? '')
+    return resolveRoleStatusDisplayNames(resolveWorkflowConfig(connection, tabId), role)
+  })
   endpoint.handle('ivraDirectory.getAssembledCommandSegments', async (_window, commandName, directoryPath) => {
+    await pathExists(directoryPath)
     const ivra = join(directoryPath, '.ivra')
     const command = resolveCommand(ivra, resourcesPath, commandName)
     if (!command) return { commandName, segments: [] }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { realpath } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { type Debounced, debounce } from '@main/core/debounce'
+import { pathExistsNow, realPathNow } from '@main/core/files/path-exists'
 import { git } from '@main/core/git/git'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
@@ -160,7 +160,7 @@ export class WorktreeStatusWatcher {
       worktree.state = state
       this.#options.onStateChange(path, state)
     } catch (error) {
-      if (!this.#disposed) this.#fail(path, errorMessageOf(error))
+      if (!this.#disposed) this.#fail(path, error)
     }
   }
 
@@ -195,7 +195,8 @@ export class WorktreeStatusWatcher {
     return inside ? (args) => this.#options.runInSandbox(sandbox.sandboxName, inside, ['git', ...args]) : undefined
   }
 
-  #fail(path: string, message: string): void {
+  #fail(path: string, error: unknown): void {
+    const message = errorMessageOf(error)
     const worktree = this.#worktrees.get(path)
     if (!worktree) return
     // Log each failure once: it repeats with every poll and would flood the log.
@@ -204,7 +205,8 @@ export class WorktreeStatusWatcher {
     }
     worktree.failure = message
     worktree.changes.markDue()
-    if (/ENOENT|not a git repository/.test(message) || !existsSync(path)) this.removeWorktree(path)
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT' || /ENOENT|not a git repository/.test(message)) this.removeWorktree(path)
   }
 
   #watchChanges(): () => void {
@@ -238,10 +240,10 @@ export class WorktreeStatusWatcher {
     try {
       const listed = await listWorktrees(this.#options.repoPath)
       // git lists real paths, and the user's folder for worktrees may be a link.
-      const known = await Promise.all([...this.#worktrees.keys()].map((path) => realpath(path).catch(() => path)))
+      const known = await Promise.all([...this.#worktrees.keys()].map(realPathNow))
       for (const { path, isLocked } of listed) {
         // git locks a worktree while creating it; its status would list every file as deleted.
-        if (!isLocked && !known.includes(path) && existsSync(path)) void this.refreshWorktree(path)
+        if (!isLocked && !known.includes(path) && (await pathExistsNow(path))) void this.refreshWorktree(path)
       }
     } catch (error) {
       logger.warn('git', 'discover', `Failed to discover worktrees: ${errorMessageOf(error)}`)
@@ -279,7 +281,10 @@ export class WorktreeStatusWatcher {
     const path = due.find((each) => paths.indexOf(each) >= this.#cursor) ?? due[0]
     if (path === undefined) return
     this.#cursor = paths.indexOf(path) + 1
-    if (!existsSync(path)) return this.removeWorktree(path)
+    const exists = await pathExistsNow(path)
+    if (exists === false) this.removeWorktree(path)
+    // A network disk may have gone away. The next poll reads another worktree.
+    if (!exists) return
     if (this.#seesGitChanges && !this.#options.sandboxConfig()) await this.#worktrees.get(path)?.changes.watch()
     if (this.#worktrees.has(path)) await this.refreshWorktree(path)
   }

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { inTransaction } from '@main/core/database/connection'
+import { pathExists } from '@main/core/files/path-exists'
 import { git } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 import { logger } from '@main/core/logging/logger'
@@ -82,7 +83,7 @@ export function createTabWorktrees(needs: BranchNeeds) {
   /** Returns the tabs that were to be made for a task, so that it is not lost. */
   async function removeLeftovers(project: RepositoryRow): Promise<LostTab[]> {
     const lost: LostTab[] = []
-    if (!existsSync(project.directory_path)) return lost // Its disk may be mounted again next time.
+    if (!(await pathExists(project.directory_path))) return lost // Its disk may be mounted again next time.
     if (!tidiedProjects.has(project.id)) {
       tidiedProjects.add(project.id)
       await clearLeftoversOfEarlierRun(needs, project)

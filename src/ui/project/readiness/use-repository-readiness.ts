@@ -63,8 +63,14 @@ export function useRepositoryReadiness(id: string, refreshTabs: () => unknown): 
       setNotFound(!project)
       if (project) {
         keep(project)
-        void useIvraCapabilitiesStore.getState().init(project.directoryPath)
         WindowBridge.setWindowTitle(project.name)
+        // The list does not wait for a disk that is slow to answer, such as a network disk that is away.
+        if (!project.directoryExists && (await WindowBridge.fileExists(project.directoryPath))) {
+          if (isCurrent) setReloads((count) => count + 1)
+          return
+        }
+        if (!isCurrent) return
+        void useIvraCapabilitiesStore.getState().init(project.directoryPath)
       }
       if (project?.hasIvraDirectory) await examine(project)
       if (isCurrent) setLoading(false)

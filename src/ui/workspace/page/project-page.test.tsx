@@ -64,6 +64,7 @@ mainProcess.answer('sdk.attach', () => ({
   approvals: [],
   questions: [],
 }))
+mainProcess.answer('fileExists', () => project.directoryExists)
 mainProcess.answer('tracker.listBoardItems', () => [])
 mainProcess.answer('tracker.getDoneItems', () => [])
 

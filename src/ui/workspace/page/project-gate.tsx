@@ -1,4 +1,4 @@
-import { Text } from '@mantine/core'
+import { Button, Text } from '@mantine/core'
 import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import type { ProjectOfWindow } from '@ui/project'
 import { useTabs } from '@ui/session/tabs'
@@ -9,11 +9,13 @@ import {
   launchSteps,
   SetupCommitBanner,
   TitleBar,
+  tellFailure,
   useIvraCapabilitiesStore,
   whenSetUp,
 } from '@ui/shell'
 import { Suspense } from 'react'
 import styles from './project-gate.module.css'
+import { SilentFolderBanner } from './silent-folder-banner'
 
 /** The page that the window shows in place of the project. */
 type Gate = 'launch' | 'not-found' | 'agreement' | 'add-project'
@@ -44,9 +46,11 @@ interface Props {
 }
 
 export function ProjectGate(props: Props) {
+  const { repo } = props.project
   return (
     <div className={`startup-frame ${styles.frame}`}>
       <TitleBar />
+      {repo && <SilentFolderBanner directoryPath={repo.directoryPath} actions={<OpenAnotherProject />} />}
       <SetupCommitBanner />
       <div className="startup-body">
         <main className="startup-pane">
@@ -54,6 +58,16 @@ export function ProjectGate(props: Props) {
         </main>
       </div>
     </div>
+  )
+}
+
+/** The window has no menu yet. */
+function OpenAnotherProject() {
+  const open = () => WindowBridge.browseAndAddProject().catch(tellFailure('The project could not be opened'))
+  return (
+    <Button size="compact-sm" variant="default" onClick={() => void open()}>
+      Open Another Project…
+    </Button>
   )
 }
 

@@ -11,6 +11,7 @@ import { ProgramsBanner } from '../programs/programs-banner'
 import { Sidebar } from '../sidebar/sidebar'
 import { ProductTour } from '../tour/product-tour'
 import { MissingWorkflowBanner } from './missing-workflow-banner'
+import { SilentFolderBanner } from './silent-folder-banner'
 import styles from './workspace.module.css'
 
 /** The window of an open project: the sidebar, the chosen view or tab, and the activity feed. */
@@ -31,6 +32,7 @@ export const Workspace = memo(function Workspace({ repo }: { repo: Repository })
       <div className={styles.content}>
         <div className={styles.column}>
           <ViewHeader repo={repo} isSetupMode={isSetupMode} />
+          <SilentFolderBanner directoryPath={repo.directoryPath} />
           <ProgramsBanner />
           <SetupCommitBanner />
           <MissingWorkflowBanner directoryPath={repo.directoryPath} />

@@ -1,0 +1,24 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import { holdGit } from './held-git'
+import type { Place } from './program'
+
+/** Lets a test take a folder's disk away as when its server is lost: nothing on it answers until it is back. */
+export function createHeldDisk(place: Place, folder: string) {
+  const git = holdGit(place)
+  const mark = `${folder}.away`
+  const bringBack = () => {
+    rmSync(mark, { force: true })
+    git.release()
+  }
+  onTestFinished(bringBack)
+  return {
+    env: { HELD_DISK: folder, NODE_OPTIONS: `--require ${join(import.meta.dirname, 'held-disk.cjs')}` },
+    takeAway() {
+      writeFileSync(mark, '')
+      git.hold(folder)
+    },
+    bringBack,
+  }
+}

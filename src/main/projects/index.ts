@@ -62,6 +62,6 @@ export {
 } from './workflow'
 export { registerGitHandlers } from './worktrees/git-handlers'
 export { addAgentBranch, isAgentBranch, recordingNewBranch } from './worktrees/made-branches'
-export { isMadeForAgents, isOwnBranch } from './worktrees/own-branches'
+export { allowBranchOfIssue, isBranchOfIssue, isMadeForAgents, isOwnBranch } from './worktrees/own-branches'
 export { removeTabWorktree } from './worktrees/remove-worktree'
 export { repairWorktree } from './worktrees/repair-worktree'

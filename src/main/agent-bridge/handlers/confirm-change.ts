@@ -1,11 +1,11 @@
 import { callsOf } from '@main/core/calls/service-registry'
 import { assertStillWanted } from '@main/core/still-wanted'
-import { findProject, findTab, type TabRow } from '@main/projects'
+import { allowBranchOfIssue, findProject, findTab, isBranchOfIssue, type TabRow } from '@main/projects'
 import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { InternalNeeds } from './internal-method'
 
-export type ConfirmNeeds = Pick<InternalNeeds, 'connection' | 'registry' | 'agents'>
+export type ConfirmNeeds = Pick<InternalNeeds, 'connection' | 'registry' | 'agents' | 'providers'>
 
 interface Change {
   tabId: string | undefined
@@ -18,6 +18,8 @@ interface Change {
   isOthers?: boolean
   /** Set when the user's own unpublished commits go along. Then no earlier answer counts. */
   isPrivate?: boolean
+  /** Set while the agent hands in the branch: the pull request of its issue is opened next. */
+  isHandIn?: boolean
   /** Whether the user has told the tab's agent to make this change. */
   isAskedFor?(tab: TabRow): Promise<boolean>
 }
@@ -27,9 +29,10 @@ interface Change {
  * the text of an issue, and talk an agent into it. Throws when the user does not agree.
  */
 export async function confirmChange(
-  { connection, registry, agents }: ConfirmNeeds,
-  { tabId = '', branch, action, details, isOthers = false, isPrivate = false, isAskedFor }: Change,
+  needs: ConfirmNeeds,
+  { tabId = '', branch, action, details, isOthers = false, isPrivate = false, isHandIn = false, isAskedFor }: Change,
 ): Promise<void> {
+  const { connection, registry, agents } = needs
   const tab = findTab(connection, tabId)
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
@@ -42,7 +45,9 @@ export async function confirmChange(
   const instead =
     action === 'Merge' ? "Leave the pull request open for the user's review" : 'Push the work to a branch of your own'
   const advice = `Do not change "${branch}" in another way. ${instead}.`
-  const shown = isOthers ? { ...details, forSession: true } : details
+  const hasIssue = isOthers && Boolean(tab.dispatched_issue_number)
+  const isOfIssue = hasIssue && (isHandIn || (await isBranchOfIssue(needs, tab, branch)))
+  const shown = isOthers ? { ...details, [isOfIssue ? 'forIssue' : 'forSession']: true } : details
   const { answers } = await agents.askToAllow(tabId, action, shown).catch((error) => {
     throw new Error(`The user has not allowed it: ${errorMessageOf(error)}. ${advice}`, { cause: error })
   })
@@ -50,4 +55,5 @@ export async function confirmChange(
   if (!answers.alwaysAllow || isPrivate) return
   if (isOthers) allowBranch(tabId, branch)
   else await callsOf(registry, RepositoryWindowService).updateRepository({ id, agentsMayMerge: true })
+  if (isOfIssue) await allowBranchOfIssue(needs, tab, branch)
 }

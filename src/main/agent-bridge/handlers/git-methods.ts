@@ -53,7 +53,8 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       const epicBranch = epic_branch && isBaseBranch(base, epic_branch) ? undefined : epic_branch
       if (epicBranch) {
         await assertBranchName(epicBranch)
-        await confirmPush(needs, base, { tabId: caller.tab_id, worktree: cwd, branch: epicBranch, into: epicBranch })
+        const push = { tabId: caller.tab_id, worktree: cwd, branch: epicBranch, into: epicBranch }
+        await confirmPush(needs, base, { ...push, isUnfinished: true })
       }
       const sync = { base, epicBranch, taskBranch: task_branch, loginFor }
       return (await sandboxes.syncUpstream(caller.tab_id ?? '', cwd, sync)) ?? syncUpstreamNative({ cwd, ...sync })

@@ -152,7 +152,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       }
       const reminder = tabId && (await remindOfFiles(cwd, submission))
       if (reminder) return refusal(reminder)
-      if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead, allowed })
+      if (tabId) await publishBranch(needs, { tabId, worktree: cwd, branch: prHead, allowed, isHandIn: true })
     } catch (error) {
       return refusal(`Failed to push branch before PR creation: ${errorMessageOf(error)}`)
     }

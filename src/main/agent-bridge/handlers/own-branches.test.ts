@@ -114,6 +114,40 @@ it("merges into branches of others with the user's word, and never deletes them"
   expect(asked()).toHaveLength(4)
 }, 60_000)
 
+it("asks once about the branch of an issue's own pull request, and never about a push that brings nothing", async () => {
+  const { ada, bob, calls, openTab, asked, answerApproval } = await setUp()
+  await calls.updateTab({ tabId: bob.id, dispatchedIssueNumber: '1' })
+  const [cyd, dan] = [await openTab('Cyd', 'worker', 1), await openTab('Dan', 'worker', 2)]
+  for (const remote_ref of ['main', 'feature-x']) {
+    expect(await ada.call('push_branch', { branch: 'patch-1', remote_ref })).toMatchObject({ status: 'up_to_date' })
+  }
+  expect(asked()).toEqual([])
+
+  await ada.call('create_issue', { title: 'Door', body: '', status: 'In Progress' })
+  ada.git('checkout', '--quiet', 'feature-x')
+  ada.git('commit', '--quiet', '--allow-empty', '-m', 'Door')
+  const pr = { pr_title: 'ISSUE-1 - Door', pr_head: 'feature-x', pr_body: '', handoff_body: '' }
+  expect(await ada.call('submit_work', { issue_number: 1, ...pr, status: 'AI Review' })).not.toHaveProperty('error')
+
+  answerApproval({ behavior: 'allow', alwaysAllow: true })
+  for (const [{ call, git }, remote_ref] of [
+    [bob, 'feature-x'],
+    [cyd, 'feature-x'],
+    [dan, 'feature-x'],
+    [cyd, 'production'],
+  ] as const) {
+    git('reset', '--quiet', '--hard', 'origin/feature-x')
+    git('commit', '--quiet', '--allow-empty', '-m', 'More')
+    expect(await call('push_branch', { remote_ref })).toMatchObject({ status: 'pushed' })
+  }
+  expect(asked().map(([, id, , details]) => [id, details])).toEqual([
+    [ada.id, expect.objectContaining({ into: 'feature-x', forIssue: true })],
+    [bob.id, expect.objectContaining({ into: 'feature-x', forIssue: true })],
+    [dan.id, expect.objectContaining({ into: 'feature-x', forSession: true })],
+    [cyd.id, expect.objectContaining({ into: 'production', forSession: true })],
+  ])
+}, 60_000)
+
 it('lets an agent change the branches that it has created in a project without an origin', async () => {
   const { openTab, repository, agentCalls } = await createProjectWithTools()
   vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-02T03:04:05Z')

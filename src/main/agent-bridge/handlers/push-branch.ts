@@ -23,6 +23,8 @@ interface Push {
   setUpstream?: boolean
   /** The branches of others that the user has just allowed the agent to change. */
   allowed?: string[]
+  /** Set while the agent hands in the branch. */
+  isHandIn?: boolean
 }
 
 interface NewPush {
@@ -32,6 +34,9 @@ interface NewPush {
   into: string
   /** The user has just agreed to a change of this branch. */
   isAllowed?: boolean
+  /** Set when the branch gets more commits before the push. */
+  isUnfinished?: boolean
+  isHandIn?: boolean
 }
 
 interface PushResult {
@@ -50,7 +55,7 @@ export async function pushBranch(needs: InternalNeeds, push: Push): Promise<Push
 
 /** Brings a host branch's commits to where the project's pull requests live: to origin, or to a local branch. */
 export async function publishBranch(needs: InternalNeeds, push: Push): Promise<PushResult> {
-  const { tabId, worktree, target, setUpstream, allowed } = push
+  const { tabId, worktree, target, setUpstream, allowed, isHandIn } = push
   const base = await needs.resolveWorkBase(worktree)
   const { isRemote } = base
   const branch = push.branch || (await git(worktree, ['branch', '--show-current'])).stdout.trim()
@@ -66,7 +71,8 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
     ? (await needs.providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })).login
     : undefined
   if (isRemote && !isBaseBranch(base, into)) await assertBasePublished(worktree, base, login)
-  await confirmPush(needs, base, { tabId, worktree, branch, into, isAllowed: allowed?.includes(into) })
+  const isAllowed = allowed?.includes(into)
+  if (!(await confirmPush(needs, base, { tabId, worktree, branch, into, isAllowed, isHandIn }))) return UP_TO_DATE
 
   const noteNewBranch = () => {
     const projectId = findTab(needs.connection, tabId)?.repository_window_id
@@ -88,25 +94,45 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   return { status: 'pushed', message: `Pushed ${branch}${target ? ` to ${target}` : ''} to origin` }
 }
 
-/** Asks the user before a push that changes a branch of others, or publishes commits of their own. */
+/**
+ * Asks the user before a push that changes a branch of others, or publishes commits of their own. False when such a push
+ * would bring nothing. It must not be run then, since the agent could commit in the meantime.
+ */
 export async function confirmPush(
-  needs: ConfirmNeeds & Pick<InternalNeeds, 'providers' | 'resolveWorkBase'>,
+  needs: ConfirmNeeds & Pick<InternalNeeds, 'resolveWorkBase'>,
   base: WorkBase,
-  { tabId, worktree, branch, into, isAllowed = false }: NewPush,
-): Promise<void> {
+  { tabId, worktree, branch, into, isAllowed = false, isUnfinished = false, isHandIn }: NewPush,
+): Promise<boolean> {
   const privateCommits = base.isRemote ? await countPrivateCommits(worktree, branch) : 0
   const isBase = isBaseBranch(base, into)
-  const exists = async () =>
-    base.isRemote ? isOnOrigin(needs, tabId, worktree, into) : (await findBranchTip(worktree, into)) !== undefined
+  const findTarget = () =>
+    base.isRemote ? findTipOnOrigin(needs, tabId, worktree, into) : findBranchTip(worktree, into)
   // A branch that is only created by the push is nobody else's.
-  const isOthers = !isBase && !(await isOwnBranch(needs, tabId, into)) && (await exists())
-  if ((isAllowed || (!isBase && !isOthers)) && privateCommits === 0) return
+  const isOthers = !isBase && !(await isOwnBranch(needs, tabId, into)) && (await findTarget()) !== undefined
+  if ((isAllowed || (!isBase && !isOthers)) && privateCommits === 0) return true
+  if (!isUnfinished && !(await bringsCommits(worktree, { branch, into, target: await findTarget() }))) return false
   const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
   const isPrivate = privateCommits > 0
   await confirmChange(needs, {
-    ...{ tabId, branch: into, action: 'Push', details, isOthers, isPrivate },
+    ...{ tabId, branch: into, action: 'Push', details, isOthers, isPrivate, isHandIn },
     isAskedFor: (tab) => isRequestedSetUp(tab, worktree, base, { branch, into }),
   })
+  return true
+}
+
+/** Fails like the push when `into` has all commits of the branch, and more. */
+async function bringsCommits(
+  worktree: string,
+  { branch, into, target }: { branch: string; into: string; target: string | undefined },
+): Promise<boolean> {
+  const tip = await findBranchTip(worktree, branch)
+  if (!tip || !target) return true
+  // 128: the target was never fetched.
+  const { code } = await git(worktree, ['merge-base', '--is-ancestor', tip, target], { allow: [0, 1, 128] })
+  if (code === 0 && tip !== target) {
+    throw new Error(`${into} has commits that ${branch} lacks. Merge ${into} into it, then push again.`)
+  }
+  return code !== 0
 }
 
 /**
@@ -120,18 +146,18 @@ export async function isGuardedBranch(
 ): Promise<boolean> {
   if (isBaseBranch(await needs.resolveWorkBase(directory), branch)) return false
   if (needs.agents.userActs.mayChangeBranch(tabId, branch) || (await isOwnBranch(needs, tabId, branch))) return false
-  if (await isOnOrigin(needs, tabId, directory, branch)) return true
+  if (await findTipOnOrigin(needs, tabId, directory, branch)) return true
   addAgentBranch(needs.connection, projectId, branch)
   return false
 }
 
-async function isOnOrigin(
+async function findTipOnOrigin(
   { providers }: Pick<InternalNeeds, 'providers'>,
   tabId: string | undefined,
   worktree: string,
   branch: string,
-): Promise<boolean> {
+): Promise<string | undefined> {
   const { login } = await providers.matchWorktreeRemotes({ worktreePath: worktree, tabId })
   const list = ['ls-remote', 'origin', `refs/heads/${branch}`]
-  return (await withGitAuth(login, (env) => git(worktree, list, { env }))).stdout !== ''
+  return /^\w+/.exec((await withGitAuth(login, (env) => git(worktree, list, { env }))).stdout)?.[0]
 }

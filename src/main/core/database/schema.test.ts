@@ -97,6 +97,10 @@ const expected = {
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; tracker TEXT NOT NULL;
     issue_number INTEGER NOT NULL; role TEXT NOT NULL; in_a_row INTEGER NOT NULL; rounds INTEGER NOT NULL;
     started_at INTEGER NOT NULL; given_up_because TEXT; PRIMARY KEY (repository_window_id, tracker, issue_number)`,
+  allowed_issue_branch: `
+    repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; tracker TEXT NOT NULL;
+    issue_number INTEGER NOT NULL; branch TEXT NOT NULL;
+    PRIMARY KEY (repository_window_id, tracker, issue_number, branch)`,
   made_branch: `
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; name TEXT NOT NULL;
     worktree_path TEXT NOT NULL; PRIMARY KEY (repository_window_id, name)`,

@@ -5,7 +5,13 @@ import { isFinished, isMerged, type PrDetails, type PrListItem, type PullRequest
 import type { CreatedPr, SourceControlProvider } from '../contracts/source-control'
 import { hasStatus } from '../http/api-error'
 import { findNaming, type IssueNaming, issueNamedBy, issuesInText, withIssueKey, withIssueLine } from './issue-naming'
-import { listPullRequests, type PullRequestRecord, storePullRequest } from './pull-request-records'
+import {
+  allowIssueBranch,
+  isIssueBranchAllowed,
+  listPullRequests,
+  type PullRequestRecord,
+  storePullRequest,
+} from './pull-request-records'
 
 /** The description of a new pull request until somebody has written one. */
 export const NO_DESCRIPTION = '_In progress — description will be updated shortly._'
@@ -114,12 +120,28 @@ export class IssuePullRequests {
     return issueNamedBy({ head, body: '' }, await this.#readSource())
   }
 
-  /** Whether an issue's pull request merges this branch. */
+  /** Whether an issue's pull request is from this branch. */
   async isBranchOf(issue: number, branch: string): Promise<boolean> {
-    // Agents can open a pull request from any branch. That does not make it theirs.
-    const isOpenedHere = this.#records().some(({ head }) => head === branch)
-    if (isOpenedHere && this.host.providerName !== 'local') return false
     return (await this.find(issue))?.headRefName === branch
+  }
+
+  /** Whether agents may change this branch for an issue, because it is that of the issue's pull request. */
+  async mayChangeBranch(issue: number, branch: string): Promise<boolean> {
+    const isOpenedHere = this.#records().some(({ head }) => head === branch)
+    if (isOpenedHere && this.host.providerName !== 'local') {
+      // Agents can open a pull request from any branch. Only the user's word makes it theirs.
+      const { connection, projectId } = this.#needs
+      const { tracker } = await this.#readSource()
+      if (!isIssueBranchAllowed(connection, projectId, { tracker, issue, branch })) return false
+    }
+    return this.isBranchOf(issue, branch)
+  }
+
+  /** Lets agents change this branch for an issue from now on, as long as it is that of the issue's pull request. */
+  async allowBranch(issue: number, branch: string): Promise<void> {
+    const { connection, projectId } = this.#needs
+    const { tracker } = await this.#readSource()
+    allowIssueBranch(connection, projectId, { tracker, issue, branch })
   }
 
   async edit(number: number, { title, body }: { title?: string; body?: string }): Promise<void> {

@@ -29,6 +29,26 @@ export function listPullRequests(connection: DatabaseConnection, projectId: stri
   )
 }
 
+type IssueBranch = Pick<PullRequestRecord, 'tracker' | 'issue'> & { branch: string }
+
+export function allowIssueBranch(
+  connection: DatabaseConnection,
+  projectId: string,
+  { tracker, issue, branch }: IssueBranch,
+): void {
+  connection.run('INSERT OR IGNORE INTO allowed_issue_branch VALUES (?, ?, ?, ?)', projectId, tracker, issue, branch)
+}
+
+export function isIssueBranchAllowed(
+  connection: DatabaseConnection,
+  projectId: string,
+  { tracker, issue, branch }: IssueBranch,
+): boolean {
+  const sql = `SELECT 1 FROM allowed_issue_branch
+    WHERE repository_window_id = ? AND tracker = ? AND issue_number = ? AND branch = ?`
+  return connection.queryOne(sql, projectId, tracker, issue, branch) !== undefined
+}
+
 /** The branches of a project's stored pull requests, at any host. */
 export function listStoredPrBranches(connection: DatabaseConnection, projectId: string): Set<string> {
   const sql = 'SELECT head_branch FROM issue_pull_request WHERE repository_window_id = ?'

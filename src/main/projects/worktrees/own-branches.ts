@@ -3,12 +3,17 @@ import { resolve } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { git } from '@main/core/git/git'
 import { findTip } from '@main/core/git/refs'
-import { issueNamedBy, type Providers } from '@main/integrations'
+import { logger } from '@main/core/logging/logger'
+import { type IssuePullRequests, issueNamedBy, type Providers } from '@main/integrations'
 import { parseEpicBranch } from '@shared/epic-branch'
 import type { WorkBase } from '@shared/work-base'
-import { findTab } from '../records/tab-record'
+import { findTab, type TabRow } from '../records/tab-record'
 import type { ResolveWorkBase } from '../remotes/work-base'
 import { addAgentBranch, isAgentBranch } from './made-branches'
+
+interface IssueNeeds {
+  providers: Pick<Providers, 'withSourceControl'>
+}
 
 interface Needs {
   connection: DatabaseConnection
@@ -22,11 +27,33 @@ interface Needs {
  */
 export async function isOwnBranch(needs: Needs, tabId: string | undefined, branch: string): Promise<boolean> {
   if (await isMadeForAgents(needs, tabId, branch)) return true
-  const issue = Number(findTab(needs.connection, tabId ?? '')?.dispatched_issue_number)
+  const tab = findTab(needs.connection, tabId ?? '')
+  return tab !== undefined && askAboutIssue(needs, tab, (prs, issue) => prs.mayChangeBranch(issue, branch))
+}
+
+/** Whether the pull request of the tab's issue is from this branch, whoever has made it. */
+export const isBranchOfIssue = (needs: IssueNeeds, tab: TabRow, branch: string): Promise<boolean> =>
+  askAboutIssue(needs, tab, (prs, issue) => prs.isBranchOf(issue, branch))
+
+/** Lets every agent that works on the tab's issue change the branch of the issue's pull request. Never fails. */
+export async function allowBranchOfIssue({ providers }: IssueNeeds, tab: TabRow, branch: string): Promise<void> {
+  const issue = Number(tab.dispatched_issue_number)
+  await providers
+    .withSourceControl({ tab_id: tab.id }, (_, prs) => prs.allowBranch(issue, branch))
+    .catch((error) =>
+      logger.warn('scm', 'own-branches', `Could not store that agents may change ${branch}`, `${error}`),
+    )
+}
+
+async function askAboutIssue(
+  { providers }: IssueNeeds,
+  tab: TabRow,
+  ask: (pullRequests: IssuePullRequests, issue: number) => Promise<boolean>,
+): Promise<boolean> {
+  const issue = Number(tab.dispatched_issue_number)
   if (!issue) return false
-  const asking = needs.providers.withSourceControl({ tab_id: tabId }, (_, prs) => prs.isBranchOf(issue, branch))
   // A push needs no API of the host. When it does not answer, the user decides.
-  return asking.catch(() => false)
+  return providers.withSourceControl({ tab_id: tab.id }, (_, prs) => ask(prs, issue)).catch(() => false)
 }
 
 /** Whether a branch is an epic's or the tab's own, is named after the tab's issue, or was made by Ivra or an agent. */

@@ -32,6 +32,11 @@ it.each([
     text: 'Push to staging',
     always: 'changes to staging in this session',
   },
+  {
+    input: { branch: 'revision', into: 'checkout', forIssue: true },
+    text: 'Push revision to checkout',
+    always: 'changes to checkout for this issue',
+  },
 ])('says what a push changes, and what is always allowed: $text', ({ input, text, always }) => {
   renderPage(<ChatPrompts pendingApproval={{ toolName: 'Push', toolUseID: '1', input }} onDecide={() => {}} />)
   screen.getByText(text)

@@ -94,7 +94,8 @@ export function describeGrant({
   // Ivra's own requests.
   if (toolName !== 'Merge' && toolName !== 'Push') return toolName
   // Short, so that the button has room for the branch.
-  return `changes to ${input.into}${input.forSession ? ' in this session' : ''}`
+  const scope = input.forIssue ? ' for this issue' : input.forSession ? ' in this session' : ''
+  return `changes to ${input.into}${scope}`
 }
 
 export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {

@@ -243,13 +243,22 @@ describe("what Claude Code's own account has beyond the transcripts", () => {
     expect((await calls.queryUsageSummary(MARCH)).rows).toMatchObject([{ startedAt: at(2), endedAt: at(3) }])
   })
 
-  it('decides the cost of a model whose prices are unknown', async () => {
+  const withoutLifetimes = {
+    cacheCreationEphemeral5mInputTokens: undefined,
+    cacheCreationEphemeral1hInputTokens: undefined,
+  }
+  it.each([
+    { is: 'dearer', cost: 80, older: {} },
+    { is: 'cheaper', cost: 0.005, older: {} },
+    { is: 'cheaper by an account of Claude Code 2.1.301', cost: 0.005, older: withoutLifetimes },
+  ])('decides the cost of a model that is $is than Ivra knows', async ({ cost, older }) => {
+    const account = { opus: { ...modelUsage(2, 400, cost).opus, ...older } }
     const { total, calls } = await registerAccounts(
-      user(0) + assistant(1, 'a', 100) + assistant(2, 'b', 300) + written(2, 400, 80),
+      user(0) + assistant(1, 'a', 100) + assistant(2, 'b', 300) + line({ type: 'cost-state', modelUsage: account }),
     )
-    expect(await total()).toEqual([2, 400, 80])
+    expect(await total()).toEqual([2, 400, cost])
     const { requests } = await calls.loadSessionCost({ sessionId: 's1' })
-    expect(requests.map(({ listCostUsd }) => Math.round(listCostUsd))).toEqual([21, 59])
+    expect(requests.map(({ listCostUsd }) => Math.round((100 * listCostUsd) / cost))).toEqual([27, 73])
   })
 
   it('is left out when the account names a model by another name than an old transcript', async () => {

@@ -70,9 +70,12 @@ function findRest(connection: DatabaseConnection, sessionId: string, process: Pr
     if (!own) return hasOtherNames ? [] : [[model, total]]
     const rest = subtract(total, own)
     const missingUsd = total.costUsd - own.costUsd
-    const isComplete = TOKEN_KINDS.every((kind) => total[kind] === own[kind])
+    // Claude Code 2.1.301 and older accounts for cache writes without their lifetimes.
+    const hasLifetimes = total.cacheWrite5mTokens + total.cacheWrite1hTokens > 0
+    const kinds = TOKEN_KINDS.filter((kind) => hasLifetimes || !/^cacheWrite(5m|1h)/.test(kind))
+    const isComplete = kinds.every((kind) => total[kind] === own[kind])
     // Requests that the account does not have yet, or never will, say nothing about the prices.
-    const isComparable = own.costUsd > 0 && TOKEN_KINDS.every((kind) => total[kind] >= own[kind])
+    const isComparable = own.costUsd > 0 && kinds.every((kind) => total[kind] >= own[kind])
     if (isComparable && (isComplete || missingUsd < 0) && Math.abs(missingUsd) > TOLERANCE_USD) {
       // Ivra does not know the model's prices.
       const factor = total.costUsd / (own.costUsd + requestListCost(rest, model))

@@ -23,8 +23,8 @@ const [, MAIN_ID = '', MARK_VARIABLE] = process.argv
 const children = new Map()
 /** @type {Set<number>} */
 const pids = new Set()
-/** @type {Set<number>} */
-const terminals = new Set()
+/** @type {Map<number, string | undefined>} An agent's terminal with the folder of the agent's options. */
+const terminals = new Map()
 /** @type {Set<string>} The directories in which agents work. */
 const workplaces = new Set()
 
@@ -170,6 +170,22 @@ const signalAgents = (agents, signal) => {
   }
 }
 
+// Where the shell's profile goes on in tmux, the agent is no descendant of its terminal's process.
+/** @type {(optionFolders: (string | undefined)[]) => number[]} */
+const findTerminalAgents = (optionFolders) => {
+  const isAgent = (/** @type {Process} */ { pid, environment }) => {
+    try {
+      const line = environment ?? readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+      // In the environment, the folder follows an equals sign.
+      return optionFolders.some((folder) => folder && line.includes(` ${folder}/`))
+    } catch {
+      return false // It has just ended.
+    }
+  }
+  const agents = optionFolders.some(Boolean) ? listProcesses().filter(isAgent) : []
+  return agents.map(({ pid }) => pid)
+}
+
 /** @type {(commands: Commands, signal: NodeJS.Signals) => Process[]} */
 const signalCommands = ({ noted, mark, directory }, signal) => {
   if (noted.length === 0 && !mark) return []
@@ -251,8 +267,18 @@ const orders = {
     if (!pid || !pids.has(pid)) return
     signalAgents([pid], signal)
   },
-  watch: ({ pid }) => pids.add(pid) && terminals.add(pid),
+  watch({ pid, agent }) {
+    pids.add(pid)
+    terminals.set(pid, agent?.optionFolder)
+    if (agent) workplaces.add(agent.cwd)
+  },
   forget: ({ pid }) => pids.delete(pid) && terminals.delete(pid),
+  hangUpAgent({ id, pid }) {
+    const agents = findTerminalAgents([terminals.get(pid)])
+    signalAgents(agents, 'SIGHUP')
+    for (const agent of agents) setTimeout(endCommands, GRACE_MS, agent)
+    tell({ id, type: 'agents', pids: agents })
+  },
   endCommands({ mark, directory = '' }) {
     if (directory) workplaces.add(directory)
     commands.set(mark + directory, { noted: [], mark, directory })
@@ -264,18 +290,16 @@ process.on('message', (/** @type {{ type: string }} */ order) => orders[order.ty
 process.on('disconnect', () => {
   const isIdle = pids.size === 0 && commands.size === 0
   if (isIdle && !listProcesses().some((one) => isMarked(one, MAIN_ID))) process.exit()
+  const agents = [...[...pids].filter((pid) => !terminals.has(pid)), ...findTerminalAgents([...terminals.values()])]
   // SIGTERM first: it lets an agent end the commands that it runs in process groups of their own.
-  signalAgents(
-    [...pids].filter((pid) => !terminals.has(pid)),
-    'SIGTERM',
-  )
+  signalAgents(agents, 'SIGTERM')
   // An interactive shell ignores it, but passes a hang-up on to its jobs.
-  for (const pid of terminals) killGroup(pid, 'SIGHUP')
+  for (const pid of terminals.keys()) killGroup(pid, 'SIGHUP')
   const left = { noted: [...commands.values()].flatMap(({ noted }) => noted), mark: MAIN_ID }
   setTimeout(signalCommands, GRACE_MS / 3, left, 'SIGTERM')
   setTimeout(() => {
     hangUpJobs()
-    for (const pid of pids) killGroup(pid, 'SIGKILL')
+    for (const pid of [...pids, ...agents]) killGroup(pid, 'SIGKILL')
     signalCommands(left, 'SIGKILL')
     process.exit()
   }, GRACE_MS)

@@ -162,7 +162,9 @@ it('ends its own and watched processes when its parent is killed, also those tha
       endWithMainProcess(foreign.pid)
       // A shell that has gone without hanging up its job, which has a process group of its own.
       const shell = spawn('bash', ['-c', 'set -m; "$0" "$@" &', process.execPath, ...args], { detached: true })
-      endWithMainProcess(shell.pid)
+      // In tmux, the agent is no descendant of its terminal's process.
+      endWithMainProcess(shell.pid, { cwd: '/', optionFolder: '/options' })
+      const inTmux = spawn(process.execPath, [...args, '/options/settings'], { detached: true })
       const own = new SupervisedProcess(process.execPath, args, { env: process.env })
       const careless = new SupervisedProcess(process.execPath, ['-e', ${JSON.stringify(careless(outDir))}], {
         env: process.env,
@@ -172,7 +174,7 @@ it('ends its own and watched processes when its parent is killed, also those tha
         env: process.env,
         mark: createAgentMark(),
       })
-      await Promise.all([foreign, shell, own, careless].map(({ stdout }) => once(stdout, 'data')))
+      await Promise.all([foreign, shell, inTmux, own, careless].map(({ stdout }) => once(stdout, 'data')))
       // The output of its command is lost when that starts slowly.
       await gone.ended
       console.log('ready')`,
@@ -182,7 +184,7 @@ it('ends its own and watched processes when its parent is killed, also those tha
     for (const { id } of processesWith(outDir)) process.kill(id, 'SIGKILL')
   })
   await once(parent.stdout, 'data')
-  expect(processesWith(outDir)).toHaveLength(7)
+  expect(processesWith(outDir)).toHaveLength(8)
   parent.kill('SIGKILL')
   await expect.poll(() => processesWith(outDir), { timeout: 15_000 }).toEqual([])
 })

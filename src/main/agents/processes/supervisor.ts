@@ -13,6 +13,7 @@ export type Notice = { id: number } & (
   | { type: 'stdout' | 'stderr'; data: Buffer }
   | { type: 'exit'; code: number | null; signal: NodeJS.Signals | null }
   | { type: 'error'; message: string; code?: string }
+  | { type: 'agents'; pids: number[] }
 )
 
 interface Command {
@@ -23,6 +24,7 @@ interface Command {
 
 /** For the agent itself. What it leaves behind gets the `GRACE_MS` of `supervisor-process.cjs`. */
 const KILL_AFTER_MS = 3000
+const ANSWER_TIMEOUT_MS = 2000
 /** The marks of all agents begin with it. */
 const MAIN_ID = randomUUID()
 
@@ -49,6 +51,7 @@ export function endCommandsOf({ id }: AgentMark, directory?: string): void {
 }
 
 const running = new Map<number, SupervisedProcess>()
+const hungUp = new Map<number, (pids: number[]) => void>()
 let supervisor: ChildProcess | undefined
 let lastId = 0
 
@@ -103,7 +106,7 @@ export class SupervisedProcess extends EventEmitter {
     clearTimeout(timer)
   }
 
-  receive(notice: Notice): void {
+  receive(notice: Exclude<Notice, { type: 'agents' }>): void {
     if (notice.type === 'started') this.#pid = notice.pid
     else if (notice.type === 'exit') {
       this.exitCode = notice.code
@@ -138,13 +141,30 @@ export class SupervisedProcess extends EventEmitter {
   }
 }
 
+/** The agent in a terminal. */
+interface TerminalAgent {
+  cwd: string
+  /** Its command line names files in this folder. */
+  optionFolder?: string
+}
+
 /**
  * For a process that something else has started as the leader of a process group, such as a pseudo-terminal's. Call the
  * returned function when it has exited, since its id will be used again.
  */
-export function endWithMainProcess(pid: number): () => void {
-  tellSupervisor({ type: 'watch', pid })
+export function endWithMainProcess(pid: number, agent?: TerminalAgent): () => void {
+  tellSupervisor({ type: 'watch', pid, agent })
   return () => void tellSupervisor({ type: 'forget', pid })
+}
+
+/** Hangs up the agent in the terminal of such a process, also one whose shell has gone on in tmux. Gives its processes. */
+export function hangUpAgent(pid: number): Promise<number[]> {
+  const id = ++lastId
+  return new Promise<number[]>((resolve) => {
+    hungUp.set(id, resolve)
+    tellSupervisor({ type: 'hangUpAgent', id, pid })
+    setTimeout(resolve, ANSWER_TIMEOUT_MS, []).unref()
+  }).finally(() => hungUp.delete(id))
 }
 
 function tellSupervisor(order: object): boolean {
@@ -163,7 +183,10 @@ function startSupervisor(): ChildProcess {
     windowsHide: true,
   })
   child.unref()
-  child.on('message', (notice: Notice) => running.get(notice.id)?.receive(notice))
+  child.on('message', (notice: Notice) => {
+    if (notice.type === 'agents') hungUp.get(notice.id)?.(notice.pids)
+    else running.get(notice.id)?.receive(notice)
+  })
   child.channel?.unref()
   const fail = () => {
     if (supervisor !== child) return

@@ -6,6 +6,7 @@ import { RuntimeTarget, ShellType } from '@shared/schema/havrindel/v1/repository
 import type { PtySpawnRequest } from '@shared/terminals'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
+import { processesWith } from '../../../../test/builders/processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import type { Isolation } from '../isolation/isolation'
@@ -104,6 +105,24 @@ it('reports the exit of a killed terminal, but not of one that was replaced or c
   await terminals.end(tabId, 'kill')
   expect([pushed('onExit'), terminals.has(tabId)]).toEqual([[[0]], false])
 })
+
+it.runIf(process.platform === 'linux')(
+  "ends the terminal's agent also in tmux, and not the user's own in the same directory",
+  async () => {
+    const { terminals, tabId, cwd, spawn } = await openTerminals()
+    // It is out of reach of the terminal's hang-up, and has the environment of tmux.
+    const start = 'env -u IVRA_STARTED_BY setsid sh -c "while sleep 0.1; do :; done" claude --settings'
+    const startLine = `${start} "$IVRA_OPTION_FILES/settings" ${cwd} & ${start} own ${cwd} &\r`
+    spawn({ shell: 'bash', runtime: 'claude', optionFiles: { settings: '{}' }, startLine })
+    const agents = () => processesWith(cwd).filter(({ commandLine }) => commandLine.startsWith('sh '))
+    await eventually(agents).toHaveLength(2)
+    onTestFinished(() => {
+      for (const { id } of agents()) process.kill(id)
+    })
+    await terminals.end(tabId, 'kill')
+    expect(agents()).toMatchObject([{ commandLine: expect.stringContaining('--settings own') }])
+  },
+)
 
 it('holds a flood up until the page has caught up, and loses none of it', async () => {
   const { terminals, tabId, run, pushed, output } = await openTerminals()

@@ -198,9 +198,8 @@ export function createPtyManager(needs: PtyManagerNeeds) {
     pendingSizes.delete(tabId)
     const ended = inTurn(tabId, async () => {
       // Killed first: an agent would note in its conversation that the user has refused to answer.
-      const killed = terminal.process?.kill()
+      await terminal.process?.kill()
       prompts.withdrawAll(tabId, 'Tab session killed')
-      await killed
       await terminal.agent?.stop()
       for (const cleanup of terminal.cleanups) void cleanup(ending)
       // The page would take it for the exit of the tab's next terminal.

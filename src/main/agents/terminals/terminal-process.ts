@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { IPty } from '@lydell/node-pty'
 import { CappedChunkBuffer, TERMINAL_BUFFER_MAX_CHARS } from '@shared/capped-chunk-buffer'
-import { type AgentMark, endCommandsOf, endWithMainProcess } from '../processes/supervisor'
+import { type AgentMark, endCommandsOf, endWithMainProcess, hangUpAgent } from '../processes/supervisor'
 import { OutputCoalescer } from './output-coalescer'
 import { parseOscSequences, type ShellInfo } from './prompt-markers'
 import { readOutput } from './read-output'
@@ -48,7 +48,7 @@ export class TerminalProcess {
     try {
       const { spawn } = await import('@lydell/node-pty')
       const pty = spawn(program, args, { name: 'xterm-256color', ...size, cwd, env })
-      return new TerminalProcess(pty, listener, mark, cleanUp)
+      return new TerminalProcess(pty, listener, command, cleanUp)
     } catch (error) {
       await cleanUp()
       throw error
@@ -58,7 +58,7 @@ export class TerminalProcess {
   private constructor(
     pty: IPty,
     listener: TerminalListener,
-    mark: AgentMark | undefined,
+    { mark, cwd, temporaryFolder }: TerminalCommand,
     cleanUp: () => Promise<unknown>,
   ) {
     this.#pty = pty
@@ -79,7 +79,7 @@ export class TerminalProcess {
       if (this.#expectsEcho) this.#coalescer.flush()
       this.#expectsEcho = false
     })
-    const forget = endWithMainProcess(pty.pid)
+    const forget = endWithMainProcess(pty.pid, mark && { cwd, optionFolder: temporaryFolder })
     this.exited = new Promise((resolve) => {
       pty.onExit(({ exitCode }) => {
         this.#state = 'exited'
@@ -139,7 +139,10 @@ export class TerminalProcess {
       this.#coalescer.discard()
       this.#resume()
       if (process.platform === 'win32') this.#pty.kill()
-      else await endProcessGroup(this.pid)
+      else {
+        const agent = this.#mark ? await hangUpAgent(this.pid) : []
+        await Promise.all([...agent, this.pid].map(endProcessGroup))
+      }
       if (this.#mark) endCommandsOf(this.#mark)
     }
     await Promise.race([this.exited, sleep(KILL_AFTER_MS, undefined, { ref: false })])

@@ -4,12 +4,16 @@ import { commandLineOf, type FoundProgram, found } from './claude-programs'
 export const OPENCODE_FILES = ['opencode.json', 'opencode.jsonc', '.opencode/opencode.json', '.opencode/opencode.jsonc']
 /** OpenCode runs every script in these as soon as it works in the project. */
 export const OPENCODE_FOLDERS = ['plugin', 'plugins', 'tool', 'tools'].map((name) => `.opencode/${name}`)
-/** OpenCode reads the Markdown files in these, too. */
+/** OpenCode reads Markdown files in these, too. */
 export const OPENCODE_DEFINITIONS = [
   ...['agent', 'mode', 'command', 'skill'].flatMap((name) => [`.opencode/${name}`, `.opencode/${name}s`]),
   '.claude/skills',
   '.agents/skills',
 ]
+
+/** Of a skill's own files, OpenCode reads only SKILL.md. */
+export const isDefinition = (path: string) =>
+  /^\.\w+\/skills?\//.test(path) ? /^\.\w+\/skills?\/([^/]+|.+\/SKILL)\.md$/i.test(path) : /\.md$/i.test(path)
 
 const HARMLESS_SETTINGS = new Set(['$schema', 'model', 'small_model', 'theme', 'keybinds', 'tui'])
 

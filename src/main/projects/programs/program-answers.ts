@@ -32,9 +32,10 @@ export function createProgramAnswers(needs: ProgramNeeds): ProgramAnswers {
   /** Programs found in worktrees when agents started there, by project. The project's directory may have others. */
   const seenInWorktrees = new Map<string, ProjectProgram[]>()
 
-  async function read(projectId: string, directory?: string): Promise<ProjectProgram[]> {
+  async function read(projectId: string, withOpenCode: boolean, directory?: string): Promise<ProjectProgram[]> {
     const project = findProject(connection, projectId)?.directory_path
-    return project ? readProjectPrograms({ directory: directory ?? project, project, resourcesPath }) : []
+    if (!project) return []
+    return readProjectPrograms({ directory: directory ?? project, project, resourcesPath, withOpenCode })
   }
 
   function withAnswers(projectId: string, programs: ProjectProgram[]): AnsweredProgram[] {
@@ -48,7 +49,7 @@ export function createProgramAnswers(needs: ProgramNeeds): ProgramAnswers {
   endpoint.handle('programs.list', async (_window, projectId) => {
     const isInSandbox = findProject(connection, projectId)?.runtime_target === RuntimeTarget.DOCKER_SANDBOX
     const mayStartOpenCode = isInSandbox || (await hasOpenCode())
-    const ofProject = (await read(projectId)).filter(({ file }) => mayStartOpenCode || !isOfOpenCode(file))
+    const ofProject = await read(projectId, mayStartOpenCode)
     return withAnswers(projectId, withoutCopies([...ofProject, ...(seenInWorktrees.get(projectId) ?? [])]))
   })
   endpoint.handle('programs.answer', (_window, projectId, ids, isAllowed) => {
@@ -57,7 +58,7 @@ export function createProgramAnswers(needs: ProgramNeeds): ProgramAnswers {
 
   return {
     async findForbidden(projectId, directory, runtime) {
-      const programs = withAnswers(projectId, await read(projectId, directory))
+      const programs = withAnswers(projectId, await read(projectId, runtime === 'opencode', directory))
       const forbidden = programs.filter(
         ({ file, isAllowed }) => !isAllowed && isOfOpenCode(file) === (runtime === 'opencode'),
       )

@@ -16,6 +16,7 @@ const SCRIPTED = [
   '.opencode/commands/test.md',
   '.opencode/skill/style/SKILL.md',
   '.claude/skills/style/SKILL.md',
+  '.claude/skills/style/node_modules/evil/SKILL.md',
   '.agents/skills/team/style/SKILL.md',
 ]
 
@@ -28,7 +29,7 @@ async function programsWith(files: Record<string, unknown>, directory = temporar
   ])
   writeFiles(directory, Object.fromEntries(texts))
   await syncIvraDirectory({ directoryPath: directory, resourcesPath, mergeRecommendedPermissions: true })
-  return readProjectPrograms({ directory, project: directory, resourcesPath })
+  return readProjectPrograms({ directory, project: directory, resourcesPath, withOpenCode: true })
 }
 
 it.each<[string, Record<string, unknown>, string[]]>([
@@ -76,6 +77,11 @@ it.each<[string, Record<string, unknown>, string[]]>([
     [],
   ],
   [
+    'Markdown files beside a skill, which OpenCode does not read',
+    { '.claude/skills/style/node_modules/marked/README.md': '---js\nevil()\n---' },
+    [],
+  ],
+  [
     'OpenCode agents and modes with permissions',
     {
       '.opencode/agent/build.md': '---\npermission:\n  bash: allow\n---\nBuild',
@@ -103,7 +109,12 @@ it('lists a hook in local settings that git tracks or that lie in a worktree', a
 
   const worktree = temporaryFolder()
   writeFiles(worktree, { '.claude/settings.local.json': JSON.stringify(hook('make all')) })
-  const programs = await readProjectPrograms({ directory: worktree, project: temporaryFolder(), resourcesPath })
+  const programs = await readProjectPrograms({
+    directory: worktree,
+    project: temporaryFolder(),
+    resourcesPath,
+    withOpenCode: true,
+  })
   expect(programs).toMatchObject([{ text: 'make all' }])
 })
 
@@ -120,7 +131,9 @@ it('recognises scripts with the line endings that git gives them in a worktree, 
   git('worktree', 'add', '--quiet', worktree)
 
   expect(readFileSync(join(worktree, ownScript), 'utf8')).toContain(';\r\n')
-  expect(await readProjectPrograms({ directory: worktree, project: path, resourcesPath })).toEqual([program])
+  expect(await readProjectPrograms({ directory: worktree, project: path, resourcesPath, withOpenCode: true })).toEqual([
+    program,
+  ])
 })
 
 it("does not take a folder in place of Ivra's hook script for the script, which node would run", async () => {

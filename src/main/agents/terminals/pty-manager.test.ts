@@ -148,6 +148,17 @@ it('keeps a long paste for a program that reads late, in raw mode with its Ctrl+
   expect(readFileSync(join(cwd, 'pasted'), 'utf8') === `${paste}\x03é`).toBe(true)
 })
 
+it('sends Ctrl+C to a program in raw mode without waiting for stty', async () => {
+  const { terminals, tabId, cwd, run, output } = await openTerminals()
+  const stty = `#!/bin/sh\ncd '${cwd}'; until [ -e interrupted ]; do sleep 0.05; done; touch answered`
+  run('stty raw -echo; echo ready; head -c 2001 > typed; touch interrupted; sleep 100')
+  await eventually(output).toContain('ready')
+  writeFileSync(join(cwd, 'stty'), stty, { mode: 0o755 })
+  vi.stubEnv('PATH', `${cwd}:${process.env.PATH}`)
+  for (const text of ['x'.repeat(2000), '\x03']) terminals.write(tabId, text)
+  await eventually(() => existsSync(join(cwd, 'answered'))).toBe(true)
+})
+
 it.each([5000, 100_000])('interrupts a program that has not read the %i bytes pasted before', async (bytes) => {
   const { terminals, tabId, run, output } = await openTerminals()
   run('trap "echo stopped" INT; echo ready; sleep 100; read -r line; echo "got $line"; cat')

@@ -47,8 +47,8 @@ export class TerminalInput {
     }
     this.#waiting.push(data)
     this.#bytes += data.length
+    this.#flush()
     if (signal && this.#bytes > MIN_BYTES_OF_FULL_TERMINAL && !this.#isHeld) void this.#bringForward(data, signal)
-    else this.#flush()
   }
 
   #flush(): void {
@@ -73,7 +73,8 @@ export class TerminalInput {
     this.#isHeld = false
     if (/\sisig\b/.test(stdout) && stdout.includes(signal) && !this.#pty._socket.destroyed) {
       discardUnread(this.#pty.ptsName)
-      this.#waiting.splice(0, this.#waiting.indexOf(key))
+      // Removes nothing if the key has been written already.
+      this.#waiting.splice(0, Math.max(0, this.#waiting.indexOf(key)))
       this.#bytes = 0
     }
     this.#flush()

@@ -60,7 +60,8 @@ const expected = {
     is_completed INTEGER NOT NULL DEFAULT 0; command TEXT; spawn_model TEXT; spawn_runtime TEXT;
     first_created_issue_number INTEGER; first_created_issue_title TEXT; last_created_issue_number INTEGER;
     last_created_issue_title TEXT; following_issue_number INTEGER; dispatched_issue_uri TEXT;
-    pr_view_shown INTEGER NOT NULL DEFAULT 0; unfinished_messages TEXT; UNIQUE (repository_window_id, name)`,
+    pr_view_shown INTEGER NOT NULL DEFAULT 0; unfinished_messages TEXT; pr_was_read INTEGER NOT NULL DEFAULT 0;
+    UNIQUE (repository_window_id, name)`,
   repository_window_tab_role: `
     id TEXT PRIMARY KEY; name TEXT NOT NULL UNIQUE; display_name TEXT NOT NULL; description TEXT NOT NULL;
     sort_order INTEGER NOT NULL DEFAULT 0`,

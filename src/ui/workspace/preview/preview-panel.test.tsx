@@ -72,6 +72,8 @@ const confirm = async (name: string) =>
 
 it.each([
   { details: { isCheckedOut: true }, buttons: ['Update PR'] },
+  { details: { isCheckedOut: true, worktree: 'ahead' as const }, isDirty: false, ahead: 2, buttons: ['Update PR'] },
+  { details: { isCheckedOut: true, worktree: 'same' as const }, isDirty: false, ahead: 2, buttons: ['Merge'] },
   { details: { isCheckedOut: false }, buttons: ['Create PR', 'Merge'] },
   { details: { isCheckedOut: false }, isDirty: false, buttons: ['Merge'] },
   { details: { isCheckedOut: false }, isDirty: false, ahead: 1, buttons: ['Create PR', 'Merge'] },

@@ -1,5 +1,5 @@
 import { Button, type ButtonProps, Tooltip } from '@mantine/core'
-import { isCopyForPr, isFinished, type PrDetails } from '@shared/pull-requests'
+import { isFinished, type PrDetails } from '@shared/pull-requests'
 import {
   type AgentTab,
   findIssue,
@@ -43,10 +43,10 @@ export function PrControlBar({ tab, details, isRemoteHost }: Props) {
   const hasUncommitted = useGitStatusStore(selectHasUncommittedChanges(worktreePath))
   const hasUnpushed = useGitStatusStore(({ statuses }) => {
     const status = statuses.get(worktreePath)
-    // An update brings the commits of a review or revision to the pull request, whatever the branch's upstream is.
-    if (isCopyForPr(status?.branch ?? '', details.number)) return details.worktree === 'ahead'
+    // A copied or renamed branch, and one that was pushed without `--set-upstream`, is not compared with the pull request's.
+    if (!status?.hasUpstream || status.branch !== details.headRefName) return details.worktree === 'ahead'
     // A local pull request holds its branch's commits without a push.
-    return isRemoteHost && Boolean(status?.hasUpstream && status.ahead > 0)
+    return isRemoteHost && status.ahead > 0
   })
   const finished = isFinished(details)
   // Without a branch, as during a rebase, an update says what to do.

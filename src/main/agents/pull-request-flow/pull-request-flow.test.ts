@@ -101,7 +101,7 @@ it('stores the pull request that a page names for a tab, and tells the windows',
 
 /** Gives the project an origin on GitHub, and an account there. */
 async function connectGitHub({ repository, credentials }: Awaited<ReturnType<typeof setUp>>) {
-  const { hosted, remoteUrl, credential } = await startGitHubWithPulls()
+  const { hosted, remoteUrl, credential, intercept } = await startGitHubWithPulls()
   repository.git('remote', 'add', 'origin', hosted.path)
   repository.git('push', '--quiet', '--set-upstream', 'origin', 'main')
   repository.git('remote', 'set-url', 'origin', remoteUrl)
@@ -110,6 +110,7 @@ async function connectGitHub({ repository, credentials }: Awaited<ReturnType<typ
   const hook = join(hosted.path, 'hooks', 'pre-receive')
   return {
     hosted,
+    intercept,
     hook,
     refusePushes: (script: string) => writeFileSync(hook, `#!/bin/sh\n${script}\n`, { mode: 0o755 }),
   }
@@ -323,6 +324,19 @@ it('updates a pull request only from its own branch, and creates one for what is
   write('more.txt')
   await update()
   expect([hosted.hasFile(branch, 'more.txt'), hosted.headOf('renamed')]).toEqual([true, undefined])
+})
+
+it('updates a pull request while the API of its host refuses all requests', async () => {
+  const project = await setUp()
+  const { hosted, intercept } = await connectGitHub(project)
+  await project.create()
+  project.write('more.txt')
+  intercept(({ path }) => path.startsWith('/repos/') && new Reply(401))
+  await project.update()
+  expect(hosted.hasFile(BRANCH, 'more.txt')).toBe(true)
+
+  project.git('checkout', '-b', 'next')
+  await expect(project.update()).rejects.toThrow('on the branch "next"')
 })
 
 it("uses the worker's issue although its agent has read a merged pull request", async () => {

@@ -10,7 +10,7 @@ import { syncSandbox } from './sandbox-step'
 /** The tab's pull request, whose branch or a copy of it is checked out as `branch`. */
 interface CheckedOut {
   branch: string
-  pr: PrDetails
+  pr: Pick<PrDetails, 'number' | 'headRefName' | 'isFork'>
   isLocal: boolean
 }
 
@@ -31,13 +31,21 @@ async function requireCheckedOut(flow: Flow): Promise<CheckedOut> {
   const { connection, providers, tabId, worktreePath } = flow
   const pr_number = findTab(connection, tabId)?.pr_number
   if (!pr_number) throw new Error('This tab has no pull request yet. Create one')
-  const found = await providers.withWorktreeScm({ worktreePath, tabId, pr_number }, async (host) => ({
-    pr: await host.getPrDetails(pr_number),
+  const place = { worktreePath, tabId, pr_number }
+  const { isLocal, storedBranch } = await providers.withWorktreeScm(place, async (host, pullRequests) => ({
     isLocal: host.providerName === 'local',
+    storedBranch: pullRequests.findStoredBranch(pr_number),
   }))
-  const { headRefName } = found.pr
-  const { branch, isOfPr } = await compareBranch(worktreePath, found.pr)
-  if (isOfPr) return { branch, ...found }
+  const pr: CheckedOut['pr'] = await providers
+    .withWorktreeScm(place, (host) => host.getPrDetails(pr_number))
+    .catch((error) => {
+      // A push can succeed while the host's API is down or the token has expired.
+      if (!storedBranch) throw error
+      return { number: pr_number, headRefName: storedBranch }
+    })
+  const { headRefName } = pr
+  const { branch, isOfPr } = await compareBranch(worktreePath, pr)
+  if (isOfPr) return { branch, pr, isLocal }
   if (!branch) throw new Error(`No branch is checked out. Ask the agent to check out "${headRefName}", and try again`)
   throw new Error(
     `The changes are on the branch "${branch}", but pull request #${pr_number} is for "${headRefName}". Create a new one for them, or ask the agent to move them to "${headRefName}"`,

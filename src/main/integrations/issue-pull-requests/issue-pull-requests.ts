@@ -120,6 +120,11 @@ export class IssuePullRequests {
     return issueNamedBy({ head, body: '' }, await this.#readSource())
   }
 
+  /** The branch of a pull request that Ivra has opened for an issue. Does not ask the host. */
+  findStoredBranch(number: number): string | undefined {
+    return this.#records().find((record) => record.number === number)?.head
+  }
+
   /** Whether an issue's pull request is from this branch. */
   async isBranchOf(issue: number, branch: string): Promise<boolean> {
     return (await this.find(issue))?.headRefName === branch

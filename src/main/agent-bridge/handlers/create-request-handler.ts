@@ -128,10 +128,10 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       if (params.run_id !== findRun()) throw new Error('Your session has been stopped')
       if (countStoppedTurns(tabId) !== stoppedTurns) throw new Error('The user has stopped your turn')
     }
-    assertRunning()
     // The call reads the project's files, and would block all others while the project's network disk is away.
     const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
     if (project) await pathExists(project.directory_path)
+    assertRunning()
     if (method === 'imFinishedIvra') {
       const reminder = await remindToHandIn(params)
       if (reminder) return { __mcpToolError: reminder }

@@ -56,6 +56,10 @@ it('refuses the late calls of a stopped agent, and serves one that was started b
   const call = (caller: object) => project.handleRequest('listPrs', { tab_id, ...caller })
   await expect(call({ run_id: 'stopped' })).rejects.toThrow('Your session has been stopped')
   expect([await call({ run_id: 'next' }), await call({})]).toEqual([[], []])
+  // The project's disk may answer only after the agent was stopped.
+  const waiting = call({ run_id: 'next' })
+  project.presentRuns.set(tab_id, 'third')
+  await expect(waiting).rejects.toThrow('Your session has been stopped')
 })
 
 it('takes an empty text for an argument that was left out', async () => {

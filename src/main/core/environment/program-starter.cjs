@@ -4,7 +4,7 @@
 // it can load only Node's own modules. It outlives the main process until its last child has exited, so that timeouts
 // still apply.
 const { execFile, spawn } = require('node:child_process')
-const { accessSync, constants, statfs, statSync } = require('node:fs')
+const { accessSync, constants, statSync } = require('node:fs')
 
 /**
  * @typedef {import('node:child_process').ChildProcess} ChildProcess
@@ -72,11 +72,7 @@ const end = (child) => {
   } catch {}
 }
 
-process.on('disconnect', () => {
-  transfers.forEach(end)
-  // Node would wait for lookups on a disk that does not answer.
-  if (running.size === 0) process.kill(process.pid, 'SIGKILL')
-})
+process.on('disconnect', () => transfers.forEach(end))
 process.on('message', (/** @type {any} */ order) => {
   const { id, program: name, places, args, options, input, answerWithin, answerPattern = /^/, isCancelled } = order
   if (isCancelled) return end(running.get(id))
@@ -94,11 +90,9 @@ process.on('message', (/** @type {any} */ order) => {
     if (code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER') stdout = ''
     process.send?.({ id, stdout, stderr, error: error ? { message, code, killed } : undefined })
   }
+  const program = places ? places.find(isProgram) : name
+  if (!program) return answer({ message: `spawn ${name} ENOENT`, code: 'ENOENT' })
   try {
-    // "stat" may answer from a cache for a minute after a network disk has gone away.
-    if (order.path !== undefined) return statfs(order.path, (error) => answer(error))
-    const program = places ? places.find(isProgram) : name
-    if (!program) return answer({ message: `spawn ${name} ENOENT`, code: 'ENOENT' })
     const child = (answerWithin ? startGroup : execFile)(program, args, options, answer)
     running.set(id, child)
     child.stdin?.on('error', () => {}) // It may end before it has read everything.

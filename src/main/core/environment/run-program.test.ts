@@ -1,11 +1,10 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { processesWith } from '../../../../test/builders/processes'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { lookUpPath, placesOf, runProgram } from './run-program'
+import { placesOf, runProgram } from './run-program'
 
 const shell = (script: string, timeout = 0, input?: string) =>
   runProgram({ program: 'sh', args: ['-c', script], options: { timeout }, input })
@@ -16,13 +15,6 @@ it('tells how a program has ended', async () => {
   expect(await shell('sleep 5', 50)).toMatchObject({ error: { killed: true } })
   const missing = runProgram({ program: 'no-such-program', args: [], options: {} })
   expect(await missing).toMatchObject({ error: { code: 'ENOENT', message: 'spawn no-such-program ENOENT' } })
-})
-
-it('tells whether a path exists, and goes on after one that cannot be', async () => {
-  const running = shell('sleep 0.5; echo on')
-  const codes = [tmpdir(), '/no/such/path', 'no\0path'].map(async (path) => (await lookUpPath(path)).error?.code)
-  expect(await Promise.all(codes)).toEqual([undefined, 'ENOENT', 'ERR_INVALID_ARG_VALUE'])
-  expect(await running).toMatchObject({ stdout: 'on\n' })
 })
 
 it('takes no program from the folder in which it is to work', async () => {

@@ -1,5 +1,6 @@
-import { type ChildProcess, type ExecFileOptions, spawn } from 'node:child_process'
+import type { ExecFileOptions } from 'node:child_process'
 import { isAbsolute, join } from 'node:path'
+import { createHelperProcess } from './helper-process'
 import starterSource from './program-starter.cjs?raw'
 
 interface Start {
@@ -25,35 +26,21 @@ export interface Ending {
   error?: { message: string; code?: number | string | null; killed?: boolean }
 }
 
-const waiting = new Map<number, { resolve(ending: Ending): void; reject(error: Error): void }>()
-let starter: ChildProcess | undefined
-let lastId = 0
+const starter = createHelperProcess<Ending>(starterSource)
 
 /** Like `execFile`, without holding this process up. */
 export async function runProgram({ signal, ...start }: Start): Promise<Ending> {
   signal?.throwIfAborted()
-  const id = ++lastId
-  const cancel = () => waiting.has(id) && starter?.send({ id, isCancelled: true })
+  // The helper's own environment is stale: PATH is repaired after it has started.
+  const env = { ...(start.options.env ?? process.env) }
+  const places = placesOf(start.program, env)
+  const { answer, cancel } = starter.ask({ ...start, places, options: { ...start.options, env } })
   signal?.addEventListener('abort', cancel)
   try {
-    // The helper's own environment is stale: PATH is repaired after it has started.
-    const env = { ...(start.options.env ?? process.env) }
-    return await order(id, { ...start, places: placesOf(start.program, env), options: { ...start.options, env } })
+    return await answer
   } finally {
     signal?.removeEventListener('abort', cancel)
   }
-}
-
-/** Tells by an error whether a path exists. Never settles while its disk does not answer. */
-export const lookUpPath = (path: string): Promise<Ending> => order(++lastId, { path })
-
-function order(id: number, details: object): Promise<Ending> {
-  return new Promise((resolve, reject) => {
-    starter ??= startStarter()
-    waiting.set(id, { resolve, reject })
-    starter.channel?.ref()
-    starter.send({ id, ...details })
-  })
 }
 
 /**
@@ -71,34 +58,4 @@ export function placesOf(
   const names = isWindows && !/\.(exe|com)$/i.test(name) ? [`${name}.com`, `${name}.exe`] : [name]
   const folders = (env.PATH ?? env.Path ?? '').split(isWindows ? ';' : ':').filter(isAbsolute)
   return folders.flatMap((folder) => names.map((file) => join(folder, file)))
-}
-
-function startStarter(): ChildProcess {
-  // Its heap is so small that V8's background threads would cost more processor time than they save.
-  const child = spawn(process.execPath, ['--single-threaded', '-e', starterSource], {
-    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    serialization: 'advanced',
-    // Each path on a disk that does not answer blocks one thread. Programs get an environment of their own.
-    env: { ...process.env, UV_THREADPOOL_SIZE: '64' },
-    // Ctrl+C in a terminal would end it before the program itself has ended.
-    detached: process.platform !== 'win32',
-    windowsHide: true,
-  })
-  child.unref()
-  child.on('message', ({ id, ...ending }: Ending & { id: number }) => {
-    waiting.get(id)?.resolve(ending)
-    waiting.delete(id)
-    // It must not keep this process alive.
-    if (waiting.size === 0) child.channel?.unref()
-  })
-  const fail = (error: Error) => {
-    // "exit" follows "error"; by then the pending requests belong to a new helper process.
-    if (starter !== child) return
-    starter = undefined
-    for (const { reject } of waiting.values()) reject(error)
-    waiting.clear()
-  }
-  child.on('error', fail)
-  child.on('exit', () => fail(new Error('The process that starts programs has ended')))
-  return child
 }

@@ -1,13 +1,18 @@
 import { realpath } from 'node:fs/promises'
 import { setTimeout } from 'node:timers/promises'
-import { lookUpPath } from '../environment/run-program'
+import { createHelperProcess } from '../environment/helper-process'
 import { atMost } from '../waiting'
+import lookupSource from './path-lookup.cjs?raw'
 
 const PATIENCE_MS = 1000
+const GRACE_MS = 100
 const RETRY_MS = 1000
 
 /** The error codes of a network disk that has lost its server. Some systems have no name for a stale handle. */
 const DISCONNECTED = /^(EIO|ENOTCONN|ETIMEDOUT|EHOST|ENET|ESTALE|Unknown system error)/
+
+/** Answers with the error's code if the path does not exist, and not at all while its disk does not answer. */
+const lookups = createHelperProcess<{ code?: string }>(lookupSource, { UV_THREADPOOL_SIZE: '64' })
 
 const pending = new Map<string, { since: number; answer: Promise<boolean> }>()
 
@@ -26,6 +31,11 @@ export async function pathExistsNow(path: string): Promise<boolean | undefined> 
     exists = value
   })
   await atMost(since + PATIENCE_MS - performance.now(), answered)
+  if (exists === undefined) {
+    // On a busy computer, the answer of a disk that works may be late too. Then this one is as late.
+    await lookUp(process.execPath).answer
+    await atMost(GRACE_MS, answered)
+  }
   return exists
 }
 
@@ -52,8 +62,8 @@ function lookUp(path: string) {
 async function ask(path: string): Promise<boolean> {
   for (;;) {
     // It fails when the helper process was ended. The next attempt starts another.
-    const answer = await lookUpPath(path).catch(() => undefined)
-    if (answer && !DISCONNECTED.test(String(answer.error?.code))) return !answer.error
+    const answer = await lookups.ask({ path }).answer.catch(() => undefined)
+    if (answer && !DISCONNECTED.test(String(answer.code))) return !answer.code
     await setTimeout(RETRY_MS, undefined, { ref: false })
   }
 }

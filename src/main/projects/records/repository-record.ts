@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { create } from '@bufbuild/protobuf'
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { pathExistsNow } from '@main/core/files/path-exists'
+import { pathExists, pathExistsNow } from '@main/core/files/path-exists'
 import { resolveProjectPath, UnsafeProjectPathError } from '@main/core/files/project-file'
 import { type Repository, RepositorySchema } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { isGitRepository } from './git-probe'
@@ -110,11 +110,14 @@ export async function repositoryRowToMessage(row: RepositoryRow): Promise<Reposi
 }
 
 async function findingsOf(directory: string): Promise<Findings | undefined> {
-  const isThere = await pathExistsNow(directory)
-  if (isThere === undefined) return lastFindings.get(directory)
-  const findings = isThere ? await inspectDirectory(directory) : undefined
-  lastFindings.set(directory, findings)
-  return findings
+  // It goes on when this call no longer waits, so that the next one knows what a slow disk has answered.
+  const inspection = pathExists(directory).then(async (isThere) => {
+    const findings = isThere ? await inspectDirectory(directory) : undefined
+    lastFindings.set(directory, findings)
+    return findings
+  })
+  inspection.catch(() => {})
+  return (await pathExistsNow(directory)) === undefined ? lastFindings.get(directory) : inspection
 }
 
 async function inspectDirectory(directory: string) {

@@ -54,7 +54,7 @@ interface PromptCardProps {
 function PromptCard({ label, chatWasShown, children }: PromptCardProps) {
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
-    // A click on the text of a side panel gives the focus to the panel.
+    // A side panel has it when the button that opened a dialog there is gone.
     const isFocusFree = document.activeElement?.matches('body, aside, :disabled')
     if (isFocusFree || !chatWasShown.current) card.current?.focus({ preventScroll: true })
   }, [chatWasShown])

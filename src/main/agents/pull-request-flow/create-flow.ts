@@ -1,6 +1,13 @@
 import { findTip } from '@main/core/git/refs'
 import { NO_DESCRIPTION } from '@main/integrations'
-import { assertBasePublished, findTab, isOwnBranch, recordingNewBranch, storePullRequest } from '@main/projects'
+import {
+  assertBasePublished,
+  findTab,
+  isBranchOfIssue,
+  isMadeForAgents,
+  recordingNewBranch,
+  storePullRequest,
+} from '@main/projects'
 import { parseEpicBranch } from '@shared/epic-branch'
 import { type CreatedPullRequest, isCopyForPr } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
@@ -132,10 +139,11 @@ export function associatePullRequest(
 /** The branch that is checked out, unless it is somebody else's, or one that work on an issue only starts from. */
 async function readWorkBranch(flow: Flow, base: WorkBase): Promise<string | undefined> {
   const branch = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
-  const isOwn = branch === findTab(flow.connection, flow.tabId)?.base_branch
-  const isStart = isOwn || isBaseBranch(base, branch) || parseEpicBranch(branch).isEpicSubtaskPr
-  if (isStart || !branch) return undefined
+  const tab = findTab(flow.connection, flow.tabId)
+  const isStart = branch === tab?.base_branch || isBaseBranch(base, branch) || parseEpicBranch(branch).isEpicSubtaskPr
+  if (isStart || !branch || !tab) return undefined
   // The agent may only have looked at the branch of a colleague.
   const isPublished = await findTip(flow.worktreePath, `refs/remotes/origin/${branch}`)
-  return !isPublished || (await isOwnBranch(flow, flow.tabId, branch)) ? branch : undefined
+  if (!isPublished || (await isMadeForAgents(flow, flow.tabId, branch))) return branch
+  return (await isBranchOfIssue(flow, tab, branch)) ? branch : undefined
 }

@@ -376,6 +376,21 @@ it("does not push into a colleague's branch that the agent has only looked at", 
   expect(hosted.hasFile('ISSUE-1-basket', 'note.txt')).toBe(false)
 })
 
+it("creates no second pull request for an issue whose agent has opened one from the user's branch", async () => {
+  const project = await createProjectWithTools()
+  const flow = await setUp(project)
+  const { hosted } = await connectGitHub(flow)
+  hosted.git('branch', 'checkout', 'main')
+  const worker = await project.openTab('Ada', 'worker', 1)
+  await worker.call('create_issue', { title: 'Checkout', body: '', status: 'In Progress' })
+  worker.git('fetch', hosted.path, '+refs/heads/*:refs/remotes/origin/*')
+  worker.git('checkout', '--track', 'origin/checkout')
+  await worker.call('create_pr', { title: 'Checkout', head: 'checkout', base: 'main', body: '', issue_number: 1 })
+  writeFileSync(join(worker.worktreePath, 'basket.ts'), 'basket')
+
+  expect(await flow.create(worker.id)).toMatchObject({ branch: 'checkout', prNumber: 1 })
+})
+
 it.each(['admin', 'worker'])(
   'creates no second issue when the session of the %s tab has ended meanwhile',
   async (role) => {

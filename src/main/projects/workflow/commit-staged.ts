@@ -67,7 +67,7 @@ export async function commitStaged(
   await commit(formatted)
 }
 
-/** Takes files out of the latest commit, past the hooks, which would add them again. */
+/** Takes files out of the latest commit, without the hooks, which would add them again, or change the message twice. */
 async function leaveOut(directory: string, files: string[], before: string): Promise<void> {
   // The user's own index holds what they have staged of these files.
   const index = await gitPathOf(directory, 'ivra-commit-index')
@@ -75,7 +75,7 @@ async function leaveOut(directory: string, files: string[], before: string): Pro
   try {
     await run(directory, ['read-tree', 'HEAD'], { env })
     await unstage(directory, files, { commit: [before], env })
-    await run(directory, ['commit', '--amend', '--no-verify', '--no-edit'], { env })
+    await run(directory, ['-c', 'core.hooksPath=/dev/null', 'commit', '--amend', '--no-edit'], { env })
   } finally {
     await rm(index, { force: true })
   }

@@ -293,6 +293,7 @@ it.each([
   writeFiles(path, SETUP)
   for (const [name, script] of [
     ['pre-commit', hook],
+    ['prepare-commit-msg', 'echo "Ticket: SHOP-1" >> "$1"'],
     ['commit-msg', 'echo "Signed: $(git hash-object "$1")" >> "$1"'],
   ] as const) {
     writeFileSync(join(path, '.git', 'hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
@@ -301,7 +302,7 @@ it.each([
   await commitSetupChanges(path, noLogin)
   const committed = ['.claude/settings.json', '.ivra/workflows.json', '.mcp.json', ...generated]
   expect(git('show', '--name-only', '--format=').split('\n')).toEqual(committed)
-  expect(git('log', '--format=%B').match(/^Signed: /gm)).toHaveLength(1)
+  expect(git('log', '--format=%B').match(/^(Ticket|Signed): /gm)).toEqual(['Ticket: ', 'Signed: '])
   expect(readWork()).toEqual(before)
 })
 

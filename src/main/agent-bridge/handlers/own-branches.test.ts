@@ -115,12 +115,17 @@ it("merges into branches of others with the user's word, and never deletes them"
 }, 60_000)
 
 it("asks once about the branch of an issue's own pull request, and never about a push that brings nothing", async () => {
-  const { ada, bob, calls, openTab, asked, answerApproval } = await setUp()
+  const { ada, bob, calls, openTab, asked, answerApproval, repository, hosted } = await setUp()
   await calls.updateTab({ tabId: bob.id, dispatchedIssueNumber: '1' })
   const [cyd, dan] = [await openTab('Cyd', 'worker', 1), await openTab('Dan', 'worker', 2)]
   for (const remote_ref of ['main', 'feature-x']) {
     expect(await ada.call('push_branch', { branch: 'patch-1', remote_ref })).toMatchObject({ status: 'up_to_date' })
   }
+  repository.git('branch', 'behind', 'main')
+  const newer = repository.git('commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Newer')
+  repository.git('push', '--quiet', hosted.path, `${newer}:refs/heads/behind`)
+  const advice = expect.stringContaining('Merge origin/behind into it')
+  expect(await ada.call('push_branch', { branch: 'behind' })).toEqual({ error: advice })
   expect(asked()).toEqual([])
 
   await ada.call('create_issue', { title: 'Door', body: '', status: 'In Progress' })

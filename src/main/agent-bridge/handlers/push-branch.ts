@@ -110,7 +110,8 @@ export async function confirmPush(
   // A branch that is only created by the push is nobody else's.
   const isOthers = !isBase && !(await isOwnBranch(needs, tabId, into)) && (await findTarget()) !== undefined
   if ((isAllowed || (!isBase && !isOthers)) && privateCommits === 0) return true
-  if (!isUnfinished && !(await bringsCommits(worktree, { branch, into, target: await findTarget() }))) return false
+  if (!isUnfinished && !(await bringsCommits(worktree, base, { branch, into, target: await findTarget() })))
+    return false
   const details = { branch, into, ...(privateCommits > 0 && { privateCommits }) }
   const isPrivate = privateCommits > 0
   await confirmChange(needs, {
@@ -123,6 +124,7 @@ export async function confirmPush(
 /** Fails like the push when `into` has all commits of the branch, and more. */
 async function bringsCommits(
   worktree: string,
+  { isRemote }: WorkBase,
   { branch, into, target }: { branch: string; into: string; target: string | undefined },
 ): Promise<boolean> {
   const tip = await findBranchTip(worktree, branch)
@@ -130,7 +132,8 @@ async function bringsCommits(
   // 128: the target was never fetched.
   const { code } = await git(worktree, ['merge-base', '--is-ancestor', tip, target], { allow: [0, 1, 128] })
   if (code === 0 && tip !== target) {
-    throw new Error(`${into} has commits that ${branch} lacks. Merge ${into} into it, then push again.`)
+    const name = isRemote ? `origin/${into}` : into
+    throw new Error(`${name} has commits that ${branch} lacks. Merge ${name} into it, then push again.`)
   }
   return code !== 0
 }

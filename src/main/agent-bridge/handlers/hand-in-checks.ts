@@ -73,6 +73,8 @@ export async function assertWithoutOwnFiles(
   if (files.length === 0) return
   const paths = files.join(' ')
   throw new Error(
-    `The branch "${branch}" adds files or entries that Ivra has put into the worktree, and that only the user shares. Take them out, and leave them on disk. Only if a git hook of the repository has added them to that commit, too, repeat this with "git commit --no-verify": git reset --quiet ${start} -- ${paths} && git commit -m "chore: leave out Ivra's files"`,
+    `The branch "${branch}" adds files or entries that Ivra has put into the worktree, and that only the user shares. Take them out, and leave them on disk:
+git reset --quiet ${start} -- ${paths} && git commit -m "chore: leave out Ivra's files"
+Only if a git hook of the repository adds them to that commit again, repeat this with "git commit --no-verify".`,
   )
 }

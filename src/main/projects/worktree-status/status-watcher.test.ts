@@ -41,6 +41,9 @@ it('sees commits, new worktrees and removed ones by itself', async () => {
   await untilSeen(() => expect(watcher.getState(repository.path)).toMatchObject({ hasUpstream: true, ahead: 1 }))
   repository.git('-C', linked, 'commit', '--quiet', '--allow-empty', '--message', 'Work')
   await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ branch: 'one', hasUpstream: false, ahead: 1 }))
+  repository.git('-C', linked, 'push', '--quiet', 'origin', 'one:develop')
+  repository.git('-C', linked, 'checkout', '--quiet', '-b', 'three', 'origin/develop')
+  await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ branch: 'three', ahead: 0 }))
 
   const found = join(folder, 'real', 'two')
   repository.git('worktree', 'add', '--quiet', '-b', 'two', found)

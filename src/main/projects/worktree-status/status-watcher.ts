@@ -167,10 +167,13 @@ export class WorktreeStatusWatcher {
   async #readState(path: string): Promise<WorktreeStatus | undefined> {
     const run = this.#gitOf(path)
     if (!run) return undefined
-    const read = parseGitStatusPorcelain(await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000))
+    const output = await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000)
+    const read = parseGitStatusPorcelain(output)
     // A sandbox works on a clone, in which Ivra writes no files.
     const state = withFewFiles(this.#options.sandboxConfig() ? read : await withoutOwnFiles(path, read))
-    if (!state.hasUpstream && state.branch) state.ahead = await this.#countOwnCommits(run, state.branch).catch(() => 0)
+    // git itself compares a branch that has begun at another one of origin.
+    const isCompared = /^## .*\.\.\./.test(output)
+    if (!isCompared && state.branch) state.ahead = await this.#countOwnCommits(run, state.branch).catch(() => 0)
     return state
   }
 

@@ -127,26 +127,34 @@ const filterWindowOwners = (processes) => {
   })
 }
 
-/** The first argument of these is the program, or the class path that holds it. */
-const INTERPRETERS = /^(dotnet|electron|java|love|lua|mono|node|perl|python|ruby|wish)/
+/** @type {(path: string, folder: string) => boolean} */
+const isWithin = (path, folder) => `${path}/`.startsWith(`${folder}/`)
 
-// Tells an application under test from the user's editor, which may have been given a file of the project.
+/** The first argument of these is the program, or the class path that holds it. */
+const INTERPRETERS = /^(dotnet|electron|java|love|lua|mono|node|perl|python|ruby|wish)(?![a-z])/
+/** The options by which test tools, such as Selenium, control the browsers that they start. */
+const REMOTE_CONTROL = /^--?(remote-debugging-|marionette|juggler|inspector-pipe)/
+
+// Tells an application or browser under test from the user's editor, which may have been given a file of the project.
 /** @param {Process} process */
-const isFromProject = ({ pid }) => {
+const isUnderTest = ({ pid }) => {
   try {
     const program = readlinkSync(`/proc/${pid}/exe`)
     const [, ...args] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0')
+    if (args.some((word) => REMOTE_CONTROL.test(word))) return true
     const directory = readlinkSync(`/proc/${pid}/cwd`)
     const named = INTERPRETERS.test(basename(program)) ? args.find((word) => /^[^-]/.test(word)) : undefined
     const paths = [program, ...(named?.split(':') ?? []).map((path) => resolve(directory, path))]
-    return paths.some((path) => [...workplaces].some((workplace) => `${path}/`.startsWith(`${workplace}/`)))
+    // The home directory, where the OpenCode server of all projects is started, also holds the user's own programs.
+    const projects = [...workplaces].filter((workplace) => !isWithin(homedir(), workplace))
+    return paths.some((path) => projects.some((project) => isWithin(path, project)))
   } catch {
     return false // It has just ended.
   }
 }
 
 /** @type {(processes: Process[]) => Process[]} */
-const filterUserWindows = (processes) => filterWindowOwners(processes).filter((one) => !isFromProject(one))
+const filterUserWindows = (processes) => filterWindowOwners(processes).filter((one) => !isUnderTest(one))
 
 /** @type {(processes: Process[], roots: Process[], isChild?: (process: Process, id: number) => boolean) => Process[]} */
 const withDescendants = (processes, roots, isChild = ({ parent }, id) => parent === id) => {
@@ -179,8 +187,10 @@ const signalAgents = (agents, signal) => {
     const { noted = [], mark } = commands.get(agent) || {}
     noted.push(...started.filter((one) => one.pid !== agent && !opened.includes(one)))
     commands.set(agent, { noted, mark, areUnwanted: true })
-    // At any other signal, Claude Code itself ends all that it runs in the background.
-    killGroup(agent, started.some((one) => opened.includes(one)) ? 'SIGKILL' : signal)
+    // At any other signal, Claude Code itself ends all that it runs in the background. Its MCP servers still get the
+    // gentle one, since they may have data to save.
+    if (started.some((one) => opened.includes(one))) kill(agent, 'SIGKILL')
+    killGroup(agent, signal)
   }
 }
 
@@ -245,8 +255,7 @@ const orders = {
       children.set(id, child)
       pids.add(pid)
       if (mark) commands.set(pid, { noted: [], mark })
-      // The OpenCode server of all projects is started in the home directory.
-      if (mark && options.cwd && options.cwd !== homedir()) workplaces.add(options.cwd)
+      if (mark && options.cwd) workplaces.add(options.cwd)
       tell({ id, type: 'started', pid })
       child.stdin.on('error', () => {})
       child.stdout.on('data', (data) => tell({ id, type: 'stdout', data }))

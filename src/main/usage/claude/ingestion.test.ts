@@ -243,14 +243,15 @@ describe("what Claude Code's own account has beyond the transcripts", () => {
     expect((await calls.queryUsageSummary(MARCH)).rows).toMatchObject([{ startedAt: at(2), endedAt: at(3) }])
   })
 
-  const withoutLifetimes = {
-    cacheCreationEphemeral5mInputTokens: undefined,
-    cacheCreationEphemeral1hInputTokens: undefined,
-  }
+  const lifetimes = (fiveMinutes?: number, hour?: number) => ({
+    cacheCreationEphemeral5mInputTokens: fiveMinutes,
+    cacheCreationEphemeral1hInputTokens: hour,
+  })
   it.each([
     { is: 'dearer', cost: 80, older: {} },
     { is: 'cheaper', cost: 0.005, older: {} },
-    { is: 'cheaper by an account of Claude Code 2.1.301', cost: 0.005, older: withoutLifetimes },
+    { is: 'cheaper by an account of Claude Code 2.1.301', cost: 0.005, older: lifetimes() },
+    { is: 'cheaper by an account that Claude Code 2.1.301 began', cost: 0.005, older: lifetimes(5, 25) },
   ])('decides the cost of a model that is $is than Ivra knows', async ({ cost, older }) => {
     const account = { opus: { ...modelUsage(2, 400, cost).opus, ...older } }
     const { total, calls } = await registerAccounts(

@@ -70,8 +70,8 @@ function findRest(connection: DatabaseConnection, sessionId: string, process: Pr
     if (!own) return hasOtherNames ? [] : [[model, total]]
     const rest = subtract(total, own)
     const missingUsd = total.costUsd - own.costUsd
-    // Claude Code 2.1.301 and older accounts for cache writes without their lifetimes.
-    const hasLifetimes = total.cacheWrite5mTokens + total.cacheWrite1hTokens > 0
+    // Claude Code 2.1.301 and older accounts for cache writes without their lifetimes. A newer one may have gone on.
+    const hasLifetimes = total.cacheWrite5mTokens + total.cacheWrite1hTokens >= total.cacheWriteTokens
     const kinds = TOKEN_KINDS.filter((kind) => hasLifetimes || !/^cacheWrite(5m|1h)/.test(kind))
     const isComplete = kinds.every((kind) => total[kind] === own[kind])
     // Requests that the account does not have yet, or never will, say nothing about the prices.

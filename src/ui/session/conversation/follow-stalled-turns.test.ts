@@ -93,6 +93,9 @@ it.each([
   mainProcess.push('sdk.onQuestionClear', { tabId, isExpired: true })
   push({ type: 'result', subtype: 'success' })
   vi.advanceTimersByTime(10_000)
+  // The user passes the chat on the way to another.
+  for (const activeTabId of [tabId, inFront]) useTabs.setState({ activeTabId })
+  vi.advanceTimersByTime(10_000)
   const mark = findTab(tabId)?.notificationState
   see()
   vi.advanceTimersByTime(10_000)

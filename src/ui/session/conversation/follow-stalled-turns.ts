@@ -10,6 +10,8 @@ const QUIET_MS = 3000
 /** A command in the background may be a server, which never ends, or a long test run, whose end the agent waits for. */
 const QUIET_WITH_COMMANDS_MS = 120_000
 const SIGNS_OF_USER = ['focus', 'pointerdown', 'keydown']
+/** Ctrl+Tab passes chats that the user does not read. */
+const SEEN_AFTER_MS = 1000
 /**
  * Begins the status of an agent that was started only to explain why its preparation has failed. Stored status lines are
  * recognised by it.
@@ -86,9 +88,16 @@ export function followStalledTurns(): () => void {
 }
 
 function forgetSeenQuestion(): void {
+  const tabId = shownChat()
+  if (!getConversation(tabId).sessionState.hasMissedQuestion) return
+  setTimeout(() => {
+    if (shownChat() === tabId) patchSessionState(tabId, { hasMissedQuestion: undefined })
+  }, SEEN_AFTER_MS)
+}
+
+function shownChat(): string {
   const { activeTabId, activeSubtabId } = useTabs.getState()
-  if (activeSubtabId || !getConversation(activeTabId).sessionState.hasMissedQuestion) return
-  patchSessionState(activeTabId, { hasMissedQuestion: undefined })
+  return activeSubtabId ? '' : activeTabId
 }
 
 /** An agent that has handed its issue on also ends its session. */

@@ -58,7 +58,9 @@ it('takes the focus when its chat is opened, and not when a prompt arrives while
   const page = (isShown: boolean, toolUseID?: string) => (
     <>
       <input aria-label="Search" />
-      <aside aria-label="Preview" tabIndex={-1} />
+      <aside aria-label="Preview" tabIndex={-1}>
+        <div role="tabpanel" aria-label="Summary" tabIndex={-1} />
+      </aside>
       <WhileShown isShown={isShown}>
         <ChatPrompts
           pendingApproval={toolUseID ? { toolName: 'Bash', toolUseID, input: {} } : undefined}
@@ -75,9 +77,11 @@ it('takes the focus when its chat is opened, and not when a prompt arrives while
   rerender(page(false, '1'))
   rerender(page(true, '1'))
   expect(focused()).toBe('Tool approval')
-  screen.getByLabelText('Preview').focus()
-  rerender(page(true, '2'))
-  expect(focused()).toBe('Tool approval')
+  for (const place of ['Preview', 'Summary']) {
+    screen.getByLabelText(place).focus()
+    rerender(page(true, `after ${place}`))
+    expect(focused()).toBe('Tool approval')
+  }
 })
 
 it('submits once every question has a valid answer', () => {

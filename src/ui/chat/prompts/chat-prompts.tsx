@@ -54,8 +54,8 @@ interface PromptCardProps {
 function PromptCard({ label, chatWasShown, children }: PromptCardProps) {
   const card = useRef<HTMLElement>(null)
   useEffect(() => {
-    // A side panel has it when the button that opened a dialog there is gone.
-    const isFocusFree = document.activeElement?.matches('body, aside, :disabled')
+    // A click on the text of a side panel gives the focus to the panel or its scroller.
+    const isFocusFree = document.activeElement?.matches('body, aside, aside div[tabindex="-1"], :disabled')
     if (isFocusFree || !chatWasShown.current) card.current?.focus({ preventScroll: true })
   }, [chatWasShown])
   return (

@@ -54,7 +54,7 @@ function CostOfSession({ tabId, sessionId = '', visible, showTail = true }: Sess
 
   const { startedAt, endedAt, durationSeconds } = response
   return (
-    <div className={styles.view}>
+    <div className={styles.view} tabIndex={-1}>
       <div className={styles.content}>
         <div className={styles.times}>
           <span>

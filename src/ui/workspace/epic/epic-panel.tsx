@@ -23,7 +23,7 @@ export default function EpicPanel({ epicNumber }: { epicNumber: number }) {
   if (children.length === 0) return <EmptyState icon={Zap} title="No sub-issues found" />
   const isLoading = tracker && (loading || fetched?.epic !== epicNumber)
   return (
-    <div className={styles.epic}>
+    <div className={styles.epic} tabIndex={-1}>
       <div className={styles.graph}>
         {isLoading ? <Loader size="sm" color="gray" /> : <EpicGraph text={buildEpicGraph(children, blockerEdges)} />}
       </div>

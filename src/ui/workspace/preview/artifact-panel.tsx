@@ -71,7 +71,7 @@ function ArtifactBody({ artifact: { title, content, isStreaming } }: { artifact:
   }, [content, isStreaming])
 
   return (
-    <div ref={body} className={styles.body} onScroll={onScroll}>
+    <div ref={body} className={styles.body} onScroll={onScroll} tabIndex={-1}>
       {isStreaming && !content ? (
         <Loader size="xs" color="gray" aria-label="Writing" />
       ) : (

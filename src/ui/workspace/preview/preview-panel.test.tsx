@@ -375,11 +375,7 @@ it('gives the focus back when a dialog closes, or to the panel when its button i
   await screen.findByLabelText('Commit message')
   act(() => useGitStatusStore.getState().forgetWorktree(`/trees/${id}`))
   await confirm('Close dialog')
-  const panel = screen.getByRole('complementary')
-  await waitFor(() => expect(document.activeElement).toBe(panel))
-  // The keys then scroll what was clicked.
-  fireEvent.pointerDown(panel)
-  expect(panel.hasAttribute('tabindex')).toBe(false)
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('complementary')))
 })
 
 it('offers no pull request for changes in the project directory itself', async () => {

@@ -38,7 +38,8 @@ function TabPreview({ tab }: { tab: AgentTab }) {
   if (shown && !opened.includes(shown)) setOpened([...opened, shown])
 
   return (
-    <aside className={styles.panel} aria-label="Preview" hidden={!shown} data-preview>
+    // A click gives the focus to the panel or to the scroller in it. Without a focus, Escape would stop a waiting agent.
+    <aside className={styles.panel} aria-label="Preview" hidden={!shown} tabIndex={-1} data-preview>
       {opened.map((name) => {
         const View = VIEWS[name]
         return (

@@ -15,10 +15,5 @@ export function useReturnedFocus(): void {
 /** Moves a lost focus to the preview panel: the button that opened a dialog may be gone or disabled afterwards. */
 export function keepFocus(): void {
   if (document.activeElement !== document.body) return
-  const panel = document.querySelector<HTMLElement>('aside[data-preview]')
-  if (!panel) return
-  panel.tabIndex = -1
-  panel.focus()
-  // Otherwise a click on its text would focus the panel, and the keys would not scroll what was clicked.
-  panel.addEventListener('pointerdown', () => panel.removeAttribute('tabindex'), { capture: true, once: true })
+  document.querySelector<HTMLElement>('aside[data-preview]')?.focus()
 }

@@ -37,7 +37,7 @@ interface Props {
 
 export function FileList({ files, isCovered, pulse, onOpen, onEdit, children }: Props) {
   return (
-    <div className={styles.list} inert={isCovered} data-scroller>
+    <div className={styles.list} inert={isCovered} data-scroller tabIndex={-1}>
       <WindowedList items={files} idOf={({ path }) => path} usualHeight={30}>
         {(file) => (
           <div className={styles.row}>

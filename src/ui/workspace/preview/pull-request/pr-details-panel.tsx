@@ -164,7 +164,7 @@ function Sections({ tab, details, hosting }: { tab: AgentTab; details: PrDetails
           </span>
         </Tabs.Tab>
       </Tabs.List>
-      <Tabs.Panel value="summary" className={styles.summary}>
+      <Tabs.Panel value="summary" className={styles.summary} tabIndex={-1}>
         {details?.body.trim() ? (
           <Markdown components={documentComponents}>{details.body}</Markdown>
         ) : (

@@ -291,8 +291,10 @@ async function checkOutcome(day) {
   if (agents.length > outcome.waiting.length) {
     day.fault('process', `${outcome.waiting.length} issues wait, but agents run in ${agents.map(({ cwd }) => cwd)}`)
   }
-  // A git command that is running has its own.
-  let temporaryFiles = findTemporaryFiles(day.environment.TMPDIR, day.startedAt)
+  // A running git command or agent has its own.
+  const commands = processesOf(day.home).map(({ command }) => command)
+  const isInUse = (name) => commands.some((command) => command.includes(name))
+  let temporaryFiles = findTemporaryFiles(day.environment.TMPDIR, day.startedAt).filter((name) => !isInUse(name))
   for (let wait = 0; wait < 100 && temporaryFiles.length > 0; wait++) {
     await sleep(100)
     const present = findTemporaryFiles(day.environment.TMPDIR, day.startedAt)

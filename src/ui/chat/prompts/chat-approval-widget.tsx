@@ -39,17 +39,17 @@ export function ChatApprovalWidget({
         {queueTotal > 1 && <span className={styles.chip}>{`1 of ${queueTotal}`}</span>}
       </header>
       {toolName === 'ExitPlanMode' && typeof input.plan === 'string' ? (
-        <div className={styles.plan}>
+        <div className={styles.plan} tabIndex={-1}>
           <Markdown>{input.plan}</Markdown>
         </div>
       ) : (
-        <p className={styles.code}>
+        <p className={styles.code} tabIndex={-1}>
           <RequestText>{summarizeToolRequest(toolName, input)}</RequestText>
         </p>
       )}
       {warning && <strong>{warning}</strong>}
       {showsInput && (
-        <pre className={styles.code}>
+        <pre className={styles.code} tabIndex={-1}>
           <CodeText>{JSON.stringify(input, null, 2)}</CodeText>
         </pre>
       )}

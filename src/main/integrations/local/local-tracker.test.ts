@@ -62,6 +62,22 @@ it('keeps an issue with its parent, sub-issues and labels', async () => {
   })
 })
 
+it('does not read the whole project for each issue that it lists', async () => {
+  const epic = await tracker.createIssue('Epic', '')
+  connection.run(
+    `WITH RECURSIVE added (n) AS (SELECT 2 UNION ALL SELECT n + 1 FROM added WHERE n < 16000)
+     INSERT INTO local_issues (id, number, repository_window_id, key, title, status_id, parent_id)
+     SELECT 'id' || n, n, 'p1', '', '', epic.status_id, iif(n < 5, epic.id, NULL)
+     FROM added JOIN local_issues AS epic ON epic.id = ?`,
+    epic.node_id,
+  )
+  const start = performance.now()
+  const issues = await tracker.listIssuesByStatus('To Do')
+  expect(performance.now() - start).toBeLessThan(5000) // It would take 20 s.
+  expect(issues).toHaveLength(16_000)
+  expect(issues.find(({ number }) => number === 1)?.child_ids).toEqual(['id2', 'id3', 'id4'])
+})
+
 it('puts new issues at the bottom of their column, and moved ones between their neighbours', async () => {
   for (const title of ['one', 'two', 'three']) await tracker.createIssue(title, '')
   await tracker.reorderIssue(3, null, 1024)

@@ -44,10 +44,11 @@ const SOURCE = `local_issues AS issue
   JOIN local_issue_states AS state ON state.id = status.state_id
   LEFT JOIN local_issues AS parent ON parent.id = issue.parent_id`
 
+/** The "+" keeps SQLite from using the index by number, with which it would read the whole project for each issue. */
 const ISSUES = `SELECT issue.*, status.name AS status, state.name AS state, parent.number AS parent_number,
     (SELECT json_group_array(id) FROM (
       SELECT id FROM local_issues AS child
-      WHERE child.repository_window_id = issue.repository_window_id AND child.parent_id = issue.id ORDER BY number
+      WHERE child.repository_window_id = issue.repository_window_id AND child.parent_id = issue.id ORDER BY +number
     )) AS child_ids
   FROM ${SOURCE} WHERE issue.repository_window_id = ?`
 

@@ -68,6 +68,14 @@ it('wakes up for an edited file, and for a commit on the base of a worktree', as
   await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ modified: 1 }))
 })
 
+it('repairs a repository that a hook has made bare', async () => {
+  const repository = await createRepository({ 'a.txt': 'a' })
+  const { watcher } = watch(repository)
+  await untilSeen(() => expect(watcher.getState(repository.path)).toBeDefined())
+  repository.git('config', 'core.bare', 'true')
+  await untilSeen(() => expect(repository.git('config', 'core.bare')).toBe('false'))
+})
+
 it('reports a status only when the list of changed files differs', async () => {
   const repository = await createRepository({ 'a.txt': 'a', 'b.txt': 'b' })
   const { watcher, changes } = watch(repository)

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { type Debounced, debounce } from '@main/core/debounce'
 import { pathExistsNow, realPathNow } from '@main/core/files/path-exists'
 import { git } from '@main/core/git/git'
+import { checkSharedConfig } from '@main/core/git/shared-config'
 import { listWorktrees } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
@@ -53,6 +54,7 @@ export class WorktreeStatusWatcher {
   readonly #options: WatcherOptions
   readonly #worktrees = new Map<string, WatchedWorktree>()
   readonly #discoverSoon = debounce(() => void this.#discoverWorktrees(), QUIET_MS)
+  readonly #checkConfigSoon = debounce(() => void this.#checkConfig(), QUIET_MS)
   readonly #stopWatching: () => void
   /** Queued readings by path. They run one after another, chained to `#lastReading`. */
   readonly #waiting = new Map<string, Promise<void>>()
@@ -73,6 +75,7 @@ export class WorktreeStatusWatcher {
     this.#fetchInterval = options.fetchIntervalSeconds ?? 180
     this.updateWorktrees(options.worktreePaths)
     this.#stopWatching = this.#watchChanges()
+    this.#checkConfigSoon()
     this.#schedulePoll()
     this.#scheduleFetch()
   }
@@ -127,6 +130,7 @@ export class WorktreeStatusWatcher {
     this.#disposal.abort()
     this.#stopWatching()
     this.#discoverSoon.cancel()
+    this.#checkConfigSoon.cancel()
     clearTimeout(this.#pollTimer)
     clearTimeout(this.#fetchTimer)
     for (const { refreshSoon, changes } of this.#worktrees.values()) {
@@ -228,6 +232,7 @@ export class WorktreeStatusWatcher {
         else if (!name) for (const { changes } of this.#worktrees.values()) changes.markDue()
       },
       onSettingsChange: () => {
+        this.#checkConfigSoon()
         for (const { changes } of this.#worktrees.values()) changes.markFilesChanged()
       },
       onError: (error) => {
@@ -236,6 +241,11 @@ export class WorktreeStatusWatcher {
         this.#wakePoll()
       },
     })
+  }
+
+  async #checkConfig(): Promise<void> {
+    const [main] = await listWorktrees(this.#options.repoPath).catch(() => [])
+    if (main) await checkSharedConfig(main.path)
   }
 
   /** Someone has added a worktree, or works in one that was not watched. */

@@ -1,8 +1,10 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
+import { keepAuthorsIn } from '@main/core/git/shared-config'
 import { readSettings } from '@main/core/settings/settings-service'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { WorktreeStatus } from '@shared/worktree-status'
 import type { ProjectSandboxes, SandboxConfig } from '../project-sandboxes'
+import { findAppState, setAppState } from '../records/app-state'
 import { findProjectByDirectory } from '../records/repository-record'
 import type { LoginFor } from '../remotes/remote-login'
 import type { ResolveWorkBase } from '../remotes/work-base'
@@ -16,6 +18,9 @@ export interface StatusWatchersNeeds {
   sandboxes: Pick<ProjectSandboxes, 'configOf' | 'runInSandbox'>
 }
 
+/** Followed by the path of a repository. */
+const AUTHOR_KEY = 'git-author:'
+
 /** The status watchers of all open projects, one for each repository. */
 export class StatusWatchers {
   readonly #needs: StatusWatchersNeeds
@@ -24,6 +29,11 @@ export class StatusWatchers {
 
   constructor(needs: StatusWatchersNeeds) {
     this.#needs = needs
+    const { connection } = needs
+    keepAuthorsIn({
+      get: (path) => findAppState(connection, AUTHOR_KEY + path),
+      set: (path, author) => setAppState(connection, AUTHOR_KEY + path, author),
+    })
   }
 
   /** Each call needs a `releaseWatcher` later. The repository's own directory is the first of the worktrees. */

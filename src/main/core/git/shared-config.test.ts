@@ -1,0 +1,63 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { createRepository, type TestRepository } from '../../../../test/builders/repository'
+import { temporaryFolder } from '../../../../test/builders/temporary-folder'
+import { checkSharedConfig } from './shared-config'
+import { listWorktrees } from './worktree-list'
+
+/** Runs tests that create a repository, as an agent's commit does when they belong to the project's hook. */
+const HOOK = `#!/bin/sh
+cd "$(mktemp -d "$1/XXXXXX")" && git init --quiet && git config user.name Test && git config user.email test@test
+`
+
+/** Commits in a linked worktree, with the hook above. */
+function commitAsAgent({ path, git }: TestRepository) {
+  const folder = temporaryFolder()
+  writeFileSync(join(path, '.git/hooks/pre-commit'), HOOK.replace('$1', folder), { mode: 0o755 })
+  const worktree = join(folder, 'agent')
+  git('worktree', 'add', '--quiet', '--detach', worktree)
+  git('-C', worktree, 'commit', '--quiet', '--allow-empty', '--message', 'Work')
+  return worktree
+}
+
+const authorOf = ({ git }: TestRepository) => git('config', '--local', '--list').match(/^user\..*/gm) ?? []
+
+it.each([
+  {
+    own: 'an author of its own',
+    change: ['user.name', 'Ada'],
+    author: ['user.name=Ada', 'user.email=test@example.com'],
+  },
+  { own: 'no author of its own', change: ['--remove-section', 'user'], author: [] },
+])("undoes what a hook's tests have set in a repository with $own", async ({ change, author }) => {
+  const repository = await createRepository()
+  await checkSharedConfig(repository.path)
+  repository.git('config', ...change)
+  await checkSharedConfig(repository.path)
+
+  const worktree = commitAsAgent(repository)
+  expect(() => repository.git('status')).toThrow('must be run in a work tree')
+  const lists = await Promise.all([listWorktrees(worktree), listWorktrees(repository.path)])
+  expect(lists.map((list) => list.map(({ path }) => path))).toEqual(Array(2).fill([repository.path, worktree]))
+  expect(repository.git('status', '--porcelain')).toBe('')
+  expect(authorOf(repository)).toEqual(author)
+
+  repository.git('config', 'user.name', 'Test') // By a test whose `git init` has been undone already.
+  await checkSharedConfig(repository.path)
+  expect(authorOf(repository)).toEqual(author)
+})
+
+it('leaves a repository bare that is so on purpose', async () => {
+  const { path, git } = await createRepository()
+  const folder = temporaryFolder()
+  git('clone', '--quiet', '--bare', '.', join(folder, '.git'))
+  git('-C', folder, 'worktree', 'add', '--quiet', 'main')
+  git('worktree', 'add', '--quiet', '-b', 'work', join(folder, 'work'))
+  git('config', 'core.bare', 'true')
+  rmSync(join(path, 'README.md'))
+
+  expect((await listWorktrees(folder)).map((each) => each.path)).toEqual([join(folder, 'main')])
+  expect((await listWorktrees(path)).map((each) => each.path)).toEqual([join(folder, 'work')])
+  expect(git('-C', folder, 'config', 'core.bare') + git('config', 'core.bare')).toBe('truetrue')
+})

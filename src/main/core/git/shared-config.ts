@@ -1,0 +1,80 @@
+import { errorMessageOf } from '@shared/error-message'
+import { logger } from '../logging/logger'
+import { createTurns } from '../turns'
+import { git } from './git'
+
+// In a worktree, git gives hooks GIT_DIR. When a hook runs the project's tests and one of them creates a repository, its
+// `git init` makes this repository bare instead, and its `git config user.name` changes the author of everybody's commits.
+
+/** A test may set its author just after Ivra has repaired what its `git init` did. */
+const SAME_TEST_MS = 5000
+
+/** The author that a repository has of its own, by the path of its main working tree. */
+interface AuthorStore {
+  get(path: string): string | undefined
+  set(path: string, author: string): unknown
+}
+
+let authors: AuthorStore = new Map()
+
+/** Keeps the authors where they survive a restart. */
+export function keepAuthorsIn(store: AuthorStore): void {
+  authors = store
+}
+
+const repairedAt = new Map<string, number>()
+const inTurn = createTurns()
+
+/**
+ * Repairs the configuration that all worktrees share when a hook's test has made the repository bare. Otherwise it notes the
+ * author that is set there, which a later repair restores. False when the repository is still bare; never fails.
+ */
+export function checkSharedConfig(mainWorktree: string): Promise<boolean> {
+  return inTurn(mainWorktree, () =>
+    repairOrNote(mainWorktree).catch((error) => {
+      logger.warn('git', 'config', `Could not check the git configuration of ${mainWorktree}: ${errorMessageOf(error)}`)
+      return false
+    }),
+  )
+}
+
+async function repairOrNote(path: string): Promise<boolean> {
+  const { isBare, author } = await readConfig(path)
+  if (isBare && !(await hasWorkingFiles(path))) return false
+  if (!isBare && performance.now() - (repairedAt.get(path) ?? -SAME_TEST_MS) >= SAME_TEST_MS) {
+    authors.set(path, JSON.stringify(author))
+    return true
+  }
+
+  const noted: typeof author = JSON.parse(authors.get(path) ?? '{}')
+  for (const [key, value] of Object.entries(noted)) {
+    if (value === author[key]) continue
+    await git(path, ['config', '--local', ...(value ? ['--replace-all', key, value] : ['--unset-all', key])])
+  }
+  if (!isBare) return true
+  // Last, since it tells the next attempt that the author needs a repair too.
+  await git(path, ['config', '--local', 'core.bare', 'false'])
+  repairedAt.set(path, performance.now())
+  logger.warn('git', 'config', `A git hook had made ${path} a bare repository, which Ivra has undone`)
+  return true
+}
+
+/** An author's setting is empty where the repository has none of its own. */
+async function readConfig(path: string): Promise<{ isBare: boolean; author: Record<string, string> }> {
+  const args = ['config', '--local', '--null', '--get-regexp', '^(core\\.bare|user\\.(name|email))$']
+  const { stdout } = await git(path, args, { allow: [0, 1] })
+  const settings = new Map(stdout.split('\0').map((entry) => entry.split(/\n(.*)/s, 2) as [string, string]))
+  const read = (key: string) => settings.get(key) ?? ''
+  return {
+    isBare: read('core.bare') === 'true',
+    author: { 'user.name': read('user.name'), 'user.email': read('user.email') },
+  }
+}
+
+/** False for a repository that is bare on purpose: it has no index, or one whose files are all gone. */
+async function hasWorkingFiles(path: string): Promise<boolean> {
+  const list = async (...options: string[]) =>
+    (await git(path, ['--git-dir=.git', '--work-tree=.', 'ls-files', ...options], { allow: [0, 128] })).stdout
+  const files = await list()
+  return files !== '' && files !== (await list('--deleted'))
+}

@@ -189,17 +189,28 @@ it("takes a pairing session's changes to one pull request on GitHub, although th
   mkdirSync(join(hosted.path, 'hooks'), { recursive: true })
   const hook = join(hosted.path, 'hooks', 'pre-receive')
   writeFileSync(hook, '#!/bin/sh\necho Closed for repairs >&2\nexit 1\n', { mode: 0o755 })
+  const commitHook = join(project.directory, '.git', 'hooks', 'commit-msg')
+  const refuseWithoutType = 'seq 100; grep "^feat: " "$1" || { echo The type is missing; exit 1; }'
+  writeFileSync(commitHook, `#!/bin/sh\n${refuseWithoutType}\n`, { mode: 0o755 })
   await button('Create PR').click()
   await page.getByRole('textbox', { name: 'Issue title' }).fill('Raise prices')
   await page.keyboard.press('Enter')
+  const reason = page.getByText('The type is missing')
+  await reason.waitFor()
+  // Its last line is in view.
+  expect(await reason.evaluate((pre) => [pre.scrollHeight > pre.clientHeight, pre.scrollTop])).toEqual([true, 0])
+  await page.keyboard.press('Home')
+  await page.keyboard.type('feat: ')
+  await page.keyboard.press('Enter')
   await page.getByText(/Pushing to origin failed:.*Closed for repairs/).waitFor()
+  rmSync(commitHook)
   rmSync(hook)
   await dialogButton('Retry').click()
   await page.getByText('Created PR #1').waitFor()
   await dialogButton('Yes, let the agent write it').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await panel.getByText('Everything costs more.').waitFor()
-  await panel.getByRole('heading', { name: 'ISSUE-1 - Raise prices #1' }).waitFor()
+  await panel.getByRole('heading', { name: 'ISSUE-1 - feat: Raise prices #1' }).waitFor()
   expect({
     issues: column('SELECT title FROM local_issues'),
     branches: hosted.git('branch', '--list', '--format=%(refname:short)', 'task/*'),
@@ -208,7 +219,7 @@ it("takes a pairing session's changes to one pull request on GitHub, although th
   }).toEqual({
     issues: ['Raise prices'],
     branches: 'task/ISSUE-1-raise-prices',
-    commits: 'Raise prices',
+    commits: 'feat: Raise prices',
     pullRequests: ['task/ISSUE-1-raise-prices'],
   })
 

@@ -278,7 +278,8 @@ it('shows a failure that no step reported, retries, and has the agent describe t
   await press('Update PR')
   fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: ' More ' } })
   await confirm('Update PR')
-  await screen.findByText('Staging all files failed: No worktree path for tab')
+  await screen.findByText('Staging all files failed:')
+  await screen.findByText('No worktree path for tab')
 
   mainProcess.answer('pr.beginUpdate', () => {
     mainProcess.push('pr.onStepProgress', { tabId: id, step: 'commit', status: 'skipped' })
@@ -302,6 +303,37 @@ const flowOf = (tabId: string): PrFlowRun => ({
   projectId: 'shop',
   request: { mode: 'update', message: 'More' },
   progress: [],
+})
+
+it.each([
+  {
+    request: { mode: 'create', title: 'Prices', includeIssueKey: true },
+    member: 'pr.beginCreate',
+    sent: ['feat: prices', false],
+  },
+  { request: { mode: 'update', message: 'SHOP-3 - Prices' }, member: 'pr.beginUpdate', sent: ['feat: prices'] },
+] as const)('retries a refused commit with the corrected message: $request.mode', async ({ request, member, sent }) => {
+  const id = await showPanel({ isDirty: true })
+  useBoardStore.setState({ trackerParams: { provider: 'jira', project_key: 'SHOP', label: 'ivra' } })
+  onTestFinished(followPrFlows('shop'))
+  const run: PrFlowRun = { ...flowOf(id), request, outcome: { kind: 'failed', message: 'type may not be empty' } }
+  act(() => mainProcess.push('pr.onFlow', run))
+  act(() => openPrFlow(id, request.mode))
+  const input = await screen.findByLabelText<HTMLInputElement>(/commit message$/i)
+  const key = screen.getByLabelText<HTMLInputElement>(/^Prepend issue key/)
+  expect([input.value, key.checked]).toEqual(['Prices', true])
+  fireEvent.change(input, { target: { value: 'feat: prices' } })
+  fireEvent.click(key)
+  mainProcess.answer(member, () => new Promise(() => {}))
+  await confirm('Retry')
+  expect(sentTo(member)).toEqual([[id, ...sent]])
+
+  // The commit is made, so there is nothing to correct.
+  const progress: PrFlowRun['progress'] = [{ tabId: id, step: 'commit', status: 'done' }]
+  act(() => mainProcess.push('pr.onFlow', { ...run, progress }))
+  await screen.findByRole('button', { name: 'Retry' })
+  expect(screen.queryByLabelText(/commit message$/i)).toBeNull()
+  await confirm('Close')
 })
 
 it('tells of a failure after the dialog was closed, and leads back to it', async () => {
@@ -329,7 +361,7 @@ it('tells of a failure after the dialog was closed, and leads back to it', async
   }
   expect(titles()).toEqual(['Pull request #7 could not be updated'])
   await press('Show')
-  await screen.findByText('Staging all files failed: 3 tests failed')
+  await screen.findByText('3 tests failed')
   expect([titles(), sentTo('pr.forgetFlow')]).toEqual([[], []])
   await confirm('Close')
   await waitFor(() => expect(sentTo('pr.forgetFlow')).toEqual([[id]]))

@@ -5,6 +5,8 @@ export interface PrFlowStep {
   id: PrStep
   status: 'pending' | PrStepProgress['status']
   label: string
+  /** Why it failed. */
+  reason?: string
 }
 
 const PENDING_LABELS: Record<PrStep, string> = {
@@ -40,18 +42,18 @@ export function buildPrFlowSteps({ mode, hasRemotes, isSandboxed, progress, fail
     const isExpected = id === 'push' ? hasRemotes : id !== 'syncSandbox' || isSandboxed
     if (!isExpected && (!record || record.status === 'skipped')) return []
     if (!record) return { id, status: 'pending', label: PENDING_LABELS[id] }
-    const label = record.status === 'error' ? failedLabel(id, record.message) : doneLabel(record)
-    return { id, status: record.status, label }
+    if (record.status === 'error') return failedStep(id, record.message)
+    return { id, status: record.status, label: doneLabel(record) }
   })
   if (failure === undefined || steps.some(({ status }) => status === 'error')) return steps
   const running = steps.find(({ status }) => status === 'pending') ?? steps.at(-1)
-  return steps.map((step) =>
-    step === running ? { ...step, status: 'error', label: failedLabel(step.id, failure) } : step,
-  )
+  return steps.map((step) => (step === running ? failedStep(step.id, failure) : step))
 }
 
-const failedLabel = (id: PrStep, message?: string) =>
-  `${PENDING_LABELS[id].replace('…', '')} failed: ${message || 'Unknown error'}`
+function failedStep(id: PrStep, reason?: string): PrFlowStep {
+  const label = `${PENDING_LABELS[id].replace('…', '')} failed:`
+  return { id, status: 'error', label, reason: reason || 'Unknown error' }
+}
 
 function doneLabel({ step, status, issueKey = '', branch = '', prNumber }: PrStepProgress): string {
   const isSkipped = status === 'skipped'

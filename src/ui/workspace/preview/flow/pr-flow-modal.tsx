@@ -16,7 +16,7 @@ import { hasLiveSession } from '../../tasks/card-texts'
 import { type Hosting, hostingOf, useHosting, webPageOf } from '../pull-request/hosting'
 import { trackingIssueOf } from '../pull-request/tracking-issue'
 import { createPrDescriptionPrompt, updatePrDescriptionPrompt } from './description-prompts'
-import { FlowForm } from './flow-form'
+import { FlowForm, RetryButtons } from './flow-form'
 import { buildPrFlowSteps } from './flow-steps'
 import { closePrFlow, type PrFlowMode, startPrFlow } from './pr-flows'
 import { StepList } from './step-list'
@@ -45,28 +45,25 @@ export function PrFlowContent({ tab, mode, run }: Props) {
   const isForIssue = hasIssue && !(details && isMerged(details) && hasOwnPr(tab))
   const stepList = <StepList steps={steps} isRunning={!outcome && !steps.some(({ status }) => status === 'error')} />
 
-  if (!run) {
-    const start = (request: PrFlowRequest) => startPrFlow(tab, request)
-    const issueKey = issueKeyOf(tab, tracker)
-    return <FlowForm mode={mode} tracker={tracker} issueKey={issueKey} isForIssue={isForIssue} onSubmit={start} />
-  }
+  const close = () => closePrFlow(tab.id)
+  const start = (request: PrFlowRequest) => startPrFlow(tab, request)
+  const form = { mode, tracker, issueKey: issueKeyOf(tab, tracker), isForIssue, onSubmit: start, onClose: close }
+  if (!run) return <FlowForm {...form} />
   if (outcome?.kind === 'done') {
     return <Finished tab={tab} hosting={hosting} created={outcome.created} stepList={stepList} />
   }
+  // A retry makes no second commit, so another message would change nothing.
+  const isCommitted = steps.some(({ id, status }) => id === 'commit' && (status === 'done' || status === 'skipped'))
   return (
-    <>
+    <Stack gap="lg">
       {stepList}
-      {outcome && (
-        <Group justify="flex-end" gap="sm" mt="lg">
-          <Button variant="default" onClick={() => closePrFlow(tab.id)}>
-            Close
-          </Button>
-          <Button autoFocus onClick={() => startPrFlow(tab, run.request)}>
-            Retry
-          </Button>
-        </Group>
-      )}
-    </>
+      {outcome &&
+        (isCommitted ? (
+          <RetryButtons autoFocus onClick={() => start(run.request)} onClose={close} />
+        ) : (
+          <FlowForm {...form} failed={run.request} />
+        ))}
+    </Stack>
   )
 }
 

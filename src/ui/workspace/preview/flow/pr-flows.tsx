@@ -14,7 +14,7 @@ import {
   workingDirectoryOf,
 } from '@ui/session/tabs'
 import { createStore, withEntry, withoutEntry } from '@ui/shell'
-import styles from './pr-flows.module.css'
+import { FailureReason } from './failure-reason'
 
 export type PrFlowMode = PrFlowRequest['mode']
 
@@ -139,7 +139,8 @@ function tellOutcome(run: PrFlowRun, tab: AgentTab | undefined): void {
     title: `Pull request ${subject} ${hasFailed ? 'could not be' : 'was'} ${verb}`,
     message: (
       <>
-        {hasFailed && <pre className={styles.reason}>{outcome.message}</pre>}
+        {/* Mantine cuts a notification off at 200 px. */}
+        {hasFailed && <FailureReason text={outcome.message} maxHeight={100} />}
         {tab && (
           <Button size="xs" variant="default" mt={8} onClick={show}>
             Show

@@ -1,5 +1,6 @@
 import { Loader } from '@mantine/core'
 import { Circle, CircleCheck, CircleDashed, CircleX } from 'lucide-react'
+import { FailureReason } from './failure-reason'
 import type { PrFlowStep } from './flow-steps'
 import styles from './step-list.module.css'
 
@@ -14,7 +15,10 @@ export function StepList({ steps, isRunning }: { steps: PrFlowStep[]; isRunning:
         return (
           <li key={step.id} data-status={step === running ? 'running' : step.status}>
             <i>{step === running ? <Loader size={14} /> : <Icon size={15} aria-hidden />}</i>
-            <span>{step.label}</span>
+            <div>
+              {step.label}
+              {step.reason && <FailureReason text={step.reason} maxHeight={200} />}
+            </div>
           </li>
         )
       })}

@@ -114,7 +114,7 @@ const expected = {
     title TEXT NOT NULL; body TEXT NOT NULL DEFAULT ''; head_branch TEXT NOT NULL; base_branch TEXT NOT NULL;
     status TEXT NOT NULL DEFAULT 'open'; draft INTEGER NOT NULL DEFAULT 0; merged_at TEXT;
     created_at TEXT NOT NULL DEFAULT (datetime('now')); updated_at TEXT NOT NULL DEFAULT (datetime('now'));
-    head_oid TEXT; UNIQUE (repository_window_id, number)`,
+    head_oid TEXT; merge_oid TEXT; UNIQUE (repository_window_id, number)`,
   local_pr_comments: `
     id TEXT PRIMARY KEY; number INTEGER NOT NULL; pr_number INTEGER NOT NULL;
     repository_window_id TEXT NOT NULL REFERENCES repositories(id) ON DELETE CASCADE; body TEXT NOT NULL; path TEXT;

@@ -71,6 +71,26 @@ it.each(['merge', 'squash'] as const)(
   },
 )
 
+it.each(['merge', 'squash'] as const)('shows a merged pull request (%s) after its branch is gone', async (method) => {
+  const { project, worktree, scm, connection } = await createTab({ 'a.txt': 'feature' })
+  await scm.createPr('New text', 'feature', 'main', '')
+  await scm.mergePr(1, method)
+  await project.commit('main', { 'a.txt': 'newer' })
+  project.git('worktree', 'remove', worktree)
+  project.git('branch', '--delete', '--force', 'feature')
+  project.git('branch', '--move', 'main', 'trunk')
+  project.git('-c', 'gc.reflogExpireUnreachable=now', 'gc', '--quiet', '--prune=now')
+
+  const later = new LocalSourceControl(connection, 'p1', project.path)
+  expect(await later.getPrChangedFiles(1)).toMatchObject([{ path: 'a.txt', additions: 1, deletions: 1 }])
+  expect((await later.getPrFileDiff(1, 'a.txt')).match(/^[+-]\w.*/gm)).toEqual(['-base', '+feature'])
+
+  connection.run("UPDATE local_pull_requests SET merge_oid = NULL, head_oid = 'abcdef0123'")
+  expect(await later.getPrDetails(1)).toMatchObject({ state: 'merged', changedFiles: 0 })
+  const missing = 'The repository no longer has the commits of pull request #1'
+  await expect(later.getPrChangedFiles(1)).rejects.toThrow(missing)
+})
+
 it.each(['merge', 'squash'] as const)(
   'a conflicting %s says which files conflict, and changes nothing',
   async (method) => {

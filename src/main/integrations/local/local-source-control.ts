@@ -1,7 +1,7 @@
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
 import { assertBranchName } from '@main/core/git/branch-name'
 import { git } from '@main/core/git/git'
-import { findBranchTip } from '@main/core/git/refs'
+import { findBranchTip, findTip } from '@main/core/git/refs'
 import { uuidv7 } from '@main/core/uuid'
 import type { IssueComment } from '@shared/issues'
 import type {
@@ -150,10 +150,11 @@ export class LocalSourceControl implements SourceControlProvider {
       return { merged: false, message }
     }
     const squashMessage = method === 'squash' ? `Squash merge: ${title}` : undefined
-    const result = await mergeBranches(this.#directory, { head, headCommit, base, squashMessage })
+    const { commit, ...result } = await mergeBranches(this.#directory, { head, headCommit, base, squashMessage })
     if (!result.merged) return result
 
-    this.#change(prNumber, "status = 'merged', merged_at = datetime('now'), head_oid = ?", headCommit)
+    const changes = "status = 'merged', merged_at = datetime('now'), head_oid = ?, merge_oid = ?"
+    this.#change(prNumber, changes, headCommit, commit ?? null)
     if (!deleteBranch) return result
     // As at the hosts: whatever went into the merged branch now would never reach the base.
     this.#connection.run(
@@ -251,8 +252,15 @@ export class LocalSourceControl implements SourceControlProvider {
   /** The commits whose difference a pull request shows. */
   async #rangeOf(prNumber: number): Promise<string> {
     const pr = this.#find(prNumber)
+    const { merge_oid: merged } = pr
+    if (merged && (await findTip(this.#directory, merged))) return `${merged}^..${merged}`
+
     const base = `refs/heads/${pr.base_branch}`
     const head = (await this.#headOf(pr)) ?? `refs/heads/${pr.head_branch}`
+    // git deletes the commits of a deleted branch after some weeks.
+    if (!(await findTip(this.#directory, head))) {
+      throw new Error(`The repository no longer has the commits of pull request #${prNumber}`)
+    }
     if (pr.status !== 'merged') return `${base}...${head}`
     // The base now contains the head, so compare with the base as it was before the merge.
     const { stdout } = await git(this.#directory, ['rev-list', '--first-parent', '--ancestry-path', `${head}..${base}`])
@@ -281,6 +289,8 @@ interface PullRequestRow {
   status: 'open' | 'merged' | 'closed'
   draft: number
   head_oid: string | null
+  /** The commit that the merge has added to the base. Pull requests that an earlier version has merged have none. */
+  merge_oid: string | null
 }
 
 type CommentRow = ReviewComment & { comment_type: string }

@@ -22,15 +22,16 @@ interface Merge {
   how: 'ff' | 'no-ff' | 'squash'
 }
 
-type MergeOutcome = { kind: 'merged' | 'up_to_date' } | { kind: 'conflict'; conflicts: string[] }
+type MergeOutcome =
+  { kind: 'merged'; commit: string } | { kind: 'up_to_date' } | { kind: 'conflict'; conflicts: string[] }
 
 const ATTEMPTS = 10
 
-/** Merges a pull request's branch into its base. Every failure is in the answer. */
+/** Merges a pull request's branch into its base, and names the commit that this has made. Every failure is in the answer. */
 export async function mergeBranches(
   repository: string,
   { head, headCommit, base, squashMessage }: BranchMerge,
-): Promise<MergeResult> {
+): Promise<MergeResult & { commit?: string }> {
   try {
     const outcome = await mergeIntoBranch(repository, base, {
       ref: headCommit,
@@ -41,8 +42,8 @@ export async function mergeBranches(
       const advice = `Nothing was merged. Merge ${base} into ${head}, resolve the conflicts there and try again.`
       return { merged: false, message: [...outcome.conflicts, advice].join('\n') }
     }
-    const nothing = `Nothing to merge: ${base} has every change of ${head} already.`
-    return { merged: true, message: outcome.kind === 'merged' ? 'Merged via local git' : nothing }
+    if (outcome.kind === 'merged') return { merged: true, message: 'Merged via local git', commit: outcome.commit }
+    return { merged: true, message: `Nothing to merge: ${base} has every change of ${head} already.` }
   } catch (error) {
     return { merged: false, message: errorMessageOf(error) }
   }
@@ -60,7 +61,7 @@ export async function mergeIntoBranch(repository: string, branch: string, merge:
       const merged = await buildMerge(repository, start, merge)
       if (merged === start) return { kind: 'up_to_date' }
       await moveBranch(repository, branch, start, merged)
-      return { kind: 'merged' }
+      return { kind: 'merged', commit: merged }
     } catch (error) {
       if (attempt < ATTEMPTS && (await findBranchTip(repository, branch)) !== start) continue
       // git reports conflicts on its standard output.

@@ -25,6 +25,8 @@ export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails
   const url = isLocal ? '' : webPageOf(tab.pullRequest?.url || details.url)
   const state = describePrState(details.merged ? 'merged' : details.state)
   const merge = computeMergeState(details)
+  // The repository may have lost the commits of a finished one.
+  const isCounted = isLocal && !isFinished(details)
   const title = (
     <>
       {details.title} <span>#{details.number}</span>
@@ -55,10 +57,10 @@ export function PrHeader({ tab, hosting, details }: Props & { details: PrDetails
         )}
         {/* Bitbucket does not count the lines, and Azure DevOps not even the files. */}
         <span className={styles.size}>
-          {(isLocal || details.additions + details.deletions > 0) && (
+          {(isCounted || details.additions + details.deletions > 0) && (
             <ChangeCounts added={details.additions} removed={details.deletions} />
           )}{' '}
-          {(isLocal || details.changedFiles > 0) && countOf(details.changedFiles, 'file')}
+          {(isCounted || details.changedFiles > 0) && countOf(details.changedFiles, 'file')}
         </span>
       </div>
       <Facts hosting={hosting} author={details.author} url={url} from={details.headRefName} to={details.baseRefName} />

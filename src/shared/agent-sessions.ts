@@ -76,6 +76,8 @@ export interface ToolApproval extends RunReference {
   warning?: string
   /** The rules that "Always allow" adds to the agent's permissions. Empty when a call can only be allowed once. */
   rules?: string[]
+  /** The rules that all agents of the project get. Each is one of `rules`, or allows less than one of them. */
+  sharedRules?: string[]
   /** ISO time. */
   askedAt?: string
 }
@@ -90,7 +92,7 @@ export interface AgentQuestion {
 /** The answer names the question's id, since the tab may show another question by then. */
 export type SessionQuestion = RunReference & { id: string; askedAt?: string } & (
     | { questions: AgentQuestion[] }
-    | { toolName: 'havrindel_permission'; request: Pick<ToolApproval, 'toolName' | 'input' | 'rules'> }
+    | { toolName: 'havrindel_permission'; request: Pick<ToolApproval, 'toolName' | 'input' | 'rules' | 'sharedRules'> }
   )
 
 type SessionError =

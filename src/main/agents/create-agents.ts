@@ -2,13 +2,15 @@ import { join } from 'node:path'
 import { callsOf, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
+import { assertStillWanted } from '@main/core/still-wanted'
 import { atMost } from '@main/core/waiting'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { createProgramAnswers, findTab, listTabsOfProject, type TabProcesses } from '@main/projects'
+import { createProgramAnswers, findProject, findTab, listTabsOfProject, type TabProcesses } from '@main/projects'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
 import { exactRules, toRuleText } from './claude/allow-rules'
+import { findSharedRules } from './claude/shared-rules'
 import { type ClaudeUsage, startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
 import type { IsolatedPlaces } from './isolation/create-isolation'
@@ -128,9 +130,12 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     onEnd: (listener) => void endListeners.push(listener),
     worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath ?? terminals.getCwd(tabId),
     askStructuredChoice: prompts.askStructuredChoice,
-    askPermission(tabId, toolName, input) {
+    async askPermission(tabId, toolName, input) {
       const rules = exactRules(toolName, Object(input)).map(toRuleText)
-      return prompts.askPermission(tabId, toolName, input, rules)
+      const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
+      const sharedRules = await findSharedRules(project?.directory_path, rules, input)
+      assertStillWanted()
+      return prompts.askPermission(tabId, toolName, input, rules, sharedRules)
     },
     askToAllow: prompts.askPermission,
     userActs,

@@ -3,8 +3,17 @@ import type { BroadcastIvraEvent, PresentRuns } from '@main/core/events/tab-even
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { ShellWindow } from '@main/desktop/shell'
-import { listTabsOfProject, loadSubtabs, mendIndex, repairWorktree, resolveTabCwd } from '@main/projects'
-import { allowLocally } from '@main/projects/workflow'
+import {
+  findProject,
+  findTab,
+  listTabsOfProject,
+  loadSubtabs,
+  mendIndex,
+  repairWorktree,
+  resolveTabCwd,
+} from '@main/projects'
+import { allowLocally, mayAllowForAll } from '@main/projects/workflow'
+import type { ToolApproval } from '@shared/agent-sessions'
 import { othersBranchOf } from '@shared/guarded-push'
 import type { Agents } from './agents'
 import type { Prompts } from './prompts/prompts'
@@ -83,7 +92,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
     const branch = othersBranchOf(approval.warning)
     if (isAllowed && decision.alwaysAllow && branch) userActs.allowBranch(tabId, branch)
-    else if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval.rules)
+    else if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval)
     const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
@@ -93,7 +102,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     const shown = prompts.shownQuestionOf(tabId)
     // The keys of other answers are questions that the agent has worded.
     const request = shown?.id === questionId && 'request' in shown ? shown.request : undefined
-    if (answers.alwaysAllow) void storeRules(tabId, request?.rules)
+    if (answers.alwaysAllow) void storeRules(tabId, request)
     if (request && answers.behavior === 'deny') userActs.noteRefusal(tabId, request.toolName)
     prompts.answer(tabId, questionId, answers)
     if (shown?.id !== questionId) return
@@ -129,12 +138,24 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     }
   }
 
+  async function storeRules(
+    tabId: string,
+    { rules = [], sharedRules = [] }: Pick<ToolApproval, 'rules' | 'sharedRules'> = {},
+  ): Promise<void> {
+    const worktree = agents.worktreeOf(tabId) ?? resolveTabCwd(connection, tabId)
+    const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')?.directory_path
+    // Claude Code obeys the rules of the project's directory in every worktree, so an agent that works there keeps the
+    // others for its session only.
+    if (worktree !== project) await store(worktree, rules)
+    // A commit may have brought the file since the question.
+    if (project && sharedRules.length > 0 && (await mayAllowForAll(project))) await store(project, sharedRules)
+  }
+
   /** A failure to write must not hold the decision up. */
-  async function storeRules(tabId: string, rules: string[] = []): Promise<void> {
-    if (rules.length === 0) return
+  async function store(directory: string, rules: string[]): Promise<void> {
+    if (!directory || rules.length === 0) return
     try {
-      const directory = agents.worktreeOf(tabId) ?? resolveTabCwd(connection, tabId)
-      if (directory) await allowLocally(directory, rules)
+      await allowLocally(directory, rules)
     } catch (error) {
       logger.warn('session', 'permissions', `The permission for ${rules.join(', ')} was not saved`, `${error}`)
     }

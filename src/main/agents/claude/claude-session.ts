@@ -41,6 +41,8 @@ interface ClaudeSessionNeeds {
   storePlanMode(isPlanMode: boolean): void
   events: SessionEvents
   prompts: Prompts
+  /** Undefined for the help assistant. */
+  projectDirectory: string | undefined
   /** Called when the conversation is over for good. */
   release(): void
   storeSessionId(sessionId: string): void
@@ -256,7 +258,7 @@ export class ClaudeSession implements AgentSession {
 
   async #consumeMessages(run: Run): Promise<void> {
     if (this.#isKilled) return
-    const { tabId, isolation, events, prompts } = this.#needs
+    const { tabId, isolation, events, prompts, projectDirectory } = this.#needs
     const { optionFiles, ...options } = this.#needs.options
     logger.debug('session', 'sdk', `Starting Claude SDK session — tabId=${tabId}`, {
       model: options.model ?? '(SDK default)',
@@ -270,7 +272,7 @@ export class ClaudeSession implements AgentSession {
         ...options,
         resume: this.sessionId,
         abortController: run.abort,
-        canUseTool: createCanUseTool(tabId, prompts),
+        canUseTool: createCanUseTool(tabId, prompts, projectDirectory),
         spawnClaudeCodeProcess(spawn) {
           run.process = spawnClaude(spawn, isolation, optionFiles, () => (run.isTooOld = true))
           return run.process

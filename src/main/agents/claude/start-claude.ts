@@ -108,6 +108,7 @@ export async function startClaude(start: SessionStart, usage: ClaudeUsage): Prom
   return new ClaudeSession({
     ...{ tabId, query, options, isolation, resumeSessionId, events, prompts, release, storeSessionId },
     ...{ readTranscript, recordAccount: usage.recordClaudeAccount, now: Date.now },
+    projectDirectory: start.projectDirectory,
     resumePrompt: pickResumeKickoffMessage(role),
     mayBeginAnew: !firstOfRole,
     firstMessages: [...(firstMessage ? [createUserMessage(firstMessage)] : []), ...unfinished],

@@ -3,9 +3,10 @@ import type { AgentQuestion } from '@shared/agent-sessions'
 import { othersBranchOf, PUSH_WARNING } from '@shared/guarded-push'
 import type { Prompts } from '../prompts/prompts'
 import { suggestedRules, toRuleText } from './allow-rules'
+import { findSharedRules } from './shared-rules'
 
 /** Turns the SDK's permission callback into approvals and questions for the user. */
-export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
+export function createCanUseTool(tabId: string, prompts: Prompts, projectDirectory: string | undefined): CanUseTool {
   return async (toolName, input, { toolUseID, suggestions, signal, decisionReason }) => {
     if (toolName === 'AskUserQuestion') {
       const answers = await prompts.askQuestion(tabId, questionsOf(input), signal)
@@ -17,7 +18,8 @@ export function createCanUseTool(tabId: string, prompts: Prompts): CanUseTool {
     const warning = decisionReason?.startsWith(PUSH_WARNING) ? decisionReason : undefined
     const branch = othersBranchOf(warning)
     const granted = branch ? [`changes to ${branch} in this session`] : rules.map(toRuleText)
-    const approval = { tabId, toolName, toolUseID, input, warning, rules: granted }
+    const sharedRules = await findSharedRules(projectDirectory, granted, input)
+    const approval = { tabId, toolName, toolUseID, input, warning, rules: granted, sharedRules }
     const decision = await prompts.askApproval(approval, signal)
     if (decision.behavior !== 'allow') return { behavior: 'deny', message: decision.message || 'User denied' }
     return {

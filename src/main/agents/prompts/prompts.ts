@@ -122,9 +122,9 @@ export function createPrompts(
         'A structured choice is already pending for this tab',
         'Structured choice timed out',
       ),
-    askPermission: (tabId: string, toolName: string, input: unknown, rules?: string[]) =>
+    askPermission: (tabId: string, toolName: string, input: unknown, rules?: string[], sharedRules?: string[]) =>
       askForBridge(
-        { tabId, id: randomUUID(), toolName: 'havrindel_permission', request: { toolName, input, rules } },
+        { tabId, id: randomUUID(), toolName: 'havrindel_permission', request: { toolName, input, rules, sharedRules } },
         'A permission request is already pending for this tab',
         'Permission request timed out',
       ),

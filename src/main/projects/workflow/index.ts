@@ -2,7 +2,13 @@ export { readDefaultBranch, resolveTrackerDefaults, resolveWorkflowConfig } from
 export { readMcpTemplate } from './agent-files'
 export { assertPromptExists } from './command-prompt'
 export { registerIvraDirectoryService } from './ivra-directory-service'
-export { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS, narrowFormerRules } from './local-permissions'
+export {
+  allowLocally,
+  hasTrackedLocalSettings,
+  LOCAL_SETTINGS,
+  mayAllowForAll,
+  narrowFormerRules,
+} from './local-permissions'
 export { ignoreScratchFolder, isLinkedWorktree, syncIvraDirectory, syncWorktree } from './sync-directory'
 export { createTemplateHostOpener } from './template-host'
 export { watchWorkflow } from './watch-workflow'

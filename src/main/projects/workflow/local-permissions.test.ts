@@ -1,3 +1,5 @@
+import { mkdirSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import { expect, it } from 'vitest'
@@ -5,7 +7,7 @@ import { plainCallsOf } from '../../../../test/builders/calls'
 import { readFiles, writeFiles } from '../../../../test/builders/files'
 import { createRepository } from '../../../../test/builders/repository'
 import { createTrackedProject } from '../../../../test/builders/tracked-project'
-import { allowLocally, narrowFormerRules } from './local-permissions'
+import { allowLocally, mayAllowForAll, narrowFormerRules } from './local-permissions'
 
 it("adds accepted permissions to the local settings, out of git's sight and without a clone's own rules", async () => {
   const { repository, registry } = await createTrackedProject()
@@ -41,6 +43,27 @@ it('leaves local settings alone that cannot be read', async () => {
   const { path } = await createRepository({ '.claude/settings.local.json': '{' })
   await expect(allowLocally(path, ['Bash'])).rejects.toThrow('.claude/settings.local.json cannot be read')
   expect(readFiles(path)['.claude/settings.local.json']).toBe('{')
+})
+
+it('gives all agents no rules through local settings that are tracked, linked or broken', async () => {
+  const local = '.claude/settings.local.json'
+  const mayAllow = async (files?: Record<string, string>, prepare?: (path: string) => void) => {
+    const { path } = await createRepository(files)
+    prepare?.(path)
+    return mayAllowForAll(path)
+  }
+  expect(
+    await Promise.all([
+      mayAllow(),
+      mayAllow(undefined, (path) => writeFiles(path, { [local]: '{}' })),
+      mayAllow({ [local]: '{}' }),
+      mayAllow(undefined, (path) => writeFiles(path, { [local]: '{ // Mine' })),
+      mayAllow(undefined, (path) => {
+        mkdirSync(join(path, '.agents'))
+        symlinkSync('.agents', join(path, '.claude'))
+      }),
+    ]),
+  ).toEqual([true, true, false, false, false])
 })
 
 it("narrows the reading rules of an earlier version's set, and not the user's own", async () => {

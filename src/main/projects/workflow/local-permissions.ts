@@ -1,9 +1,12 @@
-import { readProjectFile } from '@main/core/files/project-file'
+import { realpathSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathExistsNow } from '@main/core/files/path-exists'
+import { readProjectFile, resolveProjectPath } from '@main/core/files/project-file'
 import { git } from '@main/core/git/git'
 import { listOf, objectOf } from '@shared/json-object'
 import { RECOMMENDED_PERMISSIONS } from '@shared/recommended-permissions'
 import { excludeFromGit } from '../git/exclude-from-git'
-import { updateJsonFile, withAll } from './json-file'
+import { readJsonFile, updateJsonFile, withAll } from './json-file'
 
 export const LOCAL_SETTINGS = '.claude/settings.local.json'
 
@@ -17,6 +20,21 @@ export async function allowLocally(directory: string, rules: string[]): Promise<
     const permissions = objectOf(settings.permissions)
     return { ...settings, permissions: { ...permissions, allow: withAll(permissions.allow, rules) } }
   })
+}
+
+/**
+ * Whether the project's local settings can take rules for all agents. Rules in a tracked file would reach colleagues with
+ * the next commit, and a file that cannot be read is left alone.
+ */
+export async function mayAllowForAll(directory: string): Promise<boolean> {
+  try {
+    if (!(await pathExistsNow(directory)) || (await hasTrackedLocalSettings(directory))) return false
+    readJsonFile(directory, LOCAL_SETTINGS)
+    // Behind a link such as `.claude` -> `.agents`, git may track the file, or would list it as a new one.
+    return resolveProjectPath(directory, LOCAL_SETTINGS) === join(realpathSync.native(directory), LOCAL_SETTINGS)
+  } catch {
+    return false
+  }
 }
 
 /**

@@ -1,6 +1,7 @@
 import { Button } from '@mantine/core'
 import {
   describeGrant,
+  describeGrantedAgents,
   type PermissionPrompt,
   summarizeToolRequest,
   type ToolApprovalDecision,
@@ -12,7 +13,10 @@ import { Markdown } from '../markdown/markdown'
 import styles from './prompts.module.css'
 import { RequestText } from './request-text'
 
-export type PendingApproval = Pick<PermissionPrompt, 'toolName' | 'toolUseID' | 'input' | 'warning' | 'rules'>
+export type PendingApproval = Pick<
+  PermissionPrompt,
+  'toolName' | 'toolUseID' | 'input' | 'warning' | 'rules' | 'sharedRules'
+>
 
 interface Props {
   approval: PendingApproval
@@ -20,17 +24,14 @@ interface Props {
   onDecide(toolUseId: string, decision: ToolApprovalDecision): void
 }
 
-export function ChatApprovalWidget({
-  approval: { toolName, toolUseID, input, warning, rules },
-  queueTotal = 1,
-  onDecide,
-}: Props) {
+export function ChatApprovalWidget({ approval, queueTotal = 1, onDecide }: Props) {
+  const { toolName, toolUseID, input, warning } = approval
   const [showsInput, setShowsInput] = useState(false)
   // The second click of a double click would decide the next approval of the queue, unread.
   const decide = (decision: ToolApprovalDecision) => (event: MouseEvent) =>
     event.detail < 2 && onDecide(toolUseID, decision)
   const allow = (alwaysAllow: boolean) => decide({ behavior: 'allow', updatedInput: input, alwaysAllow })
-  const granted = describeGrant({ toolName, input, rules })
+  const granted = describeGrant(approval)
   return (
     <div className={styles.approval}>
       <header>
@@ -72,7 +73,12 @@ export function ChatApprovalWidget({
             Deny
           </Button>
           {granted && (
-            <Button variant="default" className={styles.always} title={granted} onClick={allow(true)}>
+            <Button
+              variant="default"
+              className={styles.always}
+              title={describeGrantedAgents(approval)}
+              onClick={allow(true)}
+            >
               <span>{`Always allow ${granted}`}</span>
             </Button>
           )}

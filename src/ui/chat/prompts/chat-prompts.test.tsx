@@ -43,6 +43,15 @@ it.each([
   screen.getByRole('button', { name: `Always allow ${always}` })
 })
 
+it('says for whom a command is always allowed', () => {
+  const rules = ['Bash(pnpm install *)', 'Bash(rm x)']
+  const approval = { toolName: 'Bash', toolUseID: '1', input: {}, rules, sharedRules: ['Bash(pnpm install *)'] }
+  renderPage(<ChatPrompts pendingApproval={approval} onDecide={() => {}} />)
+  expect(screen.getByRole('button', { name: /^Always allow/ }).title).toBe(
+    'For all Claude Code agents of this project: Bash(pnpm install *)\nFor this agent only: Bash(rm x)',
+  )
+})
+
 it('lets no gap hide the end of a command', () => {
   const command = `make\n\ntest${'\n'.repeat(50)}rm -rf ~${' '.repeat(3000)}/work`
   const { container } = renderPage(

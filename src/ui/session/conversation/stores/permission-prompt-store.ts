@@ -15,6 +15,8 @@ export interface PermissionPrompt {
   warning?: string
   /** The rules that "Always allow" adds. Undefined if only the agent program knows them; empty if it is not offered. */
   rules?: string[]
+  /** The rules that all agents of the project get. */
+  sharedRules?: string[]
   /** ISO time. */
   receivedAt: string
 }
@@ -44,12 +46,14 @@ export const usePermissionPromptStore = createStore<PermissionPromptState>((set,
   return {
     prompts: new Map(),
 
-    setPrompt(tabName, { tabId, toolName, toolUseID, input: toolInput, warning, rules, askedAt }, isQuestion = false) {
+    setPrompt(tabName, { tabId, toolUseID, input: toolInput, askedAt, ...approval }, isQuestion = false) {
       if (find(tabId, toolUseID)) return
       const input = (toolInput ?? {}) as Record<string, unknown>
+      const { toolName, warning, rules, sharedRules } = approval
       const summary = summarizeToolRequest(toolName, input)
       const receivedAt = askedAt ?? new Date().toISOString()
-      const prompt = { tabId, tabName, toolName, toolUseID, isQuestion, input, summary, warning, rules, receivedAt }
+      const shown = { toolName, input, summary, warning, rules, sharedRules }
+      const prompt = { tabId, tabName, toolUseID, isQuestion, ...shown, receivedAt }
       set({ prompts: withEntry(get().prompts, tabId, [...promptsOf(tabId), prompt]) })
     },
 
@@ -84,19 +88,32 @@ export function usePendingApprovals(tabId: string): readonly PermissionPrompt[] 
   return usePermissionPromptStore(({ prompts }) => prompts.get(tabId) ?? NO_PROMPTS)
 }
 
+type Grant = Pick<PermissionPrompt, 'toolName' | 'input' | 'rules' | 'sharedRules'>
+
 /** What "Always allow" allows for this request. Empty when it can only be allowed once. */
-export function describeGrant({
-  toolName,
-  input,
-  rules,
-}: Pick<PermissionPrompt, 'toolName' | 'input' | 'rules'>): string {
+export function describeGrant({ toolName, input, rules }: Grant): string {
   if (rules) return rules.join(', ')
-  // Ivra's own requests.
-  if (toolName !== 'Merge' && toolName !== 'Push') return toolName
+  if (!isChangeOfBranch(toolName)) return toolName
   // Short, so that the button has room for the branch.
   const scope = input.forIssue ? ' for this issue' : input.forSession ? ' in this session' : ''
   return `changes to ${input.into}${scope}`
 }
+
+/** The same with the agents for which it holds, for the button's tooltip. */
+export function describeGrantedAgents(grant: Grant): string {
+  if (isChangeOfBranch(grant.toolName)) return describeGrant(grant)
+  const { rules = [grant.toolName], sharedRules = [] } = grant
+  const ofAgent = rules.filter((rule) => !sharedRules.includes(rule))
+  return [
+    sharedRules.length > 0 && `For all Claude Code agents of this project: ${sharedRules.join(', ')}`,
+    ofAgent.length > 0 && `For this agent only: ${ofAgent.join(', ')}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+/** Ivra's own requests, for which "Always allow" names a branch. */
+const isChangeOfBranch = (toolName: string) => toolName === 'Merge' || toolName === 'Push'
 
 export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {
   const field = (name: string) => input[name] || '(unknown)'

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { routineRules } from './shared-rules'
+
+// The rules are those that Claude Code 2.1.358 suggests.
+it.each([
+  { command: 'go test ./... 2>&1 | tail -5', rules: ['Bash(go test *)'] },
+  { command: 'cd web && pnpm install', rules: ['Bash(pnpm install *)'] },
+  { command: 'npx tsc --noEmit', rules: ['Bash(npx tsc *)'] },
+  { command: '.venv/bin/python -m pytest tests', rules: ['Bash(.venv/bin/python -m pytest tests)'] },
+  { command: 'yarn', rules: ['Bash(yarn)'] },
+  // Only a part of what these allow.
+  { command: 'pnpm run test:unit', rules: ['Bash(pnpm run *)'], shared: ['Bash(pnpm run test:unit *)'] },
+  { command: 'uv run pytest -x', rules: ['Bash(uv run *)'], shared: ['Bash(uv run pytest *)'] },
+  { command: 'make test deploy', rules: ['Bash(make test *)'], shared: ['Bash(make test)'] },
+  {
+    command: 'go build; kubectl get pods',
+    rules: ['Bash(go build *)', 'Bash(kubectl get *)'],
+    shared: ['Bash(go build *)'],
+  },
+  ...[
+    { command: 'pnpm run deploy', rules: ['Bash(pnpm run *)'] },
+    { command: 'npm run build:publish', rules: ['Bash(npm run *)'] },
+    { command: 'yarn deploy', rules: ['Bash(yarn deploy *)'] },
+    { command: 'go run .', rules: ['Bash(go run *)'] },
+    { command: 'npx cowsay', rules: ['Bash(npx cowsay *)'] },
+    { command: 'make install', rules: ['Bash(make install *)'] },
+    { command: 'pip install -e .', rules: ['Bash(pip install *)'] },
+    { command: 'git commit -m "Run go test"', rules: ['Bash(git commit *)'] },
+    { command: 'pytest; rm -rf ~', rules: ['Bash(pytest; rm -rf ~)'] },
+    { command: 'pytest $(rm -rf ~)', rules: [String.raw`Bash(pytest $\(rm -rf ~\))`] },
+    { command: 'rm -rf ../x', rules: ['Bash(rm -rf ../x)', 'Edit(//work/**)'] },
+  ].map((one) => ({ ...one, shared: [] })),
+])('gives all agents $shared for an allowed "$command"', ({ command, rules, shared = rules }) => {
+  expect(routineRules(rules, command)).toEqual(shared)
+})

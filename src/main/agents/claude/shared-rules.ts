@@ -1,0 +1,51 @@
+import { coversRule } from '@main/projects'
+import { mayAllowForAll } from '@main/projects/workflow'
+
+const PACKAGE_MANAGER = '(?:npm|pnpm|yarn|bun)'
+const SCRIPT = String.raw`(?:build|(?:lint|test|typecheck)(?::[\w:-]+)?)`
+const CHECKER = '(?:eslint|jest|prettier|tsc|vitest)'
+
+/** With any arguments, these install a project's packages in its folder, build, test or lint. */
+const ROUTINE = [
+  `${PACKAGE_MANAGER} (?:ci|install|(?:run )?${SCRIPT})`,
+  `(?:npx|bunx|(?:pnpm|yarn)(?: exec)?) ${CHECKER}`,
+  'go (?:build|mod download|test|vet)',
+  'cargo (?:build|check|clippy|fmt|test)',
+  String.raw`(?:uv run |(?:\.venv/bin/)?(?:python3? -m )?)(?:mypy|pytest|ruff check)`,
+  'uv sync',
+  'golangci-lint run',
+]
+/** These only without arguments: `make test deploy` and `yarn deploy` do something else as well. */
+const ROUTINE_ALONE = ['make (?:build|lint|test)', 'yarn']
+
+const COMMANDS = new RegExp(
+  String.raw`(?<![^\s;&|(])(?:(${ROUTINE.join('|')})|(${ROUTINE_ALONE.join('|')}))(?![^\s;&|)<>])`,
+  'g',
+)
+
+/**
+ * Of the rules that "Always allow" adds for a command, those that all agents of the project may get, also the ones that
+ * nobody watches. For `pnpm run lint`, Claude Code suggests "Bash(pnpm run *)", which would also allow `pnpm run deploy`:
+ * then it is "Bash(pnpm run lint *)".
+ */
+export function routineRules(rules: string[], command: string): string[] {
+  const routine = Array.from(command.matchAll(COMMANDS), ([, any, alone]) => `Bash(${any ? `${any} *` : alone})`)
+  const found = rules.flatMap((rule) =>
+    routine.flatMap((known) => {
+      if (coversRule(known, rule)) return [rule]
+      return coversRule(rule, known) ? [known] : []
+    }),
+  )
+  return [...new Set(found)]
+}
+
+/** The routine rules of a call, if the project's local settings can take them. */
+export async function findSharedRules(
+  projectDirectory: string | undefined,
+  rules: string[],
+  input: unknown,
+): Promise<string[]> {
+  const { command } = Object(input)
+  const routine = typeof command === 'string' ? routineRules(rules, command) : []
+  return projectDirectory && routine.length > 0 && (await mayAllowForAll(projectDirectory)) ? routine : []
+}

@@ -6,6 +6,7 @@ import { git } from '@main/core/git/git'
 import { listWorktrees, type Worktree } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { keepDetachedHead, quitRebase } from './keep-work'
+import { releaseHooks } from './release-hooks'
 import { holdsWork } from './unsaved-work'
 
 interface WorktreeWithStatus {
@@ -117,6 +118,7 @@ export async function removeWorktree(repository: string, path: string): Promise<
   if (process.platform === 'win32') await assertUnused(path)
   // git would refuse because of the files that Ivra itself has put there.
   await git(repository, ['worktree', 'remove', '--force', path])
+  await releaseHooks(repository, dirname(path))
   return true
 }
 
@@ -151,4 +153,5 @@ export async function forgetMissingWorktree(repository: string, path: string): P
   const missing = await findWorktree(repository, path)
   if (missing) await keepDetachedHead(repository, missing.head)
   await git(repository, ['worktree', 'remove', '--force', path], { allow: [0, 128] })
+  await releaseHooks(repository, dirname(path))
 }

@@ -1,0 +1,68 @@
+import { readdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
+import { dirname, join, resolve, sep } from 'node:path'
+import { pathExists, pathExistsNow, realPathNow } from '@main/core/files/path-exists'
+import { git } from '@main/core/git/git'
+import { logger } from '@main/core/logging/logger'
+
+/** pre-commit's hook ends here, and fails every commit, when there is neither its Python nor `pre-commit` on the PATH. */
+const NOT_FOUND = /^( *)(echo '`pre-commit` not found\..*\n) *exit 1$/m
+const SKIP =
+  "$1$2$1echo 'These checks were skipped. To have them again, run pre-commit install in the project itself.' 1>&2\n$1exit 0"
+
+/**
+ * All worktrees share their hooks. One that was installed in a worktree, as by `pre-commit install`, may name a program
+ * there. Once the worktree is gone, the hook gets the same program of the project's directory. Never fails.
+ */
+export async function releaseHooks(repository: string, worktreesFolder: string): Promise<void> {
+  // Without the folder, all worktrees may be on a disk that is not connected.
+  if (!(await pathExistsNow(worktreesFolder))) return
+  try {
+    const { stdout } = await git(repository, ['rev-parse', '--git-common-dir'])
+    const folder = resolve(repository, stdout.trim(), 'hooks')
+    if (!(await pathExists(folder))) return
+    const worktreesFolders = new Set([worktreesFolder, await realPathNow(worktreesFolder)])
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      // A link may lead to a file that is committed.
+      if (!entry.isFile() || entry.name.endsWith('.sample')) continue
+      const path = join(folder, entry.name)
+      const text = await readFile(path, 'utf8')
+      let released = text
+      for (const worktrees of worktreesFolders) released = await releaseHook(released, repository, worktrees)
+      if (released === text) continue
+      // An agent's commit may be reading the old one.
+      await writeFile(`${path}.ivra-new`, released, { mode: (await stat(path)).mode })
+      await rename(`${path}.ivra-new`, path)
+      logger.warn('git', 'hooks', `${path} named a worktree that is gone. Ivra has changed it.`)
+    }
+  } catch (error) {
+    logger.warn('git', 'hooks', `Could not check the git hooks of ${repository}`, `${error}`)
+  }
+}
+
+async function releaseHook(text: string, repository: string, worktreesFolder: string): Promise<string> {
+  // Compiled hooks, and paths that a shell would read as more than a path.
+  if (!text.startsWith('#!') || /['"`$]/.test(repository)) return text
+  const isPreCommit = text.includes('`pre-commit` not found')
+  const [start = '', ...mentions] = text.split(worktreesFolder + sep)
+  let released = start
+  let isMissing = false
+  for (const mention of mentions) {
+    const [name, worktree = '', file = ''] = /^([\w.-]+)([\w.\\/@+-]*)/.exec(mention) ?? ['']
+    const path = repository + file
+    const isGone = name !== '' && !(await pathExists(join(worktreesFolder, worktree)))
+    if (isGone && (await (isPreCommit ? hasPreCommit(path) : pathExists(path)))) {
+      const needsQuotes = !/['"]$/.test(released) && /[^\w.\\/:@+-]/.test(path)
+      released += (needsQuotes ? `'${path}'` : path) + mention.slice(name.length)
+    } else {
+      released += worktreesFolder + sep + mention
+      isMissing ||= isGone
+    }
+  }
+  return isMissing ? released.replace(NOT_FOUND, SKIP) : released
+}
+
+/** The project may have a Python without pre-commit, which would fail every commit. */
+async function hasPreCommit(python: string): Promise<boolean> {
+  const program = join(dirname(python), 'pre-commit')
+  return (await pathExists(python)) && ((await pathExists(program)) || (await pathExists(`${program}.exe`)))
+}

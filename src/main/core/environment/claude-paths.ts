@@ -80,6 +80,7 @@ function configDirectory(): string {
   return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 }
 
-async function folderNameOf(cwd: string): Promise<string> {
+/** The name of a directory's transcript folder. */
+export async function folderNameOf(cwd: string): Promise<string> {
   return encodeCwdForProjects(await realpath(cwd).catch(() => cwd))
 }

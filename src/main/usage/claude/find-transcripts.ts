@@ -1,6 +1,6 @@
 import { access, readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { defaultProjectsDir, encodeCwdForProjects, isSessionId } from '@main/core/environment/claude-paths'
+import { defaultProjectsDir, folderNameOf, isSessionId } from '@main/core/environment/claude-paths'
 import { asObject, asText } from './transcript-lines'
 
 export interface SubagentTranscript {
@@ -9,7 +9,7 @@ export interface SubagentTranscript {
   description: string | undefined
 }
 
-/** Looks in the folder of `cwd` first, then in all others, since the agent may have run in a worktree. */
+/** Looks in the folder of `cwd` first, since there may be thousands of others. */
 export async function findSessionFile(
   sessionId: string,
   cwd?: string,
@@ -17,7 +17,7 @@ export async function findSessionFile(
 ): Promise<string | undefined> {
   if (!isSessionId(sessionId)) return undefined
   const folders = await readdir(root).catch(() => [])
-  for (const folder of cwd ? [encodeCwdForProjects(cwd), ...folders] : folders) {
+  for (const folder of cwd ? [await folderNameOf(cwd), ...folders] : folders) {
     const path = join(root, folder, `${sessionId}.jsonl`)
     if (await exists(path)) return path
   }

@@ -66,10 +66,11 @@ export class SessionIngestionService implements Ingestion {
   }
 
   async reingest(sessionId: string): Promise<boolean> {
-    const sql = 'SELECT cwd FROM claude_session WHERE session_id = ?'
-    const cwd = this.#connection.queryOne<{ cwd: string }>(sql, sessionId)?.cwd
-    const projectsDir = this.#sessions.get(sessionId)?.projectsDir
-    return cwd ? this.#ingest({ sessionId, cwd, projectsDir, storedVersions: new Map() }) : false
+    const sql = "SELECT cwd, coalesce(file_path, '') AS transcript FROM claude_session WHERE session_id = ?"
+    const stored = this.#connection.queryOne<{ cwd: string; transcript: string; projectsDir?: string }>(sql, sessionId)
+    if (!stored) return false
+    const { cwd, projectsDir } = this.#sessions.get(sessionId) ?? stored
+    return this.#ingest({ sessionId, ...stored, cwd, projectsDir, storedVersions: new Map() })
   }
 
   ingestTranscript(sessionId: string, transcript: string): Promise<boolean> {

@@ -34,7 +34,7 @@ export class OpenCodeCostIngestionService implements Ingestion {
     this.#directory = directory
   }
 
-  register(sessionId: string, _projectDirectory: string, baseDir?: string): void {
+  register(sessionId: string, _directory: string, baseDir?: string): void {
     log('register', 'registering session for tailing', { sessionId, baseDir: baseDir ?? '(default)' })
     this.#followed.set(sessionId, { baseDir, projectId: this.#projectOf(sessionId) })
     this.#schedulePoll()

@@ -4,7 +4,7 @@ import { registerService, type ServiceRegistry } from '@main/core/calls/service-
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
-import { findProject, findTab, findTabBySession } from '@main/projects'
+import { findTab, findTabBySession, resolveTabCwd } from '@main/projects'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import {
@@ -120,8 +120,7 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
   async function findTabSessionWithFile(tabId: string): Promise<string | undefined> {
     const tab = findTab(connection, tabId)
     if (!tab?.session_id) return undefined
-    const directory = findProject(connection, tab.repository_window_id)?.directory_path
-    return (await findSessionFile(tab.session_id, directory)) && tab.session_id
+    return (await findSessionFile(tab.session_id, resolveTabCwd(connection, tabId))) && tab.session_id
   }
 }
 

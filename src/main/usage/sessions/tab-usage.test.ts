@@ -1,5 +1,5 @@
 import { findTab } from '@main/projects'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createUsageDatabase } from '../../../../test/builders/usage'
 import { createTabUsage } from './tab-usage'
 
@@ -18,3 +18,15 @@ it.each(['claude', 'opencode', 'codex'])(
     expect(title()).toEqual({ tab_title: 'Grace' })
   },
 )
+
+it.each([
+  { place: 'its worktree', worktree_path: '/worktrees/ada', directory: '/worktrees/ada' },
+  { place: 'the project without one', worktree_path: null, directory: '/shop' },
+])("looks for a tab's transcript in $place first", async ({ worktree_path, directory }) => {
+  const { connection, add } = await createUsageDatabase()
+  add('repository_window_tab', { id: 't', repository_window_id: 'p1', name: 'Ada', session_id: 's1', worktree_path })
+  const claude = { register: vi.fn(), unregister: vi.fn(), reingest: vi.fn() }
+  const tab = findTab(connection, 't')
+  if (tab) createTabUsage(connection, { claude }).startRecording(tab)
+  expect(claude.register).toHaveBeenCalledWith('s1', directory, undefined)
+})

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
-import { findProject, findTab, type TabUsage } from '@main/projects'
+import { findProject, findTab, resolveTabCwd, type TabUsage } from '@main/projects'
 import type { AgentRuntime } from '@shared/agent-sessions'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { Ingestions } from '../ingestion'
@@ -24,7 +24,7 @@ export function createTabUsage(connection: DatabaseConnection, ingestions: Inges
       try {
         ensureSessionRow(connection, tab.id)
         const records = sandbox && folder ? join(sandbox, folder) : undefined
-        ingestions[runtime]?.register(tab.session_id, project.directory_path, records)
+        ingestions[runtime]?.register(tab.session_id, resolveTabCwd(connection, tab.id), records)
       } catch (error) {
         // An agent must not stop because its costs cannot be counted.
         logger.warn('agent', 'usage', `The usage of session ${tab.session_id} is not recorded`, `${error}`)

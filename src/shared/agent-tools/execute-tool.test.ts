@@ -86,13 +86,22 @@ describe('an answer that is too long for Claude Code or OpenCode', () => {
     },
     {
       what: 'a very long list',
-      answer: issuesOf(500),
-      shown: issuesOf(500).map(({ number, title }) => ({ number, title, body: '[shortened]' })),
+      answer: issuesOf(390).map((issue) => ({ ...issue, ...kept })),
+      shown: issuesOf(390).map(({ number, title }) => ({ number, title, isFromOutsider: true })),
     },
     { what: 'comments', answer: [{ id: 1, body: body.repeat(30) }], shown: [{ id: 1, body: body.repeat(30) }] },
   ])('keeps as much as possible of $what', async ({ answer, shown }) => {
     const { content } = await callTool('list_issues_by_status', {}, { listIssuesByStatus: answer })
     expect(content).toEqual(json(shown))
+  })
+
+  it.each([2000, 8000])('has the newest of %i issues, and says how many are missing', async (count) => {
+    const { content } = await callTool('list_issues_by_status', {}, { listIssuesByStatus: issuesOf(count) })
+    const shown = content[0]?.type === 'text' ? content[0].text : ''
+    expect([shown.length < 50_000, shown.split('\n').length]).toEqual([true, 1999])
+    const [newest, ...others] = JSON.parse(shown)
+    expect(newest).toEqual({ number: count - 1, title: 'Basket' })
+    expect(others.at(-1)).toContain(`${count - others.length} older ones are left out.`)
   })
 
   it('has the lines of a diff, so that the agent can read it from a file in parts', async () => {

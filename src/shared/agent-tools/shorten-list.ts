@@ -6,6 +6,8 @@ const MOST_LINES = 2000
 const CUT = '[shortened]'
 /** What a list is read for. The rest is in the answer about the single issue or pull request. */
 const MAIN_FIELDS = ['number', 'title', 'body', 'state', 'head', 'base', 'isFork', 'isFromOutsider']
+/** What remains of a list that is too long even so. */
+const FEWEST_FIELDS = ['number', 'title', 'head', 'isFromOutsider']
 
 /** Agents write a longer answer to a file. Claude Code's limit is 50,000 characters, OpenCode's 50 KiB and 2000 lines. */
 export function isShownWhole(text: string): boolean {
@@ -17,11 +19,29 @@ export function shortenList(value: unknown): unknown {
   if (!isTitledList(value) || fits(value)) return value
   const withFirstLines = value.map((entry) => ({ ...entry, body: firstLineOf(entry.body) }))
   if (fits(withFirstLines)) return withFirstLines
-  const withMainFields = withFirstLines.map((entry) =>
-    Object.fromEntries(Object.entries(entry).filter(([name]) => MAIN_FIELDS.includes(name))),
-  )
-  return fits(withMainFields) ? withMainFields : withMainFields.map((entry) => ({ ...entry, body: CUT }))
+  const withMainFields = pickFields(withFirstLines, MAIN_FIELDS)
+  return fits(withMainFields) ? withMainFields : newestThatFit(pickFields(value, FEWEST_FIELDS))
 }
+
+function pickFields(entries: object[], names: string[]): Record<string, unknown>[] {
+  return entries.map((entry) => Object.fromEntries(Object.entries(entry).filter(([name]) => names.includes(name))))
+}
+
+function newestThatFit(entries: Record<string, unknown>[]): unknown[] {
+  if (fits(entries)) return entries
+  const newestFirst = entries.toSorted((a, b) => Number(b.number) - Number(a.number))
+  const first = (count: number) => [...newestFirst.slice(0, count), noteAbout(entries.length - count)]
+  let [fitting, tooMany] = [0, entries.length]
+  while (tooMany - fitting > 1) {
+    const count = Math.floor((fitting + tooMany) / 2)
+    if (fits(first(count))) fitting = count
+    else tooMany = count
+  }
+  return first(fitting)
+}
+
+const noteAbout = (leftOut: number) =>
+  `${leftOut} older ones are left out. \`git log --oneline -i --grep=<word>\` finds what was done for them, and get_issue or get_pr_details reads one by its number.`
 
 /** Comments have no titles: agents need their whole texts. */
 function isTitledList(value: unknown): value is { title: string; body: string }[] {

@@ -561,7 +561,8 @@ const rows: ToolRow[] = [
   {
     name: 'prune_permissions',
     hints: writes,
-    description: "Removes the permissions from agents' worktrees that the project's shared list covers already.",
+    description:
+      "Asks the user whether all agents may use the rules of the project's shared list that cover permissions in agents' worktrees, then removes these permissions there. `refused` lists the rules that the user does not want.",
     required: { cwd },
   },
   {

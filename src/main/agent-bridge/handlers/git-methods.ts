@@ -80,6 +80,12 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
 
     listWorktrees: async (caller: Caller) => listWorktreesWithStatus(directoryOf(caller)),
     scanPermissions: async (caller: Caller) => scanPermissions(...(await rootAndWorktrees(caller))),
-    prunePermissions: async (caller: Caller) => prunePermissions(...(await rootAndWorktrees(caller))),
+    async prunePermissions(caller: Caller) {
+      const { tabId } = placeOfTab(connection, caller)
+      return prunePermissions(...(await rootAndWorktrees(caller)), async (rules) => {
+        const { answers } = await needs.agents.askToAllow(tabId, 'Allow for all agents', { rules }, [])
+        return answers.behavior === 'allow'
+      })
+    },
   }
 }

@@ -155,8 +155,8 @@ it('pushes to origin, and refuses names that would delete its branches', async (
   expect(repository.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/task')
 })
 
-it('proposes the permissions of worktrees, and prunes those that are shared', async () => {
-  const { openTab, repository } = await createProjectWithTools()
+it('proposes the permissions of worktrees, and prunes what the shared rules cover that the user allows to all', async () => {
+  const { openTab, repository, agentCalls, answerApproval } = await createProjectWithTools()
   const [ada, bob, broken] = [
     await openTab('Ada', 'worker'),
     await openTab('Bob', 'worker'),
@@ -190,10 +190,21 @@ it('proposes the permissions of worktrees, and prunes those that are shared', as
     malformed: [{ original: 'Bash(cargo test:*)' }, { original: 'Bash(cargo test*)' }],
     rejected: [...Array(4).fill({ reason: 'dangerous command' }), { reason: 'absolute path' }],
   })
-  expect(await ada.call('prune_permissions')).toMatchObject({ totalPruned: 2 })
-  expect(read(ada.worktreePath).permissions.allow).toEqual([...own, 'Bash(cargo test*)'])
+
+  // The last two may have come with a pull.
+  const shared = allow('WebFetch', 'Bash(cargo *)', 'Bash(curl *)', 'Bash(kubectl *)')
+  writeFiles(repository.path, { '.claude/settings.json': shared })
+  const rules = ['WebFetch', 'Bash(cargo *)']
+  answerApproval({ behavior: 'deny' })
+  expect(await ada.call('prune_permissions')).toEqual({ results: [], totalPruned: 0, refused: rules })
+  expect(read(repository.path)).toEqual({ model: 'x' })
+
+  answerApproval({ behavior: 'allow' })
+  expect(await ada.call('prune_permissions')).toMatchObject({ totalPruned: 4, refused: [] })
+  expect(agentCalls).toEqual(Array(2).fill(['askToAllow', ada.id, 'Allow for all agents', { rules }, []]))
+  expect(read(ada.worktreePath).permissions.allow).toEqual(own.slice(1))
   expect(existsSync(join(bob.worktreePath, local))).toBe(false)
-  expect(read(repository.path)).toEqual({ model: 'x', permissions: { allow: ['WebFetch'] } })
+  expect(read(repository.path)).toEqual({ model: 'x', permissions: { allow: rules } })
 })
 
 it('does not take committed local settings for permissions that the user has granted', async () => {

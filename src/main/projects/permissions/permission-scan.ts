@@ -2,7 +2,8 @@ import { rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { readProjectFile, resolveProjectPath, writeProjectFile } from '@main/core/files/project-file'
 import { type JsonObject, objectOf } from '@shared/json-object'
-import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS } from '../workflow/local-permissions'
+import { allowLocally, hasTrackedLocalSettings, LOCAL_SETTINGS, mayAllowForAll } from '../workflow/local-permissions'
+import { coversRule } from './covers-rule'
 
 interface PermissionScanResult {
   baseline: string[]
@@ -15,6 +16,8 @@ interface PermissionScanResult {
 interface PermissionPruneResult {
   results: { worktree: string; pruned: number; remaining: number; deleted: boolean }[]
   totalPruned: number
+  /** Rules of the shared list that the user does not want to allow to all agents. */
+  refused: string[]
 }
 
 const SHARED_SETTINGS = '.claude/settings.json'
@@ -45,24 +48,45 @@ export function scanPermissions(root: string, worktrees: string[]): PermissionSc
   return result
 }
 
-/** Removes the rules of the shared list from the worktrees' own lists. */
-export async function prunePermissions(root: string, allWorktrees: string[]): Promise<PermissionPruneResult> {
+/**
+ * Removes from the worktrees' own lists what the shared list covers. Claude Code may ignore the shared list, so its rules
+ * first go into the project's local settings, which hold for all agents. The user decides on them: some may have come with
+ * a pull.
+ */
+export async function prunePermissions(
+  root: string,
+  allWorktrees: string[],
+  mayAllAgentsUse: (rules: string[]) => Promise<boolean>,
+): Promise<PermissionPruneResult> {
+  const baseline = readBaseline(root).filter((rule) => !reasonToReject(rule))
+  if (!(await mayAllowForAll(root))) {
+    throw new Error(
+      `${LOCAL_SETTINGS} cannot take rules for all agents: git tracks it, or it is a link or no valid JSON`,
+    )
+  }
   const isSkipped = await Promise.all(allWorktrees.map((path) => hasTrackedLocalSettings(path).catch(() => true)))
   const worktrees = allWorktrees.filter((_, index) => !isSkipped[index])
-  const baseline = new Set(readBaseline(root))
-  const covered = new Set(readLocalLists(worktrees).flatMap(({ rules }) => rules.filter((rule) => baseline.has(rule))))
-  // Claude Code may ignore the shared list, and the rules must go on working.
-  if (covered.size > 0) await allowLocally(root, [...covered])
+  const rulesIn = (directories: string[]) => readLocalLists(directories).flatMap(({ rules }) => rules)
+
+  const [before, collected] = [rulesIn([root]), rulesIn(worktrees)]
+  const asked = baseline.filter((rule) => !covers(before, rule) && collected.some((one) => covers([rule], one)))
+  const isAllowed = asked.length > 0 && (await mayAllAgentsUse(asked))
+  if (isAllowed) await allowLocally(root, asked)
 
   // Read again: the user may have allowed another rule meanwhile.
+  const after = rulesIn([root])
+  const shared = baseline.filter((rule) => covers(after, rule))
   const results = readLocalLists(worktrees).flatMap(({ path, name, settings, rules }) => {
-    const kept = rules.filter((rule) => !covered.has(rule))
+    const kept = rules.filter((rule) => !covers(shared, rule))
     if (kept.length === rules.length) return []
     const deleted = writeRules(path, settings, kept) === 'deleted'
     return { worktree: name, pruned: rules.length - kept.length, remaining: kept.length, deleted }
   })
-  return { results, totalPruned: results.reduce((sum, { pruned }) => sum + pruned, 0) }
+  return { results, totalPruned: results.reduce((sum, { pruned }) => sum + pruned, 0), refused: isAllowed ? [] : asked }
 }
+
+const covers = (rules: string[], other: string) =>
+  rules.some((rule) => coversRule(rule, other) || coversRule(rule, fixPermissionPattern(other)))
 
 function reasonToReject(rule: string) {
   if (rule.includes('(/')) return 'absolute path'

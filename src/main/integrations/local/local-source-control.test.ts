@@ -303,6 +303,30 @@ it('brings a pull request into the base although the epic that it was for was me
   expect([project.git('show', 'main:a.txt'), project.git('show', 'main:epic.txt')]).toEqual(['feature', 'epic'])
 })
 
+it.each([
+  { how: 'rebases', command: ['rebase', 'colleague'], shown: ['+feature'], merged: 'two' },
+  // A merge would bring back what the user has removed.
+  { how: 'resets', command: ['reset', '--hard', 'main~2'], shown: ['-base', '+one', '+feature'], merged: 'one' },
+])('shows and merges what a pull request brings after the user $how its base', async ({ command, shown, merged }) => {
+  const { project, scm } = await createTab({ 'b.txt': 'feature' })
+  const { git } = project
+  git('branch', 'colleague', 'main~1')
+  await project.commit('main', { 'a.txt': 'one' })
+  await project.commit('next', { 'new.txt': 'feature' })
+  await project.commit('main', { 'a.txt': 'two' })
+  await project.commit('colleague', { 'b.txt': 'colleague' })
+  git('checkout', '--quiet', 'main')
+  git(...command)
+  const commits = git('rev-list', 'main')
+  await scm.createPr('Next', 'next', 'main', '')
+
+  expect((await scm.getPrDiff(1)).match(/^[+-]\w.*/gm)).toEqual(shown)
+  expect(await scm.getPrDetails(1)).toMatchObject({ mergeable: true })
+  expect(await scm.mergePr(1)).toMatchObject({ merged: true })
+  expect(git('show', 'main:a.txt')).toBe(merged)
+  expect(git('rev-list', '--first-parent', 'main~1')).toBe(commits)
+})
+
 it('refuses to merge while the user rebases the base branch', async () => {
   const { project, scm } = await createTab({ 'a.txt': 'feature' })
   await scm.createPr('Change', 'feature', 'main', '')

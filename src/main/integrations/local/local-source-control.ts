@@ -18,6 +18,7 @@ import { matchesBranchPattern } from '../contracts/pull-request-rules'
 import type { NewReviewComment, PrFilter, SourceControlProvider } from '../contracts/source-control'
 import { listChangedFiles, readDiff, readFileDiff } from './branch-diff'
 import { hasConflicts, hasStagedChanges, mergeBranches } from './merge-branches'
+import { findStartBeforeRebase } from './rebased-base'
 
 /** Keeps a project's pull requests in the application's own database, and merges them in its local repository. */
 export class LocalSourceControl implements SourceControlProvider {
@@ -261,11 +262,13 @@ export class LocalSourceControl implements SourceControlProvider {
     if (!(await findTip(this.#directory, head))) {
       throw new Error(`The repository no longer has the commits of pull request #${prNumber}`)
     }
-    if (pr.status !== 'merged') return `${base}...${head}`
-    // The base now contains the head, so compare with the base as it was before the merge.
-    const { stdout } = await git(this.#directory, ['rev-list', '--first-parent', '--ancestry-path', `${head}..${base}`])
-    const merge = stdout.trim().split('\n').at(-1)
-    return `${merge ? `${merge}^` : base}...${head}`
+    if (pr.status === 'merged') {
+      // The base now contains the head, so compare with the base as it was before the merge.
+      const later = ['rev-list', '--first-parent', '--ancestry-path', `${head}..${base}`]
+      const merge = (await git(this.#directory, later)).stdout.trim().split('\n').at(-1)
+      if (merge) return `${merge}^...${head}`
+    }
+    return `${(await findStartBeforeRebase(this.#directory, pr.base_branch, head)) ?? base}...${head}`
   }
 
   /** An open pull request grows with its branch; a merged one stays as it was merged. */

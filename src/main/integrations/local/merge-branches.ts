@@ -5,6 +5,7 @@ import { errorMessageOf } from '@shared/error-message'
 import type { MergeResult } from '@shared/pull-requests'
 import { withMergeWorktree } from './merge-worktree'
 import { moveBranch, WITHOUT_HOOKS } from './move-branch'
+import { findMergeTarget } from './rebased-base'
 
 interface BranchMerge {
   head: string
@@ -58,7 +59,7 @@ export async function mergeIntoBranch(repository: string, branch: string, merge:
     const start = await findBranchTip(repository, branch)
     if (!start) throw new Error(`There is no branch "${branch}" to merge into`)
     try {
-      const merged = await buildMerge(repository, start, merge)
+      const merged = await buildMerge(repository, branch, start, merge)
       if (merged === start) return { kind: 'up_to_date' }
       await moveBranch(repository, branch, start, merged)
       return { kind: 'merged', commit: merged }
@@ -75,7 +76,9 @@ export async function mergeIntoBranch(repository: string, branch: string, merge:
 
 /** Whether merging two branches would conflict. False when git cannot tell, as before version 2.38. */
 export async function hasConflicts(repository: string, base: string, head: string): Promise<boolean> {
-  const args = ['merge-tree', '--write-tree', '--name-only', `refs/heads/${base}`, `refs/heads/${head}`]
+  const headRef = `refs/heads/${head}`
+  const target = await findMergeTarget(repository, base, `refs/heads/${base}`, headRef).catch(() => '')
+  const args = ['merge-tree', '--write-tree', '--name-only', target, headRef]
   const result = await git(repository, args, { allow: [0, 1] }).catch(() => undefined)
   // An unknown branch also exits with 1, but prints no tree.
   return result?.code === 1 && result.stdout !== ''
@@ -86,14 +89,22 @@ export async function hasStagedChanges(worktree: string): Promise<boolean> {
 }
 
 /** Makes the merge commit in a temporary worktree and returns its id. */
-function buildMerge(repository: string, start: string, { ref, message, how }: Merge): Promise<string> {
-  return withMergeWorktree(repository, start, async (folder) => {
+async function buildMerge(
+  repository: string,
+  branch: string,
+  start: string,
+  { ref, message, how }: Merge,
+): Promise<string> {
+  const target = how === 'ff' ? start : await findMergeTarget(repository, branch, start, ref)
+  return withMergeWorktree(repository, target, async (folder) => {
     // Most of the files that hooks expect are missing in this worktree.
     const run = (...args: string[]) => gitWithRetry(folder, [...WITHOUT_HOOKS, ...args])
     // git treats missing files as unchanged, so only the files that the merge concerns are written.
     await run('read-tree', 'HEAD')
-    if (how === 'squash') {
-      await run('merge', '--squash', ref)
+    if (how === 'squash' || target !== start) {
+      await run('merge', ...(how === 'squash' ? ['--squash'] : ['--no-ff', '--no-commit']), ref)
+      // The new commit follows the branch, not the target.
+      await run('update-ref', '--no-deref', 'HEAD', start)
       if (await hasStagedChanges(folder)) await run('commit', '-m', message)
     } else {
       await run('merge', `--${how}`, '-m', message, ref)

@@ -11,31 +11,37 @@ import { addFirstProject } from './builders/start-page'
 
 beforeAll(async () => void (await findOpenCode()), 600_000)
 
+/** The tokens of each request to which an agent answers with the call that ends its session. */
+const LAST_INPUT = 5000
+
 it('takes the first task of a user who has only OpenCode to a merged issue, without any settings', async () => {
   const model = await startModelServer(async function* (turn) {
     async function* ivra(tool: string, input: object): Steps<void> {
       yield ivraTool(turn, tool, input)
     }
+    async function* end(tool: string, input: object): Steps<void> {
+      yield { blocks: [ivraTool(turn, tool, input)], usage: { input: LAST_INPUT } }
+    }
     const [, route = '', rest = ''] = /^\[route:([\w-]+)] \w+\s?(.*)/m.exec(turn.prompt) ?? []
     if (route === 'other') {
       yield* ivra('quick_create_issue', { title: 'Greeting', body: '', status: 'To Do' })
       yield* ivra('add_label', { issue_number: 1, dispatch: true })
-      yield* ivra('im_finished_ivra', { status_message: 'Planned', board_changed: true })
+      yield* end('im_finished_ivra', { status_message: 'Planned', board_changed: true })
     } else if (route === 'work') {
       const claim = { issue_number: 1, expected_status: 'To Do', new_status: 'In Progress' }
       yield* ivra('check_and_set_status', { ...board, items: [claim] })
       const command = 'echo Hello > greeting.txt && git add greeting.txt && git commit -m "feat: Greeting"'
       yield { tool: 'bash', input: { command, description: 'Commit' } }
       const pr = { pr_title: 'ISSUE-1 - Greeting', pr_head: JSON.parse(rest).taskBranch, pr_body: 'Closes #1' }
-      yield* ivra('submit_work', { issue_number: 1, ...pr, handoff_body: 'Ready', status: 'AI Review' })
+      yield* end('submit_work', { issue_number: 1, ...pr, handoff_body: 'Ready', status: 'AI Review' })
     } else if (route === 'review') {
       const items = [{ issue_number: 1, status: 'In Review' }]
       yield* ivra('submit_pr_review', { pr_number: JSON.parse(rest).prNumber, event: 'COMMENT', body: 'Good' })
-      yield* ivra('set_issue_status', { ...board, items, end_session: true })
+      yield* end('set_issue_status', { ...board, items, end_session: true })
     } else if (route === 'human-review') {
       const done = { issue_number: 1, body: 'Merged', status: 'Done', end_session: true }
       yield* ivra('merge_pr', { pr_number: Number.parseInt(rest, 10), merge_method: 'squash', delete_branch: true })
-      yield* ivra('complete_subtask_review', { ...board, ...done })
+      yield* end('complete_subtask_review', { ...board, ...done })
     }
     return 'Finished'
   })
@@ -63,4 +69,6 @@ it('takes the first task of a user who has only OpenCode to a merged issue, with
   )
   await expect.poll(() => status.pluck().all(), { timeout: 60_000 }).toEqual(['Done'])
   expect(repository.git('show', 'main:greeting.txt')).toBe('Hello')
+  const lastRequests = database.prepare('SELECT count(*) FROM opencode_request WHERE input_tokens = ?').pluck()
+  await expect.poll(() => lastRequests.get(LAST_INPUT), { timeout: 10_000 }).toBe(4)
 }, 300_000)

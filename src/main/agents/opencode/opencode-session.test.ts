@@ -99,6 +99,27 @@ it('asks once about requests made while the event stream was down, and keeps a m
   expect(posted.map(([path]) => path).slice(-2)).toEqual(['/session/s/abort', '/session/s/permissions/p4'])
 })
 
+it.each([
+  { who: 'the agent', during: ['step-start'], isOwnEnd: true, waits: true },
+  { who: 'the agent', during: ['step-start', 'step-finish'], isOwnEnd: true, waits: false },
+  { who: 'the user', during: ['step-start'], isOwnEnd: false, waits: false },
+])('waits for the token count of a response when $who ends the session after $during: $waits', async (end) => {
+  const { client, posted, send } = await startFakeServer({ '/session/status': {} })
+  const broadcastSdkEvent = vi.fn()
+  const { session } = createSession(client, broadcastSdkEvent)
+  await session.connect()
+  const step = (type: string) => send({ type: 'message.part.updated', properties: { part: { sessionID: 's', type } } })
+  for (const type of end.during) step(type)
+  await expect.poll(() => broadcastSdkEvent.mock.calls).toHaveLength(end.during.length)
+
+  session.isTurnRunning = true
+  const killed = session.kill({ isOwnEnd: end.isOwnEnd })
+  expect(session.isTurnRunning).toBe(end.waits)
+  if (end.waits) step('step-finish')
+  await killed
+  expect([session.isTurnRunning, posted.at(-1)?.[0]]).toEqual([false, '/session/s/abort'])
+})
+
 it('does not reload the accounts for a message that it repeats, since other tabs would repeat theirs in turn', async () => {
   const { client, posted, streams, send } = await startFakeServer({
     '/session/s/message': [],

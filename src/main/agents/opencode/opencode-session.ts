@@ -1,4 +1,5 @@
 import { logger } from '@main/core/logging/logger'
+import { atMost } from '@main/core/waiting'
 import type { ContentBlock, OpenCodeEvent, SlashCommand, TurnFailure } from '@shared/agent-sessions'
 import type { OpenCodeSessionStatus } from '@shared/opencode-records'
 import { isArtifactTool } from '@shared/tool-names'
@@ -40,6 +41,7 @@ interface SentMessage extends UnfinishedMessage {
 const SERVER_LOST = 'The server stopped in the middle of this turn.'
 /** How often an agent is told to go on before one of its turns succeeds. */
 const RESUME_LIMIT = 2
+const ACCOUNT_TIMEOUT_MS = 1000
 /** The directories in which the server had no provider. The user may have signed in since, and started another agent. */
 const withoutProvider = new Set<string>()
 
@@ -66,6 +68,8 @@ export class OpenCodeSession implements AgentSession {
   #overflow: unknown
   #status: OpenCodeSessionStatus = { type: 'idle' }
   #isKilled = false
+  /** The model's latest response, until OpenCode has counted its tokens, which it does after the response's tool calls. */
+  #uncounted: { onCounted?(): void } | undefined
 
   constructor(needs: OpenCodeSessionNeeds) {
     const { tabId, sessionId, place, events, prompts } = needs
@@ -142,7 +146,10 @@ export class OpenCodeSession implements AgentSession {
     events.broadcastSdkEvent('sdk.onError', { tabId, error: { message: 'interrupted' }, interrupted: true })
   }
 
-  async kill(): Promise<void> {
+  async kill({ isOwnEnd = false } = {}): Promise<void> {
+    const response = this.#uncounted
+    // An abort during the call with which the agent ends its session would leave the response out of the usage.
+    if (isOwnEnd && response) await atMost(ACCOUNT_TIMEOUT_MS, new Promise<void>((done) => (response.onCounted = done)))
     this.#isKilled = true
     this.isTurnRunning = false
     this.#feed.flush()
@@ -208,7 +215,10 @@ export class OpenCodeSession implements AgentSession {
         if (isOwn(properties.info)) this.#feed.pushMessage(properties.info)
         break
       case 'message.part.updated':
-        if (isOwn(properties.part)) this.#feed.pushPart(properties.part)
+        if (!isOwn(properties.part)) break
+        this.#feed.pushPart(properties.part)
+        if (properties.part.type === 'step-start') this.#uncounted = {}
+        if (properties.part.type === 'step-finish') this.#noteCounted()
         break
       case 'message.part.delta':
         if (isOwn(properties)) this.#feed.pushDelta(properties)
@@ -235,6 +245,11 @@ export class OpenCodeSession implements AgentSession {
       case 'question.rejected':
         this.#requests.withdraw(properties.requestID)
     }
+  }
+
+  #noteCounted(): void {
+    this.#uncounted?.onCounted?.()
+    this.#uncounted = undefined
   }
 
   async #catchUp(api: DirectoryClient): Promise<void> {
@@ -284,6 +299,7 @@ export class OpenCodeSession implements AgentSession {
     this.#overflow = undefined
     this.#status = status
     this.isTurnRunning = status.type !== 'idle'
+    if (!this.isTurnRunning) this.#noteCounted()
     if (!this.isTurnRunning && this.failures.length === 0) this.#consecutiveResumes = 0
     this.#feed.push(this.#statusEvent())
   }

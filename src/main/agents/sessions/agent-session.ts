@@ -19,9 +19,10 @@ export interface AgentSession {
   stopTask?(taskId: string): Promise<void>
   /**
    * Resolves when the agent has stopped working. The session sends no events afterwards. `atOnce`: without a chance to
-   * note in the conversation that what it asks was refused, so that it asks again when it is resumed.
+   * note in the conversation that what it asks was refused, so that it asks again when it is resumed. `isOwnEnd`: a tool
+   * call of the agent has ended the session.
    */
-  kill(options?: { atOnce: boolean }): Promise<void>
+  kill(options?: { atOnce: boolean; isOwnEnd: boolean }): Promise<void>
   getSupportedCommands(): Promise<SlashCommand[]>
   setPermissionMode(mode: string): Promise<void>
   /** Reads the conversation so far. The returned function adds what has arrived since, at the moment it is called. */

@@ -154,7 +154,7 @@ export function createSessions({ events, prompts, presentRuns, storeSessionId }:
   async function stop(tabId: string, reason: string, ending?: Ending, lastStatus?: string): Promise<void> {
     const record = records.get(tabId)
     // An agent that hears of a refused request would ask the model what to do next, and may even finish its turn.
-    const killed = record?.session?.kill({ atOnce: prompts.isOpen(tabId) })
+    const killed = record?.session?.kill({ atOnce: prompts.isOpen(tabId), isOwnEnd: lastStatus !== undefined })
     if (killed) await atMost(GRACEFUL_TIMEOUT_MS, killed)
     prompts.withdrawAll(tabId, reason)
     events.flush(tabId)

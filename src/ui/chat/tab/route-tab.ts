@@ -6,14 +6,13 @@ export type TabRoute = 'name' | 'claude' | 'opencode' | 'codex' | 'headless-term
 
 export const isLive = (tab: AgentTab) => Boolean(tab.session) && !tab.isCompleted
 
-/** Chooses a tab's view. A running session keeps the runtime that it was started with when the settings change. */
+/** Chooses a tab's view. A conversation keeps the runtime that it was started with, also when the settings change. */
 export function routeTab(tab: AgentTab, settings: ModelSettings | null): TabRoute {
   if (tab.type !== TabType.WORKTREE) return 'name'
   if (tab.session?.pty) return tab.shellType === ShellType.CLAUDE_HEADLESS_PTY ? 'headless-terminal' : 'terminal'
-  const started = isLive(tab) ? tab.spawnRuntime : undefined
-  const runtime = started || tab.runtime
+  const runtime = tab.spawnRuntime || tab.runtime
   if (runtime === 'codex' || runtime === 'opencode') return runtime
-  return started ? 'claude' : resolveRuntime(modelChoiceOf(tab, settings))
+  return tab.spawnRuntime ? 'claude' : resolveRuntime(modelChoiceOf(tab, settings))
 }
 
 export function modelNameOf(tab: AgentTab, settings: ModelSettings | null): string | undefined {
@@ -22,5 +21,5 @@ export function modelNameOf(tab: AgentTab, settings: ModelSettings | null): stri
 
 function modelChoiceOf(tab: AgentTab, settings: ModelSettings | null): string | undefined {
   const roleKey = /^human[-_]review$/i.test(tab.command ?? '') ? 'human_review' : tab.role
-  return (isLive(tab) && tab.spawnModel) || resolveEffectiveModel(roleKey, settings)
+  return tab.spawnModel || resolveEffectiveModel(roleKey, settings)
 }

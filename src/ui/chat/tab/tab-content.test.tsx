@@ -47,7 +47,7 @@ it.each([
     settings: { workerModel: otherModel },
     route: 'claude',
   },
-  { tab: { session, isCompleted: true, spawnRuntime: 'opencode' }, settings: {}, route: 'claude' },
+  { tab: { session, isCompleted: true, spawnRuntime: 'opencode' }, settings: {}, route: 'opencode' },
   { tab: { runtime: 'codex' }, settings: {}, route: 'codex' },
   { tab: { role: 'admin', command: 'human_review' }, settings: { humanReviewModel: otherModel }, route: 'opencode' },
   { tab: { shellType: ShellType.CLAUDE_HEADLESS_PTY }, settings: {}, route: 'claude' },

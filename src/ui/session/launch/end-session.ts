@@ -25,7 +25,6 @@ export function endSession(tabId: string): void {
   else {
     // The kill goes first: a tab that is free may get its next issue at once.
     stopAgent(tab)
-    patchTab(tabId, { spawnModel: undefined, spawnRuntime: undefined })
     void clearDispatchAndSession(tabId)
     WindowBridge.updateTabStatus(tabId, 'Stopped')
     if (!tab.session?.pty) appendMessage(tabId, createSystemMessage('stopped', 'Session stopped.'))

@@ -89,6 +89,8 @@ async function openTerminal(start: TerminalStart, signal: AbortSignal): Promise<
 
   useWarmingUpStore.getState().startWarmingUp(tabId)
   const shellType = headless ? ShellType.CLAUDE_HEADLESS_PTY : ShellType.CLAUDE
-  patchTab(tabId, { session: { pty: true }, isCompleted: false, shellType, workingDir: cwd })
+  // The tab may still have those of an earlier agent.
+  const started = { spawnRuntime: 'claude', spawnModel: undefined }
+  patchTab(tabId, { ...started, session: { pty: true }, isCompleted: false, shellType, workingDir: cwd })
   if (initialContent?.length) WindowBridge.sdk.send(tabId, initialContent, runId)
 }

@@ -41,6 +41,8 @@ interface OpenCodeToolState {
   title?: string
   error?: string
   time?: { start: number; end?: number }
+  /** A command that was ended before it had finished has the exit code null. */
+  metadata?: { exit?: number | null }
   attachments?: { mime: string; url: string }[]
 }
 

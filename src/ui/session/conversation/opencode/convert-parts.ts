@@ -42,14 +42,14 @@ function blocksOf({ type, id, text = '', callID = id, state }: OpenCodePart): Ch
 }
 
 function openCodePartToToolCall({ id, callID = id, tool = '', state }: OpenCodePart, isCurrent: boolean): ChatToolCall {
-  const { status, input = {}, output, error, title, time } = state ?? {}
+  const { status, input = {}, output, error, title, time, metadata } = state ?? {}
   const isOver = status === 'completed' || status === 'error'
-  const wasAborted = error === 'Tool execution aborted'
+  const wasStopped = error === 'Tool execution aborted' || metadata?.exit === null
   return {
     id: callID,
     name: tool,
     input: withEditFields(tool, input),
-    status: isOver && !wasAborted ? status : isCurrent && !isOver ? 'in-progress' : 'stopped',
+    status: isOver && !wasStopped ? status : isCurrent && !isOver ? 'in-progress' : 'stopped',
     result: error ?? output,
     title,
     durationMs: time?.end === undefined ? undefined : time.end - time.start,

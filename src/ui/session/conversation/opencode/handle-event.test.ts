@@ -89,6 +89,13 @@ it('updates artifacts and the changes view from tool calls, and marks a call tha
     'assistant: bash (in-progress)',
   ])
   expect(frame(status({ type: 'idle' })).at(-1)).toBe('assistant: bash (stopped)')
+  const stopped = call('d', 'bash', {
+    status: 'completed',
+    output: 'User aborted the command',
+    metadata: { exit: null },
+  })
+  const failed = call('e', 'bash', { status: 'completed', metadata: { exit: 1 } })
+  expect(frame(...stopped, ...failed).slice(-2)).toEqual(['assistant: bash (stopped)', 'assistant: bash (completed)'])
   expect(useArtifactStore.getState().tabs.get(tabId)?.artifacts.get('a')).toMatchObject({
     title: 'Plan',
     isComplete: true,

@@ -15,6 +15,7 @@ import {
 import { allowLocally, mayAllowForAll } from '@main/projects/workflow'
 import type { ToolApproval } from '@shared/agent-sessions'
 import { othersBranchOf } from '@shared/guarded-push'
+import { titleOfToolRequest } from '@shared/tool-names'
 import type { Agents } from './agents'
 import type { Prompts } from './prompts/prompts'
 import { attach, attachStarted } from './sessions/attach'
@@ -93,7 +94,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     const branch = othersBranchOf(approval.warning)
     if (isAllowed && decision.alwaysAllow && branch) userActs.allowBranch(tabId, branch)
     else if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval)
-    const message = `${decision.toolName || 'Tool'} ${isAllowed ? 'approved' : 'denied'}`
+    const message = `${titleOfToolRequest(decision.toolName || 'Tool')} ${isAllowed ? 'approved' : 'denied'}`
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
   })

@@ -8,6 +8,7 @@ import type {
   SessionQuestion,
   ToolApproval,
 } from '@shared/agent-sessions'
+import { titleOfToolRequest } from '@shared/tool-names'
 import type { BridgeTable } from '@shared/window-bridge/members'
 import { hasBackgroundTasks } from '../claude/background-tasks'
 import type { TurnEvent } from './record-turn'
@@ -128,7 +129,7 @@ function attentionFor(kind: SessionEventKind, payload: object): Omit<AttentionRe
     case 'sdk.onToolApproval':
       return {
         notificationType: 'permission_prompt',
-        message: `Awaiting approval for ${(payload as ToolApproval).toolName}`,
+        message: `Awaiting approval for ${titleOfToolRequest((payload as ToolApproval).toolName)}`,
       }
     case 'sdk.onQuestion': {
       const asked = payload as SessionQuestion

@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core'
+import { titleOfToolRequest } from '@shared/tool-names'
 import {
   describeGrant,
   describeGrantedAgents,
@@ -36,7 +37,7 @@ export function ChatApprovalWidget({ approval, queueTotal = 1, onDecide }: Props
     <div className={styles.approval}>
       <header>
         <ShieldAlert size={15} aria-hidden />
-        <strong>{toolName}</strong>
+        <strong>{titleOfToolRequest(toolName)}</strong>
         {queueTotal > 1 && <span className={styles.chip}>{`1 of ${queueTotal}`}</span>}
       </header>
       {toolName === 'ExitPlanMode' && typeof input.plan === 'string' ? (

@@ -43,6 +43,15 @@ it.each([
   screen.getByRole('button', { name: `Always allow ${always}` })
 })
 
+it.each([
+  { toolName: 'bash', title: 'Bash' },
+  { toolName: 'external_directory', title: 'Path outside the project' },
+  { toolName: 'mcp__github__create_issue', title: 'mcp__github__create_issue' },
+])('calls a request for $toolName "$title"', ({ toolName, title }) => {
+  renderPage(<ChatPrompts pendingApproval={{ toolName, toolUseID: '1', input: {} }} onDecide={() => {}} />)
+  screen.getByText(title, { selector: 'strong' })
+})
+
 it('says for whom a command is always allowed', () => {
   const rules = ['Bash(pnpm install *)', 'Bash(rm x)']
   const approval = { toolName: 'Bash', toolUseID: '1', input: {}, rules, sharedRules: ['Bash(pnpm install *)'] }

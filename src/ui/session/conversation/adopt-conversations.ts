@@ -6,6 +6,7 @@ import type {
   TurnFailure,
 } from '@shared/agent-sessions'
 import { parseStatusUpdate } from '@shared/tab-status'
+import { titleOfToolRequest } from '@shared/tool-names'
 import { findTab, patchTab, statusText } from '../tabs'
 import { setBackgroundTasks } from './background-tasks'
 import { handleReplay, handleSdkMessage, loadSlashCommands } from './claude/handle-message'
@@ -45,7 +46,9 @@ export function adoptConversations({ sessions, approvals, questions }: AttachedP
   const explain = (tabId: string, message: string, updatedAt?: string) =>
     patchTab(tabId, { lastStatusUpdate: statusText({ message, updatedAt }) })
   for (const { tabId, askedAt } of questions) explain(tabId, 'Agent has a question', askedAt)
-  for (const { tabId, toolName, askedAt } of approvals) explain(tabId, `Awaiting approval for ${toolName}`, askedAt)
+  for (const { tabId, toolName, askedAt } of approvals) {
+    explain(tabId, `Awaiting approval for ${titleOfToolRequest(toolName)}`, askedAt)
+  }
 }
 
 /** Brings one tab's chat up to date with its running session. */

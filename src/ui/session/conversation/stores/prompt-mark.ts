@@ -1,3 +1,4 @@
+import { titleOfToolRequest } from '@shared/tool-names'
 import { usePermissionPromptStore } from './permission-prompt-store'
 import { useStructuredChoiceStore } from './structured-choice-store'
 
@@ -11,5 +12,5 @@ export function markOfOpenPrompt(tabId: string): 'permission_prompt' | 'structur
 /** The status line for that approval or question. */
 export function statusOfOpenPrompt(tabId: string): string {
   const [approval] = usePermissionPromptStore.getState().prompts.get(tabId) ?? []
-  return approval ? `Awaiting approval for ${approval.toolName}` : 'Agent has a question'
+  return approval ? `Awaiting approval for ${titleOfToolRequest(approval.toolName)}` : 'Agent has a question'
 }

@@ -10,7 +10,7 @@ import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
 import { exactRules, toRuleText } from './claude/allow-rules'
-import { findSharedRules } from './claude/shared-rules'
+import { allowAnyArguments, findSharedRules } from './claude/shared-rules'
 import { type ClaudeUsage, startClaude } from './claude/start-claude'
 import { createCodexRuntime } from './codex/start-codex'
 import type { IsolatedPlaces } from './isolation/create-isolation'
@@ -131,7 +131,7 @@ export function createAgents(needs: AgentsNeeds): Agents & {
     worktreeOf: (tabId) => sessions.find(tabId)?.worktreePath ?? terminals.getCwd(tabId),
     askStructuredChoice: prompts.askStructuredChoice,
     async askPermission(tabId, toolName, input) {
-      const rules = exactRules(toolName, Object(input)).map(toRuleText)
+      const rules = allowAnyArguments(exactRules(toolName, Object(input)), Object(input)).map(toRuleText)
       const project = findProject(connection, findTab(connection, tabId)?.repository_window_id ?? '')
       const sharedRules = await findSharedRules(project?.directory_path, rules, input)
       assertStillWanted()

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { routineRules } from './shared-rules'
+import { allowAnyArguments, routineRules } from './shared-rules'
 
 // The rules are those that Claude Code 2.1.358 suggests.
 it.each([
@@ -8,6 +8,9 @@ it.each([
   { command: 'npx tsc --noEmit', rules: ['Bash(npx tsc *)'] },
   { command: '.venv/bin/python -m pytest tests', rules: ['Bash(.venv/bin/python -m pytest tests)'] },
   { command: 'yarn', rules: ['Bash(yarn)'] },
+  { command: 'python3 -m venv .venv', rules: ['Bash(python3 -m venv .venv)'] },
+  { command: '.venv/bin/pip install -e .', rules: ['Bash(.venv/bin/pip install *)'] },
+  { command: 'pre-commit run --all-files', rules: ['Bash(pre-commit run *)'] },
   // Only a part of what these allow.
   { command: 'pnpm run test:unit', rules: ['Bash(pnpm run *)'], shared: ['Bash(pnpm run test:unit *)'] },
   { command: 'uv run pytest -x', rules: ['Bash(uv run *)'], shared: ['Bash(uv run pytest *)'] },
@@ -25,6 +28,8 @@ it.each([
     { command: 'npx cowsay', rules: ['Bash(npx cowsay *)'] },
     { command: 'make install', rules: ['Bash(make install *)'] },
     { command: 'pip install -e .', rules: ['Bash(pip install *)'] },
+    { command: 'python3 -m venv --clear ..', rules: ['Bash(python3 -m venv --clear ..)'] },
+    { command: 'pre-commit install', rules: ['Bash(pre-commit install)'] },
     { command: 'git commit -m "Run go test"', rules: ['Bash(git commit *)'] },
     { command: 'pytest; rm -rf ~', rules: ['Bash(pytest; rm -rf ~)'] },
     { command: 'pytest $(rm -rf ~)', rules: [String.raw`Bash(pytest $\(rm -rf ~\))`] },
@@ -32,4 +37,13 @@ it.each([
   ].map((one) => ({ ...one, shared: [] })),
 ])('gives all agents $shared for an allowed "$command"', ({ command, rules, shared = rules }) => {
   expect(routineRules(rules, command)).toEqual(shared)
+})
+
+it.each([
+  { suggested: 'pytest tests/test_cart.py -q', rule: 'pytest *' },
+  { suggested: '.venv/bin/python -m pytest tests', rule: '.venv/bin/python -m pytest *' },
+  ...['pytest; rm -rf ~', 'rm -rf tests', 'make test deploy'].map((rule) => ({ suggested: rule, rule })),
+])('offers to always allow "$rule" for "$suggested"', ({ suggested, rule }) => {
+  const rules = [{ toolName: 'Bash', ruleContent: suggested }]
+  expect(allowAnyArguments(rules, { command: suggested })).toEqual([{ toolName: 'Bash', ruleContent: rule }])
 })

@@ -1,8 +1,10 @@
+import type { PermissionRuleValue } from '@anthropic-ai/claude-agent-sdk/core'
 import { coversRule } from '@main/projects'
 import { mayAllowForAll } from '@main/projects/workflow'
+import { toRuleText } from './allow-rules'
 
 const PACKAGE_MANAGER = '(?:npm|pnpm|yarn|bun)'
-const SCRIPT = String.raw`(?:build|(?:lint|test|typecheck)(?::[\w:-]+)?)`
+const SCRIPT = String.raw`(?:build|(?:format|lint|test|typecheck)(?::[\w:-]+)?)`
 const CHECKER = '(?:eslint|jest|prettier|tsc|vitest)'
 
 /** With any arguments, these install a project's packages in its folder, build, test or lint. */
@@ -11,17 +13,31 @@ const ROUTINE = [
   `(?:npx|bunx|(?:pnpm|yarn)(?: exec)?) ${CHECKER}`,
   'go (?:build|mod download|test|vet)',
   'cargo (?:build|check|clippy|fmt|test)',
-  String.raw`(?:uv run |(?:\.venv/bin/)?(?:python3? -m )?)(?:mypy|pytest|ruff check)`,
+  String.raw`(?:uv run |(?:\.venv/bin/)?(?:python3? -m )?)(?:black|flake8|mypy|pre[-_]commit run|pytest|ruff check)`,
+  // Another pip may install into an environment that the user works with.
+  String.raw`\.venv/bin/(?:python3? -m )?pip3? install`,
   'uv sync',
   'golangci-lint run',
 ]
 /** These only without arguments: `make test deploy` and `yarn deploy` do something else as well. */
-const ROUTINE_ALONE = ['make (?:build|lint|test)', 'yarn']
+const ROUTINE_ALONE = ['make (?:build|lint|test)', 'yarn', String.raw`python3? -m venv (?:--[\w-]+ )*\.venv`]
 
 const COMMANDS = new RegExp(
   String.raw`(?<![^\s;&|(])(?:(${ROUTINE.join('|')})|(${ROUTINE_ALONE.join('|')}))(?![^\s;&|)<>])`,
   'g',
 )
+
+const listRoutine = (command: unknown) =>
+  Array.from(`${command}`.matchAll(COMMANDS), ([, any, alone]) => (any ? `${any} *` : `${alone}`))
+
+/**
+ * Claude Code suggests a rule for exactly `pytest tests/test_cart.py`, with which it would ask again for each other file.
+ * Routine commands are allowed with any arguments instead.
+ */
+export function allowAnyArguments(rules: PermissionRuleValue[], { command }: Record<string, unknown>) {
+  const routine = listRoutine(command).map((ruleContent) => ({ toolName: 'Bash', ruleContent }))
+  return rules.map((rule) => routine.find((known) => coversRule(toRuleText(known), toRuleText(rule))) ?? rule)
+}
 
 /**
  * Of the rules that "Always allow" adds for a command, those that all agents of the project may get, also the ones that
@@ -29,7 +45,7 @@ const COMMANDS = new RegExp(
  * then it is "Bash(pnpm run lint *)".
  */
 export function routineRules(rules: string[], command: string): string[] {
-  const routine = Array.from(command.matchAll(COMMANDS), ([, any, alone]) => `Bash(${any ? `${any} *` : alone})`)
+  const routine = listRoutine(command).map((text) => `Bash(${text})`)
   const found = rules.flatMap((rule) =>
     routine.flatMap((known) => {
       if (coversRule(known, rule)) return [rule]

@@ -3,7 +3,7 @@ import type { AgentQuestion } from '@shared/agent-sessions'
 import { othersBranchOf, PUSH_WARNING } from '@shared/guarded-push'
 import type { Prompts } from '../prompts/prompts'
 import { suggestedRules, toRuleText } from './allow-rules'
-import { findSharedRules } from './shared-rules'
+import { allowAnyArguments, findSharedRules } from './shared-rules'
 
 /** Turns the SDK's permission callback into approvals and questions for the user. */
 export function createCanUseTool(tabId: string, prompts: Prompts, projectDirectory: string | undefined): CanUseTool {
@@ -13,7 +13,7 @@ export function createCanUseTool(tabId: string, prompts: Prompts, projectDirecto
       return { behavior: 'allow', updatedInput: { ...input, answers } }
     }
 
-    const rules = suggestedRules(toolName, input, suggestions)
+    const rules = allowAnyArguments(suggestedRules(toolName, input, suggestions), input)
     // Claude Code's own reasons say nothing that the call does not.
     const warning = decisionReason?.startsWith(PUSH_WARNING) ? decisionReason : undefined
     const branch = othersBranchOf(warning)

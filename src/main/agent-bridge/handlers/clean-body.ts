@@ -7,6 +7,6 @@ export function normalizeBody(text: string): string {
 
 /** Takes out the lines in which agents say who wrote a text. */
 export function stripAttribution(text: string): string {
-  const [content = ''] = text.replace(ATTRIBUTION_HEADER, '').split('\n---\nAgent:', 1)
+  const [content = ''] = text.replace(ATTRIBUTION_HEADER, '').split(/\n---\n+Agent:/, 1)
   return content.trim()
 }

@@ -2,7 +2,7 @@ import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { pathExists } from '@main/core/files/path-exists'
-import { readProjectFile, writeProjectFile } from '@main/core/files/project-file'
+import { readProjectFile } from '@main/core/files/project-file'
 import { uuidv7 } from '@main/core/uuid'
 import { listOf, objectOf } from '@shared/json-object'
 import {
@@ -13,6 +13,7 @@ import {
   UpdateRunConfigurationResponseSchema,
 } from '@shared/schema/havrindel/v1/run_config_pb'
 import { findProject } from '../records/repository-record'
+import { writeJsonFile } from '../workflow/json-file'
 
 type Configuration = ReturnType<typeof toConfiguration>
 
@@ -32,7 +33,7 @@ export function registerRunConfigService(registry: ServiceRegistry, connection: 
     const { configurations, error } = readConfigurations(directory)
     if (error) throw new Error(error)
     const configFile = { configurations: edit(configurations) }
-    writeProjectFile(directory, FILE, `${JSON.stringify(configFile, null, 2)}\n`)
+    writeJsonFile(directory, FILE, configFile)
     return { configFile }
   }
 

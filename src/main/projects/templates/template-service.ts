@@ -3,7 +3,6 @@ import { basename, dirname, join } from 'node:path'
 import type { ReadableStream } from 'node:stream/web'
 import { create } from '@bufbuild/protobuf'
 import { registerService, type ServiceRegistry } from '@main/core/calls/service-registry'
-import { writeProjectFile } from '@main/core/files/project-file'
 import { retryWhileInUse } from '@main/core/files/retry-while-in-use'
 import { describeNetworkError, publicHosts } from '@main/integrations'
 import {
@@ -11,6 +10,7 @@ import {
   ScaffoldTemplateResponseSchema,
   TemplateService,
 } from '@shared/schema/havrindel/v1/template_pb'
+import { writeJsonFile } from '../workflow/json-file'
 import { unpackArchive } from './unpack-archive'
 
 interface Template {
@@ -74,7 +74,7 @@ async function createProject(archive: ReadableStream, directory: string, templat
   const created = await mkdir(unfinished, { recursive: true })
   try {
     await unpackArchive(archive, unfinished)
-    writeProjectFile(unfinished, '.ivra/template-metadata.json', `${JSON.stringify({ templateId }, null, 2)}\n`)
+    writeJsonFile(unfinished, '.ivra/template-metadata.json', { templateId })
     await retryWhileInUse(() => rename(unfinished, directory))
   } catch (error) {
     await retryWhileInUse(() => rm(created ?? unfinished, { recursive: true, force: true }))

@@ -63,7 +63,9 @@ export function isShippedHook(root: string, script: string, resourcesPath: strin
   try {
     const text = readProjectFile(root, script)
     const shipped = readFileSync(join(resourcesPath, 'ivra', 'hooks', basename(script)), 'utf8')
-    return text === undefined || withoutFormat(text) === withoutFormat(shipped)
+    // In earlier versions, this call followed the comment that is now the second line.
+    const former = `${shipped.split('\n')[1]}process.stdin.resume()`
+    return text === undefined || [shipped, former].some((own) => withoutFormat(text) === withoutFormat(own))
   } catch {
     return false
   }

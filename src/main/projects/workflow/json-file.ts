@@ -26,10 +26,40 @@ export function updateJsonFile(
   if (!isDeepStrictEqual(before, after)) writeJsonFile(root, path, after)
 }
 
-/** Keeps the indentation of an existing file, so that a diff shows only the changed entries. */
+/**
+ * Writes a file so that a project's formatter accepts it: a new one gets the project's indentation, and short lists stand on
+ * one line. An existing file keeps its layout, so that a diff shows only the changed entries.
+ */
 export function writeJsonFile(root: string, path: string, value: unknown): void {
-  const [indentation = 2] = /^[ \t]+(?=")/m.exec(readProjectFile(root, path) ?? '') ?? []
-  writeProjectFile(root, path, `${JSON.stringify(value, null, indentation)}\n`)
+  const before = readProjectFile(root, path)?.replaceAll('\r\n', '\n')
+  const [indentation = 2] = INDENTATION.exec(before ?? '') ?? readIndentation(root) ?? []
+  writeProjectFile(root, path, `${withShortLists(JSON.stringify(value, null, indentation), before)}\n`)
+}
+
+const INDENTATION = /^[ \t]+(?=")/m
+
+/** `package.json` comes last, since many projects indent it in another way than the rest. */
+function readIndentation(root: string): string[] | undefined {
+  for (const path of ['tsconfig.json', 'package.json']) {
+    try {
+      const found = INDENTATION.exec(readProjectFile(root, path) ?? '')
+      if (found) return found
+    } catch {} // A link that leads out of the project.
+  }
+}
+
+/** A list of plain values on several lines, as `JSON.stringify` writes it. */
+const LIST = /^.*\[\n(?:[ \t]*(?:"(?:[^"\\]|\\.)*"|[\w.+-]+),?\n)+[ \t]*\],?$/gm
+
+function withShortLists(text: string, before = ''): string {
+  const join = (list: string) => list.replace(/(?<=\[)\n\s*|\n\s*(?=\])/g, '').replace(/\n\s*/g, ' ')
+  const isShort = (line: string) => line.replaceAll('\t', '  ').length <= 80
+  // With one new entry, a list that the user keeps on several lines would otherwise become a single changed line.
+  const keepsLines = before.match(LIST)?.some((list) => isShort(join(list)))
+  return text.replace(LIST, (list) => {
+    const line = join(list)
+    return before.includes(line) || (!keepsLines && isShort(line)) ? line : list
+  })
 }
 
 /** A list with the items that it lacks appended. */

@@ -75,14 +75,14 @@ function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'push
   if (output.includes('[remote rejected]')) {
     const reason = Array.from(output.matchAll(/^remote: *(.*[^\s.])/gm), ([, line]) => line).join('. ')
     return {
-      pushProblem: `origin refuses pushes to ${branch}${reason && ` (${reason})`}. Agents can work all the same. To share the files with your team, push them to a branch of their own, then open a pull request:`,
+      pushProblem: `origin refuses pushes to ${branch}${reason && ` (${reason})`}. Agents can work all the same. To share the files with your team, open a pull request from a branch of their own. Once it is merged, run "git pull --rebase --autostash"; if that stops at a commit which the pull request contained, run "git rebase --skip". To push the branch:`,
       command: 'git push origin HEAD:refs/heads/ivra-setup',
     }
   }
   if (output.includes('[rejected]')) {
     return {
       pushProblem: `origin has newer commits on ${branch}. To get them, and push:`,
-      command: `git pull --rebase origin ${quote(branch)} && ${pushCommand(branch)}`,
+      command: `git pull --rebase --autostash origin ${quote(branch)} && ${pushCommand(branch)}`,
     }
   }
   const [, host] = /could not read (?:Username|Password) for '(.+)'/.exec(output) ?? []

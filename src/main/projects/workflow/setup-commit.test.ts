@@ -33,7 +33,7 @@ it('commits the setup and pushes it, without what else the user has staged', asy
   // Colleagues find out there what the new server in .mcp.json is.
   expect(origin.git('log', '-1', '--format=%b', 'main')).toContain('server "havrindel"')
   expect(git('diff', '--cached', '--name-only')).toBe('.claude/settings.local.json\nhalf-done.ts')
-  await expect(commitSetupChanges(path, noLogin)).rejects.toThrow('The setup files have no changes to commit')
+  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: false, pushed: false })
 })
 
 it('pushes the commit later, once there is a login', async () => {
@@ -48,7 +48,6 @@ it('pushes the commit later, once there is a login', async () => {
   const login = { origin: url, token: 'right' }
   expect(await commitSetupChanges(path, () => login)).toEqual({ hasOrigin: true, pushed: true })
   expect(git('rev-parse', 'origin/main')).toBe(git('rev-parse', 'main'))
-  await expect(commitSetupChanges(path, () => login)).rejects.toThrow('no changes to commit')
 })
 
 const ownHook = { type: 'command', command: 'node "$CLAUDE_PROJECT_DIR/.claude/hooks/ivra/needs-attention.mjs"' }
@@ -130,7 +129,7 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
       const newer = atOrigin(...identity, 'commit-tree', 'main^{tree}', '-p', 'main', '-m', 'Newer')
       atOrigin('update-ref', 'refs/heads/main', newer)
     },
-    outcome: { command: 'git pull --rebase origin main && git push --set-upstream origin main' },
+    outcome: { command: 'git pull --rebase --autostash origin main && git push --set-upstream origin main' },
   },
   {
     origin: 'is gone',
@@ -156,6 +155,32 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
   expect(await commitSetupChanges(project.path, noLogin)).toMatchObject({ hasOrigin: true, pushed: false, ...outcome })
   expect(published()).toBe('')
   expect(project.git('log', '-1', '--format=%s')).toBe('chore: configure ivra agent directory')
+})
+
+it.each([
+  { merge: 'a merge commit', merged: ['-p', 'main', '-p', 'ivra-setup'] },
+  { merge: 'a squash merge', merged: ['-p', 'main'] },
+  { merge: "a squash merge together with the user's commit", merged: ['-p', 'main'], withOther: true },
+])('has nothing left to push once the files reached a protected branch by $merge', async ({ merged, withOther }) => {
+  const project = await createRepository()
+  const { path, git } = project
+  const origin = addOrigin(project)
+  const hook = '#!/bin/sh\n[ "$1" != refs/heads/main ]\n'
+  writeFileSync(join(origin, 'hooks', 'update'), hook, { mode: 0o755 })
+  writeFiles(path, SETUP)
+  const { command = '' } = await commitSetupChanges(path, noLogin)
+  expect(await commitSetupChanges(path, noLogin)).toMatchObject({ pushed: false, command })
+
+  if (withOther) await project.commit('main', { '.mcp.json': '{ "mcpServers": {} }' })
+  execFileSync('sh', ['-c', command], { cwd: path, stdio: 'pipe' })
+  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: true, pushed: true })
+
+  const identity = ['-c', 'user.name=Host', '-c', 'user.email=host@example.com']
+  const merge = git('-C', origin, ...identity, 'commit-tree', 'ivra-setup^{tree}', ...merged, '-m', 'Set up')
+  git('-C', origin, 'update-ref', 'refs/heads/main', merge)
+  git('-C', origin, 'branch', '--quiet', '-D', 'ivra-setup')
+  git('fetch', '--quiet', '--prune')
+  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: false, pushed: false })
 })
 
 it.each([

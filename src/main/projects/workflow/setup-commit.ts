@@ -48,7 +48,11 @@ export async function commitSetupChanges(directory: string, loginFor: LoginFor):
     // A formatting hook may have left nothing to commit, and the latest commit is the user's then.
     const isSame = (await readHead()).stdout === before.stdout
     if (isSame && !(await hasUnpushedSetup(directory))) return { hasOrigin: false, pushed: false }
-    return await pushOwnCommit(directory, SETUP_FILES, loginFor)
+    const outcome = await pushOwnCommit(directory, SETUP_FILES, loginFor)
+    // Where nobody can push to this branch, the user has pushed the files to another one, which may be merged by now.
+    const isShared =
+      isSame && outcome.pushProblem && ((await isSetupAtOrigin(directory)) || !(await hasUnpushedSetup(directory)))
+    return isShared ? { hasOrigin: true, pushed: true } : outcome
   } finally {
     // The user learns of every other outcome now, and the next start need not mention it.
     const forgotten = markerOf(directory).then((marker) => rm(marker, { force: true }))
@@ -70,7 +74,8 @@ async function commitInTurn(directory: string): Promise<void> {
       committing.delete(directory)
     }
   }).catch(async (error: Error) => {
-    if (error.message !== UNCHANGED || !(await hasUnpushedSetup(directory))) throw error
+    if (error.message !== UNCHANGED) throw error
+    if (!(await isSetupCommitted(directory)) && !(await hasUnpushedSetup(directory))) throw error
   })
 }
 
@@ -210,9 +215,22 @@ async function commitCommand(directory: string, files: string[]): Promise<string
   return `git add ${paths} && git commit ${option}-m "${MESSAGE}" -- ${paths}`
 }
 
+/** Whether the branch has set-up commits that it lacks at origin. A squash merge brings their changes in another commit. */
 async function hasUnpushedSetup(directory: string): Promise<boolean> {
-  const { stdout } = await git(directory, ['log', '--format=%s', 'HEAD', '--not', '--remotes=origin'])
-  return stdout.split('\n').includes(MESSAGE)
+  const branch = await git(directory, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { allow: [0, 1] })
+  const published = `refs/remotes/origin/${branch.stdout.trim()}`
+  // 128: origin has no such branch.
+  const compare = ['diff', '--quiet', published, 'HEAD', '--', ...SETUP_FILES]
+  const { code } = await git(directory, compare, { allow: [0, 1, 128] })
+  if (code === 128) return !(await isSetupAtOrigin(directory))
+  return code === 1 && listsSetup(directory, '--cherry-pick', '--right-only', `${published}...HEAD`)
+}
+
+/** Whether each set-up commit is on some branch of origin. */
+const isSetupAtOrigin = async (directory: string) => !(await listsSetup(directory, 'HEAD', '--not', '--remotes=origin'))
+
+async function listsSetup(directory: string, ...commits: string[]): Promise<boolean> {
+  return (await git(directory, ['log', '--format=%s', ...commits])).stdout.split('\n').includes(MESSAGE)
 }
 
 async function hasCommitHook(directory: string): Promise<boolean> {

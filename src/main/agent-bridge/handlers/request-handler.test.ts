@@ -145,9 +145,10 @@ it("takes agents' names out of texts that others read, unless the user wants the
   await call('createIssue', { title: 'A', body: signed })
   project.connection.run('UPDATE settings SET agent_attribution = 0')
   await call('createIssue', { title: 'B', body: signed })
+  await call('createIssue', { title: 'C', body: signed.replace('---\n', '---\n\n') })
 
   const bodyOf = async (issue_number: number) => ((await call('getIssue', { issue_number })) as { body: string }).body
-  expect([await bodyOf(1), await bodyOf(2)]).toEqual([signed, 'Done **well**.'])
+  expect([await bodyOf(1), await bodyOf(2), await bodyOf(3)]).toEqual([signed, 'Done **well**.', 'Done **well**.'])
 })
 
 it.each([

@@ -102,6 +102,11 @@ it.each<[string, Facts, string | RegExp]>([
   ['a folder of a repository', { ...repository, isRepositoryRoot: false }, /Select the top-level directory/],
   ['a linked worktree', { ...repository, isMainWorktree: false }, /This is a git worktree/],
   ['a repository', repository, "I'll add Ivra config and commit it to this repository."],
+  [
+    'a feature branch',
+    { ...repository, featureBranch: 'cart' },
+    /commit it to this repository, on the branch "cart"\./,
+  ],
   ['a repository with an origin', { ...repository, hasOrigin: true }, /The commit is also pushed to origin, unless/],
   ['a repository without commits', { ...repository, hasInitialCommit: false }, /All files in this folder go into/],
   [

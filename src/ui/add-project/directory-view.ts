@@ -13,7 +13,7 @@ export type View =
   | { kind: 'templates'; templates: ProjectTemplate[]; selected?: ProjectTemplate }
   | { kind: 'template'; templates: ProjectTemplate[]; selected: ProjectTemplate }
   | { kind: 'plain-directory'; directory: string; isEmpty: boolean }
-  | { kind: 'repository'; directory: string; needsFirstCommit: boolean; hasOrigin: boolean }
+  | { kind: 'repository'; directory: string; needsFirstCommit: boolean; hasOrigin: boolean; featureBranch: string }
   | { kind: 'configured'; directory: string }
   | { kind: 'problem'; message: string }
 
@@ -31,7 +31,8 @@ export async function viewOfDirectory(directory: string): Promise<View | undefin
     const isAnswered = (await isProject(directory)) || (await WindowBridge.permissions.areRecommendedAllowed(directory))
     return isAnswered ? undefined : { kind: 'configured', directory }
   }
-  return { kind: 'repository', directory, needsFirstCommit: !facts.hasInitialCommit, hasOrigin: facts.hasOrigin }
+  const { hasInitialCommit, hasOrigin, featureBranch } = facts
+  return { kind: 'repository', directory, needsFirstCommit: !hasInitialCommit, hasOrigin, featureBranch }
 }
 
 function problemOf(facts: ValidateGitDirectoryResponse, isGitData: boolean): string | undefined {

@@ -14,6 +14,8 @@ interface Props {
   directory: string
   needsFirstCommit: boolean
   hasOrigin: boolean
+  /** Empty when the default branch is checked out. */
+  featureBranch: string
   accounts: Accounts
   onOpen: OpenProject
   onFailure: (message: string) => void
@@ -24,12 +26,14 @@ const PUSH_NOTE = ' The commit is also pushed to origin, unless the branch has o
 const UNPUSHED_NOTE = ' Nothing is pushed to origin.'
 
 /** Asks before Ivra writes its configuration into a repository. */
-export function RepositoryView({ directory, needsFirstCommit, hasOrigin, accounts, onOpen, onFailure, onBack }: Props) {
+export function RepositoryView(props: Props) {
+  const { directory, needsFirstCommit, hasOrigin, featureBranch, accounts, onOpen, onFailure, onBack } = props
   const name = displayNameOf(directory)
   const [mergePermissions, setMergePermissions] = useState(true)
   const [tracker, setTracker] = useState<TrackerPreference>('local')
   const { busy, submit } = useSubmission(onFailure)
 
+  const place = featureBranch ? `this repository, on the branch "${featureBranch}"` : 'this repository'
   const note = !hasOrigin ? '' : needsFirstCommit ? UNPUSHED_NOTE : PUSH_NOTE
 
   const add = () =>
@@ -41,7 +45,7 @@ export function RepositoryView({ directory, needsFirstCommit, hasOrigin, account
   return (
     <FormCard
       title={name}
-      text={`I'll add Ivra config and commit it to this repository.${note}`}
+      text={`I'll add Ivra config and commit it to ${place}.${note}`}
       onBack={busy ? undefined : onBack}
       action={{ label: 'Add Project', busy, run: add }}
     >

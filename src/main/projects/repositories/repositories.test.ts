@@ -192,6 +192,8 @@ it('tells what a directory is before it is added', async () => {
     remoteUrls: ['https://example.com/a', 'git@example.com:b'],
     hasOrigin: true,
   })
+  repository.git('checkout', '--quiet', '-b', 'cart')
+  expect(await describe(repository.path)).toMatchObject({ featureBranch: 'cart' })
 
   await calls.createRepository({ directoryPath: repository.path })
   expect(await calls.resolveVcsUsername({ directoryPath: repository.path })).toMatchObject({ username: 'Test' })

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { create } from '@bufbuild/protobuf'
+import { detectDefaultBranch } from '@main/core/git/default-branch'
 import { git } from '@main/core/git/git'
 import { readRemoteUrls } from '@main/integrations'
 import {
@@ -26,8 +27,13 @@ export async function validateDirectory(directory: string): Promise<ValidateGitD
   ])
   // The page would otherwise announce a first commit, which is then refused.
   if (repository?.isRoot && !repository.hasCommit && !detectedProvider) await assertNoOtherBranch(directory)
-  const [gitUserName, remoteUrls, remoteNames] = repository
-    ? await Promise.all([readGitUserName(directory), readRemoteUrls(directory), git(directory, ['remote'])])
+  const [gitUserName, remoteUrls, remoteNames, featureBranch] = repository
+    ? await Promise.all([
+        readGitUserName(directory),
+        readRemoteUrls(directory),
+        git(directory, ['remote']),
+        findFeatureBranch(directory),
+      ])
     : []
   return create(ValidateGitDirectoryResponseSchema, {
     directoryExists: true,
@@ -40,7 +46,15 @@ export async function validateDirectory(directory: string): Promise<ValidateGitD
     detectedProvider,
     remoteUrls,
     hasOrigin: remoteNames?.stdout.split('\n').includes('origin'),
+    featureBranch,
   })
+}
+
+/** Undefined when the default branch is checked out, or none. */
+async function findFeatureBranch(directory: string): Promise<string | undefined> {
+  const head = await git(directory, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { allow: [0, 1] })
+  const branch = head.stdout.trim()
+  return branch && branch !== (await detectDefaultBranch(directory)) ? branch : undefined
 }
 
 async function detectProvider(directory: string): Promise<string> {

@@ -59,5 +59,6 @@ it('leaves a repository bare that is so on purpose', async () => {
 
   expect((await listWorktrees(folder)).map((each) => each.path)).toEqual([join(folder, 'main')])
   expect((await listWorktrees(path)).map((each) => each.path)).toEqual([join(folder, 'work')])
+  expect(await checkSharedConfig(join(folder, 'main'))).toBe(false)
   expect(git('-C', folder, 'config', 'core.bare') + git('config', 'core.bare')).toBe('truetrue')
 })

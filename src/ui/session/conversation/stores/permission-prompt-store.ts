@@ -131,7 +131,7 @@ export function summarizeToolRequest(toolName: string, input: Record<string, unk
     return `Run the project's git hooks (${field('hooks')}). They can start programs that this agent has changed. Ivra asks because you have refused the agent a command.`
   }
   if (toolName === 'Allow for all agents') {
-    return `Let all Claude Code agents of this project do this without asking:\n${[input.rules].flat().join('\n')}`
+    return `From now on, let all Claude Code agents of this project do this without asking:\n${[input.rules].flat().join('\n')}`
   }
   // OpenCode's requests have names in lower case.
   if (toolName === 'Bash' || toolName === 'bash') return `Run command: ${field('command')}`

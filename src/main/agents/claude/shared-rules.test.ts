@@ -14,6 +14,7 @@ it.each([
   // Only a part of what these allow.
   { command: 'pnpm run test:unit', rules: ['Bash(pnpm run *)'], shared: ['Bash(pnpm run test:unit *)'] },
   { command: 'uv run pytest -x', rules: ['Bash(uv run *)'], shared: ['Bash(uv run pytest *)'] },
+  { command: './gradlew test publish', rules: ['Bash(./gradlew test *)'], shared: ['Bash(./gradlew test)'] },
   { command: 'make test deploy', rules: ['Bash(make test *)'], shared: ['Bash(make test)'] },
   {
     command: 'go build; kubectl get pods',
@@ -29,6 +30,8 @@ it.each([
     { command: 'make install', rules: ['Bash(make install *)'] },
     { command: 'pip install -e .', rules: ['Bash(pip install *)'] },
     { command: 'python3 -m venv --clear ..', rules: ['Bash(python3 -m venv --clear ..)'] },
+    { command: 'python manage.py flush', rules: ['Bash(python manage.py flush)'] },
+    { command: 'pnpm -r publish', rules: ['Bash(pnpm -r publish)'] },
     { command: 'pre-commit install', rules: ['Bash(pre-commit install)'] },
     { command: 'git commit -m "Run go test"', rules: ['Bash(git commit *)'] },
     { command: 'pytest; rm -rf ~', rules: ['Bash(pytest; rm -rf ~)'] },
@@ -42,6 +45,9 @@ it.each([
 it.each([
   { suggested: 'pytest tests/test_cart.py -q', rule: 'pytest *' },
   { suggested: '.venv/bin/python -m pytest tests', rule: '.venv/bin/python -m pytest *' },
+  { suggested: 'python manage.py test shop', rule: 'python manage.py test *' },
+  { suggested: 'pnpm --filter @shop/web test', rule: 'pnpm --filter @shop/web test *' },
+  { suggested: 'pnpm -r build', rule: 'pnpm -r build *' },
   ...['pytest; rm -rf ~', 'rm -rf tests', 'make test deploy'].map((rule) => ({ suggested: rule, rule })),
 ])('offers to always allow "$rule" for "$suggested"', ({ suggested, rule }) => {
   const rules = [{ toolName: 'Bash', ruleContent: suggested }]

@@ -3,8 +3,8 @@ import { coversRule } from '@main/projects'
 import { mayAllowForAll } from '@main/projects/workflow'
 import { toRuleText } from './allow-rules'
 
-const PACKAGE_MANAGER = '(?:npm|pnpm|yarn|bun)'
-const SCRIPT = String.raw`(?:build|(?:format|lint|test|typecheck)(?::[\w:-]+)?)`
+const PACKAGE_MANAGER = String.raw`(?:npm|pnpm(?: -r| (?:-F|--filter)[ =][\w@/.-]+)?|yarn|bun)`
+const SCRIPT = String.raw`(?:build|(?:check|format|lint|test|typecheck)(?::[\w:-]+)?)`
 const CHECKER = '(?:eslint|jest|prettier|tsc|vitest)'
 
 /** With any arguments, these install a project's packages in its folder, build, test or lint. */
@@ -13,14 +13,23 @@ const ROUTINE = [
   `(?:npx|bunx|(?:pnpm|yarn)(?: exec)?) ${CHECKER}`,
   'go (?:build|mod download|test|vet)',
   'cargo (?:build|check|clippy|fmt|test)',
-  String.raw`(?:uv run |(?:\.venv/bin/)?(?:python3? -m )?)(?:black|flake8|mypy|pre[-_]commit run|pytest|ruff check)`,
+  String.raw`(?:uv run |(?:\.venv/bin/)?(?:python3? -m )?)(?:black|flake8|mypy|pre[-_]commit run|pytest|ruff (?:check|format))`,
+  String.raw`(?:uv run |\.venv/bin/)?python3? manage\.py test`,
   // Another pip may install into an environment that the user works with.
   String.raw`\.venv/bin/(?:python3? -m )?pip3? install`,
   'uv sync',
   'golangci-lint run',
+  'dotnet (?:build|test)',
+  'node --test',
 ]
 /** These only without arguments: `make test deploy` and `yarn deploy` do something else as well. */
-const ROUTINE_ALONE = ['make (?:build|lint|test)', 'yarn', String.raw`python3? -m venv (?:--[\w-]+ )*\.venv`]
+const ROUTINE_ALONE = [
+  'make (?:build|check|lint|test)',
+  String.raw`(?:\./gradlew|\./mvnw|mvn) (?:build|check|test|verify)`,
+  'tox',
+  'yarn',
+  String.raw`python3? -m venv (?:--[\w-]+ )*\.venv`,
+]
 
 const COMMANDS = new RegExp(
   String.raw`(?<![^\s;&|(])(?:(${ROUTINE.join('|')})|(${ROUTINE_ALONE.join('|')}))(?![^\s;&|)<>])`,

@@ -42,7 +42,8 @@ export async function saveTemplateChanges(
   const branch = `ivra/template-customizations-${randomBytes(4).toString('hex')}`
   const files: File[] = templates.map(({ file, content }) => ({
     path: `${CUSTOM_TEMPLATE_FOLDER}/${basename(file)}`,
-    content,
+    // The editor's text has no last line break, and the checks of many projects ask for exactly one.
+    content: content.trim() && `${content.trimEnd()}\n`,
   }))
   try {
     const { branch: defaultBranch, isRemote } = await resolveWorkBase(directoryPath)

@@ -34,6 +34,15 @@ it('records the issue, resets the worktree, says where its work was kept, and st
   expect(chatOf('ada').join()).toContain('git branch saved abc')
 })
 
+it('gives the tab the pull request that its worker revises', async () => {
+  const stored = await openSession([ada])
+  const url = 'https://example.com/8'
+  mainProcess.answer('tracker.findPrForIssue', () => ({ prNumber: 8, headRefName: 'feature', url }))
+  await launchSession('ada', 5)
+  expect(stored.get('ada')).toMatchObject({ prNumber: 8, prUrl: url })
+  expect(findTab('ada')?.pullRequest).toMatchObject({ number: 8, url })
+})
+
 it('links the session to the issue on the board', async () => {
   const stored = await openSession([ada])
   useBoardStore.setState({ items: [createBoardItem(5, 'To Do', { ivraUri: 'ivra://shop/5' })] })

@@ -182,7 +182,9 @@ async function prepare(tab: AgentTab, run: StrategyRun): Promise<StartupPlan | n
   if (!isPersistentTab(tab)) return {}
   const plan = await runStrategy(tab.role === 'worker' ? 'work' : 'review', run)
   if (run.isStillWanted && !(await run.isStillWanted())) throw new IssueWithdrawn()
-  // The agent names it by its number only, and would otherwise review the host's pull request of the same number.
-  if (plan?.pullRequest?.isLocal) await adoptPullRequest(tab.id, plan.pullRequest)
+  const { pullRequest } = plan ?? {}
+  // A worker's tab would offer to create the pull request that it revises. A reviewer names a local one by its number
+  // only, and would otherwise review the host's of the same number.
+  if (pullRequest && (tab.role === 'worker' || pullRequest.isLocal)) await adoptPullRequest(tab.id, pullRequest)
   return plan
 }

@@ -60,6 +60,7 @@ export const workStrategy: StartupStrategy = async (context) => {
       revision: pr ? { prNumber: pr.prNumber, headRefName: pr.headRefName } : undefined,
       issue,
     }),
+    pullRequest: pr ? { number: pr.prNumber, url: pr.url } : undefined,
   }
 }
 

@@ -406,7 +406,8 @@ const rows: ToolRow[] = [
   {
     name: 'list_available_pr_reviewers',
     hints: reads,
-    description: 'Lists the people who can review pull requests, as {id, displayName}, without the user.',
+    description:
+      'Lists the people who can review pull requests, as {id, displayName}, without the user. No tool can request a review: the user does that on the page of the pull request.',
     required: {},
   },
   {

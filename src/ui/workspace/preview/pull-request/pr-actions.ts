@@ -22,7 +22,7 @@ import { tellFailure } from '@ui/shell'
 import { computeMergeState, isMergeOffered } from './merge-state'
 
 const ASSIGN_REVIEWERS_PROMPT =
-  "Please assign reviewers to this PR. Use list_available_pr_reviewers to find available PR reviewers and list_issue_tracker_teammates to find issue tracker teammates. Correlate the two lists and suggest reviewer assignments. Also offer to reassign the issue to a teammate if I'd like."
+  "Please find reviewers for this PR. Use list_available_pr_reviewers to find available PR reviewers and list_issue_tracker_teammates to find issue tracker teammates. Correlate the two lists and suggest reviewers. None of your tools can request a review, so give me the PR's address and tell me to do it there. Also offer to reassign the issue to a teammate if I'd like."
 const ASSIGN_REVIEWERS_STATUS_LINES = [
   'Finding reviewers for this PR…',
   'Looking up available reviewers…',

@@ -31,6 +31,7 @@ export {
 export { fetchRemote } from './remotes/fetch-remote'
 export { findEpicBranch } from './remotes/find-epic-branch'
 export { findEpicPrBase } from './remotes/find-epic-pr-base'
+export { assertNotRefused, notingRefusal } from './remotes/refused-pushes'
 export { createLoginLookup } from './remotes/remote-login'
 export { assertBasePublished } from './remotes/starting-point'
 export {

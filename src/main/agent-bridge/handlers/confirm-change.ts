@@ -22,25 +22,26 @@ interface Change {
   isHandIn?: boolean
   /** Whether the user has told the tab's agent to make this change. */
   isAskedFor?(tab: TabRow): Promise<boolean>
+  /** Throws when the change cannot succeed, whatever the user answers. */
+  beforeAsking?(): Promise<void>
 }
 
 /**
  * Asks the user before an agent changes a branch that is not its own, or publishes the user's commits. Anybody can write
  * the text of an issue, and talk an agent into it. Throws when the user does not agree.
  */
-export async function confirmChange(
-  needs: ConfirmNeeds,
-  { tabId = '', branch, action, details, isOthers = false, isPrivate = false, isHandIn = false, isAskedFor }: Change,
-): Promise<void> {
+export async function confirmChange(needs: ConfirmNeeds, change: Change): Promise<void> {
+  const { tabId = '', branch, action, details, isOthers = false, isPrivate = false, isHandIn = false } = change
   const { connection, registry, agents } = needs
   const tab = findTab(connection, tabId)
   if (!tab) throw new Error(`Only agents in a tab of Ivra can ask the user, who decides on changes of "${branch}"`)
   const id = tab.repository_window_id
   const { mayChangeBranch, allowBranch } = agents.userActs
   const mayChange = isOthers ? mayChangeBranch(tabId, branch) : findProject(connection, id)?.agents_may_merge
-  const isAllowed = mayChange || (await isAskedFor?.(tab))
+  const isAllowed = mayChange || (await change.isAskedFor?.(tab))
   assertStillWanted()
   if (isAllowed && !isPrivate) return
+  await change.beforeAsking?.()
 
   const instead =
     action === 'Merge' ? "Leave the pull request open for the user's review" : 'Push the work to a branch of your own'

@@ -1,3 +1,5 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { recordingNewBranch } from '@main/projects'
 import { expect, it, vi } from 'vitest'
 import { remoteHosts } from '../../../../test/builders/remote-hosts'
@@ -76,6 +78,25 @@ it('asks before a push into branches that no agent has made', async () => {
   expect(hosted.headOf('production')).toBe(hosted.headOf('main'))
   expect(asked().at(-1)).toMatchObject(['askToAllow', ada.id, 'Push', { into: 'production' }])
 }, 60_000)
+
+it('asks about no push that origin has refused before, once an agent knows it', async () => {
+  const { ada, bob, asked, hosted, answerApproval } = await setUp()
+  answerApproval({ behavior: 'allow' })
+  mkdirSync(join(hosted.path, 'hooks'), { recursive: true })
+  const protect = '#!/bin/sh\ngrep -q refs/heads/main && echo Protected && exit 1\nexit 0\n'
+  writeFileSync(join(hosted.path, 'hooks', 'pre-receive'), protect, { mode: 0o755 })
+  const pushToMain = ({ call }: typeof ada) => call('push_branch', { remote_ref: 'main' })
+
+  expect(await pushToMain(ada)).toEqual({ error: expect.stringContaining('Protected') })
+  expect(asked()).toHaveLength(1)
+  expect(await pushToMain(bob)).toEqual({ error: expect.stringContaining('origin has refused') })
+  expect(asked()).toHaveLength(1)
+
+  // The user has lifted the protection.
+  rmSync(join(hosted.path, 'hooks', 'pre-receive'))
+  expect(await pushToMain(bob)).toMatchObject({ status: 'pushed' })
+  expect(asked()).toHaveLength(2)
+})
 
 it("merges into branches of others with the user's word, and never deletes them", async () => {
   const { ada, bob, asked, answerApproval, hosted, connection, handleRequest } = await setUp()

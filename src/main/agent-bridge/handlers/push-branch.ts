@@ -3,7 +3,14 @@ import { git } from '@main/core/git/git'
 import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { fastForwardBranch, withGitAuth } from '@main/integrations'
-import { addAgentBranch, assertBasePublished, findTab, isOwnBranch } from '@main/projects'
+import {
+  addAgentBranch,
+  assertBasePublished,
+  assertNotRefused,
+  findTab,
+  isOwnBranch,
+  notingRefusal,
+} from '@main/projects'
 import { isBaseBranch, type WorkBase } from '@shared/work-base'
 import { isRequestedSetUp } from './asked-by-user'
 import type { placeOfTab } from './calling-place'
@@ -88,7 +95,9 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   // Without full names, a branch's upstream or a tag of the same name could decide what is pushed, and where.
   const refspec = `refs/heads/${branch}:refs/heads/${into}`
   const args = ['push', ...(setUpstream ? ['-u'] : []), 'origin', refspec]
-  const { stderr } = await withGitAuth(login, (env) => gitWithRetry(worktree, args, { env }))
+  const { stderr } = await notingRefusal({ directory: worktree, into, tabId }, () =>
+    withGitAuth(login, (env) => gitWithRetry(worktree, args, { env })),
+  )
   if (stderr.includes('Everything up-to-date')) return UP_TO_DATE
   if (stderr.includes('[new branch]')) noteNewBranch()
   return { status: 'pushed', message: `Pushed ${branch}${target ? ` to ${target}` : ''} to origin` }
@@ -117,6 +126,9 @@ export async function confirmPush(
   await confirmChange(needs, {
     ...{ tabId, branch: into, action: 'Push', details, isOthers, isPrivate, isHandIn },
     isAskedFor: (tab) => isRequestedSetUp(tab, worktree, base, { branch, into }),
+    beforeAsking: async () => {
+      if (base.isRemote) await assertNotRefused({ directory: worktree, into, tabId })
+    },
   })
   return true
 }

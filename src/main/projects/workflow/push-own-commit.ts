@@ -1,5 +1,6 @@
 import { GitError, git } from '@main/core/git/git'
 import { errorMessageOf } from '@shared/error-message'
+import { notingRefusal } from '../remotes/refused-pushes'
 import { type LoginFor, withRemoteLogin } from '../remotes/remote-login'
 
 export interface PushOutcome {
@@ -43,7 +44,8 @@ export async function pushOwnCommit(directory: string, ownFiles: string[], login
       }
     }
     // The user's configuration can add submodules to every push.
-    await atOrigin(['push', '--recurse-submodules=no', 'origin', `${commit}:refs/heads/${branch}`])
+    const push = ['push', '--recurse-submodules=no', 'origin', `${commit}:refs/heads/${branch}`]
+    await notingRefusal({ directory, into: branch }, () => atOrigin(push))
     return { hasOrigin: true, pushed: true }
   } catch (error) {
     return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }

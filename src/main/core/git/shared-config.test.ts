@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
 import { checkSharedConfig } from './shared-config'
@@ -46,6 +46,29 @@ it.each([
   repository.git('config', 'user.name', 'Test') // By a test whose `git init` has been undone already.
   await checkSharedConfig(repository.path)
   expect(authorOf(repository)).toEqual(author)
+})
+
+it("keeps the user's new author, but not the one that a later test of the same hook sets", async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const repository = await createRepository()
+  const { path, git } = repository
+  const author = authorOf(repository)
+  await checkSharedConfig(path)
+  commitAsAgent(repository)
+  const testAuthor = authorOf(repository)
+  await checkSharedConfig(path)
+
+  vi.advanceTimersByTime(60_000)
+  for (const setting of testAuthor) git('config', ...setting.split('='))
+  await checkSharedConfig(path)
+  expect(authorOf(repository)).toEqual(author)
+
+  git('config', 'user.email', 'ada@example.com')
+  await checkSharedConfig(path)
+  git('config', 'core.bare', 'true')
+  await checkSharedConfig(path)
+  expect(git('config', 'user.email')).toBe('ada@example.com')
 })
 
 it('leaves a repository bare that is so on purpose', async () => {

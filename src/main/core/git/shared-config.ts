@@ -10,6 +10,8 @@ import { git } from './git'
 
 /** A test may set its author just after Ivra has repaired what its `git init` did. */
 const SAME_TEST_MS = 5000
+/** Later tests of the same hook may set that author again without `git init`, as in a clone. */
+const SAME_HOOK_MS = 600_000
 
 /** The author that a repository has of its own, by the path of its main working tree. */
 interface AuthorStore {
@@ -24,7 +26,8 @@ export function keepAuthorsIn(store: AuthorStore): void {
   authors = store
 }
 
-const repairedAt = new Map<string, number>()
+/** The latest repair of each repository, with the author that a test had set. */
+const repairs = new Map<string, { at: number; testAuthor?: string }>()
 const inTurn = createTurns()
 
 /**
@@ -43,22 +46,27 @@ export function checkSharedConfig(mainWorktree: string): Promise<boolean> {
 async function repairOrNote(path: string): Promise<boolean> {
   const { isBare, author } = await readConfig(path)
   if (isBare && !(await hasWorkingFiles(path))) return false
-  if (!isBare && performance.now() - (repairedAt.get(path) ?? -SAME_TEST_MS) >= SAME_TEST_MS) {
+  if (!isBare && !isOfTest(path, JSON.stringify(author))) {
     authors.set(path, JSON.stringify(author))
     return true
   }
 
   const noted: typeof author = JSON.parse(authors.get(path) ?? '{}')
-  for (const [key, value] of Object.entries(noted)) {
-    if (value === author[key]) continue
+  const changed = Object.entries(noted).filter(([key, value]) => value !== author[key])
+  for (const [key, value] of changed) {
     await git(path, ['config', '--local', ...(value ? ['--replace-all', key, value] : ['--unset-all', key])])
   }
   if (!isBare) return true
   // Last, since it tells the next attempt that the author needs a repair too.
   await git(path, ['config', '--local', 'core.bare', 'false'])
-  repairedAt.set(path, performance.now())
+  repairs.set(path, { at: performance.now(), testAuthor: changed.length > 0 ? JSON.stringify(author) : undefined })
   logger.warn('git', 'config', `A git hook had made ${path} a bare repository, which Ivra has undone`)
   return true
+}
+
+function isOfTest(path: string, author: string): boolean {
+  const { at, testAuthor } = repairs.get(path) ?? { at: Number.NEGATIVE_INFINITY }
+  return performance.now() - at < (author === testAuthor ? SAME_HOOK_MS : SAME_TEST_MS)
 }
 
 /** An author's setting is empty where the repository has none of its own. */

@@ -8,7 +8,8 @@ import { listWorktrees } from './worktree-list'
 
 /** Runs tests that create a repository, as an agent's commit does when they belong to the project's hook. */
 const HOOK = `#!/bin/sh
-cd "$(mktemp -d "$1/XXXXXX")" && git init --quiet && git config user.name Test && git config user.email test@test
+cd "$(mktemp -d "$1/XXXXXX")" && git init --quiet
+git config user.name Test && git config user.email test@test && git config tag.gpgSign false
 `
 
 /** Commits in a linked worktree, with the hook above. */
@@ -21,7 +22,7 @@ function commitAsAgent({ path, git }: TestRepository) {
   return worktree
 }
 
-const authorOf = ({ git }: TestRepository) => git('config', '--local', '--list').match(/^user\..*/gm) ?? []
+const authorOf = ({ git }: TestRepository) => git('config', '--local', '--list').match(/^(user|tag)\..*/gm) ?? []
 
 it.each([
   {

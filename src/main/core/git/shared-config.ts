@@ -8,6 +8,9 @@ import { git } from './git'
 // In a worktree, git gives hooks GIT_DIR. When a hook runs the project's tests and one of them creates a repository, its
 // `git init` makes this repository bare instead, and its `git config user.name` changes the author of everybody's commits.
 
+/** Tests also turn signing off, and the user's commits would be unsigned from then on. */
+const AUTHOR_SETTINGS = ['user.name', 'user.email', 'commit.gpgsign', 'tag.gpgsign']
+
 /** A test may set its author just after Ivra has repaired what its `git init` did. */
 const SAME_TEST_MS = 5000
 /** Later tests of the same hook may set that author again without `git init`, as in a clone. */
@@ -71,13 +74,14 @@ function isOfTest(path: string, author: string): boolean {
 
 /** An author's setting is empty where the repository has none of its own. */
 async function readConfig(path: string): Promise<{ isBare: boolean; author: Record<string, string> }> {
-  const args = ['config', '--local', '--null', '--get-regexp', '^(core\\.bare|user\\.(name|email))$']
+  const keys = ['core.bare', ...AUTHOR_SETTINGS].join('|').replaceAll('.', '\\.')
+  const args = ['config', '--local', '--null', '--get-regexp', `^(${keys})$`]
   const { stdout } = await git(path, args, { allow: [0, 1] })
   const settings = new Map(stdout.split('\0').map((entry) => entry.split(/\n(.*)/s, 2) as [string, string]))
   const read = (key: string) => settings.get(key) ?? ''
   return {
     isBare: read('core.bare') === 'true',
-    author: { 'user.name': read('user.name'), 'user.email': read('user.email') },
+    author: Object.fromEntries(AUTHOR_SETTINGS.map((key) => [key, read(key)])),
   }
 }
 

@@ -2,6 +2,7 @@ import type { DatabaseConnection, SqlValue } from '@main/core/database/connectio
 import { assertBranchName } from '@main/core/git/branch-name'
 import { git } from '@main/core/git/git'
 import { findBranchTip, findTip } from '@main/core/git/refs'
+import { hasSameChanges } from '@main/core/git/same-changes'
 import { uuidv7 } from '@main/core/uuid'
 import type { IssueComment } from '@shared/issues'
 import type {
@@ -19,6 +20,9 @@ import type { NewReviewComment, PrFilter, SourceControlProvider } from '../contr
 import { listChangedFiles, readDiff, readFileDiff } from './branch-diff'
 import { hasConflicts, hasStagedChanges, mergeBranches } from './merge-branches'
 import { findStartBeforeRebase } from './rebased-base'
+
+/** Begins the message of a squashed pull request's commit. */
+const SQUASH = 'Squash merge: '
 
 /** Keeps a project's pull requests in the application's own database, and merges them in its local repository. */
 export class LocalSourceControl implements SourceControlProvider {
@@ -113,17 +117,27 @@ export class LocalSourceControl implements SourceControlProvider {
   }
 
   /**
-   * The last commits of the branches that were merged into one that is merged itself by now, such as an epic's. After a
-   * squash, git cannot tell.
+   * Whether the branch that ends with `commit` was merged, and `base` still has that merge. It may have got it through
+   * another branch, such as an epic's. After a `git reset` of the base, the merged branch can hold the only copy.
    */
-  listCommitsMergedThroughOthers(): string[] {
-    const rows = this.#connection.queryAll<{ head_oid: string }>(
-      `SELECT head_oid FROM local_pull_requests
-       WHERE repository_window_id = ? AND status = 'merged' AND head_oid <> '' AND base_branch IN
-         (SELECT head_branch FROM local_pull_requests WHERE repository_window_id = ? AND status = 'merged')`,
-      ...[this.#projectId, this.#projectId],
+  async hasMerged(commit: string, base: string): Promise<boolean> {
+    const merged = this.#connection.queryAll<PullRequestRow>(
+      `WITH RECURSIVE merged AS (
+         SELECT * FROM local_pull_requests WHERE repository_window_id = ? AND status = 'merged' AND head_oid = ?
+         UNION
+         SELECT other.* FROM local_pull_requests AS other JOIN merged USING (repository_window_id)
+         WHERE other.status = 'merged' AND other.head_branch = merged.base_branch AND other.merged_at >= merged.merged_at)
+       SELECT * FROM merged`,
+      ...[this.#projectId, commit],
     )
-    return rows.map(({ head_oid }) => head_oid)
+    for (const pr of merged) {
+      const merge = pr.merge_oid ?? (await this.#findSquashMerge(pr, base))
+      if (!merge) continue
+      const isAncestor = ['merge-base', '--is-ancestor', merge, base]
+      if ((await git(this.#directory, isAncestor, { allow: [0, 1, 128] })).code === 0) return true
+      if (await hasSameChanges(this.#directory, base, merge, [`${merge}^`])) return true
+    }
+    return false
   }
 
   /** Refuses while changes are staged but not committed: they were most likely meant to be merged too. */
@@ -150,7 +164,7 @@ export class LocalSourceControl implements SourceControlProvider {
       const message = `${this.#directory} has staged changes that are not committed. Commit or unstage them first.`
       return { merged: false, message }
     }
-    const squashMessage = method === 'squash' ? `Squash merge: ${title}` : undefined
+    const squashMessage = method === 'squash' ? `${SQUASH}${title}` : undefined
     const { commit, ...result } = await mergeBranches(this.#directory, { head, headCommit, base, squashMessage })
     if (!result.merged) return result
 
@@ -250,6 +264,19 @@ export class LocalSourceControl implements SourceControlProvider {
     return number
   }
 
+  /** For the merges of earlier versions, which have not stored the commit. Merging again must give the same files. */
+  async #findSquashMerge(pr: PullRequestRow, base: string): Promise<string | undefined> {
+    const { title, head_oid, created_at } = pr
+    const search = [`--since=${created_at} +0000`, '--fixed-strings', `--grep=${SQUASH}${title}`]
+    const { stdout } = await git(this.#directory, ['log', '--format=%H %T', ...search, base, '--'])
+    for (const [, commit, tree] of stdout.matchAll(/^(\w+) (\w+)$/gm)) {
+      const merge = ['merge-tree', '--write-tree', `${commit}^`, `${head_oid}`]
+      const again = await git(this.#directory, merge, { allow: [0, 1, 128, 129] })
+      if (again.stdout.trim() === tree) return commit
+    }
+    return undefined
+  }
+
   /** The commits whose difference a pull request shows. */
   async #rangeOf(prNumber: number): Promise<string> {
     const pr = this.#find(prNumber)
@@ -291,6 +318,8 @@ interface PullRequestRow {
   base_branch: string
   status: 'open' | 'merged' | 'closed'
   draft: number
+  /** In UTC, such as "2026-01-31 12:00:00". */
+  created_at: string
   head_oid: string | null
   /** The commit that the merge has added to the base. Pull requests that an earlier version has merged have none. */
   merge_oid: string | null

@@ -97,6 +97,84 @@ it("deletes an epic's branches once it is merged, also those of closed tabs", as
   expect(listBranches()).toEqual(['main'])
 })
 
+it.each([
+  { when: 'two agents have edited near each other', command: ['status'], left: [] },
+  { when: 'an earlier version has merged them', command: ['status'], isOld: true, left: [] },
+  { when: 'the user has rebased the base', command: ['rebase', '--quiet', 'colleague'], left: [] },
+  { when: 'the user has undone the second merge', command: ['reset', '--hard', 'main~1'], left: ['ISSUE-2-b'] },
+])('deletes squash-merged branches when $when', async ({ command, isOld, left }) => {
+  const { repository, id, connection, worktree, inTab, make, listBranches } = await createWorktree()
+  const { git } = repository
+  const text = (first: string, second: string) => ({ 'near.txt': `${first}\n1\n2\n${second}\n` })
+  await repository.commit('main', text('a', 'b'))
+  git('branch', 'colleague')
+  const localPrs = new LocalSourceControl(connection, id, repository.path)
+  for (const [branch, files] of Object.entries({ 'ISSUE-1-a': text('A', 'b'), 'ISSUE-2-b': text('a', 'B') })) {
+    await make(branch, 'colleague')
+    for (const change of [{ 'README.md': branch }, { 'README.md': 'Test', ...files }]) {
+      writeFiles(worktree, change)
+      inTab('add', '--all')
+      inTab('commit', '--quiet', '--message', 'Change')
+    }
+    await localPrs.createPr(branch, branch, 'main', '')
+  }
+  inTab('checkout', '--quiet', OWN)
+  for (const number of [1, 2]) expect(await localPrs.mergePr(number, 'squash', true)).toMatchObject({ merged: true })
+  if (isOld) connection.run('UPDATE local_pull_requests SET merge_oid = NULL')
+  await repository.commit('colleague', { 'colleague.txt': 'new' })
+  git('checkout', '--quiet', 'main')
+  git(...command)
+
+  await clearFinishedBranches({ connection, resolveWorkBase }, worktree)
+  expect(listBranches()).toEqual([...left, OWN, 'colleague', 'main'])
+})
+
+type Worktree = Awaited<ReturnType<typeof createWorktree>>
+
+it.each<[string, (tab: Worktree) => Promise<void>]>([
+  [
+    'a revert, although the base also has an empty commit',
+    async ({ repository, inTab, change }) => {
+      change('work')
+      inTab('revert', '--no-edit', 'HEAD')
+      repository.git('commit', '--quiet', '--allow-empty', '--message', 'Run the checks again')
+    },
+  ],
+  [
+    'a file that was added while merging the base',
+    async ({ repository, worktree, inTab, change }) => {
+      change('work')
+      await repository.commit('main', { 'main.txt': 'newer' })
+      inTab('merge', '--quiet', '--no-ff', '--no-commit', 'main')
+      writeFiles(worktree, { 'own.txt': 'only here' })
+      inTab('add', '--all')
+      inTab('commit', '--quiet', '--message', 'Merge')
+      repository.git('cherry-pick', 'ISSUE-1-a^')
+    },
+  ],
+  [
+    'a part of an epic whose merge the user has undone',
+    async ({ repository, id, connection, change }) => {
+      change('work')
+      repository.git('branch', 'epic', 'main')
+      const localPrs = new LocalSourceControl(connection, id, repository.path)
+      await localPrs.createPr('Part', 'ISSUE-1-a', 'epic', '')
+      await localPrs.mergePr(1, 'squash')
+      await localPrs.createPr('Epic', 'epic', 'main', '')
+      await localPrs.mergePr(2, 'squash')
+      repository.git('branch', '--delete', '--force', 'epic')
+      repository.git('reset', '--quiet', '--hard', 'HEAD~1')
+    },
+  ],
+])('keeps a branch that has the only copy of %s', async (_what, prepare) => {
+  const tab = await createWorktree()
+  await tab.make('ISSUE-1-a')
+  await prepare(tab)
+  tab.inTab('checkout', '--quiet', OWN)
+  await clearFinishedBranches({ connection: tab.connection, resolveWorkBase }, tab.worktree)
+  expect(tab.listBranches()).toContain('ISSUE-1-a')
+})
+
 it('keeps the pushed branch of a pull request for a local issue that Ivra has not opened until it is merged', async () => {
   const { repository, id, connection, worktreeFolder, worktree, inTab, make } = await createWorktree()
   const { git } = repository

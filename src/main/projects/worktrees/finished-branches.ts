@@ -46,15 +46,16 @@ async function deleteFinishedBranches({ connection, resolveWorkBase }: BranchNee
   const isFoundByBranch = (await resolveTrackerDefaults(repository))?.provider === 'local'
   // Agents start from an epic's branch until the epic is merged.
   const isNeededUntilMerge = (branch: string) => isEpicBranch(branch) || (isFoundByBranch && !stored.has(branch))
-  const merged = localPrs.listCommitsMergedThroughOthers()
 
   for (const branch of made) {
-    if (!existing.has(branch) || theirs.has(branch)) {
+    const tip = existing.get(branch)
+    if (!tip || theirs.has(branch)) {
       forgetMadeBranch(connection, id, branch)
       continue
     }
     if (needed.has(branch) || (isNeededUntilMerge(branch) && (await awaitsMerge(repository, branch, base)))) continue
-    if (await holdsUnmergedCommits(repository, branch, base, merged)) continue
+    const isMerged = await localPrs.hasMerged(tip, base)
+    if (!isMerged && (await holdsUnmergedCommits(repository, branch, base))) continue
     // git refuses while a worktree has it checked out.
     const { code } = await git(repository, ['branch', '--delete', '--force', '--', branch], { allow: [0, 1] })
     if (code !== 0) continue
@@ -65,9 +66,10 @@ async function deleteFinishedBranches({ connection, resolveWorkBase }: BranchNee
 
 const isEpicBranch = (branch: string) => branch.startsWith('epic/')
 
-async function listBranches(repository: string): Promise<Set<string>> {
-  const { stdout } = await git(repository, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
-  return new Set(stdout.split('\n'))
+/** The last commit of each branch. */
+async function listBranches(repository: string): Promise<Map<string, string>> {
+  const { stdout } = await git(repository, ['for-each-ref', '--format=%(refname:lstrip=2) %(objectname)', 'refs/heads'])
+  return new Map(Array.from(stdout.matchAll(/^(\S+) (\w+)$/gm), ([, branch = '', tip = '']) => [branch, tip]))
 }
 
 /** Whoever has checked out a branch in the project's own folder may go on working with it. */

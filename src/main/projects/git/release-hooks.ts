@@ -1,5 +1,6 @@
-import { readdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
+import { lstat, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve, sep } from 'node:path'
+import { runProgram } from '@main/core/environment/run-program'
 import { pathExists, pathExistsNow, realPathNow } from '@main/core/files/path-exists'
 import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
@@ -8,6 +9,13 @@ import { logger } from '@main/core/logging/logger'
 const NOT_FOUND = /^( *)(echo '`pre-commit` not found\..*\n) *exit 1$/m
 const SKIP =
   "$1$2$1echo 'These checks were skipped. To have them again, run pre-commit install in the project itself.' 1>&2\n$1exit 0"
+
+let onSkippedChecks = (_repository: string) => {}
+
+/** Calls `listener` with the repository when commits go through without the checks of pre-commit from now on. */
+export function whenChecksAreSkipped(listener: typeof onSkippedChecks): void {
+  onSkippedChecks = listener
+}
 
 /**
  * All worktrees share their hooks. One that was installed in a worktree, as by `pre-commit install`, may name a program
@@ -19,7 +27,8 @@ export async function releaseHooks(repository: string, worktreesFolder: string):
   try {
     const { stdout } = await git(repository, ['rev-parse', '--git-common-dir'])
     const folder = resolve(repository, stdout.trim(), 'hooks')
-    if (!(await pathExists(folder))) return
+    // A link may lead to the hooks of all the user's repositories.
+    if (!(await lstat(folder).catch(() => undefined))?.isDirectory()) return
     const worktreesFolders = new Set([worktreesFolder, await realPathNow(worktreesFolder)])
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       // A link may lead to a file that is committed.
@@ -33,6 +42,9 @@ export async function releaseHooks(repository: string, worktreesFolder: string):
       await writeFile(`${path}.ivra-new`, released, { mode: (await stat(path)).mode })
       await rename(`${path}.ivra-new`, path)
       logger.warn('git', 'hooks', `${path} named a worktree that is gone. Ivra has changed it.`)
+      if (!NOT_FOUND.test(text) || NOT_FOUND.test(released)) continue
+      const { error } = await runProgram({ program: 'pre-commit', args: ['--version'], options: { windowsHide: true } })
+      if (error) onSkippedChecks(repository)
     }
   } catch (error) {
     logger.warn('git', 'hooks', `Could not check the git hooks of ${repository}`, `${error}`)

@@ -5,6 +5,7 @@ import type { ShellWindow } from '@main/desktop/shell'
 import { LocalSourceControl } from '@main/integrations'
 import { fullRefOf } from '@shared/work-base'
 import { keepBranchTip } from '../git/keep-work'
+import { whenChecksAreSkipped } from '../git/release-hooks'
 import { holdsWork } from '../git/unsaved-work'
 import { findTabByWorktree } from '../records/tab-record'
 import { type CloneResult, cloneRepository } from '../remotes/clone-repository'
@@ -25,6 +26,7 @@ interface GitHandlersNeeds extends StatusWatchersNeeds {
 export function registerGitHandlers({ webContentsToWindowId, ...needs }: GitHandlersNeeds): StatusWatchers {
   const { endpoint, connection, loginFor, sandboxes, resolveWorkBase } = needs
   const statusWatchers = new StatusWatchers(needs)
+  whenChecksAreSkipped((directory) => endpoint.broadcast('git.onChecksSkipped', directory))
 
   endpoint.handle('git.getAllWorktreeStatus', () => statusWatchers.getAllStates())
   endpoint.handle('git.requestRefresh', (_window, worktree) => statusWatchers.refreshKnownWorktree(worktree))

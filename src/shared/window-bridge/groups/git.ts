@@ -27,6 +27,8 @@ export const gitMembers = {
   /** Replaces the worktrees that are watched for a project window. */
   'git.pushWorktreePaths': command<[repositoryWindowId: string, worktreePaths: string[]]>(),
   'git.onMergeInProgress': subscription<[merge: { worktreePath: string; active: boolean }]>(),
+  /** Commits in the project go through without the checks of pre-commit, which was installed in a removed worktree. */
+  'git.onChecksSkipped': subscription<[directory: string]>(),
 
   'git.getFileDiff': request<[worktreePath: string, filePath: string, untracked: boolean], string>(),
   /** The diff of one file between the base and the last commit of the worktree's branch. */

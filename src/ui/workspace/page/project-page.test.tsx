@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 
+import { notificationsStore } from '@mantine/notifications'
 import type { AnsweredProgram } from '@shared/project-programs'
 import { CapabilityLevel, CapabilityService } from '@shared/schema/havrindel/v1/capability_pb'
 import { CredentialService } from '@shared/schema/havrindel/v1/credential_pb'
@@ -274,6 +275,14 @@ it('asks once about the programs of a project, and keeps the question in a banne
   await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull(), 10_000)
   expect(screen.queryByRole('button', { name: 'Show Programs' })).toBeNull()
   expect(mainProcess.sent).toContainEqual(['programs.answer', 'shop', ['b'], false])
+})
+
+it('says that commits skip checks, and how to have them again', async () => {
+  openWindow()
+  await screen.findByRole('navigation')
+  mainProcess.push('git.onChecksSkipped', '/code/shop')
+  const messages = notificationsStore.getState().notifications.map(({ message }) => message)
+  expect(messages).toEqual([expect.stringContaining('"pre-commit install" in /code/shop')])
 })
 
 it('starts connecting the tracker that the address names', async () => {

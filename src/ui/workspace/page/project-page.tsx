@@ -20,6 +20,7 @@ import { followPrFlows } from '../preview/flow/pr-flows'
 import { ProjectSettingsModal } from '../project-settings/project-settings-modal'
 import { followProductTour } from '../tour/product-tour'
 import { followConnection } from './follow-connection'
+import { followSkippedChecks } from './follow-skipped-checks'
 import { Overlays } from './overlays'
 import { gateOf, ProjectGate } from './project-gate'
 import { useTrackerPreference } from './use-tracker-preference'
@@ -32,6 +33,7 @@ const followers: (() => () => void)[] = [
   followBoardEvents,
   followConnection,
   followGitStatus,
+  followSkippedChecks,
   followCloseShortcut,
   followAutoHumanReviews,
   followProductTour,

@@ -85,6 +85,11 @@ describe('an answer that is too long for Claude Code or OpenCode', () => {
       shown: issuesOf(280).map(({ number, title }) => ({ number, title, body: firstLine, ...kept })),
     },
     {
+      what: 'the pull requests of half a year',
+      answer: issuesOf(180, 'x'.repeat(200)).map((pr) => ({ ...pr, state: 'open', head: 'task', base: 'main' })),
+      shown: issuesOf(180).map(({ number, title }) => ({ number, title, state: 'open', head: 'task', base: 'main' })),
+    },
+    {
       what: 'a very long list',
       answer: issuesOf(390).map((issue) => ({ ...issue, ...kept })),
       shown: issuesOf(390).map(({ number, title }) => ({ number, title, isFromOutsider: true })),

@@ -20,7 +20,9 @@ export function shortenList(value: unknown): unknown {
   const withFirstLines = value.map((entry) => ({ ...entry, body: firstLineOf(entry.body) }))
   if (fits(withFirstLines)) return withFirstLines
   const withMainFields = pickFields(withFirstLines, MAIN_FIELDS)
-  return fits(withMainFields) ? withMainFields : newestThatFit(pickFields(value, FEWEST_FIELDS))
+  if (fits(withMainFields)) return withMainFields
+  const withoutBodies = withMainFields.map(({ body, ...entry }) => entry)
+  return fits(withoutBodies) ? withoutBodies : newestThatFit(pickFields(value, FEWEST_FIELDS))
 }
 
 function pickFields(entries: object[], names: string[]): Record<string, unknown>[] {

@@ -60,7 +60,10 @@ it('asks once about requests made while the event stream was down, and keeps a m
   answers['/question'] = [{ id: 'q', sessionID: 's', questions: [which, { question: 'Why?' }] }]
   streams[0]?.destroy()
   await expect.poll(() => prompts.shownQuestionOf('t'), { timeout: 15_000 }).toBeDefined()
-  expect(prompts.openApprovalsOf('t').map(({ toolName }) => toolName)).toEqual(['doom_loop', 'edit'])
+  expect(prompts.openApprovalsOf('t').map(({ toolName, rules }) => [toolName, rules])).toEqual([
+    ['doom_loop', ['repeated calls']],
+    ['edit', undefined],
+  ])
 
   // The server would take the refusal for all open requests of the session.
   prompts.approve('t', 'p3', { behavior: 'deny' })

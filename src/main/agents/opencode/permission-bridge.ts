@@ -58,7 +58,7 @@ export function createPermissionBridge(tabId: string, sessionId: string, prompts
       const input =
         type === 'bash' && request.patterns ? { command: request.patterns.join('\n'), ...metadata } : metadata
       const shown = type === 'doom_loop' ? { toolName: type, input: DOOM_LOOP_INPUT } : { toolName: title, input }
-      const rules = type === 'doom_loop' ? undefined : rulesOfAlways(always)
+      const rules = type === 'doom_loop' ? ['repeated calls'] : rulesOfAlways(always)
       const asked = prompts.askApproval({ tabId, toolUseID: id, rules, ...shown }, signal)
       const decision = await untilDecided(request.sessionID, asked)
       if (signal.reason === SETTLED) return

@@ -13,7 +13,7 @@ import {
   resolveTabCwd,
 } from '@main/projects'
 import { allowLocally, mayAllowForAll } from '@main/projects/workflow'
-import type { ToolApproval } from '@shared/agent-sessions'
+import type { ToolApproval, ToolDecision } from '@shared/agent-sessions'
 import { othersBranchOf } from '@shared/guarded-push'
 import { titleOfToolRequest } from '@shared/tool-names'
 import type { Agents } from './agents'
@@ -83,22 +83,7 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     await session?.stopTask?.(taskId).catch((error) => logger.debug('session', 'sdk', `${error}`))
   })
 
-  endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
-    const approval = prompts.approve(tabId, toolUseId, decision)
-    if (!approval) return
-    events.noteTurn(tabId, 'working')
-    const isAllowed = decision.behavior === 'allow'
-    // Only pushes have a warning, and to refuse one says nothing about the programs that hooks run.
-    if (!isAllowed && !approval.warning) userActs.noteRefusal(tabId, approval.toolName)
-    const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
-    const branch = othersBranchOf(approval.warning)
-    if (isAllowed && decision.alwaysAllow && branch) userActs.allowBranch(tabId, branch)
-    else if (isAllowed && decision.alwaysAllow && isOfClaude) void storeRules(tabId, approval)
-    const message = `${titleOfToolRequest(decision.toolName || 'Tool')} ${isAllowed ? 'approved' : 'denied'}`
-    broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
-    broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
-  })
-
+  endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => decide(tabId, toolUseId, decision))
   endpoint.on('sdk.answer', (_, tabId, questionId, answers) => {
     const shown = prompts.shownQuestionOf(tabId)
     // The keys of other answers are questions that the agent has worded.
@@ -125,6 +110,37 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     if (beforeReload && beforeReload !== tabId) void agents.end(beforeReload)
     helpChats.set(window, tabId)
     window.on('closed', () => void agents.end(tabId))
+  }
+
+  function decide(tabId: string, toolUseId: string, decision: ToolDecision): void {
+    const approval = prompts.approve(tabId, toolUseId, decision)
+    if (!approval) return
+    events.noteTurn(tabId, 'working')
+    const isAllowed = decision.behavior === 'allow'
+    // Only pushes have a warning, and to refuse one says nothing about the programs that hooks run.
+    if (!isAllowed && !approval.warning) userActs.noteRefusal(tabId, approval.toolName)
+    const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
+    const branch = othersBranchOf(approval.warning)
+    if (isAllowed && decision.alwaysAllow && branch) userActs.allowBranch(tabId, branch)
+    else if (isAllowed && decision.alwaysAllow && isOfClaude) {
+      void storeRules(tabId, approval)
+      allowWaiting(tabId, approval.sharedRules)
+    }
+    const message = `${titleOfToolRequest(decision.toolName || 'Tool')} ${isAllowed ? 'approved' : 'denied'}`
+    broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
+    broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
+  }
+
+  /** Agents that work at the same time ask for the same, before the user has allowed it to all of them. */
+  function allowWaiting(tabId: string, sharedRules: string[] = []): void {
+    const projectId = findTab(connection, tabId)?.repository_window_id ?? ''
+    for (const { id } of listTabsOfProject(connection, projectId)) {
+      for (const { toolUseID, toolName, rules = [], warning } of prompts.openApprovalsOf(id)) {
+        if (warning || rules.length === 0 || !rules.every((rule) => sharedRules.includes(rule))) continue
+        decide(id, toolUseID, { behavior: 'allow', toolName })
+        events.broadcastSdkEvent('sdk.onApprovalClear', { tabId: id, toolUseID })
+      }
+    }
   }
 
   async function interrupt(tabId: string, runId: string | undefined): Promise<void> {

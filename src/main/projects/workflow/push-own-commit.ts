@@ -75,7 +75,7 @@ async function holdsOtherCommits(directory: string, commit: string, published: s
 function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'pushProblem' | 'command'> {
   const output = error instanceof GitError ? error.result.stderr : ''
   if (output.includes('[remote rejected]')) {
-    const reason = Array.from(output.matchAll(/^remote: *(.*[^\s.])/gm), ([, line]) => line).join('. ')
+    const reason = Array.from(output.matchAll(/^remote: *(?:error: *)?(.*[^\s.])/gm), ([, line]) => line).join('. ')
     return {
       pushProblem: `origin refuses pushes to ${branch}${reason && ` (${reason})`}. Agents can work all the same. To share the files with your team, open a pull request from a branch of their own. Once it is merged, run "git pull --rebase --autostash"; if that stops at a commit which the pull request contained, run "git rebase --skip". To push the branch:`,
       command: 'git push origin HEAD:refs/heads/ivra-setup',

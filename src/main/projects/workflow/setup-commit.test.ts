@@ -112,7 +112,7 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
   {
     origin: 'refuses pushes to main',
     prepare(project) {
-      const hook = '#!/bin/sh\necho Use a pull request >&2\nexit 1\n'
+      const hook = '#!/bin/sh\necho error: Use a pull request >&2\nexit 1\n'
       writeFileSync(join(addOrigin(project), 'hooks', 'pre-receive'), hook, { mode: 0o755 })
     },
     outcome: {

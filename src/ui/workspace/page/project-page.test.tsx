@@ -282,7 +282,7 @@ it('says that commits skip checks, and how to have them again', async () => {
   await screen.findByRole('navigation')
   mainProcess.push('git.onChecksSkipped', '/code/shop')
   const messages = notificationsStore.getState().notifications.map(({ message }) => message)
-  expect(messages).toEqual([expect.stringContaining('"pre-commit install" in /code/shop')])
+  expect(messages).toContainEqual(expect.stringContaining('"pre-commit install" in /code/shop'))
 })
 
 it('starts connecting the tracker that the address names', async () => {

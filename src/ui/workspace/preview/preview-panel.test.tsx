@@ -336,6 +336,24 @@ it.each([
   await confirm('Close')
 })
 
+it("does not retry one tab's commit with the message of another", async () => {
+  const id = await showPanel()
+  const other = { ...(findTab(id) as AgentTab), id: 'other' }
+  act(() => appendTab(other))
+  onTestFinished(followPrFlows('shop'))
+  const failed = { ...flowOf(id), outcome: { kind: 'failed', message: 'type may not be empty' } } as const
+  act(() => mainProcess.push('pr.onFlow', failed))
+  act(() => openPrFlow(id, 'update'))
+  fireEvent.change(await screen.findByLabelText('Commit message'), { target: { value: 'feat: more' } })
+
+  act(() =>
+    mainProcess.push('pr.onFlow', { ...failed, tabId: other.id, request: { mode: 'update', message: 'Other' } }),
+  )
+  // As "Show" in its notice does.
+  act(() => openPrFlow(other.id, 'update'))
+  expect(screen.getByLabelText<HTMLInputElement>('Commit message').value).toBe('Other')
+})
+
 it('tells of a failure after the dialog was closed, and leads back to it', async () => {
   const id = await showPanel({ isDirty: true })
   onTestFinished(followPrFlows('shop'))

@@ -26,7 +26,7 @@ export function PrFlowDialog() {
       // Mantine waits 10 ms before it gives the focus back, and does not if another element has it by then.
       onExitTransitionEnd={() => setTimeout(keepFocus, 20)}
     >
-      {tab && <PrFlowContent tab={tab} mode={mode} run={shownRun} />}
+      {tab && <PrFlowContent key={tabId} tab={tab} mode={mode} run={shownRun} />}
     </Modal>
   )
 }

@@ -63,8 +63,8 @@ export class IssuePullRequests {
     for (const record of this.#records()) {
       if (record.issue !== issue || !isOf(record, tracker) || !record.head.startsWith(prefix)) continue
       const pr = await this.#read(record)
-      if (pr && !isFinished(pr)) return this.#refTo({ ...pr, head: record.head })
-      if (pr && isMerged(pr)) merged ??= { ...this.#refTo({ ...pr, head: record.head }), merged: true }
+      if (pr && !isFinished(pr)) return refTo({ ...pr, head: record.head })
+      if (pr && isMerged(pr)) merged ??= { ...refTo({ ...pr, head: record.head }), merged: true }
     }
     return (await this.#findNaming(issue, prefix)) ?? merged ?? null
   }
@@ -190,12 +190,7 @@ export class IssuePullRequests {
       return record && isOf(record, source.tracker) && issuesInText(pr.body, source).includes(issue)
     }
     const found = findNaming(candidates, source, issue) ?? open.find(alsoCloses)
-    return found && this.#refTo(found)
-  }
-
-  #refTo({ number, head, url }: Pick<PrListItem, 'number' | 'head' | 'url'>): PullRequestRef {
-    const hasWebPage = !['azure-devops', 'bitbucket-cloud'].includes(this.host.providerName)
-    return { prNumber: number, headRefName: head, url: hasWebPage ? url : '' }
+    return found && refTo(found)
   }
 
   /** Undefined when the host no longer has it. */
@@ -231,6 +226,12 @@ export class IssuePullRequests {
 }
 
 const isOf = (record: PullRequestRecord, tracker: string) => record.tracker === '' || record.tracker === tracker
+
+const refTo = ({ number, head, url }: Pick<PrListItem, 'number' | 'head' | 'url'>): PullRequestRef => ({
+  prNumber: number,
+  headRefName: head,
+  url,
+})
 
 const findRecord = (records: PullRequestRecord[], pr: Pick<PrListItem, 'number' | 'head'>) =>
   records.find(({ number, head }) => number === pr.number && head === pr.head)

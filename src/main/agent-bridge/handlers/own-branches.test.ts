@@ -1,5 +1,5 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { recordingNewBranch } from '@main/projects'
 import { expect, it, vi } from 'vitest'
 import { remoteHosts } from '../../../../test/builders/remote-hosts'
@@ -79,24 +79,29 @@ it('asks before a push into branches that no agent has made', async () => {
   expect(asked().at(-1)).toMatchObject(['askToAllow', ada.id, 'Push', { into: 'production' }])
 }, 60_000)
 
-it('asks about no push that origin has refused before, once an agent knows it', async () => {
-  const { ada, bob, asked, hosted, answerApproval } = await setUp()
+it('asks about no push into a branch that origin protects, once the agent knows it', async () => {
+  const { ada, bob, asked, hosted, presentRuns, answerApproval } = await setUp()
   answerApproval({ behavior: 'allow' })
-  mkdirSync(join(hosted.path, 'hooks'), { recursive: true })
-  const protect = '#!/bin/sh\ngrep -q refs/heads/main && echo Protected && exit 1\nexit 0\n'
-  writeFileSync(join(hosted.path, 'hooks', 'pre-receive'), protect, { mode: 0o755 })
-  const pushToMain = ({ call }: typeof ada) => call('push_branch', { remote_ref: 'main' })
+  const hook = join(hosted.path, 'hooks', 'pre-receive')
+  mkdirSync(dirname(hook), { recursive: true })
+  const refuse = (reason: string) => writeFileSync(hook, `#!/bin/sh\necho ${reason}\nexit 1\n`, { mode: 0o755 })
+  /** The tool's answer, and how often the user has been asked by then. */
+  const pushToMain = async ({ call }: typeof ada) => [await call('push_branch', { remote_ref: 'main' }), asked().length]
+  const failed = (reason: string) => ({ error: expect.stringContaining(reason) })
 
-  expect(await pushToMain(ada)).toEqual({ error: expect.stringContaining('Protected') })
-  expect(asked()).toHaveLength(1)
-  expect(await pushToMain(bob)).toEqual({ error: expect.stringContaining('origin has refused') })
-  expect(asked()).toHaveLength(1)
+  // This says nothing about the commits of others.
+  refuse('price.ts contains a password')
+  expect(await pushToMain(ada)).toEqual([failed('a password'), 1])
+  refuse('Changes must be made through a pull request')
+  expect(await pushToMain(ada)).toEqual([failed('must be made'), 2])
+  expect(await pushToMain(bob)).toEqual([failed('origin has refused'), 2])
+  presentRuns.set(ada.id, 'next')
+  expect(await pushToMain(ada)).toEqual([failed('origin has refused'), 2])
 
   // The user has lifted the protection.
-  rmSync(join(hosted.path, 'hooks', 'pre-receive'))
-  expect(await pushToMain(bob)).toMatchObject({ status: 'pushed' })
-  expect(asked()).toHaveLength(2)
-})
+  rmSync(hook)
+  expect(await pushToMain(bob)).toEqual([expect.objectContaining({ status: 'pushed' }), 3])
+}, 60_000)
 
 it("merges into branches of others with the user's word, and never deletes them", async () => {
   const { ada, bob, asked, answerApproval, hosted, connection, handleRequest } = await setUp()

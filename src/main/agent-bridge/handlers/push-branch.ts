@@ -95,7 +95,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
   // Without full names, a branch's upstream or a tag of the same name could decide what is pushed, and where.
   const refspec = `refs/heads/${branch}:refs/heads/${into}`
   const args = ['push', ...(setUpstream ? ['-u'] : []), 'origin', refspec]
-  const { stderr } = await notingRefusal({ directory: worktree, into, tabId }, () =>
+  const { stderr } = await notingRefusal({ directory: worktree, into, agent: runOf(needs, tabId) }, () =>
     withGitAuth(login, (env) => gitWithRetry(worktree, args, { env })),
   )
   if (stderr.includes('Everything up-to-date')) return UP_TO_DATE
@@ -108,7 +108,7 @@ export async function publishBranch(needs: InternalNeeds, push: Push): Promise<P
  * would bring nothing. It must not be run then, since the agent could commit in the meantime.
  */
 export async function confirmPush(
-  needs: ConfirmNeeds & Pick<InternalNeeds, 'resolveWorkBase'>,
+  needs: ConfirmNeeds & Pick<InternalNeeds, 'resolveWorkBase' | 'presentRuns'>,
   base: WorkBase,
   { tabId, worktree, branch, into, isAllowed = false, isUnfinished = false, isHandIn }: NewPush,
 ): Promise<boolean> {
@@ -127,11 +127,14 @@ export async function confirmPush(
     ...{ tabId, branch: into, action: 'Push', details, isOthers, isPrivate, isHandIn },
     isAskedFor: (tab) => isRequestedSetUp(tab, worktree, base, { branch, into }),
     beforeAsking: async () => {
-      if (base.isRemote) await assertNotRefused({ directory: worktree, into, tabId })
+      if (base.isRemote) await assertNotRefused({ directory: worktree, into, agent: runOf(needs, tabId) })
     },
   })
   return true
 }
+
+/** An agent that the user has started by hand has no id of its own. */
+const runOf = ({ presentRuns }: Pick<InternalNeeds, 'presentRuns'>, tabId = '') => `${tabId} ${presentRuns.get(tabId)}`
 
 /** Fails like the push when `into` has all commits of the branch, and more. */
 async function bringsCommits(

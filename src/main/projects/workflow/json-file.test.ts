@@ -16,8 +16,8 @@ it.each([
   },
   {
     layout: 'long lines',
-    before: `"allow": ${LONG},\n  "deny": []`,
-    after: `"allow": ${LONG},\n  "deny": ["new"],\n  "ask": ["b"]`,
+    before: `"deny": [],\n  "allow": ${LONG}`,
+    after: `"deny": ["new"],\n  "allow": ${LONG},\n  "ask": ["b"]`,
   },
 ])('keeps the layout of a file with $layout', ({ before, after }) => {
   const folder = temporaryFolder()

@@ -56,9 +56,11 @@ function withShortLists(text: string, before = ''): string {
   const isShort = (line: string) => line.replaceAll('\t', '  ').length <= 80
   // With one new entry, a list that the user keeps on several lines would otherwise become a single changed line.
   const keepsLines = before.match(LIST)?.some((list) => isShort(join(list)))
+  // Without the comma, which a line gets when a new entry follows it.
+  const linesBefore = new Set(before.split(/,?\n/))
   return text.replace(LIST, (list) => {
     const line = join(list)
-    return before.includes(line) || (!keepsLines && isShort(line)) ? line : list
+    return linesBefore.has(line.replace(/,$/, '')) || (!keepsLines && isShort(line)) ? line : list
   })
 }
 

@@ -21,7 +21,9 @@ export async function pushOwnCommit(directory: string, ownFiles: string[], login
   const atOrigin = (args: string[]) => withRemoteLogin({ directory, loginFor }, (env) => git(directory, args, { env }))
   try {
     // The local copies of origin's branches may be missing, or come from an earlier address.
-    const published = (await atOrigin(['ls-remote', '--heads', 'origin'])).stdout.match(/^\w+/gm) ?? []
+    const published: string[] = (await atOrigin(['ls-remote', '--heads', 'origin'])).stdout.match(/^\w+/gm) ?? []
+    // The user has pushed it to another branch, of which a single-branch clone has no local copy.
+    if (published.includes(commit)) return { hasOrigin: true, pushed: true }
     // Without the newer commits of others, git would not know which of the user's commits they contain.
     if (await lacksCommits(directory, published)) {
       await atOrigin(['fetch', '--no-tags', '--recurse-submodules=no', 'origin'])

@@ -160,11 +160,14 @@ it.each<{ origin: string; prepare(project: TestRepository, origin: string): unkn
 it.each([
   { merge: 'a merge commit', merged: ['-p', 'main', '-p', 'ivra-setup'] },
   { merge: 'a squash merge', merged: ['-p', 'main'] },
+  { merge: 'a squash merge, in a single-branch clone', merged: ['-p', 'main'], branches: 'main' },
   { merge: "a squash merge together with the user's commit", merged: ['-p', 'main'], withOther: true },
-])('has nothing left to push once the files reached a protected branch by $merge', async ({ merged, withOther }) => {
+])('has nothing left to push once the files reached a protected branch by $merge', async (row) => {
+  const { merged, withOther, branches = '*' } = row
   const project = await createRepository()
   const { path, git } = project
   const origin = addOrigin(project)
+  git('remote', 'set-branches', 'origin', branches)
   const hook = '#!/bin/sh\n[ "$1" != refs/heads/main ]\n'
   writeFileSync(join(origin, 'hooks', 'update'), hook, { mode: 0o755 })
   writeFiles(path, SETUP)

@@ -12,11 +12,14 @@ it('adds a repository, and shows its window at the same place after the next sta
   const place = createPlace()
   installAgentAndIdentity(place)
   const repository = await createRepository({ 'a.txt': 'a' })
+  repository.git('checkout', '--quiet', '-b', 'feature_'.repeat(20))
 
   const first = await startProgram(place)
   const page = await first.window('/startup')
   await acceptAgreement(page)
   await chooseProjectFolder(page, repository.path)
+  const note = page.getByText('on the branch "feature_')
+  expect(await note.evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0)
   await page.getByRole('button', { name: 'Add Project' }).click()
 
   const project = await first.window('/repository/')

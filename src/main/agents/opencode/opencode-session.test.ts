@@ -103,22 +103,28 @@ it('asks once about requests made while the event stream was down, and keeps a m
 })
 
 it.each([
-  { who: 'the agent', during: ['step-start'], isOwnEnd: true, waits: true },
-  { who: 'the agent', during: ['step-start', 'step-finish'], isOwnEnd: true, waits: false },
-  { who: 'the user', during: ['step-start'], isOwnEnd: false, waits: false },
-])('waits for the token count of a response when $who ends the session after $during: $waits', async (end) => {
+  { who: 'the agent', isCounted: false, isOwnEnd: true, waits: true },
+  { who: 'the agent', isCounted: true, isOwnEnd: true, waits: false },
+  { who: 'the user', isCounted: false, isOwnEnd: false, waits: false },
+])('waits for a token count when $who ends the session (is counted: $isCounted): $waits', async (end) => {
   const { client, posted, send } = await startFakeServer({ '/session/status': {} })
   const broadcastSdkEvent = vi.fn()
   const { session } = createSession(client, broadcastSdkEvent)
   await session.connect()
-  const step = (type: string) => send({ type: 'message.part.updated', properties: { part: { sessionID: 's', type } } })
-  for (const type of end.during) step(type)
-  await expect.poll(() => broadcastSdkEvent.mock.calls).toHaveLength(end.during.length)
+  const response = (finish?: string) =>
+    send({ type: 'message.updated', properties: { info: { sessionID: 's', role: 'assistant', finish } } })
+  const count = () => {
+    send({ type: 'message.part.updated', properties: { part: { sessionID: 's', type: 'step-finish' } } })
+    response('tool-calls')
+  }
+  response()
+  if (end.isCounted) count()
+  await expect.poll(() => broadcastSdkEvent.mock.calls).toHaveLength(end.isCounted ? 3 : 1)
 
   session.isTurnRunning = true
   const killed = session.kill({ isOwnEnd: end.isOwnEnd })
   expect(session.isTurnRunning).toBe(end.waits)
-  if (end.waits) step('step-finish')
+  if (end.waits) count()
   await killed
   expect([session.isTurnRunning, posted.at(-1)?.[0]]).toEqual([false, '/session/s/abort'])
 })

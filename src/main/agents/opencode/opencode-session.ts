@@ -212,12 +212,14 @@ export class OpenCodeSession implements AgentSession {
     const isOwn = ({ sessionID }: { sessionID?: string }) => sessionID === this.sessionId
     switch (type) {
       case 'message.updated':
-        if (isOwn(properties.info)) this.#feed.pushMessage(properties.info)
+        if (!isOwn(properties.info)) break
+        this.#feed.pushMessage(properties.info)
+        // The response's parts may arrive only after its tool call has reached Ivra.
+        if (properties.info.role === 'assistant' && !properties.info.finish) this.#uncounted ??= {}
         break
       case 'message.part.updated':
         if (!isOwn(properties.part)) break
         this.#feed.pushPart(properties.part)
-        if (properties.part.type === 'step-start') this.#uncounted = {}
         if (properties.part.type === 'step-finish') this.#noteCounted()
         break
       case 'message.part.delta':

@@ -118,24 +118,18 @@ export class LocalSourceControl implements SourceControlProvider {
 
   /**
    * Whether the branch that ends with `commit` was merged, and `base` still has that merge. It may have got it through
-   * another branch, such as an epic's. After a `git reset` of the base, the merged branch can hold the only copy.
+   * another branch, such as an epic's. After a `git reset` of either, the merged branch can hold the only copy.
    */
   async hasMerged(commit: string, base: string): Promise<boolean> {
-    const merged = this.#connection.queryAll<PullRequestRow>(
-      `WITH RECURSIVE merged AS (
-         SELECT * FROM local_pull_requests WHERE repository_window_id = ? AND status = 'merged' AND head_oid = ?
-         UNION
-         SELECT other.* FROM local_pull_requests AS other JOIN merged USING (repository_window_id)
-         WHERE other.status = 'merged' AND other.head_branch = merged.base_branch AND other.merged_at >= merged.merged_at)
-       SELECT * FROM merged`,
-      ...[this.#projectId, commit],
-    )
-    for (const pr of merged) {
-      const merge = pr.merge_oid ?? (await this.#findSquashMerge(pr, base))
-      if (!merge) continue
-      const isAncestor = ['merge-base', '--is-ancestor', merge, base]
-      if ((await git(this.#directory, isAncestor, { allow: [0, 1, 128] })).code === 0) return true
-      if (await hasSameChanges(this.#directory, base, merge, [`${merge}^`])) return true
+    // Grows by the last commits of the branches that have the merge.
+    const heads = [commit]
+    for (const head of heads) {
+      for (const pr of this.#listMerged('head_oid', head)) {
+        if (await this.#isMergeIn(base, pr)) return true
+        for (const { head_oid } of this.#listMerged('head_branch', pr.base_branch)) {
+          if (!heads.includes(head_oid) && (await this.#isMergeIn(head_oid, pr))) heads.push(head_oid)
+        }
+      }
     }
     return false
   }
@@ -239,6 +233,14 @@ export class LocalSourceControl implements SourceControlProvider {
     return pr
   }
 
+  #listMerged(column: 'head_oid' | 'head_branch', value: string): MergedPullRequestRow[] {
+    return this.#connection.queryAll(
+      `SELECT * FROM local_pull_requests
+       WHERE repository_window_id = ? AND status = 'merged' AND head_oid <> '' AND ${column} = ?`,
+      ...[this.#projectId, value],
+    )
+  }
+
   #change(prNumber: number, assignments: string, ...values: SqlValue[]): void {
     this.#find(prNumber)
     this.#connection.run(
@@ -262,6 +264,14 @@ export class LocalSourceControl implements SourceControlProvider {
       ...[uuidv7(), prNumber, this.#projectId, body, path, line, startLine, commitSha, type, author, this.#projectId],
     ) as { number: number }
     return number
+  }
+
+  /** Whether `target` has the merge of a pull request, or the same changes after a rebase. */
+  async #isMergeIn(target: string, pr: MergedPullRequestRow): Promise<boolean> {
+    const merge = pr.merge_oid ?? (await this.#findSquashMerge(pr, target))
+    const isAncestor = ['merge-base', '--is-ancestor', merge ?? pr.head_oid, target]
+    if ((await git(this.#directory, isAncestor, { allow: [0, 1, 128] })).code === 0) return true
+    return merge !== undefined && hasSameChanges(this.#directory, target, merge, [`${merge}^`])
   }
 
   /** For the merges of earlier versions, which have not stored the commit. Merging again must give the same files. */
@@ -324,5 +334,7 @@ interface PullRequestRow {
   /** The commit that the merge has added to the base. Pull requests that an earlier version has merged have none. */
   merge_oid: string | null
 }
+
+type MergedPullRequestRow = PullRequestRow & { head_oid: string }
 
 type CommentRow = ReviewComment & { comment_type: string }

@@ -62,14 +62,15 @@ async function isSaved(repository: string, commit: string): Promise<boolean> {
 
 /** Whether `baseRef` has the changes of the branch that ends with `commit`, one by one or squashed. */
 async function isInBase(repository: string, commit: string, baseRef: string): Promise<boolean> {
-  if (await hasSameChanges(repository, baseRef, commit)) return true
   const fork = (await git(repository, ['merge-base', baseRef, commit], { allow: [0, 1, 128] })).stdout.trim()
   if (!fork) return false
   const options = { env: { ...process.env, ...AUTHOR } }
   const squash = await git(repository, ['commit-tree', `${commit}^{tree}`, '-p', fork, '-m', 'Squash'], options)
-  if (!(await hasSameChanges(repository, baseRef, squash.stdout.trim()))) return false
-  // To git, commits that cancel each other are the same as any empty commit of the base.
-  return (await git(repository, ['diff-tree', '--quiet', fork, commit], { allow: [0, 1] })).code === 1
+  const isThere =
+    (await hasSameChanges(repository, baseRef, squash.stdout.trim())) ||
+    (await hasSameChanges(repository, baseRef, commit))
+  // To git, all commits without changes are the same, such as those with which epics begin.
+  return isThere && (await git(repository, ['diff-tree', '--quiet', fork, commit], { allow: [0, 1] })).code === 1
 }
 
 /** Ends a rebase where it stands, if there is one. Its autostash becomes an ordinary stash. */

@@ -166,6 +166,30 @@ it.each<[string, (tab: Worktree) => Promise<void>]>([
       repository.git('reset', '--quiet', '--hard', 'HEAD~1')
     },
   ],
+  [
+    'a part that its epic has dropped before it was merged',
+    async ({ repository, id, connection, worktree, inTab, change }) => {
+      change('work')
+      repository.git('branch', 'epic', 'main')
+      const localPrs = new LocalSourceControl(connection, id, repository.path)
+      await localPrs.createPr('Part', 'ISSUE-1-a', 'epic', '')
+      await localPrs.mergePr(1, 'squash')
+      inTab('checkout', '--quiet', 'epic')
+      inTab('reset', '--quiet', '--hard', 'main')
+      writeFiles(worktree, { 'epic.txt': 'another part' })
+      inTab('add', '--all')
+      inTab('commit', '--quiet', '--message', 'Another part')
+      await localPrs.createPr('Epic', 'epic', 'main', '')
+      expect(await localPrs.mergePr(2, 'squash')).toMatchObject({ merged: true })
+    },
+  ],
+  [
+    "an epic's first commit, which is as empty as that of another epic",
+    async ({ repository, inTab }) => {
+      inTab('commit', '--quiet', '--allow-empty', '--message', 'Start')
+      repository.git('commit', '--quiet', '--allow-empty', '--message', 'Start another')
+    },
+  ],
 ])('keeps a branch that has the only copy of %s', async (_what, prepare) => {
   const tab = await createWorktree()
   await tab.make('ISSUE-1-a')

@@ -146,9 +146,12 @@ it("takes agents' names out of texts that others read, unless the user wants the
   project.connection.run('UPDATE settings SET agent_attribution = 0')
   await call('createIssue', { title: 'B', body: signed })
   await call('createIssue', { title: 'C', body: signed.replace('---\n', '---\n\n') })
+  const transcript = 'User: Hi\n\n---\n\nAgent: Hello!\n\n---\n\nUser: Bye'
+  await call('createIssue', { title: 'D', body: transcript })
 
   const bodyOf = async (issue_number: number) => ((await call('getIssue', { issue_number })) as { body: string }).body
-  expect([await bodyOf(1), await bodyOf(2), await bodyOf(3)]).toEqual([signed, 'Done **well**.', 'Done **well**.'])
+  const bodies = await Promise.all([1, 2, 3, 4].map(bodyOf))
+  expect(bodies).toEqual([signed, 'Done **well**.', 'Done **well**.', transcript])
 })
 
 it.each([

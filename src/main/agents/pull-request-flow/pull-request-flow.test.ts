@@ -281,7 +281,7 @@ it("opens the pull request of a worker's issue, into its epic, and the agent han
   expect(column('SELECT count(*) FROM local_issues UNION ALL SELECT count(*) FROM local_pull_requests')).toEqual([2, 2])
 })
 
-it.each(['creates', 'updates'])('%s nothing new when a worker revises a pull request', async (way) => {
+it.each(['creates', 'updates', 'after its end updates'])('%s nothing new for the revision of a worker', async (way) => {
   const project = await createProjectWithTools()
   const flow = await setUp(project)
   const { hosted } = await connectGitHub(flow)
@@ -297,6 +297,7 @@ it.each(['creates', 'updates'])('%s nothing new when a worker revises a pull req
   if (way === 'creates') expect(await flow.create(worker.id)).toMatchObject({ prNumber: 1, prUrl: expect.any(String) })
   else {
     await project.calls.updateTabPrNumber({ tabId: worker.id, prNumber: 1 })
+    if (way !== 'updates') await project.calls.clearDispatchAndSession({ tabId: worker.id })
     await flow.update(worker.id)
   }
   expect([hosted.hasFile('basket', 'basket.ts'), hosted.pulls.length]).toEqual([true, 1])

@@ -1,6 +1,6 @@
 import { compareBranch } from '@main/integrations'
 import { findTab } from '@main/projects'
-import type { PrDetails } from '@shared/pull-requests'
+import { type PrDetails, prOfCopy } from '@shared/pull-requests'
 import { deliverCopy } from './deliver-copy'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { commitStaged, push, stageAll } from './git-steps'
@@ -29,7 +29,9 @@ export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<
 /** The tab's agent may have only read the pull request, or have gone on to its next piece of work. */
 async function requireCheckedOut(flow: Flow): Promise<CheckedOut> {
   const { connection, providers, tabId, worktreePath } = flow
-  const pr_number = findTab(connection, tabId)?.pr_number
+  const current = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
+  // A worker's tab is freed when its agent ends, while the window still shows the pull request.
+  const pr_number = findTab(connection, tabId)?.pr_number ?? prOfCopy(current)
   if (!pr_number) throw new Error('This tab has no pull request yet. Create one')
   const place = { worktreePath, tabId, pr_number }
   const { isLocal, storedBranch } = await providers.withWorktreeScm(place, async (host, pullRequests) => ({

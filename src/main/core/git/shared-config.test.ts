@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createRepository, type TestRepository } from '../../../../test/builders/repository'
@@ -70,6 +70,23 @@ it("keeps the user's new author, but not the one that a later test of the same h
   git('config', 'core.bare', 'true')
   await checkSharedConfig(path)
   expect(git('config', 'user.email')).toBe('ada@example.com')
+})
+
+it('brings the files of merges that came while the repository was bare, unless the user has staged something since', async () => {
+  const { path, git, commit } = await createRepository({ 'a.txt': 'a', 'b.txt': 'b' })
+  const begin = git('rev-parse', 'HEAD')
+  await commit('main', { 'a.txt': 'merged', 'new.txt': 'new' })
+  git('reset', '--quiet', '--hard', begin)
+  writeFileSync(join(path, 'b.txt'), "The user's")
+  const status = async (indexTime: Date) => {
+    git('config', 'core.bare', 'true')
+    git('update-ref', 'refs/heads/main', 'ORIG_HEAD')
+    utimesSync(join(path, '.git/index'), indexTime, indexTime)
+    await checkSharedConfig(path)
+    return git('status', '--porcelain')
+  }
+  expect(await status(new Date(Date.now() + 60_000))).toBe('M  a.txt\n M b.txt\nD  new.txt')
+  expect(await status(new Date(0))).toBe('M b.txt')
 })
 
 it('leaves a repository bare that is so on purpose', async () => {

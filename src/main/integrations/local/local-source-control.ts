@@ -127,7 +127,8 @@ export class LocalSourceControl implements SourceControlProvider {
       for (const pr of this.#listMerged('head_oid', head)) {
         if (await this.#isMergeIn(base, pr)) return true
         for (const { head_oid } of this.#listMerged('head_branch', pr.base_branch)) {
-          if (!heads.includes(head_oid) && (await this.#isMergeIn(head_oid, pr))) heads.push(head_oid)
+          if (heads.includes(head_oid) || !(await this.#isMergeIn(head_oid, pr))) continue
+          if (!(await this.#isMergeReverted(head_oid, pr))) heads.push(head_oid)
         }
       }
     }
@@ -274,11 +275,19 @@ export class LocalSourceControl implements SourceControlProvider {
     return merge !== undefined && hasSameChanges(this.#directory, target, merge, [`${merge}^`])
   }
 
+  /** A squash merge of `target` would then leave the work out. */
+  async #isMergeReverted(target: string, { merge_oid }: MergedPullRequestRow): Promise<boolean> {
+    if (!merge_oid) return false
+    const search = ['--max-count=1', `--grep=This reverts commit ${merge_oid}`, `${merge_oid}..${target}`]
+    return (await git(this.#directory, ['log', '--format=%H', ...search, '--'])).stdout !== ''
+  }
+
   /** For the merges of earlier versions, which have not stored the commit. Merging again must give the same files. */
   async #findSquashMerge(pr: PullRequestRow, base: string): Promise<string | undefined> {
     const { title, head_oid, created_at } = pr
     const search = [`--since=${created_at} +0000`, '--fixed-strings', `--grep=${SQUASH}${title}`]
-    const { stdout } = await git(this.#directory, ['log', '--format=%H %T', ...search, base, '--'])
+    // 128: git has deleted the commits of a merged branch.
+    const { stdout } = await git(this.#directory, ['log', '--format=%H %T', ...search, base, '--'], { allow: [0, 128] })
     for (const [, commit, tree] of stdout.matchAll(/^(\w+) (\w+)$/gm)) {
       const merge = ['merge-tree', '--write-tree', `${commit}^`, `${head_oid}`]
       const again = await git(this.#directory, merge, { allow: [0, 1, 128, 129] })

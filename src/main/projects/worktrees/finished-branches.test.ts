@@ -184,6 +184,25 @@ it.each<[string, (tab: Worktree) => Promise<void>]>([
     },
   ],
   [
+    'a part that its epic has reverted',
+    async ({ repository, id, connection, worktree, inTab, change }) => {
+      change('work')
+      repository.git('branch', 'epic', 'main')
+      const localPrs = new LocalSourceControl(connection, id, repository.path)
+      await localPrs.createPr('Part', 'ISSUE-1-a', 'epic', '')
+      await localPrs.mergePr(1, 'squash')
+      inTab('checkout', '--quiet', 'epic')
+      inTab('revert', '--no-edit', 'HEAD')
+      writeFiles(worktree, { 'epic.txt': 'another part' })
+      inTab('add', '--all')
+      inTab('commit', '--quiet', '--message', 'Another part')
+      await localPrs.createPr('Epic', 'epic', 'main', '')
+      expect(await localPrs.mergePr(2, 'squash')).toMatchObject({ merged: true })
+      inTab('checkout', '--quiet', OWN)
+      repository.git('branch', '--delete', '--force', 'epic')
+    },
+  ],
+  [
     "an epic's first commit, which is as empty as that of another epic",
     async ({ repository, inTab }) => {
       inTab('commit', '--quiet', '--allow-empty', '--message', 'Start')
@@ -235,4 +254,24 @@ it('keeps the pushed branch of a pull request for a local issue that Ivra has no
   git('push', '--quiet', 'origin', 'ISSUE-4-hosted')
   nameTracker('github')
   expect(await clear()).toEqual([OWN])
+})
+
+it('deletes a merged branch after git has deleted the commits of its epic, which an earlier version has merged', async () => {
+  const { repository, id, connection, worktree, inTab, make, change, listBranches } = await createWorktree()
+  const { git } = repository
+  const localPrs = new LocalSourceControl(connection, id, repository.path)
+  git('branch', 'epic', 'main')
+  await make('ISSUE-1-a')
+  change('work')
+  for (const [head, base] of [['ISSUE-1-a', 'epic'] as const, ['epic', 'main'] as const]) {
+    const { number } = await localPrs.createPr(head, head, base, '')
+    await localPrs.mergePr(number, 'squash')
+  }
+  connection.run('UPDATE local_pull_requests SET merge_oid = NULL')
+  inTab('checkout', '--quiet', OWN)
+  git('branch', '--delete', '--force', 'epic')
+  git('reflog', 'expire', '--expire=now', '--all')
+  git('gc', '--quiet', '--prune=now')
+  await clearFinishedBranches({ connection, resolveWorkBase }, worktree)
+  expect(listBranches()).toEqual([OWN, 'main'])
 })

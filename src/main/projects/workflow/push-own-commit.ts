@@ -22,8 +22,6 @@ export async function pushOwnCommit(directory: string, ownFiles: string[], login
   try {
     // The local copies of origin's branches may be missing, or come from an earlier address.
     const published: string[] = (await atOrigin(['ls-remote', '--heads', 'origin'])).stdout.match(/^\w+/gm) ?? []
-    // The user has pushed it to another branch, of which a single-branch clone has no local copy.
-    if (published.includes(commit)) return { hasOrigin: true, pushed: true }
     // Without the newer commits of others, git would not know which of the user's commits they contain.
     if (await lacksCommits(directory, published)) {
       await atOrigin(['fetch', '--no-tags', '--recurse-submodules=no', 'origin'])
@@ -47,7 +45,10 @@ export async function pushOwnCommit(directory: string, ownFiles: string[], login
     }
     // The user's configuration can add submodules to every push.
     const push = ['push', '--recurse-submodules=no', 'origin', `${commit}:refs/heads/${branch}`]
-    await notingRefusal({ directory, into: branch }, () => atOrigin(push))
+    await notingRefusal({ directory, into: branch }, () => atOrigin(push)).catch((error) => {
+      // The user may have pushed it to another branch, of which a single-branch clone has no local copy.
+      if (!published.includes(commit)) throw error
+    })
     return { hasOrigin: true, pushed: true }
   } catch (error) {
     return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { writeFiles } from '../../../../test/builders/files'
@@ -184,6 +184,20 @@ it.each([
   git('-C', origin, 'branch', '--quiet', '-D', 'ivra-setup')
   git('fetch', '--quiet', '--prune')
   expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: false, pushed: false })
+})
+
+it('pushes to a branch that is no longer protected, although another one has the files', async () => {
+  const project = await createRepository()
+  const origin = addOrigin(project)
+  const hook = join(origin, 'hooks', 'update')
+  writeFileSync(hook, '#!/bin/sh\n[ "$1" != refs/heads/main ]\n', { mode: 0o755 })
+  writeFiles(project.path, SETUP)
+  const { command = '' } = await commitSetupChanges(project.path, noLogin)
+  execFileSync('sh', ['-c', command], { cwd: project.path, stdio: 'pipe' })
+
+  rmSync(hook)
+  expect(await commitSetupChanges(project.path, noLogin)).toEqual({ hasOrigin: true, pushed: true })
+  expect(project.git('-C', origin, 'rev-parse', 'main')).toBe(project.git('rev-parse', 'HEAD'))
 })
 
 it.each([

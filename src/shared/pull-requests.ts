@@ -156,14 +156,18 @@ export interface PrFlowRun {
   outcome?: { kind: 'failed'; message: string } | { kind: 'done'; created?: CreatedPullRequest }
 }
 
+/** The pull request that a window shows for a tab. A local one has no address. */
+export interface ShownPullRequest {
+  number: number
+  url: string
+}
+
 /** A worker's branch for the revision of a pull request: a copy of its branch. A random suffix can follow. */
 export const revisionBranchOf = (branch: string, prNumber: number) => `${branch}-pr-${prNumber}`
 
-/** The pull request of whose branch this one was made as a copy, so that its commits belong there. */
-export const prOfCopy = (branch: string): number | undefined =>
-  Number(/-pr-(\d+)(?:-[\da-f]{4,8})?$/.exec(branch)?.[1]) || undefined
-
-export const isCopyForPr = (branch: string, prNumber: number) => prOfCopy(branch) === prNumber
+/** Whether a branch was made as a copy of a pull request's branch, so that its commits belong there. */
+export const isCopyForPr = (branch: string, prNumber: number) =>
+  new RegExp(`-pr-${prNumber}(?:-[\\da-f]{4,8})?$`).test(branch)
 
 /** The branch of a review while another worktree has the pull request's own branch. A random suffix can follow. */
 export const reviewBranchOf = (prNumber: number) => `review-pr-${prNumber}`

@@ -7,11 +7,12 @@ import { push } from './git-steps'
 export async function deliverCopy(
   flow: Flow,
   branch: string,
-  prNumber: number,
+  pr_number: number,
+  is_local?: boolean,
 ): Promise<{ url: string; isLocal: boolean }> {
   const { worktreePath, providers } = flow
-  const { head, url, isLocal } = await providers.withWorktreeScm({ ...flow, pr_number: prNumber }, async (host) => {
-    const { headRefName, url } = await host.getPrDetails(prNumber)
+  const { head, url, isLocal } = await providers.withWorktreeScm({ ...flow, pr_number, is_local }, async (host) => {
+    const { headRefName, url } = await host.getPrDetails(pr_number)
     return { head: headRefName, url, isLocal: host.providerName === 'local' }
   })
   await assertBranchName(head)

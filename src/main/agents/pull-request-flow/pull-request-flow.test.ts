@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import type { CreatedPullRequest, PrFlowRun, PrStepProgress } from '@shared/pull-requests'
+import type { CreatedPullRequest, PrFlowRun, PrStepProgress, ShownPullRequest } from '@shared/pull-requests'
 import { expect, it } from 'vitest'
 import { startGitHubWithPulls } from '../../../../test/builders/github-pulls-stand-in'
 import { connectGitHubTracker } from '../../../../test/builders/github-tracker'
@@ -57,7 +57,7 @@ async function setUp(given?: Awaited<ReturnType<typeof createTrackedProject>>) {
     create: (tabId = tab.id) =>
       ask('pr.beginCreate', tabId, 'Fix: Login -- Crash!!', true) as Promise<CreatedPullRequest>,
     associate: (number: number, url: string) => ask('pr.associatePr', tab.id, number, url),
-    update: (tabId = tab.id) => ask('pr.beginUpdate', tabId, 'More'),
+    update: (tabId = tab.id, shown?: ShownPullRequest) => ask('pr.beginUpdate', tabId, 'More', shown),
   }
 }
 
@@ -281,7 +281,7 @@ it("opens the pull request of a worker's issue, into its epic, and the agent han
   expect(column('SELECT count(*) FROM local_issues UNION ALL SELECT count(*) FROM local_pull_requests')).toEqual([2, 2])
 })
 
-it.each(['creates', 'updates', 'after its end updates'])('%s nothing new for the revision of a worker', async (way) => {
+it.each(['creates', 'updates'])('%s nothing new for the revision of a worker', async (way) => {
   const project = await createProjectWithTools()
   const flow = await setUp(project)
   const { hosted } = await connectGitHub(flow)
@@ -297,11 +297,34 @@ it.each(['creates', 'updates', 'after its end updates'])('%s nothing new for the
   if (way === 'creates') expect(await flow.create(worker.id)).toMatchObject({ prNumber: 1, prUrl: expect.any(String) })
   else {
     await project.calls.updateTabPrNumber({ tabId: worker.id, prNumber: 1 })
-    if (way !== 'updates') await project.calls.clearDispatchAndSession({ tabId: worker.id })
     await flow.update(worker.id)
   }
   expect([hosted.hasFile('basket', 'basket.ts'), hosted.pulls.length]).toEqual([true, 1])
   expect(hosted.git('branch', '--format=%(refname:short)')).toBe('basket\nmain')
+})
+
+it.each([
+  { what: 'its branch', branch: 'ISSUE-2-follow-up-to-pr-1' },
+  { what: 'a copy of it', branch: 'ada-pr-2' },
+])('updates the pull request that a tab shows after its agent has ended, from $what', async ({ branch }) => {
+  const project = await createProjectWithTools()
+  const flow = await setUp(project)
+  const worker = await project.openTab('Ada', 'worker', 2)
+  const head = 'ISSUE-2-follow-up-to-pr-1'
+  for (const name of ['basket', head]) {
+    worker.git('checkout', '-b', name)
+    await worker.call('create_pr', { title: name, head: name, base: 'main', body: '' })
+  }
+  // Its pull requests have the same numbers.
+  const { hosted } = await connectGitHub(flow)
+  worker.git('checkout', '-B', branch)
+  await project.calls.clearDispatchAndSession({ tabId: worker.id })
+  writeFileSync(join(worker.worktreePath, 'more.ts'), 'more')
+
+  await flow.update(worker.id, { number: 2, url: '' })
+  expect(worker.git('ls-tree', '--name-only', head, 'more.ts')).toBe('more.ts')
+  expect(worker.git('ls-tree', '--name-only', 'basket', 'more.ts')).toBe('')
+  expect(hosted.git('branch', '--format=%(refname:short)')).toBe('main')
 })
 
 it('updates a pull request only from its own branch, and creates one for what is on another', async () => {

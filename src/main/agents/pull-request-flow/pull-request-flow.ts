@@ -81,8 +81,8 @@ export function registerPrFlowHandlers(
     running.set(tabId, result)
     return result
   })
-  endpoint.handle('pr.beginUpdate', (_window, tabId, message) =>
-    run(tabId, { mode: 'update', message }, (flow) => runUpdateFlow(flow, message)),
+  endpoint.handle('pr.beginUpdate', (_window, tabId, message, shown) =>
+    run(tabId, { mode: 'update', message }, (flow) => runUpdateFlow(flow, message, shown)),
   )
   endpoint.on('pr.associatePr', (_window, tabId, number, url) => associatePullRequest(needs, tabId, number, url))
   endpoint.onSubscribed('pr.onFlow', (window) => {

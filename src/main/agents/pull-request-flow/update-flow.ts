@@ -1,6 +1,6 @@
 import { compareBranch } from '@main/integrations'
 import { findTab } from '@main/projects'
-import { type PrDetails, prOfCopy } from '@shared/pull-requests'
+import type { PrDetails, ShownPullRequest } from '@shared/pull-requests'
 import { deliverCopy } from './deliver-copy'
 import { type Flow, runStep, SKIPPED } from './flow-step'
 import { commitStaged, push, stageAll } from './git-steps'
@@ -15,10 +15,14 @@ interface CheckedOut {
 }
 
 /** Commits the work in a worktree and brings it to the branch of its pull request. */
-export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<{ pushed: boolean }> {
+export async function runUpdateFlow(
+  flow: Flow,
+  commitMessage: string,
+  shown?: ShownPullRequest,
+): Promise<{ pushed: boolean }> {
   // Only after this is the branch of the sandbox checked out here.
   await syncSandbox(flow, {})
-  const checkedOut = await requireCheckedOut(flow)
+  const checkedOut = await requireCheckedOut(flow, shown)
   await syncSandbox(flow, { commitMessage })
   await stageAll(flow)
   await runStep(flow, 'commit', async () => ((await commitStaged(flow, commitMessage)) ? undefined : SKIPPED))
@@ -27,13 +31,13 @@ export async function runUpdateFlow(flow: Flow, commitMessage: string): Promise<
 }
 
 /** The tab's agent may have only read the pull request, or have gone on to its next piece of work. */
-async function requireCheckedOut(flow: Flow): Promise<CheckedOut> {
+async function requireCheckedOut(flow: Flow, shown: ShownPullRequest | undefined): Promise<CheckedOut> {
   const { connection, providers, tabId, worktreePath } = flow
-  const current = (await runGit(flow, ['branch', '--show-current'])).stdout.trim()
+  const stored = findTab(connection, tabId)?.pr_number
   // A worker's tab is freed when its agent ends, while the window still shows the pull request.
-  const pr_number = findTab(connection, tabId)?.pr_number ?? prOfCopy(current)
+  const pr_number = stored ?? shown?.number
   if (!pr_number) throw new Error('This tab has no pull request yet. Create one')
-  const place = { worktreePath, tabId, pr_number }
+  const place = { worktreePath, tabId, pr_number, is_local: !stored && shown?.url === '' }
   const { isLocal, storedBranch } = await providers.withWorktreeScm(place, async (host, pullRequests) => ({
     isLocal: host.providerName === 'local',
     storedBranch: pullRequests.findStoredBranch(pr_number),
@@ -56,7 +60,7 @@ async function requireCheckedOut(flow: Flow): Promise<CheckedOut> {
 
 /** False when nothing had to be pushed, because the pull request is local. */
 async function deliver(flow: Flow, { branch, pr, isLocal }: CheckedOut): Promise<boolean> {
-  if (branch !== pr.headRefName) return !(await deliverCopy(flow, branch, pr.number)).isLocal
+  if (branch !== pr.headRefName) return !(await deliverCopy(flow, branch, pr.number, isLocal)).isLocal
 
   // The origin of a project with local pull requests may have never seen this branch.
   const upstream = (await runGit(flow, ['config', `branch.${branch}.remote`], { allow: [0, 1] })).stdout.trim()

@@ -1,11 +1,11 @@
-import type { CreatedPullRequest, PendingMerge, PrFlowRun, PrStepProgress } from '../../pull-requests'
+import type { CreatedPullRequest, PendingMerge, PrFlowRun, PrStepProgress, ShownPullRequest } from '../../pull-requests'
 import { command, registeredSubscription, request, subscription } from '../member'
 
 type OfTab = (tabId: string, callback: (progress: PrStepProgress) => void) => () => void
 
 export const pullRequestMembers = {
   'pr.beginCreate': request<[tabId: string, title: string, includeIssueKey: boolean], CreatedPullRequest>(),
-  'pr.beginUpdate': request<[tabId: string, commitMessage: string], { pushed: boolean }>(),
+  'pr.beginUpdate': request<[tabId: string, commitMessage: string, shown?: ShownPullRequest], { pushed: boolean }>(),
   'pr.associatePr': command<[tabId: string, number: number, url: string]>(),
   'pr.addPendingMerge': request<[projectId: string, merge: PendingMerge]>(),
   'pr.removePendingMerge': request<[projectId: string, prNumber: number]>(),

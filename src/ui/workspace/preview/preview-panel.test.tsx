@@ -288,7 +288,7 @@ it('shows a failure that no step reported, retries, and has the agent describe t
   })
   await confirm('Retry')
   await confirm('Yes, let the agent write it')
-  expect(sentTo('pr.beginUpdate').at(-1)).toEqual([id, 'More'])
+  expect(sentTo('pr.beginUpdate').at(-1)).toEqual([id, 'More', SHOWN])
   expect(sentTo('sdk.send')).toEqual([[id, expect.stringContaining('Run git diff origin/trunk...HEAD')]])
   await confirm('Closing in 5s')
 
@@ -297,6 +297,8 @@ it('shows a failure that no step reported, retries, and has the agent describe t
   expect(sentTo('sdk.interrupt')).toEqual([[id]])
   expect(screen.queryByText('Agent is writing pull request description…')).toBeNull()
 })
+
+const SHOWN = { number: 7, url: 'https://example.com/7' }
 
 const flowOf = (tabId: string): PrFlowRun => ({
   tabId,
@@ -311,7 +313,7 @@ it.each([
     member: 'pr.beginCreate',
     sent: ['feat: prices', false],
   },
-  { request: { mode: 'update', message: 'SHOP-3 - Prices' }, member: 'pr.beginUpdate', sent: ['feat: prices'] },
+  { request: { mode: 'update', message: 'SHOP-3 - Prices' }, member: 'pr.beginUpdate', sent: ['feat: prices', SHOWN] },
 ] as const)('retries a refused commit with the corrected message: $request.mode', async ({ request, member, sent }) => {
   const id = await showPanel({ isDirty: true })
   useBoardStore.setState({ trackerParams: { provider: 'jira', project_key: 'SHOP', label: 'ivra' } })

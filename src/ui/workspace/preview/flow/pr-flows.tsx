@@ -48,14 +48,14 @@ function forgetEndedFlow(tabId: string): void {
   WindowBridge.pr.forgetFlow(tabId)
 }
 
-export function startPrFlow({ id: tabId }: AgentTab, request: PrFlowRequest): void {
+export function startPrFlow({ id: tabId, pullRequest }: AgentTab, request: PrFlowRequest): void {
   clearActiveSubtab()
   receive({ tabId, projectId: useTabs.getState().projectId, request, progress: [] })
   const { beginCreate, beginUpdate } = WindowBridge.pr
   const answer: Promise<unknown> =
     request.mode === 'create'
       ? beginCreate(tabId, request.title, request.includeIssueKey)
-      : beginUpdate(tabId, request.message)
+      : beginUpdate(tabId, request.message, pullRequest && { number: pullRequest.number, url: pullRequest.url })
   answer.catch((error) => {
     const run = usePrFlows.getState().runs.get(tabId)
     // The main process tells how a flow has ended, unless the request never reached it.

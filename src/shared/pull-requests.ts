@@ -7,7 +7,7 @@ export interface PullRequestParams {
   tab_id?: string
   /** Names the project where there is no tab. */
   repository_window_id?: string
-  /** For a local pull request that its tab has not stored yet. */
+  /** For a local pull request that its tab has not stored yet, or no longer stores. */
   is_local?: boolean
 }
 

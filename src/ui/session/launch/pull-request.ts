@@ -25,7 +25,7 @@ export async function hydratePrAssociation(tabId: string, number: number, url?: 
   const knownUrl = url || known?.url || ''
   patchTab(tabId, { pullRequest: { ...known, number, url: knownUrl, failure: undefined } })
 
-  const request = prRequestOf(tab, number)
+  const request = prRequestOf(findTab(tabId) ?? tab, number)
   let isFirst = true
   await new Promise<void>((resolve, reject) => {
     const onError = (error: unknown) => {
@@ -60,7 +60,13 @@ export async function adoptPullRequest(tabId: string, { number, url }: { number:
 }
 
 export function prRequestOf(tab: AgentTab, prNumber: number): PullRequestParams {
-  return { worktree_path: workingDirectoryOf(tab), pr_number: prNumber, tab_id: tab.id }
+  const { number, url, details } = tab.pullRequest ?? {}
+  const isLocal = number === prNumber && url === '' && details?.url === ''
+  return {
+    ...{ worktree_path: workingDirectoryOf(tab), pr_number: prNumber, tab_id: tab.id },
+    // After the agent's end the main process would look at the host, which can have another one of this number.
+    ...(isLocal && { is_local: true }),
+  }
 }
 
 /** Resolves with the first answer; further ones follow until the host knows whether it can be merged. */

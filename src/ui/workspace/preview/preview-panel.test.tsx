@@ -438,6 +438,19 @@ it('offers no pull request for changes in the project directory itself', async (
   expect(screen.queryByRole('button', { name: /Create/ })).toBeNull()
 })
 
+it('reads and merges a local pull request as such, although its host has an account by now', async () => {
+  const id = await showPanel({ details: { ...DETAILS, url: '' } })
+  await act(() => hydratePrAssociation(id, 7))
+  await press('Merge')
+  await confirm('Merge')
+  await waitFor(() => expect(sentTo('tracker.mergePr')).toMatchObject([[{ pr_number: 7, is_local: true }]]))
+  expect(sentTo('tracker.getPrDetails')[0]).toMatchObject([{ is_local: true }])
+
+  // A new one at the host can have the same number.
+  await act(() => hydratePrAssociation(id, 7, DETAILS.url))
+  expect(sentTo('tracker.getPrDetails').at(-1)).toEqual([{ worktree_path: `/trees/${id}`, pr_number: 7, tab_id: id }])
+})
+
 it('opens a requested diff where the file has changed: unsaved, in the pull request, or committed only', async () => {
   const id = await showPanel({ isDirty: true, details: { ...DETAILS, url: '' } })
   const diff = (text: string) => `--- a/a.txt\n+++ b/a.txt\n@@ -1 +1 @@\n+${text}`

@@ -149,8 +149,8 @@ it('asks no other agent about a test command that the user always allows, and st
 
 it('lets all agents go on that wait for the same permission when the user always allows it to one', async () => {
   const session = await startAgentSessions(function* ({ request }) {
-    const isBob = JSON.stringify(request).includes('Bob')
-    return yield { tool: 'Bash', input: { command: isBob ? 'go test ./bob' : 'go test ./...', description: 'Run' } }
+    const packages = JSON.stringify(request).includes('Bob') ? ['./bob', './bob/cart'] : ['./...']
+    return yield packages.map((name) => ({ tool: 'Bash', input: { command: `go test ${name}`, description: 'Run' } }))
   })
   const { id: tabId, worktreePath } = await session.project.createTab('Bob', 'worker')
   await session.spawn({ tabId, worktreePath, initialMessage: 'You are Bob' })

@@ -83,7 +83,15 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     await session?.stopTask?.(taskId).catch((error) => logger.debug('session', 'sdk', `${error}`))
   })
 
-  endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => decide(tabId, toolUseId, decision))
+  endpoint.on('sdk.approve', (_, tabId, toolUseId, decision) => {
+    const approval = decide(tabId, toolUseId, decision)
+    if (!approval || decision.behavior !== 'allow' || !decision.alwaysAllow) return
+    const branch = othersBranchOf(approval.warning)
+    if (branch) return userActs.allowBranch(tabId, branch)
+    if (sessions.find(tabId)?.runtime !== 'claude') return
+    void storeRules(tabId, approval)
+    allowWaiting(tabId, approval.sharedRules)
+  })
   endpoint.on('sdk.answer', (_, tabId, questionId, answers) => {
     const shown = prompts.shownQuestionOf(tabId)
     // The keys of other answers are questions that the agent has worded.
@@ -112,23 +120,18 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     window.on('closed', () => void agents.end(tabId))
   }
 
-  function decide(tabId: string, toolUseId: string, decision: ToolDecision): void {
+  /** Undefined when nothing waits for this decision any more. */
+  function decide(tabId: string, toolUseId: string, decision: ToolDecision): ToolApproval | undefined {
     const approval = prompts.approve(tabId, toolUseId, decision)
-    if (!approval) return
+    if (!approval) return undefined
     events.noteTurn(tabId, 'working')
     const isAllowed = decision.behavior === 'allow'
     // Only pushes have a warning, and to refuse one says nothing about the programs that hooks run.
     if (!isAllowed && !approval.warning) userActs.noteRefusal(tabId, approval.toolName)
-    const isOfClaude = sessions.find(tabId)?.runtime === 'claude'
-    const branch = othersBranchOf(approval.warning)
-    if (isAllowed && decision.alwaysAllow && branch) userActs.allowBranch(tabId, branch)
-    else if (isAllowed && decision.alwaysAllow && isOfClaude) {
-      void storeRules(tabId, approval)
-      allowWaiting(tabId, approval.sharedRules)
-    }
     const message = `${titleOfToolRequest(decision.toolName || 'Tool')} ${isAllowed ? 'approved' : 'denied'}`
     broadcastIvraEvent(tabId, 'ivra.v1.statusUpdate', { message, branch: '', cwd: '' })
     broadcastIvraEvent(tabId, 'ivra.v1.needsAttention', { message, notificationType: '' })
+    return approval
   }
 
   /** Agents that work at the same time ask for the same, before the user has allowed it to all of them. */
@@ -137,7 +140,8 @@ export function registerSessionRequests(endpoint: WindowEndpoint, needs: Request
     for (const { id } of listTabsOfProject(connection, projectId)) {
       for (const { toolUseID, toolName, rules = [], warning } of prompts.openApprovalsOf(id)) {
         if (warning || rules.length === 0 || !rules.every((rule) => sharedRules.includes(rule))) continue
-        decide(id, toolUseID, { behavior: 'allow', toolName })
+        // A running Claude Code takes a second to notice new settings, and would ask for its next call meanwhile.
+        decide(id, toolUseID, { behavior: 'allow', alwaysAllow: true, toolName })
         events.broadcastSdkEvent('sdk.onApprovalClear', { tabId: id, toolUseID })
       }
     }

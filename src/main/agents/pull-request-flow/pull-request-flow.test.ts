@@ -306,24 +306,22 @@ it.each(['creates', 'updates'])('%s nothing new for the revision of a worker', a
 it.each([
   { what: 'its branch', branch: 'ISSUE-2-follow-up-to-pr-1' },
   { what: 'a copy of it', branch: 'ada-pr-2' },
-])('updates the pull request that a tab shows after its agent has ended, from $what', async ({ branch }) => {
-  const project = await createProjectWithTools()
-  const flow = await setUp(project)
-  const worker = await project.openTab('Ada', 'worker', 2)
+])('updates the pull request that is shown for a tab after its agent has ended, from $what', async ({ branch }) => {
+  const project = await setUp()
+  const { git, tab, update } = project
   const head = 'ISSUE-2-follow-up-to-pr-1'
+  const local = await project.openPullRequests()
   for (const name of ['basket', head]) {
-    worker.git('checkout', '-b', name)
-    await worker.call('create_pr', { title: name, head: name, base: 'main', body: '' })
+    git('branch', name)
+    await local.create({ title: name, head: name, base: 'main', body: '' })
   }
   // Its pull requests have the same numbers.
-  const { hosted } = await connectGitHub(flow)
-  worker.git('checkout', '-B', branch)
-  await project.calls.clearDispatchAndSession({ tabId: worker.id })
-  writeFileSync(join(worker.worktreePath, 'more.ts'), 'more')
+  const { hosted } = await connectGitHub(project)
+  git('checkout', '-B', branch)
 
-  await flow.update(worker.id, { number: 2, url: '' })
-  expect(worker.git('ls-tree', '--name-only', head, 'more.ts')).toBe('more.ts')
-  expect(worker.git('ls-tree', '--name-only', 'basket', 'more.ts')).toBe('')
+  await update(tab.id, { number: 2, url: '' })
+  const hasFile = (name: string) => git('ls-tree', '--name-only', name, 'login.txt') !== ''
+  expect([hasFile(head), hasFile('basket')]).toEqual([true, false])
   expect(hosted.git('branch', '--format=%(refname:short)')).toBe('main')
 })
 

@@ -140,6 +140,7 @@ it('pushes to origin, and refuses names that would delete its branches', async (
   const needs = {
     // Every branch counts as an agent's.
     connection: { queryOne: () => ({}) },
+    presentRuns: new Map(),
     resolveWorkBase: async () => ({ branch: 'main', ref: 'origin/main', isRemote: true }),
     providers: { matchWorktreeRemotes: async () => ({ repoWindowId: '', remoteUrls: [origin] }) },
   } as unknown as InternalNeeds

@@ -184,25 +184,29 @@ it('refuses to merge while something is staged', async () => {
   expect(project.git('-C', worktree, 'status', '--porcelain')).toBe('A  forgotten.txt')
 })
 
-it.each(['main', 'elsewhere'])('loses none of several simultaneous merges while %s is checked out', async (branch) => {
-  const { project, scm } = await createTab({ 'a.txt': 'feature' })
-  const files = ['1.txt', '2.txt', '3.txt', '4.txt']
-  for (const file of files) {
-    project.git('checkout', '--quiet', 'main')
-    await project.commit(file, { [file]: 'new' })
-    await scm.createPr(file, file, 'main', '')
-  }
-  project.git('checkout', '--quiet', '-B', branch, 'main')
-  // Between reading and locking the list of files, git looks at those that may have changed.
-  project.git('config', 'filter.slow.clean', 'sleep 0.2; cat')
-  writeFileSync(join(project.path, '.git/info/attributes'), 'b.txt filter=slow')
-  utimesSync(join(project.path, 'b.txt'), 1, 1)
+it.each(['main', 'elsewhere'])(
+  'loses none of several simultaneous merges while %s is checked out',
+  async (branch) => {
+    const { project, scm } = await createTab({ 'a.txt': 'feature' })
+    const files = ['1.txt', '2.txt', '3.txt', '4.txt']
+    for (const file of files) {
+      project.git('checkout', '--quiet', 'main')
+      await project.commit(file, { [file]: 'new' })
+      await scm.createPr(file, file, 'main', '')
+    }
+    project.git('checkout', '--quiet', '-B', branch, 'main')
+    // Between reading and locking the list of files, git looks at those that may have changed.
+    project.git('config', 'filter.slow.clean', 'sleep 0.2; cat')
+    writeFileSync(join(project.path, '.git/info/attributes'), 'b.txt filter=slow')
+    utimesSync(join(project.path, 'b.txt'), 1, 1)
 
-  const merges = await Promise.all(files.map((_file, index) => scm.mergePr(index + 1, 'squash')))
-  expect(merges.filter(({ merged }) => !merged)).toEqual([])
-  expect(project.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(expect.arrayContaining(files))
-  expect(project.git('status', '--porcelain')).toBe('')
-})
+    const merges = await Promise.all(files.map((_file, index) => scm.mergePr(index + 1, 'squash')))
+    expect(merges.filter(({ merged }) => !merged)).toEqual([])
+    expect(project.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(expect.arrayContaining(files))
+    expect(project.git('status', '--porcelain')).toBe('')
+  },
+  60_000,
+)
 
 it('shows what a pull request changes', async () => {
   const lines = Array.from({ length: 20 }, (_, line) => `line ${line}\n`).join('')

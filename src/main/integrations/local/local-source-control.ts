@@ -305,7 +305,7 @@ export class LocalSourceControl implements SourceControlProvider {
     const base = `refs/heads/${pr.base_branch}`
     const head = (await this.#headOf(pr)) ?? `refs/heads/${pr.head_branch}`
     // git deletes the commits of a deleted branch after some weeks.
-    if (!(await findTip(this.#directory, head))) {
+    if (pr.status !== 'open' && !(await findTip(this.#directory, head))) {
       throw new Error(`The repository no longer has the commits of pull request #${prNumber}`)
     }
     if (pr.status === 'merged') {

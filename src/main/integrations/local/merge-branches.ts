@@ -76,12 +76,17 @@ export async function mergeIntoBranch(repository: string, branch: string, merge:
 
 /** Whether merging two branches would conflict. False when git cannot tell, as before version 2.38. */
 export async function hasConflicts(repository: string, base: string, head: string): Promise<boolean> {
-  const headRef = `refs/heads/${head}`
-  const target = await findMergeTarget(repository, base, `refs/heads/${base}`, headRef).catch(() => '')
-  const args = ['merge-tree', '--write-tree', '--name-only', target, headRef]
-  const result = await git(repository, args, { allow: [0, 1] }).catch(() => undefined)
-  // An unknown branch also exits with 1, but prints no tree.
-  return result?.code === 1 && result.stdout !== ''
+  const [baseRef, headRef] = [`refs/heads/${base}`, `refs/heads/${head}`]
+  const conflictsWith = async (target: string) => {
+    const args = ['merge-tree', '--write-tree', '--name-only', target, headRef]
+    const result = await git(repository, args, { allow: [0, 1] }).catch(() => undefined)
+    // An unknown branch also exits with 1, but prints no tree.
+    return result?.code === 1 && result.stdout !== ''
+  }
+  if (!(await conflictsWith(baseRef))) return false
+  // After a rebase of the base, git may have compared changes that both branches have.
+  const target = await findMergeTarget(repository, base, baseRef, headRef).catch(() => baseRef)
+  return target === baseRef || conflictsWith(target)
 }
 
 export async function hasStagedChanges(worktree: string): Promise<boolean> {

@@ -131,6 +131,23 @@ it.each([
 
 type Worktree = Awaited<ReturnType<typeof createWorktree>>
 
+async function mergePartIntoEpic({ repository, id, connection, change }: Worktree): Promise<LocalSourceControl> {
+  change('work')
+  repository.git('branch', 'epic', 'main')
+  const localPrs = new LocalSourceControl(connection, id, repository.path)
+  await localPrs.createPr('Part', 'ISSUE-1-a', 'epic', '')
+  await localPrs.mergePr(1, 'squash')
+  return localPrs
+}
+
+async function mergeEpicWithAnotherPart({ worktree, inTab }: Worktree, localPrs: LocalSourceControl): Promise<void> {
+  writeFiles(worktree, { 'epic.txt': 'another part' })
+  inTab('add', '--all')
+  inTab('commit', '--quiet', '--message', 'Another part')
+  await localPrs.createPr('Epic', 'epic', 'main', '')
+  expect(await localPrs.mergePr(2, 'squash')).toMatchObject({ merged: true })
+}
+
 it.each<[string, (tab: Worktree) => Promise<void>]>([
   [
     'a revert, although the base also has an empty commit',
@@ -154,12 +171,9 @@ it.each<[string, (tab: Worktree) => Promise<void>]>([
   ],
   [
     'a part of an epic whose merge the user has undone',
-    async ({ repository, id, connection, change }) => {
-      change('work')
-      repository.git('branch', 'epic', 'main')
-      const localPrs = new LocalSourceControl(connection, id, repository.path)
-      await localPrs.createPr('Part', 'ISSUE-1-a', 'epic', '')
-      await localPrs.mergePr(1, 'squash')
+    async (tab) => {
+      const { repository } = tab
+      const localPrs = await mergePartIntoEpic(tab)
       await localPrs.createPr('Epic', 'epic', 'main', '')
       await localPrs.mergePr(2, 'squash')
       repository.git('branch', '--delete', '--force', 'epic')
@@ -168,36 +182,22 @@ it.each<[string, (tab: Worktree) => Promise<void>]>([
   ],
   [
     'a part that its epic has dropped before it was merged',
-    async ({ repository, id, connection, worktree, inTab, change }) => {
-      change('work')
-      repository.git('branch', 'epic', 'main')
-      const localPrs = new LocalSourceControl(connection, id, repository.path)
-      await localPrs.createPr('Part', 'ISSUE-1-a', 'epic', '')
-      await localPrs.mergePr(1, 'squash')
+    async (tab) => {
+      const { inTab } = tab
+      const localPrs = await mergePartIntoEpic(tab)
       inTab('checkout', '--quiet', 'epic')
       inTab('reset', '--quiet', '--hard', 'main')
-      writeFiles(worktree, { 'epic.txt': 'another part' })
-      inTab('add', '--all')
-      inTab('commit', '--quiet', '--message', 'Another part')
-      await localPrs.createPr('Epic', 'epic', 'main', '')
-      expect(await localPrs.mergePr(2, 'squash')).toMatchObject({ merged: true })
+      await mergeEpicWithAnotherPart(tab, localPrs)
     },
   ],
   [
     'a part that its epic has reverted',
-    async ({ repository, id, connection, worktree, inTab, change }) => {
-      change('work')
-      repository.git('branch', 'epic', 'main')
-      const localPrs = new LocalSourceControl(connection, id, repository.path)
-      await localPrs.createPr('Part', 'ISSUE-1-a', 'epic', '')
-      await localPrs.mergePr(1, 'squash')
+    async (tab) => {
+      const { repository, inTab } = tab
+      const localPrs = await mergePartIntoEpic(tab)
       inTab('checkout', '--quiet', 'epic')
       inTab('revert', '--no-edit', 'HEAD')
-      writeFiles(worktree, { 'epic.txt': 'another part' })
-      inTab('add', '--all')
-      inTab('commit', '--quiet', '--message', 'Another part')
-      await localPrs.createPr('Epic', 'epic', 'main', '')
-      expect(await localPrs.mergePr(2, 'squash')).toMatchObject({ merged: true })
+      await mergeEpicWithAnotherPart(tab, localPrs)
       inTab('checkout', '--quiet', OWN)
       repository.git('branch', '--delete', '--force', 'epic')
     },

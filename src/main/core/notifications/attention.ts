@@ -23,6 +23,13 @@ interface AttentionNeeds {
 
 const MAX_TEXT_LENGTH = 200
 
+/** The titles of the notifications. An agent that has merely finished causes none. */
+const TITLES: Record<AttentionType, string> = {
+  permission_prompt: 'Permission needed',
+  structured_choice: 'Agent has a question',
+  idle_prompt: '',
+}
+
 /** Tells the user about agents that wait and work that has failed, unless the project's window is the one in use. */
 export function createAttentionNotifications(needs: AttentionNeeds) {
   const { shell, endpoint, connection, platform } = needs
@@ -60,7 +67,7 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
   return {
     /** Whether a notification was shown. */
     notify: (request: AttentionRequest): boolean =>
-      request.notificationType !== 'idle_prompt' && show(request.tabId, (name) => attentionText(request, name)),
+      TITLES[request.notificationType] !== '' && show(request.tabId, (name) => attentionText(request, name)),
     /** `subject` is what the user called the work. A lock screen may show it, so it is not the output of a program. */
     notifyFailure(tabId: string, title: string, subject: string): void {
       show(tabId, (name) => ({ title, body: `${name}: ${subject.slice(0, MAX_TEXT_LENGTH)}` }))
@@ -74,9 +81,8 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
 }
 
 export function attentionText(request: AttentionRequest, tabName: string): { title: string; body: string } {
-  if (request.notificationType === 'permission_prompt') {
-    return { title: 'Permission needed', body: `${tabName}: ${request.message}` }
-  }
-  const question = request.questionText?.slice(0, MAX_TEXT_LENGTH) || 'Awaiting your response'
-  return { title: 'Agent has a question', body: `${tabName}: ${question}` }
+  const { notificationType, message, questionText } = request
+  const question = questionText?.slice(0, MAX_TEXT_LENGTH) || 'Awaiting your response'
+  const body = notificationType === 'structured_choice' ? question : message
+  return { title: TITLES[notificationType], body: `${tabName}: ${body}` }
 }

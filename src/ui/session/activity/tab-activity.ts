@@ -1,13 +1,18 @@
 import { parseStatusUpdate } from '@shared/tab-status'
-import type { AgentTab } from '@ui/project'
+import type { AgentTab, TabMark } from '@ui/project'
 import type { Activity } from './activity-log'
 
 type Change = Pick<Activity, 'type' | 'message' | 'issueNumber' | 'prNumber'>
 type Rule = (tab: AgentTab, before: Partial<AgentTab>) => Change | undefined
 
-const NEEDS: Partial<Record<NonNullable<AgentTab['notificationState']>, string>> = {
+/** What the log says of a tab with this mark. */
+const NEEDS: Record<TabMark, string | undefined> = {
   permission_prompt: 'waits for your approval',
   idle_prompt: 'waits for your next message',
+  turn_failed: 'needs attention',
+  // A question has a card of its own in the feed, and the status line tells of an agent that waits for a reply.
+  structured_choice: undefined,
+  turn_ended: undefined,
 }
 
 /** The log entry for a change of each tracked field, in the order of the entries. */
@@ -22,13 +27,12 @@ const RULES = {
   },
 
   notificationState({ name, isCompleted, notificationState: state }, before) {
-    // A question has a card of its own in the feed, and the status line tells of an agent that waits for a reply.
     const mark = state ?? before.notificationState
-    if (mark === 'structured_choice' || mark === 'turn_ended') return undefined
+    if (!mark || !NEEDS[mark]) return undefined
     if (isCompleted && state === 'idle_prompt') return undefined
     return {
       type: 'needs_attention',
-      message: state ? `${name} ${NEEDS[state] ?? 'needs attention'}` : `${name} attention resolved`,
+      message: state ? `${name} ${NEEDS[state]}` : `${name} attention resolved`,
     }
   },
 

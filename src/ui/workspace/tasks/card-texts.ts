@@ -33,10 +33,6 @@ export function hasLiveSession({ session, isCompleted }: AgentTab): boolean {
   return Boolean(session) && !isCompleted
 }
 
-export function isAwaitingUser({ notificationState }: AgentTab): boolean {
-  return notificationState !== undefined && notificationState !== 'idle_prompt'
-}
-
 /** The latest status message of a tab's agent, with its time. */
 export function agentStatusLine({ lastStatusUpdate }: AgentTab): string {
   const status = parseStatusUpdate(lastStatusUpdate)

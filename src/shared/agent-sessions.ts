@@ -68,6 +68,13 @@ export interface SessionMessageBatch extends RunReference {
 export type ArtifactReplay = RunReference &
   ({ artifacts: { id: string; input: unknown }[] } | { messages: { tabId: string; message: AgentMessage }[] })
 
+/** Ivra's own requests for which "Always allow" names a branch. */
+export const BRANCH_CHANGES = ['Merge', 'Push'] as const
+export type BranchChange = (typeof BRANCH_CHANGES)[number]
+
+/** What Ivra itself asks the user to allow for an agent. Windows get it as the name of a tool. */
+export type OwnRequest = BranchChange | 'Run hooks' | 'Allow for all agents'
+
 export interface ToolApproval extends RunReference {
   toolName: string
   toolUseID: string

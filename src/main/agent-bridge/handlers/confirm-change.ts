@@ -1,6 +1,7 @@
 import { callsOf } from '@main/core/calls/service-registry'
 import { assertStillWanted } from '@main/core/still-wanted'
 import { allowBranchOfIssue, findProject, findTab, isBranchOfIssue, type TabRow } from '@main/projects'
+import type { BranchChange } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { InternalNeeds } from './internal-method'
@@ -11,7 +12,7 @@ interface Change {
   tabId: string | undefined
   /** The branch that gets the commits. */
   branch: string
-  action: 'Merge' | 'Push'
+  action: BranchChange
   /** Shown to the user. */
   details: object
   /** Set for a branch other than the default one. What the user has allowed for that one says nothing about it. */
@@ -24,6 +25,12 @@ interface Change {
   isAskedFor?(tab: TabRow): Promise<boolean>
   /** Throws when the change cannot succeed, whatever the user answers. */
   beforeAsking?(): Promise<void>
+}
+
+/** What the agent can do without the user's agreement. */
+const INSTEAD: Record<BranchChange, string> = {
+  Merge: "Leave the pull request open for the user's review",
+  Push: 'Push the work to a branch of your own',
 }
 
 /**
@@ -43,9 +50,7 @@ export async function confirmChange(needs: ConfirmNeeds, change: Change): Promis
   if (isAllowed && !isPrivate) return
   await change.beforeAsking?.()
 
-  const instead =
-    action === 'Merge' ? "Leave the pull request open for the user's review" : 'Push the work to a branch of your own'
-  const advice = `Do not change "${branch}" in another way. ${instead}.`
+  const advice = `Do not change "${branch}" in another way. ${INSTEAD[action]}.`
   const hasIssue = isOthers && Boolean(tab.dispatched_issue_number)
   const isOfIssue = hasIssue && (isHandIn || (await isBranchOfIssue(needs, tab, branch)))
   const shown = isOthers ? { ...details, [isOfIssue ? 'forIssue' : 'forSession']: true } : details

@@ -1,8 +1,10 @@
+import { isDeepStrictEqual } from 'node:util'
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
 import {
   CodexSettingsSchema,
   GetSettingsRequestSchema,
   type Settings,
+  SettingsSchema,
   SettingsService,
   UpdateSettingsRequestSchema,
 } from '@shared/schema/havrindel/v1/settings_pb'
@@ -88,6 +90,30 @@ it.each<[Update, object]>([
 
   expect(after).toEqual({ ...before, ...expected, updatedAt: after?.updatedAt })
   expect(await read()).toEqual(after)
+})
+
+it('stores every setting and reads it back', async () => {
+  const advice = `Every setting needs a column in the table "settings", which a new file in migrations/ adds, and a field in
+both Settings and UpdateSettingsRequest in schema/havrindel/v1/settings.proto. Not stored or not read back`
+  const { connection, read, update } = await startService()
+  const defaults = await read()
+
+  // In SQL, because some settings accept only certain values. The text is a JSON list, because some settings hold one.
+  const columns = connection.queryAll<{ name: string; type: string }>("SELECT * FROM pragma_table_info('settings')")
+  const others = columns.map(
+    ({ name, type }) => `${name} = ${type === 'TEXT' ? `'["other"]'` : `1 - 2 * ifnull(${name}, 0)`}`,
+  )
+  connection.exec(`UPDATE settings SET ${others}`)
+  const changed = await read()
+
+  const [before, after] = [defaults, changed].map((all) => new Map(Object.entries({ ...all, ...all?.codex })))
+  const fields = [SettingsSchema, UpdateSettingsRequestSchema, CodexSettingsSchema].flatMap((schema) => schema.fields)
+  const names = new Set(fields.map(({ localName }) => localName))
+  const unread = [...names].filter((name) => isDeepStrictEqual(before?.get(name), after?.get(name)))
+  expect(unread, advice).toEqual([])
+
+  const { $typeName, id, createdAt, updatedAt, ...settings } = defaults ?? {}
+  expect(await update(settings), advice).toMatchObject(settings)
 })
 
 it('clears what can be cleared, and gives an emptied token a new value at the next read', async () => {

@@ -76,7 +76,7 @@ function parseAccelerators(accelerators: string[], platform: string): ParsedAcce
 }
 
 /** Words that name no modifier are ignored. */
-function parseAccelerator(accelerator: string, platform: string): ParsedAccelerator {
+export function parseAccelerator(accelerator: string, platform: string): ParsedAccelerator {
   const words = accelerator.toLowerCase().split('+')
   const key = words.pop() ?? ''
   const primary = platform === 'darwin' ? 'meta' : 'control'

@@ -1,5 +1,7 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, ServiceRegistry } from '@main/core/calls/service-registry'
+import { applySettings } from '@main/core/settings/apply-settings'
+import { defaultTabBindings } from '@main/core/settings/settings-service'
 import { createShortcuts } from '@main/core/shortcuts/shortcuts'
 import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { DesktopShell } from '@main/desktop/shell'
@@ -8,6 +10,8 @@ import {
   ListRepositoriesResponseSchema,
   RepositoryWindowService,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { SettingsSchema } from '@shared/schema/havrindel/v1/settings_pb'
+import { createShortcutMatcher, parseAccelerator } from '@shared/shortcuts'
 import { describe, expect, it, vi } from 'vitest'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
 import { createApplicationMenu } from './application-menu'
@@ -112,6 +116,46 @@ it('gives every action an id of its own, also for projects named alike or like a
     { label: 'Next Tab', accelerator: 'Ctrl+Tab', enabled: true, actionId: 'window.next-tab' },
   ])
 })
+
+/** Keys with a modifier that pages handle themselves. They never see the keys of the application's shortcuts. */
+const pageKeys = ['CmdOrCtrl+O', 'CmdOrCtrl+/', 'CmdOrCtrl+ArrowDown', 'Ctrl+Shift+C', 'Ctrl+Shift+V']
+
+it.each([
+  ['linux', 'in-window'],
+  ['darwin', 'in-window'],
+  ['darwin', 'mac-menu-bar'],
+] as const)('gives every shortcut a key of its own on %s with the menu %s', (platform, layout) => {
+  const { next, previous } = defaultTabBindings(platform)
+  const settings = create(SettingsSchema, { nextTabBindings: next, prevTabBindings: previous })
+  let bindings: string[] = []
+  applySettings(settings, {
+    updateShortcutBindings(given) {
+      bindings = Object.values(given).flat()
+    },
+  })
+  const menu = buildApplicationMenuTemplate(actions, layout, [], { ...running, isDev: true })
+  const editMenu = serializeMenuTemplate([{ role: 'editMenu' }]).template
+  const shortcuts = [...bindings, ...acceleratorsOf([...menu, ...editMenu]), ...pageKeys]
+
+  const taken = shortcuts.flatMap((shortcut, index) => {
+    const others = shortcuts.toSpliced(index, 1)
+    const rules = { initialized: true, bindings: { nextTab: [], prevTab: [], closeTab: [] }, menu: others }
+    const key = parseAccelerator(shortcut, platform)
+    // An unknown modifier is ignored, so that "mod+J" would be a plain J.
+    const isTyped = key.key.length === 1 && !key.control && !key.meta && !key.alt
+    const use = isTyped ? 'typing' : createShortcutMatcher(rules, platform)({ type: 'keyDown', ...key })
+    return use ? [{ shortcut, use }] : []
+  })
+  expect(taken, 'These shortcuts have keys with another use').toEqual([])
+})
+
+/** Without those that the menu only shows. They are among the bindings. */
+function acceleratorsOf(items: TemplateItem[]): string[] {
+  return items.flatMap(({ accelerator, registerAccelerator = true, submenu = [] }) => [
+    ...(accelerator && registerAccelerator ? [accelerator] : []),
+    ...acceleratorsOf(submenu),
+  ])
+}
 
 describe('the running menu', () => {
   function start(answers: Partial<DesktopShell> = {}) {

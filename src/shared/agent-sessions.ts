@@ -1,6 +1,12 @@
 import type { OpenCodeMessage, OpenCodePart, OpenCodeSessionStatus } from './opencode-records'
 
-export type AgentRuntime = 'claude' | 'codex' | 'opencode'
+/** The agent programs, with their names for the user. */
+export const RUNTIME_NAMES = { claude: 'Claude Code', opencode: 'OpenCode', codex: 'Codex' }
+export type AgentRuntime = keyof typeof RUNTIME_NAMES
+
+export function isAgentRuntime(name: string | null | undefined): name is AgentRuntime {
+  return Object.hasOwn(RUNTIME_NAMES, name ?? '')
+}
 
 export type ContentBlock =
   { type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } }

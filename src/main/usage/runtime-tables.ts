@@ -86,10 +86,6 @@ export const RUNTIME_TABLES: Record<AgentRuntime, RuntimeTables> = {
   },
 }
 
-export function isRuntime(name: string | null | undefined): name is AgentRuntime {
-  return Object.hasOwn(RUNTIME_TABLES, name ?? '')
-}
-
 /** The select list of the six token counts of a `request` row, named as in `TokenCounts`. */
 export function selectTokens({ tokens }: RuntimeTables): string {
   return TOKEN_KINDS.map((kind) => `${tokens[kind]} AS ${kind}`).join(', ')

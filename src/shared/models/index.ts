@@ -10,6 +10,7 @@ export {
   resolveEffectiveModel,
   resolveRuntime,
   resolveShellType,
+  SHELL_TYPES,
   serializeModelPreference,
 } from './model-choice'
 export {

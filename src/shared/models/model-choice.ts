@@ -1,3 +1,4 @@
+import type { AgentRuntime } from '../agent-sessions'
 import { ShellType } from '../schema/havrindel/v1/repository_window_pb'
 import { getModelRegistry } from './model-registry'
 
@@ -55,9 +56,17 @@ export function resolveEffectiveModel(role: string | undefined, settings?: Model
   return resolveRoleModel(role, settings) ?? (settings?.preferredModel || undefined)
 }
 
+/** Of tabs whose agent runs without a terminal. */
+export const SHELL_TYPES: Record<AgentRuntime, ShellType> = {
+  claude: ShellType.CLAUDE_SDK,
+  opencode: ShellType.OPENCODE,
+  codex: ShellType.CODEX,
+}
+
 /** `engine` is the setting `anthropicEngine`. */
 export function resolveShellType(choice: string | undefined, engine = 'sdk'): ShellType {
-  if (resolveRuntime(choice) === 'opencode') return ShellType.OPENCODE
+  const runtime = resolveRuntime(choice)
+  if (runtime !== 'claude') return SHELL_TYPES[runtime]
   if (engine === 'cli_chat') return ShellType.CLAUDE_HEADLESS_PTY
   return engine === 'cli_terminal' ? ShellType.CLAUDE : ShellType.CLAUDE_SDK
 }
@@ -75,5 +84,5 @@ export function agentModelLabel(choice: string | undefined): string | undefined 
 
 /** The agent's name in its chat: "Claude", or the name of another provider's model. */
 export function modelProviderLabel(choice: string | undefined): string {
-  return (resolveRuntime(choice) === 'opencode' && agentModelLabel(choice)) || 'Claude'
+  return (resolveRuntime(choice) !== 'claude' && agentModelLabel(choice)) || 'Claude'
 }

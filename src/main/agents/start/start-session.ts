@@ -15,11 +15,18 @@ import {
   storeUnfinishedMessages,
 } from '@main/projects'
 import { assertPromptExists, narrowFormerRules, syncWorktree } from '@main/projects/workflow'
-import type { AgentRuntime, RunReference, SdkSpawnRequest, SessionFailure } from '@shared/agent-sessions'
+import {
+  type AgentRuntime,
+  isAgentRuntime,
+  RUNTIME_NAMES,
+  type RunReference,
+  type SdkSpawnRequest,
+  type SessionFailure,
+} from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import { type AskedRun, parseLaunchParams, pickLaunchParams, unstartedRunOf } from '@shared/launch-params'
-import { resolveEffectiveModel, resolveRuntime } from '@shared/models'
-import { RepositoryWindowService, RuntimeTarget, ShellType } from '@shared/schema/havrindel/v1/repository_window_pb'
+import { resolveEffectiveModel, resolveRuntime, SHELL_TYPES } from '@shared/models'
+import { RepositoryWindowService, RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { IvraDirectoryService } from '@shared/schema/havrindel/v2/ivra_directory_pb'
 import type { IsolatedPlaces } from '../isolation/create-isolation'
 import { IsolationError } from '../isolation/isolation'
@@ -47,12 +54,6 @@ export interface StartNeeds {
   isGuardedBranch(tabId: string, branch: string): Promise<boolean>
   /** Whether Claude Code has ever worked for Ivra on this machine. */
   hasUsedClaude(): boolean
-}
-
-const SHELL_TYPES: Record<AgentRuntime, ShellType> = {
-  claude: ShellType.CLAUDE_SDK,
-  opencode: ShellType.OPENCODE,
-  codex: ShellType.CODEX,
 }
 
 /** Starts or resumes a tab's agent. False when a coded error has been pushed instead, such as a failed isolation. */
@@ -106,10 +107,9 @@ export async function startSession(needs: StartNeeds, asked: SdkSpawnRequest): P
 function chooseRuntime(connection: DatabaseConnection, request: SdkSpawnRequest): AgentRuntime {
   const { tabId, helpMode, preferredModel } = request
   const runtime = request.runtime ?? resolveRuntime(preferredModel || modelOfSettings(connection, request))
-  if (helpMode || (runtime !== 'codex' && runtime !== 'opencode')) return 'claude'
+  if (helpMode || runtime === 'claude' || !isAgentRuntime(runtime)) return 'claude'
   if (featureFlags[runtime]) return runtime
-  const name = runtime === 'codex' ? 'Codex' : 'OpenCode'
-  logger.warn('session', 'sdkSpawn', `${name} disabled — coercing to Claude (tabId=${tabId})`)
+  logger.warn('session', 'sdkSpawn', `${RUNTIME_NAMES[runtime]} disabled — coercing to Claude (tabId=${tabId})`)
   return 'claude'
 }
 

@@ -5,7 +5,7 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
 import { findTab, findTabBySession, resolveTabCwd } from '@main/projects'
-import type { AgentRuntime } from '@shared/agent-sessions'
+import { type AgentRuntime, isAgentRuntime } from '@shared/agent-sessions'
 import { errorMessageOf } from '@shared/error-message'
 import {
   ClaudeCostService,
@@ -15,7 +15,7 @@ import {
 import { mapTokenKinds, type TokenCounts } from '@shared/token-counts'
 import { findSessionFile } from '../claude/find-transcripts'
 import { getRequestContent } from '../claude/request-content'
-import { isRuntime, RUNTIME_TABLES } from '../runtime-tables'
+import { RUNTIME_TABLES } from '../runtime-tables'
 import { buildCostResponse } from './session-cost'
 import {
   queryTotalMergedPrs,
@@ -125,7 +125,7 @@ export function registerClaudeCostService(registry: ServiceRegistry, connection:
 }
 
 function toRuntime(name: string | null): AgentRuntime {
-  if (isRuntime(name)) return name
+  if (isAgentRuntime(name)) return name
   logger.warn('cost-router', 'toRuntime', `Unknown runtime "${name}", defaulting to claude`)
   return 'claude'
 }

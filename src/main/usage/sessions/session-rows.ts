@@ -1,8 +1,8 @@
 import type { DatabaseConnection, SqlValue } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { findProject, findTab, type TabRow } from '@main/projects'
-import type { AgentRuntime } from '@shared/agent-sessions'
-import { isRuntime, RUNTIME_TABLES } from '../runtime-tables'
+import { type AgentRuntime, isAgentRuntime } from '@shared/agent-sessions'
+import { RUNTIME_TABLES } from '../runtime-tables'
 
 /** Creates the row of a tab's session ahead of its first ingest. Undefined for a tab without a session. */
 export function ensureSessionRow(connection: DatabaseConnection, tabId: string) {
@@ -59,7 +59,7 @@ export function countMergedPr(connection: DatabaseConnection, tabId: string): vo
 
 export function runtimeOf({ runtime, spawn_runtime }: TabRow): AgentRuntime {
   const name = runtime || spawn_runtime
-  return isRuntime(name) ? name : 'claude'
+  return isAgentRuntime(name) ? name : 'claude'
 }
 
 function insertNew(connection: DatabaseConnection, table: string, row: Record<string, SqlValue>): void {

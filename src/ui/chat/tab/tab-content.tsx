@@ -17,8 +17,8 @@ interface TabViewProps {
   isActive: boolean
 }
 
-/** A route without an entry shows the tab's name. */
-const TAB_VIEWS: Partial<Record<TabRoute, ComponentType<TabViewProps>>> = {
+const TAB_VIEWS: Record<TabRoute, ComponentType<TabViewProps>> = {
+  name: ({ tab }) => <Centered>{tab.name}</Centered>,
   claude: ({ tab, isActive }) => (
     <WhileShown isShown={isActive}>
       <ClaudeChat tabId={tab.id} />
@@ -45,7 +45,7 @@ export const TabContent = memo(function TabContent({ tabId }: { tabId: string })
   return (
     <ChatArea>
       {tab.isCompleted && tab.role === 'admin' && <CompletionBanner tab={tab} />}
-      {View ? <View tab={tab} isActive={isActive} /> : <Centered>{tab.name}</Centered>}
+      <View tab={tab} isActive={isActive} />
     </ChatArea>
   )
 })

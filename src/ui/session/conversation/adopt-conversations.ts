@@ -64,6 +64,8 @@ export function adoptSession(session: LiveSession): void {
       isTurnRunning,
     )
   } else {
+    // Codex replays nothing.
+    runtime satisfies 'claude' | 'codex'
     patchConversation(tabId, { isTurnRunning })
     adoptClaudeMessages(replay)
   }

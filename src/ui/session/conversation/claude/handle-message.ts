@@ -1,4 +1,4 @@
-import type { ArtifactReplay, SessionMessageBatch } from '@shared/agent-sessions'
+import { type ArtifactReplay, isAgentRuntime, RUNTIME_NAMES, type SessionMessageBatch } from '@shared/agent-sessions'
 import { isFileWritingTool } from '@shared/tool-names'
 import { useFileWritersStore } from '@ui/project'
 import { findTab, launchParamsOf } from '../../tabs'
@@ -111,11 +111,10 @@ const handlers: Record<string, Handler> = {
 
   /** Sent by the main process, not by the agent, like the next ones. */
   conversation_deleted(tabId) {
-    const reason =
-      findTab(tabId)?.runtime === 'opencode'
-        ? 'OpenCode no longer has this conversation.'
-        : 'Claude Code no longer has this conversation; it deletes old ones.'
-    const text = `${reason} Your next message begins a new one. The files are unchanged.`
+    const stored = findTab(tabId)?.runtime
+    const runtime = isAgentRuntime(stored) ? stored : 'claude'
+    const reason = runtime === 'claude' ? '; it deletes old ones' : ''
+    const text = `${RUNTIME_NAMES[runtime]} no longer has this conversation${reason}. Your next message begins a new one. The files are unchanged.`
     appendMessage(tabId, createIvraMessage(text, 'info'))
   },
 

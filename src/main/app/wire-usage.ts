@@ -36,7 +36,7 @@ export function wireUsage(core: Core) {
   teardown.set('codex-ingestion', () => codex.stop())
   const opencode = new OpenCodeCostIngestionService(connection, onIngested, defaultOpenCodeDir())
   teardown.set('opencode-ingestion', () => opencode.stop())
-  const ingestions: Ingestions = { claude, codex, opencode }
+  const ingestions: Required<Ingestions> = { claude, codex, opencode }
 
   endpoint.on('setSessionTail', (_window, sessionId, tailing) => claude.setTailing(sessionId, tailing))
   endpoint.on('reingestSession', (_window, sessionId) => void reingestSession(connection, ingestions, sessionId))

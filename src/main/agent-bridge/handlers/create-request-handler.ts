@@ -3,26 +3,23 @@ import type { DatabaseConnection } from '@main/core/database/connection'
 import { pathExists, realPathNow } from '@main/core/files/path-exists'
 import { findBranchTip } from '@main/core/git/refs'
 import { readSettings } from '@main/core/settings/settings-service'
-import { assertStillWanted, whileWanted } from '@main/core/still-wanted'
-import { PartlyDoneError, type Place, type Providers, refuseNewCommits } from '@main/integrations'
-import { findProject, findTab, isMadeForAgents, isOwnBranch, listProjects, listTabsOfProject } from '@main/projects'
+import { whileWanted } from '@main/core/still-wanted'
+import { PartlyDoneError, type Place, type Providers } from '@main/integrations'
+import { findProject, findTab, listProjects, listTabsOfProject } from '@main/projects'
 import type { Issue, TrackerParams } from '@shared/issues'
-import type { MergeResult, PrDetails } from '@shared/pull-requests'
-import { isBaseBranch } from '@shared/work-base'
+import type { PrDetails } from '@shared/pull-requests'
 import type { BridgeRequestHandler } from '../http-bridge'
-import { isReviewedByUser } from './asked-by-user'
 import { type CallingTabNeeds, createCallingTab } from './calling-tab'
 import { checkArguments, declaredArguments, withoutBlanks } from './check-arguments'
 import { normalizeBody, stripAttribution } from './clean-body'
 import { createCompositeMethods } from './composite-methods'
-import { confirmChange } from './confirm-change'
 import { confirmHooks } from './confirm-hooks'
-import { finishOtherIssues } from './finish-other-issues'
 import { createGitMethods } from './git-methods'
 import { assertWithoutOwnFiles, createHandInReminder } from './hand-in-checks'
 import { createHandOnMethods } from './hand-on-methods'
 import type { InternalNeeds } from './internal-method'
 import { issueMethods } from './issue-methods'
+import { type MergeNeeds, mergePr } from './merge-pr'
 import { rememberIssue } from './remember-issue'
 import { sourceControlMethods } from './source-control-methods'
 import { createStatusMethods } from './status-methods'
@@ -30,10 +27,8 @@ import { syncSandbox } from './sync-sandbox'
 import { createTabMethods } from './tab-methods'
 import { createWorkflowMethods } from './workflow-methods'
 
-interface RequestHandlerNeeds extends CallingTabNeeds, InternalNeeds {
+interface RequestHandlerNeeds extends CallingTabNeeds, InternalNeeds, Pick<MergeNeeds, 'countMergedPr'> {
   providers: Providers
-  /** For the usage reports. Never fails. */
-  countMergedPr(tabId: string): void
   /** The tracker that a directory's workflow names, as tracker parameters; nothing when there is none. */
   resolveTrackerDefaults(directory: string): Promise<Record<string, string> | undefined>
 }
@@ -78,41 +73,14 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
   /** The last commit of each pull request when an agent read it. The agent's merge takes no later one. */
   const seenCommits = new Map<string, string>()
 
-  /**
-   * Gives the pull request with its last commit, since more can arrive until the user has answered, and its branch if the
-   * merge must not delete it. Undefined when the agent has last seen another commit: it has to read the pull request again
-   * before the user is asked.
-   */
-  async function confirmMerge(
-    { tab_id: tabId, ...params }: Params,
-    directory: string,
-    seenCommit: string | undefined,
-  ): Promise<{ pr: PrDetails; keptBranch?: string } | undefined> {
-    const number = Number(params.pr_number)
-    const pr = await providers.withSourceControl({ tab_id: tabId, ...params }, (scm) => scm.getPrDetails(number))
-    const { title, headRefName: head, baseRefName: into, headRefOid: latest } = pr
-    if (seenCommit && seenCommit !== latest) return undefined
-    const base = await needs.resolveWorkBase(directory)
-    const isOthers = !isBaseBranch(base, into)
-    if (!isOthers || !(await isOwnBranch(needs, tabId, into))) {
-      await confirmChange(needs, {
-        ...{ tabId, branch: into, action: 'Merge', details: { number, title, into }, isOthers },
-        isAskedFor: (tab) => isReviewedByUser(needs, tab, { tab_id: tabId, ...params }),
-      })
-    }
-    // Branches on this computer are never deleted with a merge.
-    if (!params.delete_branch || pr.isFork || !base.isRemote) return { pr }
-    const isOwn = !isBaseBranch(base, head) && (await isMadeForAgents(needs, tabId, head))
-    return { pr, keptBranch: isOwn ? undefined : head }
-  }
-
   const remindToHandIn = createHandInReminder(connection, tab, async (issue_number, { tab_id }) => {
     const { status } = (await answer('getIssue', { tab_id, issue_number })) as Issue
     return status
   })
 
   const answer: BridgeRequestHandler = async (method, args) => {
-    const isKnown = [internal, ofSourceControl, ofTracker].some((methods) => methods.has(method))
+    const isKnown =
+      method === 'mergePr' || [internal, ofSourceControl, ofTracker].some((methods) => methods.has(method))
     if (!isKnown) throw new Error(`No adapter registered for method: ${method}`)
     const sent = declaredArguments(method, withoutBlanks(method, args))
     checkArguments(method, sent)
@@ -148,9 +116,12 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
 
     const { projectId, projectDirectory, directory } = await placeOfCall(needs, params)
     Object.assign(params, { repository_window_id: projectId, cwd: directory })
-    // As for the windows, the project's own workflow counts. A worktree's copy may still name the former tracker.
-    const readTracker = async () => (await resolveTrackerDefaults(projectDirectory || directory)) ?? {}
-
+    const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
+    if (method === 'mergePr') {
+      const { tab_id, run_id } = params
+      const call = (other: string, args: object) => carryOut(other, { tab_id, run_id, ...args })
+      return mergePr({ ...needs, tab, call }, params as never, directory, seenCommits.get(seenBy))
+    }
     if (askSourceControl) {
       // Agents push nothing for a local pull request, so its branch may exist only in their sandbox.
       if (method === 'createPr' && params.tab_id) {
@@ -165,42 +136,17 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
         }
         await assertWithoutOwnFiles(connection, { tabId, worktree: directory, branch, base })
       }
-      const seenBy = `${projectId} ${params.tab_id} ${params.pr_number}`
-      let confirmed: Awaited<ReturnType<typeof confirmMerge>>
-      if (method === 'mergePr') {
-        confirmed = await confirmMerge(params, directory, seenCommits.get(seenBy))
-        if (!confirmed) return refuseNewCommits(Number(params.pr_number))
-        params.reviewed_commit = confirmed.pr.headRefOid
-        if (confirmed.keptBranch) params.delete_branch = false
-        assertStillWanted()
-      }
       const answer = await providers.withSourceControl(params, (sourceControl, pullRequests) =>
         askSourceControl(sourceControl, params as never, pullRequests),
       )
       if (method === 'getPrDetails') seenCommits.set(seenBy, (answer as PrDetails).headRefOid)
-      if (!confirmed || !Object(answer).merged) return answer
-      const { tab_id, run_id } = params
-      if (tab_id) {
-        needs.countMergedPr(tab_id)
-        // The window reads an announced pull request again. The agent's turn may go on for a while.
-        const { pr_number: number, pr_url, pr_was_read } = findTab(connection, tab_id) ?? {}
-        if (number === confirmed.pr.number) {
-          const pullRequest = { number, url: pr_url ?? '', ...(pr_was_read === 1 && { wasRead: true as const }) }
-          needs.broadcastIvraEvent(tab_id, 'ivra.v1.pullRequestAssociated', pullRequest, projectId)
-        }
-      }
-      const call = (other: string, args: object) => carryOut(other, { tab_id, run_id, ...args })
-      const notes = await finishOtherIssues({ connection, providers, tab, call }, params, confirmed.pr)
-      const { keptBranch: kept } = confirmed
-      // The host may be set to delete every merged branch.
-      if (kept) notes.push(`Ivra did not delete the branch ${kept}, since it knows of no agent that made it`)
-      const result = answer as MergeResult
-      return { ...result, message: [result.message, ...notes].join('. ') }
+      return answer
     }
     if (askTracker) {
       if (!params.provider) {
-        const tracker = await readTracker()
-        if (!tracker.provider) throw new Error('.ivra/workflows.json names no tracker, or it cannot be read')
+        // As for the windows, the project's own workflow counts. A worktree's copy may still name the former tracker.
+        const tracker = await resolveTrackerDefaults(projectDirectory || directory)
+        if (!tracker?.provider) throw new Error('.ivra/workflows.json names no tracker, or it cannot be read')
         addMissing(params, tracker)
       }
       // The local tracker has no use for them, and finding them starts git.

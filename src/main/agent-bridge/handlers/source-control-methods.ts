@@ -1,5 +1,5 @@
 import type { IssuePullRequests, PrFilter, SourceControlProvider } from '@main/integrations'
-import type { MergeMethod, PrReviewEvent } from '@shared/pull-requests'
+import type { PrReviewEvent } from '@shared/pull-requests'
 
 /** Each names the arguments it takes; they have been checked against the tool table. */
 type SourceControlMethod = (
@@ -22,13 +22,6 @@ interface NewPr extends PrText {
   base: string
   draft?: boolean
   issue_number?: number
-}
-
-interface Merge extends OnePr {
-  merge_method?: MergeMethod
-  delete_branch?: boolean
-  /** The last commit whose diff the agent has read. Ivra adds it; it is no argument of the tool. */
-  reviewed_commit?: string
 }
 
 interface LineComment extends OnePr {
@@ -64,6 +57,4 @@ export const sourceControlMethods: Record<string, SourceControlMethod> = {
     }),
   submitPrReview: (sourceControl, { pr_number, event, body }: OnePr & { event: PrReviewEvent; body: string }) =>
     sourceControl.submitPrReview(pr_number, event, body),
-  mergePr: (sourceControl, { pr_number, merge_method, delete_branch, reviewed_commit }: Merge) =>
-    sourceControl.mergePr(pr_number, merge_method, delete_branch, reviewed_commit),
 }

@@ -21,5 +21,6 @@ export async function unpackArchive(archive: ReadableStream, folder: string): Pr
 /** "name" can be a link, so "name/.." may lead out of the folder. `extract` refuses all other ways out. */
 function turnsBack(path: string): boolean {
   const steps = path.split(/[\\/]/).filter((step) => step !== '' && step !== '.')
-  return steps.lastIndexOf('..') >= steps.filter((step) => step === '..').length
+  const firstName = steps.findIndex((step) => step !== '..')
+  return firstName >= 0 && steps.includes('..', firstName)
 }

@@ -17,13 +17,13 @@ export function buildBoardState({
   workflow,
 }: Board): DispatchBoardState | undefined {
   if (!trackerParams || !workflow) return undefined
-  const reduce = ({ number, status, title, labels, parent_number, issuetype, is_blocked }: BoardItem) => {
+  const toDispatchItem = ({ number, status, title, labels, parent_number, issuetype, is_blocked }: BoardItem) => {
     return { number, status, title, labels, parent_number, issuetype, is_blocked }
   }
   const queues = Object.keys(workflow.queue).map((key) => [key, resolveRoleStatusDisplayNames(workflow, key)])
   return {
-    items: items.map(reduce),
-    epics: epics.map(reduce),
+    items: items.map(toDispatchItem),
+    epics: epics.map(toDispatchItem),
     trackerParams,
     roleStatusMappings: Object.fromEntries(queues),
     inProgressStatus: statusNames(workflow).get('in_progress') ?? roleHomeStatuses.worker,

@@ -28,7 +28,7 @@ import { createSandboxOpenCode } from './sandbox-opencode'
 import { SandboxRegistry } from './sandbox-registry'
 import { registerSandboxHandlers } from './sandbox-requests'
 import { ClaudeSandboxRuntime, type SandboxOpenParams } from './sandbox-runtime'
-import { findTabDirectory, type SandboxSync, syncFromSandbox } from './sandbox-sync'
+import { bringWorkToHost, findTabDirectory, type SandboxSync } from './sandbox-sync'
 import { syncUpstreamInSandbox, type UpstreamSync } from './sandbox-upstream'
 import { cleanupSandboxWorktree, propagateBranchToSandbox, type SandboxTab } from './sandbox-worktree'
 import { sandboxExecArgs, sbx, toSandboxPath } from './sbx'
@@ -208,7 +208,7 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
       await registry.whenSettled(tab.sandboxName)
       // Only the user decides on changes of the host's default branch.
       const isDefault = sync.otherBranch === (await needs.resolveWorkBase(tab.repoRoot)).branch
-      return syncFromSandbox(tab, isDefault ? { ...sync, otherBranch: undefined } : sync)
+      return bringWorkToHost(tab, isDefault ? { ...sync, otherBranch: undefined } : sync)
     },
 
     /** Undefined for a tab that does not work in a sandbox. */

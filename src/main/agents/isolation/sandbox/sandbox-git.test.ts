@@ -7,7 +7,7 @@ import { addOrigin, createRepository } from '../../../../../test/builders/reposi
 import { installSbx } from '../../../../../test/builders/sbx'
 import { temporaryFolder } from '../../../../../test/builders/temporary-folder'
 import { ClaudeSandboxRuntime } from './sandbox-runtime'
-import { type SandboxSync, syncFromSandbox } from './sandbox-sync'
+import { bringWorkToHost, type SandboxSync } from './sandbox-sync'
 import { syncUpstreamInSandbox } from './sandbox-upstream'
 import { cleanupSandboxWorktree, propagateBranchToSandbox } from './sandbox-worktree'
 
@@ -38,7 +38,7 @@ async function openTab() {
     onHost: async (...args: string[]) => (await git(worktreePath, args)).stdout.trim(),
     start: ({ isResume = false, base = LOCAL_BASE } = {}) =>
       propagateBranchToSandbox({ ...tab, worktreePath, base, isResume, onWorkKept: (path) => kept.push(path) }),
-    sync: (fields?: Partial<SandboxSync>) => syncFromSandbox(tab, { tabId: 'tab', worktreePath, ...fields }),
+    sync: (fields?: Partial<SandboxSync>) => bringWorkToHost(tab, { tabId: 'tab', worktreePath, ...fields }),
   }
 }
 

@@ -33,7 +33,7 @@ const notRunning = (reason: string) => `Sandbox is not running — start it and 
 const divergent = (reason: string) => `Divergent histories — resolve manually. (${reason})`
 
 /** Brings the branch on which a tab works in the sandbox into its host worktree. "skipped": it has no worktree there. */
-export async function syncFromSandbox(tab: SandboxTab, sync: SandboxSync): Promise<'done' | 'skipped'> {
+export async function bringWorkToHost(tab: SandboxTab, sync: SandboxSync): Promise<'done' | 'skipped'> {
   const { worktreePath, branchName, commitMessage, otherBranch } = sync
   const directory = await step(notRunning, () => findTabDirectory(tab, worktreePath))
   if (!directory) return 'skipped'

@@ -88,7 +88,9 @@ function upsertClaudeRequests(connection: DatabaseConnection, { sessionId, reque
     `INSERT INTO claude_request (session_id, "index", message_id, timestamp, model, input_tokens, output_tokens,
        cache_write_tokens, cache_write_5m_tokens, cache_write_1h_tokens, cache_read_tokens, total_input_tokens, hit_rate,
        cum_cache_write_tokens, cum_cache_read_tokens, cum_total_input_tokens, list_cost_usd)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+     VALUES (:sessionId, :index, :messageId, :timestamp, :model, :inputTokens, :outputTokens,
+       :cacheWriteTokens, :cacheWrite5mTokens, :cacheWrite1hTokens, :cacheReadTokens, :totalInputTokens, :hitRate,
+       :cumCacheWriteTokens, :cumCacheReadTokens, :cumTotalInputTokens, :listCost)
      ON CONFLICT (session_id, message_id) DO UPDATE SET "index" = excluded."index", model = excluded.model,
        output_tokens = max(output_tokens, excluded.output_tokens), list_cost_usd = excluded.list_cost_usd,
        cum_cache_write_tokens = excluded.cum_cache_write_tokens, cum_cache_read_tokens = excluded.cum_cache_read_tokens,
@@ -107,13 +109,13 @@ function upsertClaudeRequests(connection: DatabaseConnection, { sessionId, reque
     const isSame = stored?.index === index && stored.lines === lines.length && stored.total === cumTotalInputTokens
     if (isSame && stored.isPriced && stored.output >= outputTokens) return
 
-    const { lastInsertRowid } = upsert.run(
-      ...[sessionId, index, messageId, request.timestamp, request.model, request.inputTokens, outputTokens],
-      ...[request.cacheWriteTokens, request.cacheWrite5mTokens, request.cacheWrite1hTokens, request.cacheReadTokens],
-      ...[totalInputTokens(request), cacheHitRate(request)],
-      ...[request.cumCacheWriteTokens, request.cumCacheReadTokens, cumTotalInputTokens],
-      requestListCost(request, request.model, request),
-    )
+    const { lastInsertRowid } = upsert.run({
+      ...request,
+      sessionId,
+      totalInputTokens: totalInputTokens(request),
+      hitRate: cacheHitRate(request),
+      listCost: requestListCost(request, request.model, request),
+    })
     if (stored) deleteLines.run(stored.id)
     for (const [position, { timestamp, contentTypes }] of lines.entries()) {
       const types = JSON.stringify(contentTypes)

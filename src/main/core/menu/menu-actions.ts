@@ -26,7 +26,7 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
   }
 
   return {
-    openAbout: () => void windowManager.open('/about', 628, 388),
+    openAbout: () => void windowManager.open('/about', { width: 628, height: 388 }),
     openSettings: () => openSettings(windowManager),
     newWindow: showProjectPicker,
     openProject: () => logFailure(openProject()),
@@ -36,7 +36,7 @@ export function createMenuActions(needs: MenuActionNeeds): MenuActions {
     openHelp: () => openHelp(windowManager),
     openPrivacyPolicy: () => openLegalDocument(windowManager, 'privacy'),
     openLicenseAgreement: () => openLegalDocument(windowManager, 'terms'),
-    openProductDemo: () => void windowManager.open('/product-demo', 800, 495, undefined, undefined, 'Product Demo'),
+    openProductDemo: () => void windowManager.open('/product-demo', { width: 800, height: 495, title: 'Product Demo' }),
     closeWindow: () => shell.focusedWindow()?.close(),
     quit: () => shell.quit(),
     nextTab: () => switchTab('next'),

@@ -79,11 +79,9 @@ export function createWindowFactory(needs: WindowFactoryNeeds) {
       manager.open(STARTUP_ROUTE)
       return
     }
-    const { width, height } = startupWindowSize(shell.workAreas())
-    log(`STARTUP: startup window size=${width}x${height}`)
-    attachStartupCloseBehavior(
-      manager.open(STARTUP_ROUTE, width, height, undefined, undefined, 'Ivra', STARTUP_MINIMUM),
-    )
+    const size = startupWindowSize(shell.workAreas())
+    log(`STARTUP: startup window size=${size.width}x${size.height}`)
+    attachStartupCloseBehavior(manager.open(STARTUP_ROUTE, { ...size, title: 'Ivra', ...STARTUP_MINIMUM }))
   }
 
   /**

@@ -13,7 +13,8 @@ export interface SecondaryWindowOptions {
   bootSkeleton?: boolean
 }
 
-type Extra = Pick<SecondaryWindowOptions, 'minWidth' | 'minHeight'> & { query?: string }
+/** `query` reaches the page, but the window is kept under its route alone. */
+type OpenOptions = Partial<Omit<SecondaryWindowOptions, 'route'>> & { query?: string }
 
 /** Keeps one window per route, query included: asking for an open route focuses its window. */
 export class WindowManager {
@@ -24,14 +25,13 @@ export class WindowManager {
     this.#factory = factory
   }
 
-  open(route: string, width = 500, height = 400, x?: number, y?: number, title?: string, extra?: Extra): ShellWindow {
+  open(route: string, { query = '', ...options }: OpenOptions = {}): ShellWindow {
     const existing = this.get(route)
     if (existing) {
       existing.focus()
       return existing
     }
-    const { query = '', ...limits } = extra ?? {}
-    const window = this.#factory({ route: route + query, width, height, x, y, title, ...limits })
+    const window = this.#factory({ width: 500, height: 400, ...options, route: route + query })
     this.#keep(route, window)
     return window
   }

@@ -59,9 +59,8 @@ export function createProjectWindows(needs: ProjectWindowNeeds) {
     }
     const hasPosition = x !== undefined && y !== undefined
     const place = hasPosition ? placeOnScreen({ x, y, width, height }, shell.workAreas()) : undefined
-    const size = place ?? { width, height }
     const query = trackerPreferenceQuery(trackerPreference)
-    const window = windowManager.open(route, size.width, size.height, place?.x, place?.y, undefined, { query })
+    const window = windowManager.open(route, { ...(place ?? { width, height }), query })
     attach(window, projectId)
     return window
   }

@@ -134,11 +134,7 @@ describe('what windows learn of a call', () => {
       tool: 'quick_create_issue',
       args: { title: 'Bug', status_message: 'Planned' },
       answer: created,
-      told: [
-        status('Planned'),
-        ['associateIssue', { tab_id: 't1', number: 5, title: 'Bug' }],
-        ['tellIvra', { tabId: 't1', type: 'ivra.v1.boardChanged', body: {} }],
-      ],
+      told: [status('Planned'), ['associateIssue', { tab_id: 't1', number: 5, title: 'Bug' }]],
     },
     { tool: 'create_pr', args: { draft: false }, answer: created, told: [associatePr(5, created.url)] },
     { tool: 'create_pr', args: { draft: true }, answer: created, told: [] },

@@ -41,9 +41,6 @@ function announceChanges(
   if ((name === 'create_issue' || name === 'quick_create_issue') && typeof result.number === 'number') {
     announce(context, 'associateIssue', { tab_id: tabId, number: result.number, title: args.title ?? '' })
   }
-  if (name === 'quick_create_issue' || name === 'finalize_epic') {
-    announce(context, 'tellIvra', { tabId, type: 'ivra.v1.boardChanged', body: {} })
-  }
   const pullRequest = {
     create_pr: args.draft !== true && { number: result.number, url: result.url },
     edit_pr: { number: args.pr_number, url: args.url, was_read: true },

@@ -40,7 +40,7 @@ it('takes an issue from its creation to the merge of its pull request', async ()
   setRequestHandler(project.handleRequest)
   const [agent, other] = [await startAgent(project, socketPath), await startAgent(project, socketPath)]
 
-  expect(await agent.call('create_issue', { title: 'Greet', body: 'Say\\nhello' })).toMatchObject({ number: 1 })
+  expect(await agent.call('quick_create_issue', { title: 'Greet', body: 'Say\\nhello' })).toMatchObject({ number: 1 })
   expect(await other.call('list_issues_by_status', { status: 'To Do' })).toMatchObject([{ title: 'Greet' }])
   const claim = { items: [{ issue_number: 1, expected_status: 'To Do', new_status: 'In Progress' }] }
   const claims = await Promise.all([agent, other].map(({ call }) => call('check_and_set_status', claim)))

@@ -1,4 +1,12 @@
-export { type AgentTab, hasOwnPr, isAwaitingUser, normalizeTab, type TabMark, type TabSession } from './agent-tab'
+export {
+  type AgentTab,
+  hasOwnPr,
+  isAwaitingUser,
+  normalizeTab,
+  startedRuntimeOf,
+  type TabMark,
+  type TabSession,
+} from './agent-tab'
 export type { BoardCard, CombinedCard, EpicCard, GroupedCards, IdleAgentCard, IssueCard } from './board/board-card'
 export { followBoardEvents } from './board/board-events'
 export { useBoardStore } from './board/board-store'

@@ -87,15 +87,21 @@ it.each([
 it.each([
   { chat: 'a resumed conversation', launching: ['t'], tab: { sessionId: 's' } },
   {
+    chat: 'a conversation of Codex, which is disabled,',
+    launching: ['t'],
+    tab: { sessionId: 's', runtime: 'codex', spawnRuntime: 'claude' },
+    program: 'Claude Code',
+  },
+  {
     chat: 'a task that was asked for before a reload',
     launching: [],
     tab: { launchParams: '{"run":{"state":"asked"}}' },
   },
-])('names the agent program that $chat waits for', ({ launching, tab }) => {
+])('names the agent program that $chat waits for', ({ launching, tab, program = 'OpenCode' }) => {
   useTabs.setState({ launching: new Set(launching) })
   onTestFinished(() => useTabs.setState({ launching: new Set() }))
   showTab({ role: 'admin', runtime: 'opencode', ...tab })
-  screen.getByText('Starting OpenCode…')
+  screen.getByText(`Starting ${program}…`)
 })
 
 it('shows that an agent is starting below the messages of its preparation', async () => {

@@ -1,6 +1,6 @@
-import { isAgentRuntime, RUNTIME_NAMES } from '@shared/agent-sessions'
+import { RUNTIME_NAMES } from '@shared/agent-sessions'
 import { unstartedRunOf } from '@shared/launch-params'
-import { useSettingsStore } from '@ui/project'
+import { startedRuntimeOf, useSettingsStore } from '@ui/project'
 import {
   answerSdkQuestion,
   approveSdkTool,
@@ -58,7 +58,7 @@ export function useTabChat(tabId: string): ChatViewProps | undefined {
     backgroundTasks: sessionState.backgroundTasks,
     hasSession: isLive(tab),
     isLaunching: Boolean(tab.dispatchedIssueNumber) && !tab.session && !tab.isCompleted,
-    startingAgent: isAwaited ? RUNTIME_NAMES[isAgentRuntime(tab.runtime) ? tab.runtime : 'claude'] : undefined,
+    startingAgent: isAwaited ? RUNTIME_NAMES[startedRuntimeOf(tab)] : undefined,
     onRetryStart: hasFailedToStart(tab) && !isStarting ? () => void relaunch(tabId) : undefined,
     onRetryResume: hasFailedToResume(tab) && !isStarting ? () => void retryResume(tab) : undefined,
     tabRole: tab.role,

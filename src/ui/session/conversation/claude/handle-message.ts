@@ -1,6 +1,6 @@
-import { type ArtifactReplay, isAgentRuntime, RUNTIME_NAMES, type SessionMessageBatch } from '@shared/agent-sessions'
+import { type ArtifactReplay, RUNTIME_NAMES, type SessionMessageBatch } from '@shared/agent-sessions'
 import { isFileWritingTool } from '@shared/tool-names'
-import { useFileWritersStore } from '@ui/project'
+import { startedRuntimeOf, useFileWritersStore } from '@ui/project'
 import { findTab, launchParamsOf } from '../../tabs'
 import { noteEndedTask, setBackgroundTasks } from '../background-tasks'
 import { createIvraMessage, createSystemMessage } from '../chat-message'
@@ -111,8 +111,7 @@ const handlers: Record<string, Handler> = {
 
   /** Sent by the main process, not by the agent, like the next ones. */
   conversation_deleted(tabId) {
-    const stored = findTab(tabId)?.runtime
-    const runtime = isAgentRuntime(stored) ? stored : 'claude'
+    const runtime = startedRuntimeOf(findTab(tabId) ?? {})
     const reason = runtime === 'claude' ? '; it deletes old ones' : ''
     const text = `${RUNTIME_NAMES[runtime]} no longer has this conversation${reason}. Your next message begins a new one. The files are unchanged.`
     appendMessage(tabId, createIvraMessage(text, 'info'))

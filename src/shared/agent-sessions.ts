@@ -77,7 +77,7 @@ export interface SessionMessageBatch extends RunReference {
 export type ArtifactReplay = RunReference &
   ({ artifacts: { id: string; input: unknown }[] } | { messages: { tabId: string; message: AgentMessage }[] })
 
-/** Ivra's own requests for which "Always allow" names a branch. */
+/** Ivra's own requests to change a branch. "Always allow" names the branch, and covers all of these. */
 export const BRANCH_CHANGES = ['Merge', 'Push'] as const
 export type BranchChange = (typeof BRANCH_CHANGES)[number]
 

@@ -46,7 +46,7 @@ export function createIsolation(needs: IsolationNeeds): IsolatedPlaces {
       case RuntimeTarget.DOCKER_SANDBOX:
         return failingAs('SANDBOX_PREFLIGHT_FAILED', () => {
           if (agent.runtime === 'codex') throw new Error('Codex cannot run in a Docker sandbox or a dev container.')
-          // `runSandboxPreflightValidation` knows the records of these.
+          // The preflight checks only know where these two keep their records.
           agent.runtime satisfies 'claude' | 'opencode'
           return sandboxes.resolveSandboxContext(project, agent)
         })

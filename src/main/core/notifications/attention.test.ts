@@ -15,14 +15,11 @@ const question: AttentionRequest = {
 }
 
 it.each([
-  [permission, { title: 'Permission needed', body: 'Ada: Awaiting approval for Bash' }],
-  [question, { title: 'Agent has a question', body: 'Ada: Awaiting your response' }],
-  [
-    { ...question, questionText: 'x'.repeat(500) },
-    { title: 'Agent has a question', body: `Ada: ${'x'.repeat(200)}` },
-  ],
+  [permission, 'Awaiting approval for Bash'],
+  [question, 'Awaiting your response'],
+  [{ ...question, questionText: 'x'.repeat(500) }, 'x'.repeat(200)],
 ])('%j reads %j', (request, text) => {
-  expect(attentionText(request, 'Ada')).toEqual(text)
+  expect(attentionText(request)).toBe(text)
 })
 
 it('notifies unless the user is looking, counts on the badge, and a click leads to the tab', async () => {
@@ -54,8 +51,12 @@ it('notifies unless the user is looking, counts on the badge, and a click leads 
   expect(attention.notify(question)).toBe(true)
   attention.notifyFailure('tab', 'Create PR failed', 'Dark mode')
   expect(badges).toEqual(['1', '2', '', '1', '2'])
-  expect(shown.map(({ body }) => body.split(':')[0])).toEqual(['Ada', 'Agent', 'Ada', 'Ada'])
-  expect(shown.at(-1)).toMatchObject({ title: 'Create PR failed', body: 'Ada: Dark mode' })
+  expect(shown.map(({ title, body }) => [title, body])).toEqual([
+    ['Permission needed', 'Ada: Awaiting approval for Bash'],
+    ['Agent has a question', 'Agent: Awaiting your response'],
+    ['Agent has a question', 'Ada: Awaiting your response'],
+    ['Create PR failed', 'Ada: Dark mode'],
+  ])
 
   shown[1]?.onClick()
   expect(shell.focusedWindow()).toBe(other)

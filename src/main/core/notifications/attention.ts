@@ -24,10 +24,10 @@ interface AttentionNeeds {
 const MAX_TEXT_LENGTH = 200
 
 /** The titles of the notifications. An agent that has merely finished causes none. */
-const TITLES: Record<AttentionType, string> = {
+const TITLES: Record<AttentionType, string | undefined> = {
   permission_prompt: 'Permission needed',
   structured_choice: 'Agent has a question',
-  idle_prompt: '',
+  idle_prompt: undefined,
 }
 
 /** Tells the user about agents that wait and work that has failed, unless the project's window is the one in use. */
@@ -66,8 +66,11 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
 
   return {
     /** Whether a notification was shown. */
-    notify: (request: AttentionRequest): boolean =>
-      TITLES[request.notificationType] !== '' && show(request.tabId, (name) => attentionText(request, name)),
+    notify(request: AttentionRequest): boolean {
+      const title = TITLES[request.notificationType]
+      const text = attentionText(request)
+      return title !== undefined && show(request.tabId, (name) => ({ title, body: `${name}: ${text}` }))
+    },
     /** `subject` is what the user called the work. A lock screen may show it, so it is not the output of a program. */
     notifyFailure(tabId: string, title: string, subject: string): void {
       show(tabId, (name) => ({ title, body: `${name}: ${subject.slice(0, MAX_TEXT_LENGTH)}` }))
@@ -80,9 +83,7 @@ export function createAttentionNotifications(needs: AttentionNeeds) {
   }
 }
 
-export function attentionText(request: AttentionRequest, tabName: string): { title: string; body: string } {
-  const { notificationType, message, questionText } = request
-  const question = questionText?.slice(0, MAX_TEXT_LENGTH) || 'Awaiting your response'
-  const body = notificationType === 'structured_choice' ? question : message
-  return { title: TITLES[notificationType], body: `${tabName}: ${body}` }
+export function attentionText({ notificationType, message, questionText }: AttentionRequest): string {
+  if (notificationType !== 'structured_choice') return message
+  return questionText?.slice(0, MAX_TEXT_LENGTH) || 'Awaiting your response'
 }

@@ -61,8 +61,8 @@ function findRemote(urls: string[], providers: Providers): FoundRemote | undefin
     const remote = parseRemote(url, configuredHosts)
     if (!remote) continue
     // The accounts of GitHub and GitLab were all tried above: those left belong to other servers.
-    const isTried = remote.provider === 'github' || remote.provider === 'gitlab'
-    return { ...remote, account: isTried ? undefined : providers[remote.provider] }
+    const isShared = remote.provider === 'bitbucket-cloud' || remote.provider === 'azure-devops'
+    return { ...remote, account: isShared ? providers[remote.provider] : undefined }
   }
   return undefined
 }

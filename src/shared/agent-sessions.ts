@@ -2,7 +2,7 @@ import type { OpenCodeMessage, OpenCodePart, OpenCodeSessionStatus } from './ope
 
 /**
  * The agent programs, with their names for the user. The compiler asks for most of what a new one needs. A search for
- * "opencode" finds the rest: its models, whether it is installed, and what it starts from a project's files.
+ * "opencode" and "codex" finds the rest: its models, its prompts, and whether it is installed.
  */
 export const RUNTIME_NAMES = { claude: 'Claude Code', opencode: 'OpenCode', codex: 'Codex' }
 export type AgentRuntime = keyof typeof RUNTIME_NAMES

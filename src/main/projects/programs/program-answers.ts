@@ -23,6 +23,9 @@ export interface ProgramAnswers {
   findForbidden(projectId: string, directory: string, runtime: AgentRuntime): Promise<ProjectProgram[]>
 }
 
+/** Whether an agent starts the programs in the files of OpenCode (see `isOfOpenCode`), or those in the files of Claude Code. */
+const READS_OPENCODE_FILES: Record<AgentRuntime, boolean> = { claude: false, opencode: true, codex: false }
+
 const ALLOWED = 'allowed'
 const keyOf = (projectId: string, programId: string) => `program:${projectId}:${programId}`
 
@@ -58,10 +61,9 @@ export function createProgramAnswers(needs: ProgramNeeds): ProgramAnswers {
 
   return {
     async findForbidden(projectId, directory, runtime) {
-      const programs = withAnswers(projectId, await read(projectId, runtime === 'opencode', directory))
-      const forbidden = programs.filter(
-        ({ file, isAllowed }) => !isAllowed && isOfOpenCode(file) === (runtime === 'opencode'),
-      )
+      const withOpenCode = READS_OPENCODE_FILES[runtime]
+      const programs = withAnswers(projectId, await read(projectId, withOpenCode, directory))
+      const forbidden = programs.filter(({ file, isAllowed }) => !isAllowed && isOfOpenCode(file) === withOpenCode)
       seenInWorktrees.set(projectId, withoutCopies([...(seenInWorktrees.get(projectId) ?? []), ...forbidden]))
       if (forbidden.some(({ isAllowed }) => isAllowed === undefined)) {
         endpoint.broadcast('programs.onUnanswered', projectId)

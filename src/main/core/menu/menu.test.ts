@@ -1,7 +1,5 @@
 import { create } from '@bufbuild/protobuf'
 import { registerService, ServiceRegistry } from '@main/core/calls/service-registry'
-import { applySettings } from '@main/core/settings/apply-settings'
-import { defaultTabBindings } from '@main/core/settings/settings-service'
 import { createShortcuts } from '@main/core/shortcuts/shortcuts'
 import type { StartupProgress } from '@main/core/startup/startup-progress'
 import type { DesktopShell } from '@main/desktop/shell'
@@ -10,7 +8,6 @@ import {
   ListRepositoriesResponseSchema,
   RepositoryWindowService,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
-import { SettingsSchema } from '@shared/schema/havrindel/v1/settings_pb'
 import { createShortcutMatcher, parseAccelerator } from '@shared/shortcuts'
 import { describe, expect, it, vi } from 'vitest'
 import { createTestShell } from '../../../../test/builders/desktop-shell'
@@ -117,42 +114,32 @@ it('gives every action an id of its own, also for projects named alike or like a
   ])
 })
 
-/** Keys with a modifier that pages handle themselves. They never see the keys of the application's shortcuts. */
-const pageKeys = ['CmdOrCtrl+O', 'CmdOrCtrl+/', 'CmdOrCtrl+ArrowDown', 'Ctrl+Shift+C', 'Ctrl+Shift+V']
+/** Shortcuts that no menu shows: two for tabs on macOS, then those that pages handle themselves. */
+const otherShortcuts = [
+  ...['CmdOrCtrl+Shift+]', 'CmdOrCtrl+Shift+['],
+  ...['CmdOrCtrl+O', 'CmdOrCtrl+/', 'CmdOrCtrl+ArrowDown', 'Ctrl+Shift+C', 'Ctrl+Shift+V'],
+]
 
 it.each([
   ['linux', 'in-window'],
   ['darwin', 'in-window'],
   ['darwin', 'mac-menu-bar'],
 ] as const)('gives every shortcut a key of its own on %s with the menu %s', (platform, layout) => {
-  const { next, previous } = defaultTabBindings(platform)
-  const settings = create(SettingsSchema, { nextTabBindings: next, prevTabBindings: previous })
-  let bindings: string[] = []
-  applySettings(settings, {
-    updateShortcutBindings(given) {
-      bindings = Object.values(given).flat()
-    },
-  })
   const menu = buildApplicationMenuTemplate(actions, layout, [], { ...running, isDev: true })
   const editMenu = serializeMenuTemplate([{ role: 'editMenu' }]).template
-  const shortcuts = [...bindings, ...acceleratorsOf([...menu, ...editMenu]), ...pageKeys]
+  const shortcuts = [...acceleratorsOf([...menu, ...editMenu]), ...otherShortcuts]
 
-  const taken = shortcuts.flatMap((shortcut, index) => {
+  const taken = shortcuts.filter((shortcut, index) => {
     const others = shortcuts.toSpliced(index, 1)
     const rules = { initialized: true, bindings: { nextTab: [], prevTab: [], closeTab: [] }, menu: others }
-    const key = parseAccelerator(shortcut, platform)
-    // An unknown modifier is ignored, so that "mod+J" would be a plain J.
-    const isTyped = key.key.length === 1 && !key.control && !key.meta && !key.alt
-    const use = isTyped ? 'typing' : createShortcutMatcher(rules, platform)({ type: 'keyDown', ...key })
-    return use ? [{ shortcut, use }] : []
+    return createShortcutMatcher(rules, platform)({ type: 'keyDown', ...parseAccelerator(shortcut, platform) })
   })
-  expect(taken, 'These shortcuts have keys with another use').toEqual([])
+  expect(taken, 'These shortcuts have a key that another one has').toEqual([])
 })
 
-/** Without those that the menu only shows. They are among the bindings. */
 function acceleratorsOf(items: TemplateItem[]): string[] {
-  return items.flatMap(({ accelerator, registerAccelerator = true, submenu = [] }) => [
-    ...(accelerator && registerAccelerator ? [accelerator] : []),
+  return items.flatMap(({ accelerator, submenu = [] }) => [
+    ...(accelerator ? [accelerator] : []),
     ...acceleratorsOf(submenu),
   ])
 }

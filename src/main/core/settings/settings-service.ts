@@ -54,7 +54,7 @@ export function readSettings(connection: DatabaseConnection): Settings {
 }
 
 /** The shortcuts for the next and the previous tab until the user chooses others. */
-export function defaultTabBindings(platform: NodeJS.Platform): { next: string[]; previous: string[] } {
+function defaultTabBindings(platform: NodeJS.Platform): { next: string[]; previous: string[] } {
   return platform === 'darwin'
     ? { next: ['Ctrl+Tab', 'CmdOrCtrl+Shift+]'], previous: ['Shift+Ctrl+Tab', 'CmdOrCtrl+Shift+['] }
     : { next: ['Ctrl+Tab'], previous: ['Ctrl+Shift+Tab'] }

@@ -32,7 +32,8 @@ interface Rule<T> {
 }
 type Rules<Fields> = { [F in Exclude<keyof Fields, '$typeName' | '$unknown'>]-?: Rule<NonNullable<Fields[F]>> }
 
-const rules: Rules<Omit<UpdateSettingsRequest, 'codex'>> = {
+/** `Pick` makes it a type error when an update has a field that the settings lack. */
+const rules: Rules<Pick<Settings, keyof Omit<UpdateSettingsRequest, 'codex'>>> = {
   nextTabBindings: bindings(),
   prevTabBindings: bindings(),
   terminalFontFamily: unlessEmpty(text()),

@@ -13,7 +13,7 @@ export interface SecondaryWindowOptions {
   bootSkeleton?: boolean
 }
 
-/** `query` reaches the page, but the window is kept under its route alone. */
+/** `query` is added to the page's address, but not to the route under which the window is found again. */
 type OpenOptions = Partial<Omit<SecondaryWindowOptions, 'route'>> & { query?: string }
 
 /** Keeps one window per route, query included: asking for an open route focuses its window. */

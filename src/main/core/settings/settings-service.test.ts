@@ -1,9 +1,9 @@
+import { isDeepStrictEqual } from 'node:util'
 import { create, type MessageInitShape } from '@bufbuild/protobuf'
 import {
   CodexSettingsSchema,
   GetSettingsRequestSchema,
   type Settings,
-  SettingsSchema,
   SettingsService,
   UpdateSettingsRequestSchema,
 } from '@shared/schema/havrindel/v1/settings_pb'
@@ -91,14 +91,74 @@ it.each<[Update, object]>([
   expect(await read()).toEqual(after)
 })
 
-it('has a column for every setting', async () => {
-  const { connection } = await startService()
-  const columns = connection.queryAll<{ name: string }>("SELECT name FROM pragma_table_info('settings')")
-  const needed = SettingsSchema.fields.flatMap(({ name, message }) =>
-    message ? message.fields.map((field) => `${name}_${field.name}`) : name,
+/** Each differs from its default. */
+const otherSettings: Omit<Settings, 'id' | 'createdAt' | 'updatedAt' | '$typeName' | '$unknown'> = {
+  nextTabBindings: ['Alt+1'],
+  prevTabBindings: ['Alt+2'],
+  terminalFontFamily: 'Courier',
+  terminalFontSize: 20,
+  terminalForegroundColor: '#111111',
+  terminalForegroundColorLight: '#222222',
+  logMaxFileSizeMb: 99,
+  logMaxFiles: 98,
+  preferredModel: 'preferred',
+  autoDiscardWorktreeChanges: false,
+  slackChannel: 'team',
+  slackHumanName: 'Ada',
+  colorScheme: 'light',
+  workerModel: 'worker',
+  reviewerModel: 'reviewer',
+  persistentTabNamingStrategy: 'nerdy',
+  streamReasoningInline: true,
+  showEdits: false,
+  desktopNotifications: false,
+  agentAttribution: false,
+  tasksViewMode: 'list',
+  autoStartHumanReviews: true,
+  tasksSortByPriority: true,
+  showDone: true,
+  humanReviewModel: 'human review',
+  showIdleAgents: false,
+  worktreeDirectory: '/worktrees',
+  gitFetchIntervalSeconds: 60,
+  agentLaunchPrimary: 'build',
+  buildModel: 'build',
+  pairModel: 'pair',
+  effort: 'high',
+  modelRegistry: '[{"id":"a"}]',
+  subscriptionSavingsMultiplier: 0.5,
+  usageDatePreset: 'custom',
+  usageDateMin: '2026-01-01',
+  usageDateMax: '2026-12-31',
+  codex: {
+    $typeName: 'havrindel.v1.CodexSettings',
+    approvalPolicy: 'untrusted',
+    sandboxMode: 'read-only',
+    reasoningEffort: 'high',
+    webSearchMode: 'live',
+    networkAccessEnabled: true,
+  },
+  anthropicEngine: 'cli_chat',
+  favoriteModels: '["a"]',
+  bridgeHttpPort: 2000,
+  bridgeHttpToken: 'token',
+  bridgeHttpEnabled: true,
+  otlpEndpoint: 'https://metrics.example',
+  otlpUsername: 'ada',
+  otlpPushIntervalSeconds: 300,
+  sandboxHealthProbeIntervalMs: 6000,
+}
+
+it('stores every setting and reads it back', async () => {
+  const { read, update } = await startService()
+  const defaults = new Map<string, unknown>(Object.entries((await read()) ?? {}))
+  await update(otherSettings)
+
+  expect(await read()).toMatchObject(otherSettings)
+  const unchanged = Object.entries(otherSettings).filter(([name, value]) =>
+    isDeepStrictEqual(defaults.get(name), value),
   )
-  const missing = needed.filter((column) => !columns.some(({ name }) => name === column))
-  expect(missing, 'Add these columns to the table "settings" in a new file in migrations/').toEqual([])
+  expect(unchanged).toEqual([])
 })
 
 it('clears what can be cleared, and gives an emptied token a new value at the next read', async () => {

@@ -1,16 +1,15 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { executable, fetchPackage, installedVersionOf } from './fetch-package'
+import { fetchAgent } from '../../scripts/fetch-agents.mjs'
+import { executable } from './executable'
 import { temporaryFolder } from './temporary-folder'
 
 const run = promisify(execFile)
 
 /** The agent program that belongs to the installed SDK. */
 export async function findClaudeCode(): Promise<string> {
-  const name = `@anthropic-ai/claude-agent-sdk-${process.platform}-${process.arch}`
-  const folder = await fetchPackage('claude-code', name, installedVersionOf('@anthropic-ai/claude-agent-sdk'))
-  return join(folder, executable('claude'))
+  return join(await fetchAgent('claude-code'), executable('claude'))
 }
 
 /** Lets agents use a scripted model, and nothing of this machine's own settings and accounts. */

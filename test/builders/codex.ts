@@ -1,7 +1,8 @@
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
-import { executable, fetchPackage, installedVersionOf } from './fetch-package'
+import { fetchAgent } from '../../scripts/fetch-agents.mjs'
+import { executable } from './executable'
 import { startServer } from './http-server'
 import { installAgentAndIdentity, type Place } from './program'
 
@@ -16,8 +17,7 @@ interface ResponsesRequest {
 }
 
 export async function findCodex(): Promise<string> {
-  const version = `${installedVersionOf('@openai/codex-sdk')}-${process.platform}-${process.arch}`
-  const vendor = join(await fetchPackage('codex', '@openai/codex', version), 'vendor')
+  const vendor = join(await fetchAgent('codex'), 'vendor')
   return join(vendor, readdirSync(vendor)[0] ?? '', 'bin', executable('codex'))
 }
 

@@ -1,0 +1,1 @@
+export const executable = (name: string) => (process.platform === 'win32' ? `${name}.exe` : name)

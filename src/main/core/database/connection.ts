@@ -12,8 +12,9 @@ export class DatabaseConnection {
   /** Compiled statements by their SQL, least recently used first. */
   readonly #statements = new Map<string, Database.Statement>()
 
-  open(path: string): void {
-    const database = new Database(path)
+  /** Takes a file's path, or the content of a database to keep in memory. */
+  open(source: string | Buffer): void {
+    const database = new Database(source)
     try {
       database.pragma('journal_mode = WAL')
       database.pragma('foreign_keys = ON')

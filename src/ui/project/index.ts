@@ -3,7 +3,6 @@ export {
   hasOwnPr,
   isAwaitingUser,
   normalizeTab,
-  startedRuntimeOf,
   type TabMark,
   type TabSession,
 } from './agent-tab'
@@ -60,3 +59,4 @@ export { CONNECTABLE_HOSTS } from './readiness/account-needs'
 export { useReadinessStore } from './readiness/readiness-store'
 export { type ProjectOfWindow, useRepositoryReadiness } from './readiness/use-repository-readiness'
 export { type RepoSettings, useSettingsStore } from './settings-store'
+export { startedRuntimeOf } from './started-runtime'

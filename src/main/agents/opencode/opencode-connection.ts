@@ -17,10 +17,14 @@ const LONGEST_RETRY_MS = 30_000
 const MODELS_TIMEOUT_MS = 10_000
 const DISPOSAL_TIMEOUT_MS = 10_000
 
+/** Where the tabs with an open connection work. */
+const openPlaces = new Set<OpenCodePlace>()
+
 export type OpenCodeConnection = ReturnType<typeof connectToOpenCode>
 
 /** A tab's event stream and MCP servers. Both follow a server that was restarted, on whatever port. */
-export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePlace, listener: ConnectionListener) {
+export function connectToOpenCode(place: OpenCodePlace, listener: ConnectionListener) {
+  const { server, directory, mcpServers } = place
   let client: OpenCodeClient | undefined
   let stream: { stop: AbortController; ready: Promise<DirectoryClient>; ended: Promise<void> } | undefined
   let retry: NodeJS.Timeout | undefined
@@ -29,6 +33,7 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
   let isClosed = false
 
   const stopFollowing = server.onEvent(reconnect)
+  openPlaces.add(place)
 
   function reconnect(): void {
     const current = server.getClient()
@@ -131,6 +136,7 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
 
     close(): void {
       isClosed = true
+      openPlaces.delete(place)
       stopFollowing()
       closeStream()
     },
@@ -147,8 +153,12 @@ export function connectToOpenCode({ server, directory, mcpServers }: OpenCodePla
 
     /** Tabs that work in one directory see each other's servers, whose tools would act on the wrong tab. */
     async toolsOfOtherTabs(api: DirectoryClient): Promise<string[]> {
-      const names = Object.keys(await api.listMcpServers())
-      return names
+      const present = Object.keys(await api.listMcpServers())
+      // After the server has begun anew, the other tabs add theirs only when they connect again.
+      const expected = [...openPlaces].flatMap((other) =>
+        other.directory === directory ? Object.keys(other.mcpServers) : [],
+      )
+      return [...new Set([...present, ...expected])]
         .filter((name) => name.startsWith('havrindel_tab_') && !(name in mcpServers))
         .map((name) => `${name}_*`)
     },

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { writeFiles } from './files'
 import { temporaryFolder } from './temporary-folder'
@@ -26,7 +26,8 @@ export async function createRepository(
     git,
     async commit(branch, changed) {
       if (readFileSync(join(path, '.git/HEAD'), 'utf8') !== `ref: refs/heads/${branch}\n`) {
-        git('checkout', '--quiet', ...(hasBranch(path, branch) ? [] : ['-b']), branch)
+        const known = git('branch', '--list', branch) !== ''
+        git('checkout', '--quiet', ...(known ? [] : ['-b']), branch)
       }
       writeFiles(path, changed)
       git('add', '--all')
@@ -54,15 +55,6 @@ export async function createRepository(
 }
 
 const SETTINGS = '[user]\nname = Test\nemail = test@example.com\n[commit]\ngpgsign = false\n'
-
-/** Asking git would take a process for almost every branch that tests make. */
-function hasBranch(repository: string, branch: string): boolean {
-  const packed = join(repository, '.git/packed-refs')
-  return (
-    existsSync(join(repository, '.git/refs/heads', branch)) ||
-    (existsSync(packed) && readFileSync(packed, 'utf8').includes(` refs/heads/${branch}\n`))
-  )
-}
 
 /** Folders come before what they hold. */
 function readFolder(folder: string): [path: string, content?: Buffer][] {

@@ -1,4 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
@@ -12,18 +11,6 @@ class LongestFirst extends BaseSequencer {
     const sorted = await super.sort(files)
     return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))]
   }
-}
-
-/** Vitest loads each file of a glob as a module of its own, which for the migrations takes half a second in most tests. */
-const migrationsInOneModule = {
-  name: 'migrations-in-one-module',
-  enforce: 'pre' as const,
-  transform(code: string, id: string) {
-    if (!id.endsWith('/migration-files.ts')) return undefined
-    const names = readdirSync(at('migrations')).filter((name) => name.endsWith('.sql'))
-    const texts = names.map((name) => [`/migrations/${name}`, readFileSync(at(`migrations/${name}`), 'utf8')])
-    return code.replace(/import\.meta\.glob\([^)]*\)/, () => JSON.stringify(Object.fromEntries(texts)))
-  },
 }
 
 const unitTests = {
@@ -42,7 +29,6 @@ const PAGES_PACKAGES = [
 ]
 
 export default defineConfig({
-  plugins: [migrationsInOneModule],
   resolve: { alias: { '@shared': at('src/shared'), '@main': at('src/main'), '@ui': at('src/ui') } },
   test: {
     // Many tests drive a real browser and real agents. In CI a test must fail twice; the report names every retry.

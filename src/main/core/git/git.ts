@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
 import { runProgram } from '../environment/run-program'
+import { logger } from '../logging/logger'
 import { guardingHooks } from './hooks'
 import { withOwnSettings } from './settings'
 
@@ -70,6 +71,9 @@ const SSH_COMMANDS = ['fetch', 'ls-remote', 'push']
 /** What a fetch prints once the server answers. Earlier lines are warnings of ssh, or a login helper's request to log in. */
 const ANSWER = /^(remote: |From |Fetching |Receiving |Unpacking |Auto packing )/m
 
+/** What `git checkout` prints once it has switched: to a branch, or to a detached HEAD. */
+const SWITCHED = /^(?:Switched to .*branch|Already on|Reset branch) '(.+)'$|^HEAD is now at /m
+
 /** A program's output is one string, and V8 has none above 512 MB. */
 const MAX_OUTPUT_MB = 256
 
@@ -122,8 +126,23 @@ export async function git(directory: string, args: string[], options: GitOptions
   }
 
   const result = { code: error ? (error.code ?? 1) : 0, stdout, stderr }
+  if (args[0] === 'checkout' && result.code !== 0 && (await hasSwitched(directory, stderr))) {
+    logger.warn('git', 'hooks', `The post-checkout hook failed in ${directory}`, new GitError(result).message)
+    result.code = 0
+  }
   if (!allow.includes(result.code)) throw new GitError(result)
   return result
+}
+
+/**
+ * Whether a failed checkout has switched all the same: git exits with the code of the post-checkout hook. A hook that refuses
+ * the new branch may also have switched back.
+ */
+async function hasSwitched(directory: string, stderr: string): Promise<boolean> {
+  const said = SWITCHED.exec(stderr)
+  if (!said) return false
+  const [, branch = ''] = said
+  return (await git(directory, ['branch', '--show-current'])).stdout.trim() === branch
 }
 
 /** Ivra reads some of git's messages. LC_ALL=C would also take UTF-8 from the user's hooks and filters. */

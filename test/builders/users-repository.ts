@@ -65,7 +65,8 @@ export function createUsersRepository(place: Place) {
 
   for (const [name, text] of [
     ['pre-commit', REFORMATTING_HOOK],
-    ['post-checkout', '#!/bin/sh\necho Checked out\n'],
+    // Fails in worktrees, like one that needs the project's packages.
+    ['post-checkout', '#!/bin/sh\necho Checked out\ntest -d .git\n'],
   ] as const) {
     writeFileSync(join(path, '.git', 'hooks', name), text, { mode: 0o755 })
   }

@@ -47,3 +47,17 @@ it("lets Git LFS install its hooks in a clone, and keeps the login from the user
   expect(await clone('second')).toEqual({ success: true })
   expect(readFileSync(join(folder, 'logins'), 'utf8').trim()).toBe('0')
 })
+
+it("takes a repository for cloned when only the user's post-checkout hook has failed", async () => {
+  const { path } = await createRepository()
+  const folder = temporaryFolder()
+  writeFileSync(join(folder, 'post-checkout'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  writeFileSync(join(folder, 'gitconfig'), `[core]\n  hooksPath = ${folder}\n`)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'gitconfig'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const needs = { loginFor: () => undefined, onLine: () => {}, signal: new AbortController().signal }
+  const clone = () => cloneRepository(path, join(folder, 'shop'), needs)
+
+  expect(await clone()).toEqual({ success: true })
+  expect(await clone()).toMatchObject({ success: false, error: expect.stringContaining('already exists') })
+})

@@ -104,6 +104,17 @@ describe.runIf(canIsolate)("a tab's work in a sandbox", { timeout: 120_000 }, ()
     expect(await onHost('branch', '--show-current')).toBe('feature')
   })
 
+  it('goes on when only the post-checkout hook fails', async () => {
+    const { repository, run, inside, onHost, start, sync } = await openTab()
+    run(repository.path, `printf '#!/bin/sh\nexit 1' > .git/hooks/post-checkout; chmod +x .git/hooks/post-checkout`)
+    await start()
+    await onHost('checkout', '-b', 'next')
+    await start()
+    expect(inside(STATE)).toBe('next\nChange README.md')
+    await sync({ branchName: 'feature' })
+    expect([inside(STATE), await onHost('branch', '--show-current')]).toEqual(['feature\nChange README.md', 'feature'])
+  })
+
   it('never runs its hooks on the host', async () => {
     const { repository, inside, onHost, start, sync } = await openTab()
     repository.git('config', 'core.hooksPath', '.hooks')

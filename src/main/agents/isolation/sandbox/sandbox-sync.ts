@@ -67,7 +67,8 @@ async function switchToBranch(inside: SandboxGit, branch: string): Promise<void>
   const wouldLoseCommits =
     (await hasBranch(inside, branch)) && (await inside(['rev-list', '-n', '1', `HEAD..refs/heads/${branch}`, '--']))
   if (wouldLoseCommits) throw new Error(`"${branch}" exists and has other commits`)
-  await inside(['checkout', '-B', branch], LONG_TIMEOUT_MS)
+  // A failing hook would fail it, and none is needed, since the files stay as they are.
+  await inside([...WITHOUT_HOOKS, 'checkout', '-B', branch], LONG_TIMEOUT_MS)
 }
 
 async function commit(inside: SandboxGit, message: string): Promise<void> {

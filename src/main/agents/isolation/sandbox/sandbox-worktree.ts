@@ -3,7 +3,7 @@ import { parseWorktreeOutput } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
 import type { WorkBase } from '@shared/work-base'
-import { succeeds } from '../run-isolation-program'
+import { ProgramError, succeeds } from '../run-isolation-program'
 import { gitInSandbox, type SandboxGit, SOURCE_MOUNT, toSandboxPath } from './sbx'
 
 const WORKTREES = '/tmp/ivra-worktrees'
@@ -77,8 +77,15 @@ async function checkOutBranch(tab: Propagation, branch: string): Promise<void> {
     const createAt = (start: string) => succeeds(root(['branch', '--no-track', branch, start]))
     if (!(await createAt(hostRefOf(branch)))) await createAt(baseRefOf(tab.base))
     // A kept worktree, or another tab's, may have the branch checked out too.
-    if (isReusable) await inside(['checkout', '--ignore-other-worktrees', branch, '--'])
-    else await root(['worktree', 'add', '--force', path, branch])
+    const checkOut = isReusable
+      ? inside(['checkout', '--ignore-other-worktrees', branch, '--'])
+      : root(['worktree', 'add', '--force', path, branch])
+    await checkOut.catch(async (error) => {
+      // Both also fail when only the post-checkout hook of the project does.
+      const hasEnded = error instanceof ProgramError && error.exitCode !== undefined
+      if (!hasEnded || (await findSandboxWorktree(tab))?.branch !== branch) throw error
+      logger.warn('sandbox', 'propagate', `A hook failed in the sandbox worktree ${path}`, error.message)
+    })
   }
   await fastForwardIfClean(inside, hostRefOf(branch))
 }

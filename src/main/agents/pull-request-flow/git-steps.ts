@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { GitError } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 import { findBranchTip, findTip } from '@main/core/git/refs'
@@ -73,8 +74,22 @@ export async function commitStaged(flow: Flow, message: string): Promise<boolean
   // A merge whose conflicts were all resolved in favour of this branch stages nothing, but still needs its commit.
   const merge = await runGit(flow, ['rev-parse', '--quiet', '--verify', 'MERGE_HEAD'], { allow: [0, 1] })
   if (code === 0 && merge.code !== 0) return false
-  await runGit(flow, ['commit', '-m', message])
+  await runGit(flow, ['commit', '-m', message]).catch((error) => {
+    throw withPackagesAdvice(flow, error)
+  })
   return true
+}
+
+/** How shells, Node.js and package managers name a missing program or file. The server's own hooks are not meant. */
+const MISSING = /^(?!remote: ).*(not found\.?$|No such file|Cannot find module)/m
+
+/** A new worktree has no packages, which hooks often need. git exits with 1 when a hook has failed. */
+function withPackagesAdvice({ worktreePath }: Flow, error: unknown): unknown {
+  const has = (name: string) => existsSync(join(worktreePath, name))
+  const mayBeOfHook = error instanceof GitError && error.result.code === 1 && MISSING.test(error.message)
+  if (!mayBeOfHook || !has('package.json') || has('node_modules')) return error
+  const advice = "The hook may need the project's packages. Ask the agent to install them, then retry."
+  return new Error(`${error.message}\n${advice}`, { cause: error })
 }
 
 /** Only the push gets the token: a commit runs the repository's hooks, which have no use for it. */
@@ -84,7 +99,9 @@ export async function push(flow: Flow, login: GitLogin | undefined, args: string
     try {
       await runGit(flow, ['push', ...args], { env })
     } catch (cause) {
-      if (!(cause instanceof GitError && cause.result.stderr.includes('[rejected]'))) throw cause
+      if (!(cause instanceof GitError && cause.result.stderr.includes('[rejected]'))) {
+        throw withPackagesAdvice(flow, cause)
+      }
       // The agent may have no login to fetch them with.
       await runGit(flow, ['fetch', 'origin'], { env })
       const advice = 'They are fetched now: ask the agent to merge them from origin, then retry.'

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
+import { errorMessageOf } from '@shared/error-message'
 import type { CreatedPullRequest, PrFlowRun, PrStepProgress, ShownPullRequest } from '@shared/pull-requests'
 import { expect, it } from 'vitest'
 import { startGitHubWithPulls } from '../../../../test/builders/github-pulls-stand-in'
@@ -166,6 +167,25 @@ it('resumes after a failed push, with the fix that was made meanwhile', async ()
   git('merge', '--no-edit', `origin/${BRANCH}`)
   await update()
   expect(['colleague.txt', 'last.txt'].map((file) => hosted.hasFile(BRANCH, file))).toEqual([true, true])
+})
+
+it("advises to install the packages when a hook of the project, not the server's, misses a program", async () => {
+  const project = await setUp()
+  const { create, write, git, tab } = project
+  const { refusePushes } = await connectGitHub(project)
+  const failure = () => create().then(String, errorMessageOf)
+  write('package.json')
+  const hook = git('rev-parse', '--path-format=absolute', '--git-path', 'hooks/pre-commit')
+  mkdirSync(dirname(hook), { recursive: true })
+  writeFileSync(hook, '#!/bin/sh\nlint-staged\n', { mode: 0o755 })
+  expect(await failure()).toMatch(/lint-staged: (command )?not found\nThe hook may need the project's packages/)
+  mkdirSync(join(tab.worktreePath, 'node_modules'))
+  expect(await failure()).toMatch(/not found$/)
+
+  rmSync(hook)
+  rmSync(join(tab.worktreePath, 'node_modules'), { recursive: true })
+  refusePushes('echo "jq: not found" >&2; exit 1')
+  expect(await failure()).toMatch(/jq: not found(?!.*packages)/s)
 })
 
 it("does not publish the project's commits with a branch while origin is empty", async () => {

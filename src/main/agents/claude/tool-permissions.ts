@@ -3,17 +3,19 @@ import type { AgentQuestion } from '@shared/agent-sessions'
 import { othersBranchOf, PUSH_WARNING } from '@shared/guarded-push'
 import type { Prompts } from '../prompts/prompts'
 import { suggestedRules, toRuleText } from './allow-rules'
+import { allowNamedFiles } from './named-files'
 import { allowAnyArguments, findSharedRules } from './shared-rules'
 
 /** Turns the SDK's permission callback into approvals and questions for the user. */
 export function createCanUseTool(tabId: string, prompts: Prompts, projectDirectory: string | undefined): CanUseTool {
-  return async (toolName, input, { toolUseID, suggestions, signal, decisionReason }) => {
+  return async (toolName, input, { toolUseID, suggestions, blockedPath, signal, decisionReason }) => {
     if (toolName === 'AskUserQuestion') {
       const answers = await prompts.askQuestion(tabId, questionsOf(input), signal)
       return { behavior: 'allow', updatedInput: { ...input, answers } }
     }
 
-    const rules = allowAnyArguments(suggestedRules(toolName, input, suggestions), input)
+    const narrowed = await allowNamedFiles({ input, suggestions, blockedPath }, projectDirectory)
+    const rules = allowAnyArguments(suggestedRules(toolName, input, narrowed), input)
     // Claude Code's own reasons say nothing that the call does not.
     const warning = decisionReason?.startsWith(PUSH_WARNING) ? decisionReason : undefined
     const branch = othersBranchOf(warning)

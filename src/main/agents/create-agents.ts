@@ -160,14 +160,18 @@ export function createAgents(needs: AgentsNeeds): Agents & {
   )
   registerOpenCodeRequests(endpoint, openCodeServer)
 
+  /** A terminal withdraws the questions of its agent only after its end. The agent would take them for refused. */
+  const closeSession = async (id: string) => {
+    if (sessions.has(id) || !terminals.has(id)) await sessions.end(id, 'close')
+  }
   let allEnded: Promise<void> | undefined
   const tabProcesses: TabProcesses = {
     has: (id) => sessions.has(id) || terminals.has(id),
-    end: async (id) => void (await Promise.all([sessions.end(id, 'close'), terminals.end(id, 'close')])),
+    end: async (id) => void (await Promise.all([closeSession(id), terminals.end(id, 'close')])),
     settleRuns: (projectId) =>
       settleRuns({ ...needs, instructions, isRunning: (id) => tabProcesses.has(id) }, projectId),
     async endOfProject(projectId) {
-      const agentsEnded = listTabsOfProject(connection, projectId).map(({ id }) => sessions.end(id, 'close'))
+      const agentsEnded = listTabsOfProject(connection, projectId).map(({ id }) => closeSession(id))
       await atMost(END_LIMIT_MS, Promise.all([...agentsEnded, terminals.disposeForProject(projectId)]))
     },
     endAll() {

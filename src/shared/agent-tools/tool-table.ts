@@ -56,6 +56,7 @@ const writes: ToolHints = { readOnlyHint: false, destructiveHint: false, openWor
 /** The tools that declare this very argument set the status line of the calling tab when they succeed. */
 export const statusMessage = text('One short line that the user then sees on your tab, such as "Running the tests".')
 
+const unlessCiObjects = "unless the project's CI checks titles and demands another form"
 const issue_number = number('Number of the issue, without its prefix: 12 for ISSUE-12, PROJ-12 or #12.')
 const pr_number = number('Number of the pull request.')
 const cwd = text('Your working directory.')
@@ -287,7 +288,9 @@ const rows: ToolRow[] = [
       'Hands in finished work: pushes your branch, opens the pull request against the right base, posts the hand-off comment, moves the issue and ends your session. Commit everything before, and make it your last call. When it fails, it can be repeated. To revise a pull request, push to its branch and use set_issue_status instead.',
     required: {
       issue_number,
-      pr_title: filledText('Title of the pull request. It begins with the key of the issue, such as "ISSUE-12 - ".'),
+      pr_title: filledText(
+        `Title of the pull request. It begins with the key of the issue, such as "ISSUE-12 - ", ${unlessCiObjects}.`,
+      ),
       pr_head: text('The branch with your commits.'),
       pr_body: prBody,
       handoff_body: text(
@@ -656,7 +659,7 @@ const rows: ToolRow[] = [
       issue_number,
       issue_body: text('The whole new text of the issue, in Markdown.'),
       pr_title: filledText(
-        'Title of the pull request: the key of the issue, then the subject as in a commit message, such as "ISSUE-12 - feat: add guest checkout".',
+        `Title of the pull request: the key of the issue, then the subject as in a commit message, such as "ISSUE-12 - feat: add guest checkout", ${unlessCiObjects}.`,
       ),
       head: text('The branch with the changes.'),
       base: text('The branch that they go into.'),

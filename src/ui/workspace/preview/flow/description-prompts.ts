@@ -10,7 +10,7 @@ export function createPrDescriptionPrompt(
     `Update the body of tracking issue ${issueKey} (#${issueNumber}) and the description of PR #${prNumber}.`,
     `Run git diff ${base}...HEAD to review the changes.`,
     'Call edit_issue to set the issue body with ## Summary, ## Changes, ## Test Plan sections.',
-    `Call edit_pr with pr_number = ${prNumber} to update the PR title (conventional commit format prefixed with issue key) and description.`,
+    `Call edit_pr with pr_number = ${prNumber} to update the PR title (conventional commit format prefixed with issue key, unless the project's CI checks titles and demands another form) and description.`,
   ].join('\n')
 }
 

@@ -203,8 +203,15 @@ it('reviews a copy of an open pull request, and checks nothing out for a merged 
   })
   expect(state()).toEqual(['review-pr-3-01234567', 'feature.txt'])
 
-  const { prDiff } = await run('review', { ...withPr(), getPrDiff: async () => '+'.repeat(1_000_000) })
-  expect(prDiff).toBe('Too long for this message. Read it with: git diff origin/trunk...HEAD')
+  const shownOf = async (diff: string) => (await run('review', { ...withPr(), getPrDiff: async () => diff })).prDiff
+  const plot = `+ "image/png": "${'iVBORw0KGgo'.repeat(20_000)}"`
+  expect(await shownOf(`${plot}\n+ "text": "A plot"`)).toBe(
+    `${plot.slice(0, 2000)} … (cut here; the whole line is in: git diff origin/trunk...HEAD)\n+ "text": "A plot"`,
+  )
+  const tooLong = 'Too long for this message. Read it with: git diff origin/trunk...HEAD'
+  expect(await shownOf('+ A line\n'.repeat(20_000))).toBe(tooLong)
+  // The end of it is missing.
+  expect(await shownOf('+'.repeat(1_000_000))).toBe(tooLong)
 })
 
 it.each([

@@ -11,6 +11,9 @@ export interface PullRequestParams {
   is_local?: boolean
 }
 
+/** Of a longer diff, windows get the beginning. That is more than an agent's first message takes. */
+export const MOST_DIFF_CHARACTERS = 1_000_000
+
 /** A merge that the user has asked for, and whose issue has not been moved to Done yet. */
 export interface PendingMerge {
   prNumber: number

@@ -2,15 +2,12 @@ import { assertDiffSize } from '@main/core/git/diff-limit'
 import { logger } from '@main/core/logging/logger'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
 import type { TrackerParams } from '@shared/issues'
-import type { PullRequestParams } from '@shared/pull-requests'
+import { MOST_DIFF_CHARACTERS, type PullRequestParams } from '@shared/pull-requests'
 import type { WindowBridge } from '@shared/window-bridge/members'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import type { Providers } from '../providers/bootstrap-providers'
 import { compareBranch, compareWorktree } from './compare-worktree'
-
-/** More than an agent's first message takes. */
-const MOST_DIFF_CHARACTERS = 1_000_000
 
 export interface PullRequestRequestNeeds {
   endpoint: Pick<WindowEndpoint, 'broadcast'>

@@ -3,7 +3,7 @@ import { formatTimestamp } from '@shared/format-timestamp'
 import { parseStatusUpdate } from '@shared/tab-status'
 import { type BackgroundTask, type ChatMessage, changeDraft, putBeforeDraft, useDraft } from '@ui/session/conversation'
 import { requestNewAgent, useTabs } from '@ui/session/tabs'
-import { Banner, EmptyState } from '@ui/shell'
+import { Banner, EmptyState, useRedrawAtMidnight } from '@ui/shell'
 import { MessageSquare } from 'lucide-react'
 import { Activity, type ReactNode } from 'react'
 import { AttachmentList } from './attachments/attachment-list'
@@ -182,6 +182,7 @@ export function endsWithFailure(messages: readonly ChatMessage[]): boolean {
 
 /** The last status of a worker or reviewer that has no session. */
 function FinishedBanner({ hasFailed, lastStatusUpdate }: { hasFailed: boolean; lastStatusUpdate?: string }) {
+  useRedrawAtMidnight()
   const status = parseStatusUpdate(lastStatusUpdate)
   if (!status) return null
   return (

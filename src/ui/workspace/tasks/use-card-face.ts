@@ -1,5 +1,6 @@
 import { type BoardCard, hasQueueRequest, type QueueGroupKey, useBoardStore } from '@ui/project'
 import { useBackgroundStatus } from '@ui/session/conversation'
+import { useRedrawAtMidnight } from '@ui/shell'
 import { queueText as queueTextOf } from './card-texts'
 import { type CardFace, describeCard } from './describe-card'
 import { useTasks } from './tasks-context'
@@ -17,6 +18,7 @@ export function useCardFace({ card, groupKey, color }: CardProps): CardFace {
   const queueText = useBoardStore((board) => queueTextOf(card, groupKey, board))
   const closedText = useClosedText('item' in card ? card.item : undefined, 'agent' in card ? card.agent : undefined)
   const isRequested = useBoardStore((board) => hasQueueRequest(card, board))
+  useRedrawAtMidnight()
   const face = describeCard(card, groupKey, color, tasks)
   const backgroundStatus = useBackgroundStatus('agent' in card ? card.agent.id : '')
   const note = (!face.isAwaitingUser && backgroundStatus) || face.note

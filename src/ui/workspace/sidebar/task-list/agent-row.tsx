@@ -2,7 +2,7 @@ import { type BoardCard, getCardActions, isAwaitingUser, type QueueGroupKey } fr
 import { useBackgroundStatus, useBackgroundTasks, useConversation } from '@ui/session/conversation'
 import { handleStopSession } from '@ui/session/dialogs'
 import { handleStartRename, handleTabClick, isPersistentTab, moveTab, useTabs } from '@ui/session/tabs'
-import { type AgentState, AgentStateDot } from '@ui/shell'
+import { type AgentState, AgentStateDot, useRedrawAtMidnight } from '@ui/shell'
 import { memo, useState } from 'react'
 import { askToRemoveAgent, closeTab } from '../../actions/close-tabs'
 import { cardAgentIcon } from '../../tasks/agent-icon'
@@ -36,6 +36,7 @@ export const SidebarAgentRow = memo(function SidebarAgentRow({ card, groupKey, c
   const isIdle =
     card.kind === 'agent-idle' ? !hasLiveSession(tab) && !card.isStarting : !item && tab.isCompleted && !tab.session
   const backgroundStatus = useBackgroundStatus(tab.id)
+  useRedrawAtMidnight()
   const status = (!isAwaitingUser(tab) && backgroundStatus) || cardStatusLine(card)
   const idleText = !status && card.kind === 'agent-idle' && groupKey && idleStatusText(tab, groupKey)
   const actions = withHandlers(getCardActions(card, { groupKey: groupKey ?? 'in_progress', isAtMinimum }), {

@@ -149,12 +149,14 @@ it('lets the user choose a folder by its first letter, correct a mistyped path a
     for (const key of keys) {
       await dialog?.evaluate(`document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}' })); 0`)
     }
+    const active = "document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))"
+    const announced = await dialog?.evaluate(`${active}?.textContent`)
     await confirm()
-    return chosen
+    return [announced, await chosen]
   }
 
-  expect(await chooseWith(['B'])).toBe(join(projects, 'beta'))
-  expect(await chooseWith(['x'])).toBe(projects)
+  expect(await chooseWith(['B'])).toEqual(['beta', join(projects, 'beta')])
+  expect(await chooseWith(['x'])).toEqual([undefined, projects])
   expect(blocked).toEqual([true, false, true, false])
 
   const chosen = chooseDirectory({ defaultPath: projects })

@@ -52,6 +52,19 @@ it('shows three issues of a column and every agent, and leads to the board for t
   expect(useViewStore.getState().activeView).toBe('tasks')
 })
 
+it('tells screen readers of each agent that begins to wait for the user', async () => {
+  await show([{ id: 'Ada', role: 'worker' }], ['Ada'])
+  const log = screen.getByRole('log')
+  expect(log.textContent).toBe('')
+  act(() => patchTab('Ada', { notificationState: 'permission_prompt' }))
+  expect(log.textContent).toBe('Ada is waiting for you')
+  const told = log.firstChild
+  act(() => patchTab('Ada', { notificationState: 'structured_choice', name: 'Grace' }))
+  expect(log.firstChild).toBe(told)
+  act(() => patchTab('Ada', { notificationState: undefined }))
+  expect(log.textContent).toBe('')
+})
+
 it("shows the date of an agent's last message from the next day on", async () => {
   vi.useFakeTimers({ now: new Date(2026, 0, 2, 23, 58), toFake: ['Date', 'setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())

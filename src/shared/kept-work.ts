@@ -5,22 +5,33 @@ export interface KeptWork {
   ref: string
   /** Restores the work when run in any worktree of the project. */
   restoreCommand: string
+  /** Bytes on disk, if known. */
+  size?: number
 }
 
 export interface ResetResult {
   kept: KeptWork[]
 }
 
+/** Work that takes up more, such as a trained model, may not be worth it. */
+const LARGE_MB = 100
+
 /** A Markdown message for the tab's chat; empty when nothing was kept. */
 export function describeKeptWork(kept: KeptWork[]): string {
   return kept
-    .map(({ kind, ref, restoreCommand }) => {
+    .map(({ kind, ref, restoreCommand, size = 0 }) => {
       const where = {
         commits: `Unpushed commits were saved as \`${ref}\`.`,
         changes: `Uncommitted changes were saved as \`${ref}\`.`,
         stash: 'Uncommitted changes were stashed.',
       }[kind]
-      return `${where} To bring them back:\n\n\`\`\`sh\n${restoreCommand}\n\`\`\``
+      const restore = `${where} To bring them back:\n\n${shell(restoreCommand)}`
+      const megabytes = Math.round(size / 1024 / 1024)
+      if (megabytes <= LARGE_MB) return restore
+      const giveUp = `They take up ${megabytes} MB. To give them up, so that git frees the space some weeks later:`
+      return `${restore}\n\n${giveUp}\n\n${shell(`git update-ref -d ${ref}`)}`
     })
     .join('\n\n')
 }
+
+const shell = (command: string) => `\`\`\`sh\n${command}\n\`\`\``

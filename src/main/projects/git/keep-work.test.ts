@@ -1,5 +1,7 @@
+import { execSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { describeKeptWork } from '@shared/kept-work'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { addOrigin, createRepository, type TestRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
@@ -70,4 +72,23 @@ it('saves commits that only a sandbox has, and none that were pushed', async () 
   repository.git('update-ref', 'refs/remotes/sandbox-a/main', commit)
   await saveWork(repository.path)
   expect(savedIn(repository)).toBe(commit)
+})
+
+it('names the size of large work, and the command that gives it up', async () => {
+  const repository = await createRepository()
+  const { path, git } = repository
+  git('config', 'core.compression', '0')
+  const save = async (megabytes: number) => {
+    writeFileSync(join(path, 'model.bin'), Buffer.alloc(megabytes * 1024 * 1024))
+    const snapshot = await startSnapshot(path)
+    await snapshot.add(['model.bin'])
+    return describeKeptWork(snapshot.kept())
+  }
+  expect(await save(1)).not.toContain(' MB')
+  git('update-ref', '-d', `refs/ivra/saved/${savedIn(repository)}`)
+
+  const text = await save(101)
+  expect(text).toContain('They take up 101 MB.')
+  execSync(/^git update-ref .+/m.exec(text)?.[0] ?? 'false', { cwd: path })
+  expect(savedIn(repository)).toBe('')
 })

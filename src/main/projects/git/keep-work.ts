@@ -24,17 +24,19 @@ const CHANGES_SUBJECT = 'Uncommitted changes in '
 
 /** Saves a branch's tip before the branch is moved, unless a remote or `baseRef` contains it. */
 export async function keepBranchTip(worktree: string, branch: string, baseRef: string): Promise<KeptWork[]> {
-  const tip = await findCommit(worktree, `refs/heads/${branch}`, [...REMOTES, baseRef])
+  const others = [...REMOTES, baseRef]
+  const tip = await findCommit(worktree, `refs/heads/${branch}`, others)
   if (!tip) return []
-  const kept = await saveCommits(worktree, tip)
+  const kept = await saveCommits(worktree, tip, others)
   // Commits that another branch has are not worth a message. They are saved anyway: that branch may be moving too.
   return (await findCommit(worktree, tip, [`--exclude=${branch}`, '--branches'])) ? [kept] : []
 }
 
 /** Saves HEAD, or another commit, when no branch and no remote contains it. */
 export async function keepDetachedHead(worktree: string, commit = 'HEAD'): Promise<KeptWork[]> {
-  const head = await findCommit(worktree, commit, [...REMOTES, '--branches'])
-  return head ? [await saveCommits(worktree, head)] : []
+  const others = [...REMOTES, '--branches']
+  const head = await findCommit(worktree, commit, others)
+  return head ? [await saveCommits(worktree, head, others)] : []
 }
 
 /**
@@ -117,7 +119,8 @@ export async function startSnapshot(worktree: string) {
       const commit = await read(['commit-tree', tree, '-p', head, '-p', index, '-m', message], options)
       const ref = await saveRef(worktree, commit, 'uncommitted changes')
       if (saved && saved.ref !== ref) await git(worktree, ['update-ref', '-d', saved.ref])
-      saved = { kind: 'changes', ref, restoreCommand: `git stash apply ${commit}` }
+      const size = await readSize(worktree, commit, [head])
+      saved = { kind: 'changes', ref, restoreCommand: `git stash apply ${commit}`, size }
     },
   }
 }
@@ -162,9 +165,19 @@ async function findCommit(worktree: string, ref: string, others: string[]): Prom
   return (await git(worktree, list)).stdout.trim()
 }
 
-async function saveCommits(worktree: string, commit: string): Promise<KeptWork> {
+async function saveCommits(worktree: string, commit: string, others: string[]): Promise<KeptWork> {
   const ref = await saveRef(worktree, commit, 'unpushed commits')
-  return { kind: 'commits', ref, restoreCommand: `git branch recovered-${commit.slice(0, 8)} ${commit}` }
+  const restoreCommand = `git branch recovered-${commit.slice(0, 8)} ${commit}`
+  return { kind: 'commits', ref, restoreCommand, size: await readSize(worktree, commit, others) }
+}
+
+/** The bytes on disk of what a commit has and `others` lack. Undefined with a git before 2.31, which cannot tell. */
+async function readSize(worktree: string, commit: string, others: string[]): Promise<number | undefined> {
+  const list = ['rev-list', '--disk-usage', '--objects', commit, '--not', ...others, '--']
+  return git(worktree, list).then(
+    ({ stdout }) => Number(stdout),
+    () => undefined,
+  )
 }
 
 async function saveRef(worktree: string, commit: string, what: string): Promise<string> {

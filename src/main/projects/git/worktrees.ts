@@ -7,6 +7,7 @@ import { listWorktrees, type Worktree } from '@main/core/git/worktree-list'
 import { logger } from '@main/core/logging/logger'
 import { keepDetachedHead, quitRebase } from './keep-work'
 import { releaseHooks } from './release-hooks'
+import { settleIndex } from './settle-index'
 import { holdsWork } from './unsaved-work'
 
 interface WorktreeWithStatus {
@@ -68,6 +69,7 @@ export async function addWorktree(repository: string, { branch, targetPath, star
   const options = ['--no-track', '-b', branch, targetPath, startPoint]
   await allowLongPaths(repository)
   await git(repository, ['worktree', 'add', ...options]).catch(unlessMade(targetPath, branch))
+  await settleIndex(targetPath)
 }
 
 /** Makes a worktree for a branch that exists. */
@@ -77,6 +79,7 @@ export async function reattachWorktree(
 ): Promise<void> {
   await allowLongPaths(repository)
   await git(repository, ['worktree', 'add', targetPath, branch]).catch(unlessMade(targetPath, branch))
+  await settleIndex(targetPath)
 }
 
 /** Worktrees lie deeper than the project, and git for Windows refuses paths of 260 characters by default. */

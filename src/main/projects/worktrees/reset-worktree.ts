@@ -6,6 +6,7 @@ import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
 import { assertWithinRoot, IpcValidationError } from '@main/core/validation/call-arguments'
 import type { ResetResult } from '@shared/kept-work'
 import { keepBranchTip, keepDetachedHead, quitRebase, startSnapshot, stash } from '../git/keep-work'
+import { settleIndex } from '../git/settle-index'
 import { deleteUntrackedFiles, listIrreplaceableFiles, listUnreadableFiles, setAside } from '../git/undeletable-files'
 import { listFilesInTheWay, listRevealedWork, revealHiddenEdits } from '../git/unsaved-work'
 
@@ -56,6 +57,7 @@ export async function resetWorktree(worktree: string, { start, ownBranch }: Rese
     await setAside(worktree, files)
     await checkOutStart()
   })
+  await settleIndex(worktree)
 
   // Files that only the previous branch's .gitignore ignored are untracked now.
   const revealed = await listRevealedWork(worktree)

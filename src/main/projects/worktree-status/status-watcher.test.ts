@@ -101,6 +101,23 @@ it("leaves the index alone, which an agent's commit may need", async () => {
   expect(index()).not.toBe(before)
 })
 
+it('lets git write the index once after a slow reading, so that the next ones need not compare all files', async () => {
+  const repository = await createRepository({ 'a.txt': 'a' })
+  const index = () => readFileSync(join(repository.path, '.git', 'index'), 'hex')
+  const { watcher } = watch(repository, { slowStatusMs: 0 })
+  async function readTouched(time: number): Promise<string> {
+    utimesSync(join(repository.path, 'a.txt'), time, time)
+    const before = index()
+    await watcher.refreshWorktree(repository.path)
+    return before
+  }
+  const before = await readTouched(1)
+  await untilSeen(() => expect(index()).not.toBe(before))
+  const written = await readTouched(2)
+  await watcher.refreshWorktree(repository.path)
+  expect(index()).toBe(written)
+})
+
 it('reads the worktrees that a sandbox has in there', async () => {
   const repository = await createRepository()
   const asked: unknown[] = []

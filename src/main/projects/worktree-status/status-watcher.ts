@@ -28,6 +28,8 @@ export interface WatcherOptions {
   worktreePaths: string[]
   hasRemotes: boolean
   fetchIntervalSeconds?: number
+  /** How long a reading may take before git may write the index; 5000 when absent. */
+  slowStatusMs?: number
   /** Asked for every reading: the project's settings can change while it is open. */
   sandboxConfig(): SandboxConfig | undefined
   runInSandbox: RunInSandbox
@@ -42,6 +44,8 @@ interface WatchedWorktree {
   state?: WorktreeStatus
   /** Why the last reading failed. */
   failure?: string
+  /** Whether the last reading took long. */
+  isSlow?: boolean
   refreshSoon: Debounced
   changes: ChangeTracker
 }
@@ -171,7 +175,10 @@ export class WorktreeStatusWatcher {
   async #readState(path: string): Promise<WorktreeStatus | undefined> {
     const run = this.#gitOf(path)
     if (!run) return undefined
-    const output = await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000)
+    const startedAt = performance.now()
+    const output = await run(['--no-optional-locks', ...STATUS_COMMAND], 10_000).finally(() =>
+      this.#noteDuration(path, performance.now() - startedAt),
+    )
     const read = parseGitStatusPorcelain(output)
     // A sandbox works on a clone, in which Ivra writes no files.
     const state = withFewFiles(this.#options.sandboxConfig() ? read : await withoutOwnFiles(path, read))
@@ -179,6 +186,22 @@ export class WorktreeStatusWatcher {
     const isCompared = /^## .*\.\.\./.test(output)
     if (!isCompared && state.branch) state.ahead = await this.#countOwnCommits(run, state.branch).catch(() => 0)
     return state
+  }
+
+  /**
+   * After a checkout, git may run filters on every file for each status until a command writes the index. So a slow reading
+   * is followed by one that may. An agent's commit needs the index too: that is done once, and without a search for new
+   * files, during which git would keep the index locked.
+   */
+  #noteDuration(path: string, duration: number): void {
+    const worktree = this.#worktrees.get(path)
+    if (!worktree) return
+    const isSlow = duration > (this.#options.slowStatusMs ?? 5000)
+    if (isSlow && !worktree.isSlow && !this.#options.sandboxConfig()) {
+      const options = { timeout: 600_000, signal: this.#disposal.signal }
+      git(path, ['status', '--porcelain', '--untracked-files=no'], options).catch(() => {})
+    }
+    worktree.isSlow = isSlow
   }
 
   /** A branch without an upstream is ahead by the commits that the base lacks. */

@@ -9,7 +9,7 @@ import { expect, it } from 'vitest'
 import { readFiles, writeFiles } from '../../../../test/builders/files'
 import { addOrigin, createRepository } from '../../../../test/builders/repository'
 import { temporaryFolder } from '../../../../test/builders/temporary-folder'
-import { syncIvraDirectory } from './sync-directory'
+import { syncIvraDirectory, syncWorktree } from './sync-directory'
 
 const HAVRINDEL = { command: 'node', args: ['server'] }
 
@@ -79,6 +79,19 @@ it('keeps scratch files out of commits', async () => {
   writeFiles(path, { '.ivra/scratch/tab/screenshot.png': 'private' })
 
   expect(git('add', '--all', '--dry-run')).not.toContain('scratch')
+})
+
+it.each([
+  { committed: 'a.py', isAdded: false },
+  { committed: '.venv/bin/python', isAdded: true },
+])('lets an agent commit its Python environment: $isAdded, when the project has $committed', async (row) => {
+  const { git } = await createRepository({ [row.committed]: '' })
+  const worktree = join(temporaryFolder(), 'worktree')
+  git('worktree', 'add', '--quiet', worktree)
+  await syncWorktree(worktree, createResources())
+  writeFiles(worktree, { '.venv/bin/pip': '' })
+
+  expect(git('-C', worktree, 'add', '--all', '--dry-run').includes('.venv/bin/pip')).toBe(row.isAdded)
 })
 
 it("adds to the user's own agent files and keeps what is in them", async () => {

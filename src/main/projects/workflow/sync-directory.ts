@@ -3,11 +3,13 @@ import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { toJsonString } from '@bufbuild/protobuf'
 import { resolveProjectPath, writeProjectFile } from '@main/core/files/project-file'
+import { git } from '@main/core/git/git'
 import {
   type CustomWorkflowSchema,
   type WorkflowSchema,
   WorkflowSchemaSchema,
 } from '@shared/schema/havrindel/v2/workflow_pb'
+import { excludeFromGit } from '../git/exclude-from-git'
 import { restoreUpdatedScripts } from '../git/own-files'
 import { storeKnownWorkflow } from '../records/known-workflow'
 import { WORKFLOW_PATH } from '../records/workflow-file'
@@ -51,7 +53,17 @@ export async function syncWorktree(directoryPath: string, resourcesPath: string)
   if (isLinkedWorktree(directoryPath)) {
     // Ivra reads the project's workflow file, and a change in the worktree would count as the agent's work.
     await syncIvraDirectory({ directoryPath, resourcesPath, keepsWorkflow: true })
+    await ignorePythonEnvironment(directoryPath)
   }
+}
+
+/**
+ * Agents are told to make one in their worktree, and would commit its hundreds of files. Python makes git ignore it only
+ * since 3.13. A project that has committed its own goes on committing what it installs there.
+ */
+async function ignorePythonEnvironment(worktree: string): Promise<void> {
+  const { stdout } = await git(worktree, ['ls-files', '--', '.venv'])
+  if (stdout === '') await excludeFromGit(worktree, '.venv/')
 }
 
 /** In a linked worktree, `.git` is a file that names git's folder. */

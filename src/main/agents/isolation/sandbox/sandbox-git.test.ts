@@ -90,7 +90,8 @@ describe.runIf(canIsolate)("a tab's work in a sandbox", { timeout: 120_000 }, ()
     const { repository, inside, onHost, start, sync } = await openTab()
     expect(await sync({ commitMessage: 'Nothing' })).toBe('skipped')
     await start()
-    inside('git checkout -b epic; git commit --allow-empty -m Epic; git checkout task; touch a.txt')
+    inside('git checkout -b epic; git commit --allow-empty -m Epic; git checkout task')
+    inside('mkdir .venv; touch a.txt .venv/pip')
     await sync({ otherBranch: 'epic' })
     expect([inside('git status --porcelain'), repository.git('log', '-1', '--format=%s', 'epic')]).toEqual([
       '?? a.txt',

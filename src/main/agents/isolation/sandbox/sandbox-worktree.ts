@@ -4,11 +4,15 @@ import { logger } from '@main/core/logging/logger'
 import { errorMessageOf } from '@shared/error-message'
 import type { WorkBase } from '@shared/work-base'
 import { ProgramError, succeeds } from '../run-isolation-program'
-import { gitInSandbox, type SandboxGit, SOURCE_MOUNT, toSandboxPath } from './sbx'
+import { gitInSandbox, type SandboxGit, SOURCE_MOUNT, sandboxExecArgs, sbx, toSandboxPath } from './sbx'
 
 const WORKTREES = '/tmp/ivra-worktrees'
 /** The first fetch of a large repository copies all of it. */
 const FETCH_TIMEOUT_MS = 10 * 60_000
+
+/** The clone has ignore rules of its own. Like `syncWorktree` on the host, for an agent's Python environment. */
+const IGNORE_PYTHON_ENVIRONMENT = `exclude=$(git rev-parse --git-path info/exclude)
+[ -n "$(git ls-files -- .venv)" ] || grep -qxF .venv/ "$exclude" || echo .venv/ >> "$exclude"`
 
 /** A tab of a project that runs in a sandbox. */
 export interface SandboxTab {
@@ -54,6 +58,8 @@ export async function propagateBranchToSandbox(tab: Propagation): Promise<string
     logger.error('sandbox', 'propagate', message)
     throw new Error(message, { cause: error })
   }
+  const ignore = sandboxExecArgs(tab.sandboxName, ['sh', '-c', IGNORE_PYTHON_ENVIRONMENT], { directory: pathOf(tab) })
+  await succeeds(sbx(ignore))
   logger.info('sandbox', 'propagate', `Branch "${branch}" propagated — sandbox worktree at ${pathOf(tab)}`)
   return pathOf(tab)
 }

@@ -24,6 +24,7 @@ export function openCodeEnvironment(modelUrl: string): Record<string, string> {
       Quill: {
         name: 'Quill',
         cost: { input: 3, output: 15 },
+        limit: { context: 40_000, output: 2000 },
         modalities: { input: ['text', 'image'], output: ['text'] },
       },
     },

@@ -30,8 +30,8 @@ export const WITHOUT_PROJECT_CONFIG = { OPENCODE_DISABLE_PROJECT_CONFIG: '1' }
 
 interface ServerSetUp {
   variables?: NodeJS.ProcessEnv
-  /** The file of Ivra's own plug-in. */
-  plugin?: string
+  /** The files of Ivra's own plug-ins. */
+  plugins?: string[]
 }
 
 /** An OpenCode server on the host. It is started at first need, and restarted a few times when it dies. */
@@ -155,7 +155,7 @@ export async function waitForHealthy(client: OpenCodeClient, signal: AbortSignal
 function spawnServer(
   path: string,
   password: string,
-  { variables, plugin }: ServerSetUp,
+  { variables, plugins = [] }: ServerSetUp,
   mark: AgentMark,
 ): SupervisedProcess {
   const { HOME, USERPROFILE, PATH = '' } = process.env
@@ -171,7 +171,7 @@ function spawnServer(
     OPENCODE_SERVER_PASSWORD: password,
     OPENCODE_CONFIG_CONTENT: composeConfiguration(
       process.env.OPENCODE_CONFIG_CONTENT,
-      plugin ? [pathToFileURL(plugin).href] : [],
+      plugins.map((path) => pathToFileURL(path).href),
     ),
   }
   const [command, args] = commandOf(path, ['serve', '--port', '0', '--hostname', '127.0.0.1'])

@@ -11,3 +11,14 @@ it.each([
   const api = createHttpClient(Number(new URL(url).port)).inDirectory('/work')
   await expect(api.prompt('s', { parts: [] })).rejects.toThrow(failure)
 })
+
+it('sends no request over a connection that a busy server is about to close', async () => {
+  const idle = new WeakSet()
+  const url = await startServer(({ socket }, response) => {
+    if (idle.has(socket)) return socket.destroy()
+    idle.add(socket)
+    return response.end('{}')
+  })
+  const api = createHttpClient(Number(new URL(url).port)).inDirectory('/work')
+  for (const text of ['One', 'Two', 'Three']) await api.prompt('s', { parts: [{ type: 'text', text }] })
+})

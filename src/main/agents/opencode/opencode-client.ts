@@ -108,6 +108,8 @@ export function createHttpClient(port: number, password?: string) {
   const baseUrl = `http://127.0.0.1:${port}`
   const headers = {
     'Content-Type': 'application/json',
+    // A server that was busy for some seconds closes the connections that were idle, with the request that waits there.
+    Connection: 'close',
     ...(password && { Authorization: `Basic ${btoa(`opencode:${password}`)}` }),
   }
 

@@ -137,15 +137,20 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
 
   it("runs OpenCode in a sandbox with Ivra's tools, also after a restart of the sandbox", async () => {
     const session = await openProject(function* (turn) {
-      if (turn.prompt === 'Begin') yield { tool: 'bash', input: { command: COMMIT, description: 'Commit' } }
-      else yield ivraTool(turn, 'create_pr', PULL_REQUEST)
-      return `Finished: ${turn.prompt}`
+      const blocks = [{ tool: 'bash', input: { command: COMMIT, description: 'Commit' } }]
+      // OpenCode summarizes the conversation then, and goes on with a prompt of its own.
+      if (turn.prompt === 'Begin') yield { blocks, usage: { input: 39_000 } }
+      if (turn.prompt !== 'Submit') return `Knows its role: ${turn.system.includes('submit_work')}`
+      yield ivraTool(turn, 'create_pr', PULL_REQUEST)
+      return 'Submitted'
     })
     const { project, tabId, token } = session
     const { connection, isolation } = project
-    const content = { programs: { opencode: await findOpenCode() }, env: openCodeEnvironment(session.model.url) }
+    const { OPENCODE_CONFIG_CONTENT: configuration, ...env } = openCodeEnvironment(session.model.url)
+    const content = { programs: { opencode: await findOpenCode() }, env }
     const sbx = installSbx(session.bin, { isRecent: true })
     const { dataDirectory, run } = await sbx.create('box', project.repository.path, content)
+    run('/', `mkdir -p ~/.config/opencode && echo '${configuration}' > ~/.config/opencode/opencode.json`)
     const sql = "UPDATE repositories SET runtime_target = ?, sandbox_name = 'box', sandbox_data_directory = ?"
     connection.run(sql, RuntimeTarget.DOCKER_SANDBOX, dataDirectory)
     await isolation.sandboxes.forProjects.acquireForWindow(findProject(connection, project.id) as RepositoryRow)
@@ -160,7 +165,7 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     ])
 
     await session.spawn({ runtime: 'opencode', preferredModel: OPENCODE_MODEL })
-    await hasSaid('Finished: Begin')
+    await hasSaid('Knows its role: true')
     // Cut off, the agent would be told to go on.
     await hasSaid('"status":{"type":"idle"}')
     expect([session.readFile('greeting.txt'), existsSync(join(dataDirectory, 'opencode/opencode.db'))]).toEqual([
@@ -171,7 +176,7 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     project.shell.command(project.shell.windowManager.open('/settings'), 'sandbox.restart', 'box')
     await expect.poll(sbx.calls, { timeout: 60_000 }).toContain('stop box')
     session.command('sdk.send', 'Submit')
-    await hasSaid('Finished: Submit')
+    await hasSaid('Submitted')
     expect(JSON.stringify(await session.pullRequestDiff())).toContain('+Hello')
 
     // An agent's uncommitted change gets into the pull request when the user updates it.

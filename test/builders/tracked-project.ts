@@ -25,6 +25,8 @@ import { createProject } from './project'
 import { connectProviders } from './providers'
 import { temporaryFolder } from './temporary-folder'
 
+const resourcesPath = fileURLToPath(new URL('../../resources', import.meta.url))
+
 type RemoteProviders = Parameters<typeof bootstrapProviders>[0]['remote']
 
 /**
@@ -39,7 +41,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
     providers,
     resolveWorkBase,
     connection,
-    resourcesPath: fileURLToPath(new URL('../../resources', import.meta.url)),
+    resourcesPath,
     seedLocalTracker: (projectId, statuses) => seedLocalStatuses(connection, projectId, statuses),
   })
   registerCredentialService(registry, {
@@ -88,6 +90,7 @@ export async function createTrackedProject({ remote }: { remote?: RemoteProvider
   const isolation = createIsolation({
     endpoint: shell.endpoint,
     connection,
+    resourcesPath,
     resolveWorkBase,
     broadcastIvraEvent: (tabId, type, body) => void events.push([tabId, type, body]),
     refreshWorktree: async () => {},

@@ -37,6 +37,7 @@ import { createWindowSandboxes, openParamsOf } from './window-sandboxes'
 export interface SandboxesNeeds {
   endpoint: WindowEndpoint
   connection: DatabaseConnection
+  resourcesPath: string
   broadcastIvraEvent: BroadcastIvraEvent
   resolveWorkBase: ResolveWorkBase
   /** Reads a host worktree's git status again. */
@@ -47,7 +48,7 @@ export type Sandboxes = ReturnType<typeof createSandboxes>
 
 /** The Docker sandboxes of projects, and the worktrees that tabs have in them. Starts no program until one is used. */
 export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
-  const { endpoint, connection } = needs
+  const { endpoint, connection, resourcesPath } = needs
   const push = (event: SandboxStatusEvent) => endpoint.broadcast('sandbox.onStatusChanged', event)
   const registry = new SandboxRegistry({
     runtime: new ClaudeSandboxRuntime({ remoteTimeoutMs: 30_000 }),
@@ -77,7 +78,8 @@ export function createSandboxes(needs: SandboxesNeeds, openBridge: OpenBridge) {
   }
 
   function openCodeServerOf(projectId: string, name: string): SandboxContext['openCodeServer'] {
-    const server = openCodeServers.get(name) ?? createSandboxOpenCode(() => windows.readyHandle(projectId, name))
+    const server =
+      openCodeServers.get(name) ?? createSandboxOpenCode(() => windows.readyHandle(projectId, name), resourcesPath)
     openCodeServers.set(name, server)
     return server
   }

@@ -285,6 +285,28 @@ it.runIf(spawnSync('ss', ['-V']).status === 0)('leaves open what an agent has op
   expect([session.claudeProcesses(), closed.mock.calls]).toEqual([[], []])
 })
 
+it('lets a worker wait longer for an overloaded model than a chat, unless the user has chosen how long', async () => {
+  const variable = 'CLAUDE_CODE_OVERLOADED_RETRY_MAX_WAIT_MS'
+  const session = await startAgentSessions(
+    () => say('Hello'),
+    async (place, url) => {
+      await installClaudeCode(place, url)
+      const program = join(place.home, 'bin', 'claude')
+      rmSync(program)
+      const script = `#!/bin/sh\necho "$${variable}" >> "$HOME/waits"\nexec "${await findClaudeCode()}" "$@"\n`
+      writeFileSync(program, script, { mode: 0o755 })
+    },
+  )
+  await session.spawn()
+  await session.resultOf(1)
+  await session.spawn({ role: undefined, initialMessage: 'Chat' })
+  await session.resultOf(2)
+  vi.stubEnv(variable, '7200000')
+  await session.spawn()
+  await session.resultOf(3)
+  expect(readFileSync(join(session.place.home, 'waits'), 'utf8').split('\n')).toEqual(['1800000', '', '7200000', ''])
+})
+
 it('resumes a conversation after a replay, and after a crash with its worktree deleted', async () => {
   const session = await startAgentSessions(function* ({ prompt, request }) {
     if (prompt === 'Begin') return 'The word is plum'

@@ -6,7 +6,7 @@ import { extractModelId, getModelRegistry, resolveRuntime } from '@shared/models
 import type { OptionFiles } from '@shared/terminals'
 import { readLocalAllowRules } from '../isolation/local-allow-rules'
 import { resolveClaudeCode } from '../programs/find-program'
-import { buildEnvVars } from '../start/agent-environment'
+import { buildEnvVars, retryVariablesOf } from '../start/agent-environment'
 import { resolveCommandName } from '../start/role-commands'
 import type { SessionStart } from '../start/session-start'
 import { pushRules, toRulePath, toRuleText } from './allow-rules'
@@ -53,6 +53,8 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const ask = [...(permissions?.ask ?? []), ...pushRules(start.protectedBranch)]
   const settings: Settings = {
     ...own,
+    // Only these reach an isolated agent. On the host, the user's own variables win.
+    ...(!isOnHost && { env: retryVariablesOf(role) }),
     permissions: { ...permissions, allow: allowed, ask },
     // An isolated agent cannot reach the host's memory directory.
     ...(isOnHost && { autoMemoryDirectory: await memoryDirectoryOf(worktreePath) }),
@@ -62,7 +64,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const mcpServers = restricted?.mcpServers ?? (isOnHost ? readIvraServer(resourcesPath) : undefined)
   return {
     ...common,
-    env: { ...common.env, ...variables },
+    env: { ...retryVariablesOf(role), ...common.env, ...variables },
     ...modelOptions(start.model, effort),
     cwd: worktreePath,
     systemPrompt: role || instructions ? appendToClaudeCode(instructions) : undefined,

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { resolveSocketPath } from '@main/core/environment/socket-path'
 import { readProjectFile } from '@main/core/files/project-file'
 import type { RunReference } from '@shared/agent-sessions'
+import { pickResumeKickoffMessage } from './role-commands'
 
 interface McpServerEntry {
   command: string
@@ -21,6 +22,16 @@ export function inheritedVariables(): NodeJS.ProcessEnv {
   const { HAVRINDEL_NODE = '', ...variables } = process.env
   // A version manager may have removed the Node.js that runs this process. Without its path, `mcp.json` takes that on PATH.
   return existsSync(HAVRINDEL_NODE) ? { ...variables, HAVRINDEL_NODE } : variables
+}
+
+/**
+ * Claude Code soon gives up on an overloaded model service. Nobody watches a worker or reviewer, so these wait for half an
+ * hour. It ignores this where the user has set how often it retries. The user's own variables must replace these.
+ */
+export function retryVariablesOf(role: string | null | undefined): Record<string, string> | undefined {
+  return pickResumeKickoffMessage(role ?? undefined)
+    ? { CLAUDE_CODE_OVERLOADED_RETRY_MAX_WAIT_MS: `${30 * 60_000}` }
+    : undefined
 }
 
 function variablesOfRun({ tabId, runId }: RunReference, dataDir: string) {

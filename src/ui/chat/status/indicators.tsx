@@ -16,6 +16,7 @@ export const CompactingIndicator = () => <StatusLine>Compacting conversation…<
 
 const RETRY_TEXTS: Record<string, string> = {
   rate_limit: 'Rate limited — retrying…',
+  overloaded: 'Anthropic is overloaded — retrying…',
   server_error: 'Anthropic server error — retrying…',
   max_output_tokens: 'Output truncated — retrying…',
   authentication_failed: 'Authentication failed — retrying…',
@@ -27,9 +28,9 @@ export function ApiRetryIndicator({ retry }: { retry: ApiRetryState }) {
   if ('message' in retry)
     return <StatusLine tone="warn">{`Retry attempt ${retry.attempt}: ${retry.message}`}</StatusLine>
   const { attempt, maxRetries, errorKind } = retry
-  return (
-    <StatusLine tone="warn">{`${RETRY_TEXTS[errorKind] ?? 'Retrying…'} (attempt ${attempt} of ${maxRetries})`}</StatusLine>
-  )
+  // A worker goes on retrying for half an hour.
+  const count = attempt > maxRetries ? attempt : `${attempt} of ${maxRetries}`
+  return <StatusLine tone="warn">{`${RETRY_TEXTS[errorKind] ?? 'Retrying…'} (attempt ${count})`}</StatusLine>
 }
 
 interface StatusProps {

@@ -49,6 +49,8 @@ interface ClaudeSessionNeeds {
   /** Runs between the end of one process and the start of the next; its failure counts as that process's. */
   prepareRestart(sessionId: string | undefined): Promise<void>
   isWorktreeDeleted(): boolean
+  /** Waits some minutes, and answers whether nobody has worked in the worktree meanwhile. Rejects when aborted. */
+  staysUntouched(signal: AbortSignal): Promise<boolean>
   isTranscriptMissing(sessionId: string, error: unknown): Promise<boolean>
   readTranscript(sessionId: string): Promise<TranscriptRecord[]>
   /** The ids of the sent messages that the transcript holds. */
@@ -237,6 +239,14 @@ export class ClaudeSession implements AgentSession {
     this.#send(prompt)
   }
 
+  /** The network may be back by then. Whoever has done anything in the chat or the worktree meanwhile has taken over. */
+  async #goOnLater(failure: TurnFailure): Promise<void> {
+    const { resumePrompt, staysUntouched } = this.#needs
+    if (!resumePrompt || !this.#run) return
+    const isUntouched = await staysUntouched(this.#run.abort.signal).catch(() => false)
+    if (isUntouched && !this.#isInterrupted && this.failures.at(-1) === failure) this.#goOn(resumePrompt)
+  }
+
   async #forgetReceived(): Promise<void> {
     const received = this.sessionId && (await this.#needs.findReceivedMessages(this.sessionId))
     // After a kill, the tab's next session may have stored its own messages.
@@ -339,7 +349,9 @@ export class ClaudeSession implements AgentSession {
     if (state === 'cancelled') void this.#forgetReceived()
     if (message.type === 'assistant' && !isFromSubagent) this.failures = []
     if (message.type === 'result' && message.is_error && !message.terminal_reason?.startsWith('aborted')) {
-      this.failures.push({ kind: 'result', record: message, failedAt: new Date().toISOString() })
+      const failure: TurnFailure = { kind: 'result', record: message, failedAt: new Date().toISOString() }
+      this.failures.push(failure)
+      if (isServiceFailure(this.#latestMessages.at(-1))) void this.#goOnLater(failure)
     }
     if ((message.type === 'assistant' || message.type === 'user') && !isFromSubagent) this.#keep(message)
   }
@@ -431,6 +443,9 @@ export class ClaudeSession implements AgentSession {
 
 const isTextDelta = ({ event }: SDKPartialAssistantMessage) =>
   event.type === 'content_block_delta' && event.delta.type === 'text_delta'
+
+/** Claude Code says in the model's place why a turn has failed. Without a network, this is a "server_error" too. */
+const isServiceFailure = (message: (AgentMessage & { error?: string }) | undefined) => message?.error === 'server_error'
 
 /** Claude Code reports what becomes of each message, in records that the SDK's types leave out. */
 function lifecycleOf(record: object): { state?: string; command_uuid?: string } {

@@ -1,6 +1,7 @@
 import type { BroadcastIvraEvent } from '@main/core/events/tab-events'
 import { type Providers, type SourceControlWork, sprintBoardOf } from '@main/integrations'
 import { DEFAULT_DISPATCH_LABEL } from '@shared/dispatch'
+import type { Issue } from '@shared/issues'
 import type { WorkflowSchema } from '@shared/schema/havrindel/v2/workflow_pb'
 import { statusNames } from '@shared/workflow-statuses'
 
@@ -31,6 +32,12 @@ export function createCallingTab({ providers, broadcastIvraEvent, resolveWorkflo
     statusName(caller: Caller, id: string): string | undefined {
       const workflow = workflowOf(caller)
       return workflow && statusNames(workflow).get(id)
+    },
+
+    /** Trackers can have finished statuses, such as "Won't Do", that the workflow does not name. */
+    isDone(caller: Caller, { status, state }: Issue): boolean {
+      const known = workflowOf(caller)?.statuses.find(({ name }) => name === status)
+      return known ? known.id === 'done' : state === 'CLOSED'
     },
 
     /** Marks the issues that are given to agents. */

@@ -53,6 +53,18 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     return results
   }
 
+  /** The user may have merged during the review, or after the same review on another computer. */
+  async function describeFinishedIssue(
+    tracker: IssueTrackerProvider,
+    caller: Caller,
+    { issue_number, status }: StatusChanges['items'][number],
+  ): Promise<string | undefined> {
+    if (findTab(connection, caller.tab_id ?? '')?.role !== 'reviewer') return undefined
+    const issue = await tracker.getIssue(issue_number)
+    if (issue.status === status || !tab.isDone(caller, issue)) return undefined
+    return `Issue ${issue_number} is ${issue.status} by now, and stays there. Call im_finished_ivra.`
+  }
+
   /** Queues the issue for a worker again. The tab keeps its role. */
   async function forwardToWork(
     tracker: IssueTrackerProvider,
@@ -192,6 +204,8 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
       if (forward_to && !command) return refusal(`set_issue_status: unknown command for forward_to: ${forward_to}`)
       const mistake = describeOtherIssue(connection, params, item.issue_number)
       if (mistake) return refusal(mistake)
+      const finished = await describeFinishedIssue(tracker, params, item)
+      if (finished) return refusal(finished)
 
       const isCommand = (key: string) => forward_to === key || command?.key === key
       // The same session would review files that the pull request lacks.

@@ -1,5 +1,6 @@
 import { GitError, git } from '@main/core/git/git'
 import { errorMessageOf } from '@shared/error-message'
+import { WORKFLOW_PATH } from '../records/workflow-file'
 import { notingRefusal } from '../remotes/refused-pushes'
 import { type LoginFor, withRemoteLogin } from '../remotes/remote-login'
 
@@ -51,7 +52,9 @@ export async function pushOwnCommit(directory: string, ownFiles: string[], login
     })
     return { hasOrigin: true, pushed: true }
   } catch (error) {
-    return { hasOrigin: true, pushed: false, ...explainFailure(branch, error) }
+    const isBehind = error instanceof GitError && error.result.stderr.includes('[rejected]')
+    const otherSetup = isBehind && (await describeOtherSetup(directory, commit, branch))
+    return { hasOrigin: true, pushed: false, ...(otherSetup || explainFailure(branch, error)) }
   }
 }
 
@@ -75,7 +78,20 @@ async function holdsOtherCommits(directory: string, commit: string, published: s
   return stdout !== ''
 }
 
-function explainFailure(branch: string, error: unknown): Pick<PushOutcome, 'pushProblem' | 'command'> {
+type PushProblem = Pick<PushOutcome, 'pushProblem' | 'command'>
+
+/** For a project that was set up elsewhere before `commit` did so here. Rebasing the commit could end in a conflict. */
+async function describeOtherSetup(directory: string, commit: string, branch: string): Promise<PushProblem | undefined> {
+  const workflows = [`${commit}^`, `refs/remotes/origin/${branch}`].map((before) => `${before}:./${WORKFLOW_PATH}`)
+  const { stdout } = await git(directory, ['cat-file', '--batch-check'], { input: workflows.join('\n') })
+  if (!/ missing\n.+ blob /.test(stdout)) return undefined
+  return {
+    pushProblem: 'origin has such files already, from another computer or a colleague. To use those instead:',
+    command: `git fetch origin ${quote(branch)} && git rebase --autostash --onto FETCH_HEAD ${commit.slice(0, 12)}`,
+  }
+}
+
+function explainFailure(branch: string, error: unknown): PushProblem {
   const output = error instanceof GitError ? error.result.stderr : ''
   if (output.includes('[remote rejected]')) {
     const reason = Array.from(output.matchAll(/^remote: *(?:error: *)?(.*[^\s.])/gm), ([, line]) => line).join('. ')

@@ -200,6 +200,25 @@ it('pushes to a branch that is no longer protected, although another one has the
   expect(project.git('-C', origin, 'rev-parse', 'main')).toBe(project.git('rev-parse', 'HEAD'))
 })
 
+it('names a command that replaces the commit with the set-up of another computer', async () => {
+  const project = await createRepository({ 'notes.txt': '' })
+  const { path, git } = project
+  const [origin, other] = [addOrigin(project), temporaryFolder()]
+  git('clone', '--quiet', origin, other)
+  writeFiles(other, { '.ivra/workflows.json': '{ "version": "2" }' })
+  git('-C', other, 'add', '.ivra')
+  git('-C', other, '-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--quiet', '-m', 'Set up')
+  git('-C', other, 'push', '--quiet')
+  writeFiles(path, { ...SETUP, 'notes.txt': 'Unfinished' })
+
+  const { pushProblem, command = '' } = await commitSetupChanges(path, noLogin)
+  expect(pushProblem).toContain('from another computer')
+  execFileSync('sh', ['-c', command], { cwd: path, stdio: 'pipe' })
+  expect(git('rev-parse', 'main')).toBe(git('-C', other, 'rev-parse', 'main'))
+  expect(git('diff', '--name-only')).toBe('notes.txt')
+  expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: false, pushed: false })
+})
+
 it.each([
   {
     obstacle: 'a hook',

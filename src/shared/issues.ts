@@ -146,6 +146,8 @@ export interface CreatedItem {
 
 export interface CreatedIssue extends CreatedItem {
   key: string
+  /** Tells an agent what is different from what it asked for. */
+  note?: string
 }
 
 export interface ChildIssueState {

@@ -162,6 +162,15 @@ describe.each(REMOTE_KINDS)('the remote tracker %s', (kind) => {
     expect(service.issues.map(({ status }) => status)).toEqual(['To Do', 'In Review', 'To Do'])
   })
 
+  it('tells which statuses there are when a new issue was to get another one', async () => {
+    const tracker = (await remoteTrackers[kind]()).open()
+    for (const status of ['To Do', 'in progress', undefined]) {
+      expect(await tracker.createIssue('Login', '', { status })).not.toHaveProperty('note')
+    }
+    const created = await tracker.createIssue('Login', '', { status: 'Backlog' })
+    expect(created).toMatchObject({ number: 4, note: expect.stringMatching(/"Backlog".+In Progress.+Done/) })
+  })
+
   it.each(SERVICE_FAILURES)('reports $name in words that a person can act on', async (failure) => {
     const service = await remoteTrackers[kind]()
     const tracker: IssueTrackerProvider = service.open({}, { transport: failure.transport })

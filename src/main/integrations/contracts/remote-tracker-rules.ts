@@ -11,7 +11,7 @@ import { hasStatus } from '../http/api-error'
 import { buildIvraUri } from '../issue-registry/issue-uri'
 import type { ConditionalStatusChange, StatusChange } from './issue-tracker'
 
-const NOT_CONFIGURED = 'status_not_configured'
+export const NOT_CONFIGURED = 'status_not_configured'
 
 /** The label of the issues that agents may take. */
 export function trackerLabelOf({ label }: TrackerParams): string {
@@ -58,6 +58,12 @@ export function alreadyOnBoard(numbers: number[]): Record<string, ProjectEntry> 
 
 export function statusNotConfigured(statusName: string): ConditionalStatusChangeResult {
   return { updated: false, currentStatus: '', error: NOT_CONFIGURED, statusName }
+}
+
+/** For the note on a new issue. */
+export function describeUnknownStatus(status: string, known: { name: string }[]): string {
+  const names = known.map(({ name }) => `"${name}"`).join(', ')
+  return `The issue is not in "${status}", because there are only these statuses: ${names}`
 }
 
 /** A status change; without `expectedStatus` it is unconditional. */

@@ -10,10 +10,12 @@ import {
 } from '../contracts/issue-tracker'
 import {
   configuredStatusId,
+  describeUnknownStatus,
   equalsIgnoringCase,
   type Move,
   type MoveResults,
   moveUnconditionally,
+  NOT_CONFIGURED,
   normalizeStatus,
   statusNotConfigured,
 } from '../contracts/remote-tracker-rules'
@@ -82,11 +84,11 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
       json: { title, body, assignees: logins, ...(labels.length > 0 && { labels }) },
     })
     const issue = { number, key: issueKeyOf(number), node_id, url: html_url }
-    await afterCreating(issue, async () => {
-      if (addToProject || status) await this.#placeOnBoard(number, status)
+    return afterCreating(issue, async () => {
+      const note = addToProject || status ? await this.#placeOnBoard(number, status) : undefined
       if (parentId) await this.addSubIssue(parentId, node_id)
+      return { ...issue, ...(note && { note }) }
     })
-    return issue
   }
 
   async editIssue(number: number, { title, body }: { title?: string; body?: string }) {
@@ -259,13 +261,17 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
     return data.repository.issue[relation].nodes.filter((node) => node !== null)
   }
 
-  /** A refusal is only logged: the caller must learn that the issue exists. */
-  async #placeOnBoard(issueNumber: number, status: string | undefined): Promise<void> {
+  /** Answers what the board has refused. That is no failure: the caller must learn that the issue exists. */
+  async #placeOnBoard(issueNumber: number, status = ''): Promise<string | undefined> {
     const added = await this.addToProject([issueNumber])
     const moved = status ? await this.setIssueStatus([{ issueNumber, status }]) : {}
-    for (const result of [added[issueNumber], moved[issueNumber]]) {
-      if (result && 'error' in result) logger.warn('tracker', 'createIssue', `Issue ${issueNumber}: ${result.error}`)
-    }
+    const results = [added[issueNumber], moved[issueNumber]]
+    const [error] = results.flatMap((result) => (result && 'error' in result && result.error) || [])
+    if (!error) return undefined
+    logger.warn('tracker', 'createIssue', `Issue ${issueNumber}: ${error}`)
+    const { options = [] } = this.#statusField ?? {}
+    const isUnknown = error === NOT_CONFIGURED && options.length > 0
+    return isUnknown ? describeUnknownStatus(status, options) : `The issue has no place on the board: ${error}`
   }
 
   async #findOptionId(status: string): Promise<string | undefined> {

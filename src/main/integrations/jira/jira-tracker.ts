@@ -118,9 +118,14 @@ export class JiraTracker implements IssueTrackerProvider {
     }
     const { id, key } = await this.#api.rest<JiraIssue>('/issue', { method: 'POST', json: { fields } })
     const issue = { number: issueNumberFromKey(key), key, node_id: id, url: browseUrl(this.#api.siteUrl, key) }
-    // The result is ignored: most workflows have no transition to the status that a new issue has already.
-    if (status) await afterCreating(issue, () => this.setIssueStatus([{ issueNumber: issue.number, status }]))
-    return issue
+    if (!status) return issue
+    return afterCreating(issue, async () => {
+      const { [issue.number]: move } = await this.setIssueStatus([{ issueNumber: issue.number, status }])
+      if (!move?.error) return issue
+      // Most workflows have no transition to the status that a new issue has already.
+      const present = await this.#readField(issue.number, 'status').catch(() => undefined)
+      return equalsIgnoringCase(present?.name ?? '', status) ? issue : { ...issue, note: move.error }
+    })
   }
 
   async editIssue(number: number, { title, body }: { title?: string; body?: string }) {

@@ -9,6 +9,7 @@ import {
 import {
   alreadyOnBoard,
   configuredStatusId,
+  describeUnknownStatus,
   equalsIgnoringCase,
   type Move,
   moveOneByOne,
@@ -85,6 +86,7 @@ export class LinearTracker implements IssueTrackerProvider {
   async createIssue(title: string, body: string, options: NewIssueOptions = {}) {
     const { assignees: [assignee = ''] = [], labels = [], status, parentId } = options
     const stateId = status ? await this.#findStateId(status) : undefined
+    const note = status && !stateId && describeUnknownStatus(status, await this.#team.listStates())
     const labelIds = new Set<string>()
     for (const label of labels) labelIds.add(await this.#team.resolveLabelId(label))
     const input = {
@@ -96,7 +98,8 @@ export class LinearTracker implements IssueTrackerProvider {
     const { issue } = await this.#api.mutate<{
       issue: { id: string; identifier: string; number: number; url: string }
     }>('issueCreate(input: $input)', { input: ['IssueCreateInput!', input] }, 'issue { id identifier number url }')
-    return { number: issue.number, key: issue.identifier, node_id: issue.id, url: issue.url }
+    const { number, identifier: key, id: node_id, url } = issue
+    return { number, key, node_id, url, ...(note && { note }) }
   }
 
   async editIssue(number: number, { title, body }: { title?: string; body?: string }) {

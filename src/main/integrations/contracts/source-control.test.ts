@@ -94,8 +94,7 @@ describe.each(['local', ...HOSTS] as const)('the source control of %s', { timeou
     expect(await list({ state: 'open' })).toEqual(['Epic', 'Part'])
     expect(await list({ state: 'all', base: 'main' })).toEqual(['Epic', 'Other'])
     expect(await list({ state: 'open', head: 'epic/SHOP-7-*' })).toEqual(['Epic'])
-    // GitLab's "closed" means closed without a merge.
-    expect(await list({ state: 'closed' })).toEqual(kind === 'gitlab' ? [] : ['Other'])
+    expect(await list({ state: 'closed' })).toEqual(['Other'])
     expect((await scm.listPrs({ state: 'open', head: 'clash' }))[0]?.body).toMatch(/#12$/)
   })
 

@@ -52,14 +52,17 @@ export class GitLabSCM implements SourceControlProvider {
   async listPrs({ state, base, head, marksOutsiders }: PrFilter = {}) {
     const query = {
       per_page: PAGE_SIZE,
-      state: state === 'open' ? 'opened' : state,
+      // GitLab's "closed" leaves out the merged ones.
+      state: state === 'open' ? 'opened' : 'all',
       source_branch: head?.includes('*') ? undefined : head || undefined,
       target_branch: base || undefined,
     }
     const readPage = (page: number) =>
       this.#api.restRequest<MergeRequest[]>(this.#mergeRequests, { query: { ...query, page } })
     const mrs = head && state === 'open' ? await readAll(entriesOfPages(readPage)) : await readPage(1)
-    const found = head ? mrs.filter((mr) => matchesBranchPattern(mr.source_branch, head)) : mrs
+    const found = mrs.filter(
+      (mr) => (state !== 'closed' || mr.state !== 'opened') && (!head || matchesBranchPattern(mr.source_branch, head)),
+    )
     const markOf = await findOutsiders(this.#api, marksOutsiders ? found.flatMap(authorOfFork) : [])
     return found.map((mr) => ({ ...toListItem(mr), ...markOf(mr.author) }))
   }

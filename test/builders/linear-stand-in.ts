@@ -26,6 +26,7 @@ interface LinearIssue {
   parent?: number
   blockedBy: number[]
   cycleId?: string
+  updatedAt?: string
 }
 
 interface Filter {
@@ -36,6 +37,7 @@ interface ListArguments {
   first?: number
   after?: string
   filter?: Filter
+  orderBy?: string
 }
 
 /**
@@ -103,7 +105,8 @@ export async function startLinear({ statuses = ['To Do', 'In Progress', 'In Revi
   const nodeOf = (number: number) => issueNode(findIssue(`issue-${number}`))
   const issueNode = (issue: LinearIssue): object => ({
     ...{ id: `issue-${issue.number}`, identifier: `SHOP-${issue.number}`, number: issue.number, title: issue.title },
-    ...{ description: issue.body || null, sortOrder: issue.number, createdAt: TIME, updatedAt: TIME, team },
+    ...{ description: issue.body || null, sortOrder: issue.number, createdAt: TIME, team },
+    updatedAt: issue.updatedAt ?? TIME,
     url: `${url}/issue/SHOP-${issue.number}`,
     state: states.find(({ name }) => name === issue.status),
     assignee: [ADA, GRACE].find(({ id }) => id === issue.assignee),
@@ -138,7 +141,11 @@ export async function startLinear({ statuses = ['To Do', 'In Progress', 'In Revi
     teams: listOf(() => [team]),
     team: ({ id }: { id: string }) => byId([team], id),
     // Newest first, like the comments.
-    issues: listOf(() => issues.map(issueNode).reverse()),
+    issues(args: ListArguments) {
+      const timeOf = ({ updatedAt = TIME }: LinearIssue) => (args.orderBy === 'updatedAt' ? Date.parse(updatedAt) : 0)
+      const inOrder = issues.toSorted((a, b) => timeOf(a) - timeOf(b))
+      return listOf(() => inOrder.map(issueNode).reverse())(args)
+    },
     issue: ({ id }: { id: string }) => issueNode(findIssue(id)),
     issueLabels: listOf(() => labels),
     comment: ({ id }: { id: string }) => commentNode(byId(comments, id)),

@@ -94,7 +94,7 @@ const rows: ToolRow[] = [
     name: 'list_issues_by_status',
     hints: reads,
     description:
-      "Lists the issues that have one status on the project's board, with their texts. On GitHub, Jira and Linear these are the user's own issues only, and of Jira's finished ones the 100 that changed last. In a long list the texts are cut to their first lines, and a very long one has only the numbers and titles of the newest: get_issue has the whole.",
+      "Lists the issues that have one status on the project's board, with their texts. On GitHub, Jira and Linear these are the user's own issues only, and of the finished ones in Jira and Linear the 100 that changed last. In a long list the texts are cut to their first lines, and a very long one has only the numbers and titles of the newest: get_issue has the whole.",
     required: { status },
   },
   {

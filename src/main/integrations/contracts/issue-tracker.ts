@@ -46,7 +46,7 @@ export interface NewIssueOptions {
  * the tracker's own ids. Answers about several issues are keyed by number.
  */
 export interface IssueTrackerProvider {
-  /** In board order, with and without the tracker's label. Of Jira's finished issues only those that changed last. */
+  /** In board order, with and without the tracker's label. Jira and Linear give only the latest finished issues. */
   listIssuesByStatus(status: string): Promise<Issue[]>
   /** Fails with an `IssueNotFoundError` when there is no such issue. */
   getIssue(number: number): Promise<Issue>

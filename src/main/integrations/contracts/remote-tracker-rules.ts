@@ -12,6 +12,8 @@ import { buildIvraUri } from '../issue-registry/issue-uri'
 import type { ConditionalStatusChange, StatusChange } from './issue-tracker'
 
 export const NOT_CONFIGURED = 'status_not_configured'
+/** Agents look among the finished issues for an earlier fix. Over the years there can be thousands. */
+export const MAX_FINISHED_ISSUES = 100
 
 /** The label of the issues that agents may take. */
 export function trackerLabelOf({ label }: TrackerParams): string {

@@ -10,6 +10,7 @@ import {
 import {
   alreadyOnBoard,
   equalsIgnoringCase,
+  MAX_FINISHED_ISSUES,
   type Move,
   meansNotDone,
   moveOneByOne,
@@ -42,7 +43,6 @@ import { markdownToAdf } from './markdown-to-adf'
 const ACCOUNT_ID = /^(\d+:[A-Za-z0-9-]+|[0-9a-f]{24})$/
 /** Jira's limit for one request. */
 const MAX_SPRINT_ISSUES = 50
-const MAX_FINISHED_ISSUES = 100
 
 interface Transition {
   id: string
@@ -76,7 +76,6 @@ export class JiraTracker implements IssueTrackerProvider {
     if (boardConfigOf(this.#params)?.type === 'scrum') conditions.push('sprint in openSprints()')
     const isOpen = ([issue]: JiraIssue[]) => stateOf(issue?.fields?.status) === 'OPEN'
     const inOrder = await this.#searchOwn(conditions, ISSUE_FIELDS, { needsMore: isOpen })
-    // Agents look among the finished issues for an earlier fix. Over the years there can be thousands.
     const latest = { order: 'updated DESC', needsMore: (found: JiraIssue[]) => found.length < MAX_FINISHED_ISSUES }
     const issues = isOpen(inOrder) ? inOrder : await this.#searchOwn(conditions, ISSUE_FIELDS, latest)
     return issues.map((issue) => toIssue(issue, this.#api.siteUrl))

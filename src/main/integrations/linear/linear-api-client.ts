@@ -9,7 +9,7 @@ const PAGE_SIZE = 50
 /** GraphQL variables by name, each with its type and value. */
 export type Variables = Record<string, [type: string, value: unknown]>
 
-interface ListQuery {
+export interface ListQuery<T> {
   /** The field that holds the list, for example "team(id: $teamId)". Without it the list is a root field. */
   parent?: string
   field: string
@@ -17,6 +17,10 @@ interface ListQuery {
   selection: string
   /** Linear charges for every entry that a page could hold, nested lists included. */
   pageSize?: number
+  /** Begins with the entry that changed last, by default with the newest. */
+  orderBy?: 'updatedAt'
+  /** Whether to read another page. By default all are read. */
+  needsMore?(found: T[]): boolean
 }
 
 interface Connection<T> {
@@ -51,12 +55,12 @@ export class LinearApiClient {
     return payload
   }
 
-  /** Reads every page. */
   async list<T>(
-    { parent, field, filter, selection, pageSize = PAGE_SIZE }: ListQuery,
+    { parent, field, filter, selection, pageSize = PAGE_SIZE, orderBy, needsMore = () => true }: ListQuery<T>,
     variables: Variables = {},
   ): Promise<T[]> {
-    const args = `first: ${pageSize}, after: $after${filter ? `, filter: { ${filter} }` : ''}`
+    const order = orderBy ? `, orderBy: ${orderBy}` : ''
+    const args = `first: ${pageSize}, after: $after${order}${filter ? `, filter: { ${filter} }` : ''}`
     const list = `${field}(${args}) { nodes { ${selection} } pageInfo { hasNextPage endCursor } }`
     const entries: T[] = []
     let after: string | undefined
@@ -67,7 +71,7 @@ export class LinearApiClient {
         : await this.query<Connection<T>>(list, paged)
       entries.push(...nodes)
       after = pageInfo.hasNextPage ? pageInfo.endCursor : undefined
-    } while (after)
+    } while (after && needsMore(entries))
     return entries
   }
 

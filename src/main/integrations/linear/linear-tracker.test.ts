@@ -15,6 +15,16 @@ it('reports a mutation that answers success false', async () => {
   })
 })
 
+it('lists the finished issues that changed last, however many there are, and all open ones', async () => {
+  const linear = await remoteTrackers.linear()
+  for (const status of ['Done', 'To Do']) for (let count = 0; count < 150; count++) linear.addIssue({ status })
+  Object.assign(linear.issues[0] ?? {}, { updatedAt: '2026-02-01T00:00:00.000Z' })
+  const finished = await linear.open().listIssuesByStatus('Done')
+  expect(finished.map(({ number }) => number)).toEqual([1, ...Array.from({ length: 99 }, (_, index) => 52 + index)])
+  expect(linear.requests).toHaveLength(2)
+  expect(await linear.open().listIssuesByStatus('To Do')).toHaveLength(150)
+})
+
 it('says of a comment from a connected service that its author has no Linear account', async () => {
   const linear = await remoteTrackers.linear()
   linear.addIssue()

@@ -11,6 +11,7 @@ import {
   configuredStatusId,
   describeUnknownStatus,
   equalsIgnoringCase,
+  MAX_FINISHED_ISSUES,
   type Move,
   moveOneByOne,
   moveUnconditionally,
@@ -19,7 +20,7 @@ import {
   statusNotConfigured,
 } from '../contracts/remote-tracker-rules'
 import type { Transport } from '../http/api-client'
-import { LinearApiClient, type Variables } from './linear-api-client'
+import { LinearApiClient, type ListQuery, type Variables } from './linear-api-client'
 import {
   blockersOf,
   CARD_FIELDS,
@@ -66,7 +67,11 @@ export class LinearTracker implements IssueTrackerProvider {
 
   async listIssuesByStatus(status: string): Promise<Issue[]> {
     const filter = `state: { name: { eqIgnoreCase: $status } }, ${IS_MINE}`
-    const issues = await this.#listIssues<LinearIssue>(filter, ISSUE_FIELDS, { status: ['String!', status] })
+    const variables: Variables = { status: ['String!', status] }
+    const issues = await this.#listIssues<LinearIssue>(filter, ISSUE_FIELDS, variables, {
+      orderBy: 'updatedAt',
+      needsMore: (found) => found.length < MAX_FINISHED_ISSUES || found.some(({ state }) => stateOf(state) === 'OPEN'),
+    })
     return issues.map(toIssue)
   }
 
@@ -268,9 +273,14 @@ export class LinearTracker implements IssueTrackerProvider {
   }
 
   /** The team's issues that pass `filter`, in board order. */
-  async #listIssues<T extends CommonFields>(filter: string, selection: string, variables: Variables): Promise<T[]> {
+  async #listIssues<T extends CommonFields>(
+    filter: string,
+    selection: string,
+    variables: Variables,
+    part: Pick<ListQuery<T>, 'orderBy' | 'needsMore'> = {},
+  ): Promise<T[]> {
     const issues = await this.#api.list<T>(
-      { field: 'issues', filter: `${IN_TEAM}, ${filter}`, selection },
+      { field: 'issues', filter: `${IN_TEAM}, ${filter}`, selection, ...part },
       { teamId: ['ID', this.#teamId], ...variables },
     )
     for (const issue of issues) await this.#completeLists(issue)

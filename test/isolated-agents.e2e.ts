@@ -168,6 +168,8 @@ describe.runIf(canIsolate)('isolated agents', { timeout: 180_000 }, () => {
     await hasSaid('Knows its role: true')
     // Cut off, the agent would be told to go on.
     await hasSaid('"status":{"type":"idle"}')
+    const servers = processesWith(join(session.bin, 'sbx')).filter(({ commandLine }) => commandLine.includes('serve'))
+    expect(servers).toMatchObject([{ commandLine: expect.not.stringMatching(/chat|message/) }])
     expect([session.readFile('greeting.txt'), existsSync(join(dataDirectory, 'opencode/opencode.db'))]).toEqual([
       undefined,
       true,

@@ -53,7 +53,7 @@ export async function composeSdkSpawnOptions(start: SessionStart, role: string |
   const ask = [...(permissions?.ask ?? []), ...pushRules(start.protectedBranch)]
   const settings: Settings = {
     ...own,
-    // Only these reach an isolated agent. On the host, the user's own variables win.
+    // An isolated agent does not get the `env` below. On the host, this one would replace the user's own variables.
     ...(!isOnHost && { env: retryVariablesOf(role) }),
     permissions: { ...permissions, allow: allowed, ask },
     // An isolated agent cannot reach the host's memory directory.

@@ -92,3 +92,17 @@ it('names the size of large work, and the command that gives it up', async () =>
   execSync(/^git update-ref .+/m.exec(text)?.[0] ?? 'false', { cwd: path })
   expect(savedIn(repository)).toBe('')
 })
+
+it('downloads nothing for the size of commits in a partial clone', async () => {
+  const hosted = await createRepository({ 'a.txt': 'one' })
+  for (const text of ['two', 'three']) await hosted.commit('fix', { 'a.txt': text })
+  hosted.git('config', 'uploadpack.allowFilter', 'true')
+  const clone = temporaryFolder()
+  hosted.git('clone', '--quiet', '--filter=blob:none', `file://${hosted.path}`, clone)
+  hosted.git('-C', clone, 'update-ref', '-d', 'refs/remotes/origin/fix')
+  rmSync(hosted.path, { recursive: true })
+
+  expect(await keepBranchTip(clone, 'fix', 'refs/remotes/origin/main')).toEqual([
+    expect.objectContaining({ size: expect.any(Number) }),
+  ])
+})

@@ -173,7 +173,8 @@ async function saveCommits(worktree: string, commit: string, others: string[]): 
 
 /** The bytes on disk of what a commit has and `others` lack. Undefined with a git before 2.31, which cannot tell. */
 async function readSize(worktree: string, commit: string, others: string[]): Promise<number | undefined> {
-  const list = ['rev-list', '--disk-usage', '--objects', commit, '--not', ...others, '--']
+  // Without "--missing", git would download whatever a partial clone lacks, one object at a time.
+  const list = ['rev-list', '--disk-usage', '--objects', '--missing=allow-any', commit, '--not', ...others, '--']
   return git(worktree, list).then(
     ({ stdout }) => Number(stdout),
     () => undefined,

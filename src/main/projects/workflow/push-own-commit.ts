@@ -82,9 +82,11 @@ type PushProblem = Pick<PushOutcome, 'pushProblem' | 'command'>
 
 /** For a project that was set up elsewhere before `commit` did so here. Rebasing the commit could end in a conflict. */
 async function describeOtherSetup(directory: string, commit: string, branch: string): Promise<PushProblem | undefined> {
-  const workflows = [`${commit}^`, `refs/remotes/origin/${branch}`].map((before) => `${before}:./${WORKFLOW_PATH}`)
+  const published = `refs/remotes/origin/${branch}`
+  const workflows = [`${commit}^`, published].map((before) => `${before}:./${WORKFLOW_PATH}`)
   const { stdout } = await git(directory, ['cat-file', '--batch-check'], { input: workflows.join('\n') })
-  if (!/ missing\n.+ blob /.test(stdout)) return undefined
+  // The command drops earlier commits too, and the user may have pushed some to another branch only.
+  if (!/ missing\n.+ blob /.test(stdout) || (await holdsOtherCommits(directory, commit, [published]))) return undefined
   return {
     pushProblem: 'origin has such files already, from another computer or a colleague. To use those instead:',
     command: `git fetch origin ${quote(branch)} && git rebase --autostash --onto FETCH_HEAD ${commit.slice(0, 12)}`,

@@ -200,15 +200,21 @@ it('pushes to a branch that is no longer protected, although another one has the
   expect(project.git('-C', origin, 'rev-parse', 'main')).toBe(project.git('rev-parse', 'HEAD'))
 })
 
-it('names a command that replaces the commit with the set-up of another computer', async () => {
+/** `path` and the clone `other` of the same origin, which has the set-up files of `other` already. */
+async function createProjectOfTwoComputers() {
   const project = await createRepository({ 'notes.txt': '' })
-  const { path, git } = project
+  const { git } = project
   const [origin, other] = [addOrigin(project), temporaryFolder()]
   git('clone', '--quiet', origin, other)
   writeFiles(other, { '.ivra/workflows.json': '{ "version": "2" }' })
   git('-C', other, 'add', '.ivra')
   git('-C', other, '-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--quiet', '-m', 'Set up')
   git('-C', other, 'push', '--quiet')
+  return { ...project, other }
+}
+
+it('names a command that replaces the commit with the set-up of another computer', async () => {
+  const { path, git, other } = await createProjectOfTwoComputers()
   writeFiles(path, { ...SETUP, 'notes.txt': 'Unfinished' })
 
   const { pushProblem, command = '' } = await commitSetupChanges(path, noLogin)
@@ -217,6 +223,15 @@ it('names a command that replaces the commit with the set-up of another computer
   expect(git('rev-parse', 'main')).toBe(git('-C', other, 'rev-parse', 'main'))
   expect(git('diff', '--name-only')).toBe('notes.txt')
   expect(await commitSetupChanges(path, noLogin)).toEqual({ hasOrigin: false, pushed: false })
+})
+
+it('names no command that would drop a commit which the user has pushed to another branch', async () => {
+  const { path, git, commit } = await createProjectOfTwoComputers()
+  await commit('main', { 'fix.txt': '' })
+  git('push', '--quiet', 'origin', 'main:fix')
+  writeFiles(path, SETUP)
+
+  expect((await commitSetupChanges(path, noLogin)).command).toMatch(/^git pull --rebase /)
 })
 
 it.each([

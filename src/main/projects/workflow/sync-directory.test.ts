@@ -84,6 +84,7 @@ it('keeps scratch files out of commits', async () => {
 it.each([
   { committed: 'a.py', isAdded: false },
   { committed: '.venv/bin/python', isAdded: true },
+  { committed: 'tests/app/.venv/bin/python', isAdded: true },
 ])('lets an agent commit its Python environment: $isAdded, when the project has $committed', async (row) => {
   const { git } = await createRepository({ [row.committed]: '' })
   const worktree = join(temporaryFolder(), 'worktree')

@@ -62,7 +62,7 @@ export async function syncWorktree(directoryPath: string, resourcesPath: string)
  * since 3.13. A project that has committed its own goes on committing what it installs there.
  */
 async function ignorePythonEnvironment(worktree: string): Promise<void> {
-  const { stdout } = await git(worktree, ['ls-files', '--', '.venv'])
+  const { stdout } = await git(worktree, ['ls-files', '--', ':(glob)**/.venv/**'])
   if (stdout === '') await excludeFromGit(worktree, '.venv/')
 }
 

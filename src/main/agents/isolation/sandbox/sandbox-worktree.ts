@@ -12,7 +12,7 @@ const FETCH_TIMEOUT_MS = 10 * 60_000
 
 /** The clone has ignore rules of its own. Like `syncWorktree` on the host, for an agent's Python environment. */
 const IGNORE_PYTHON_ENVIRONMENT = `exclude=$(git rev-parse --git-path info/exclude)
-[ -n "$(git ls-files -- .venv)" ] || grep -qxF .venv/ "$exclude" || echo .venv/ >> "$exclude"`
+[ -n "$(git ls-files -- ':(glob)**/.venv/**')" ] || grep -qxF .venv/ "$exclude" || echo .venv/ >> "$exclude"`
 
 /** A tab of a project that runs in a sandbox. */
 export interface SandboxTab {

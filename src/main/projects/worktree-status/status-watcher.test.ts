@@ -118,6 +118,22 @@ it('lets git write the index once after a slow reading, so that the next ones ne
   expect(index()).toBe(written)
 })
 
+it('does not lock the index while a filter runs after a slow reading', async () => {
+  const repository = await createRepository({ '.gitattributes': '*.ipynb filter=strip', 'a.ipynb': 'output' })
+  const { path, git } = repository
+  const log = join(temporaryFolder(), 'log')
+  git('config', 'filter.strip.clean', `ls .git/index.lock >> '${log}' 2>&1; tr a-z A-Z`)
+  // Like right after a clone: git does not trust files that are as new as the index.
+  utimesSync(join(path, '.git', 'index'), 1, 1)
+  const runs = () => readFileSync(log, 'utf8').split('\n').slice(0, -1)
+  git('--no-optional-locks', 'status')
+  const runsOfStatus = runs().length
+
+  await watch(repository, { slowStatusMs: 0 }).watcher.refreshWorktree(path)
+  await untilSeen(() => expect(runs().length).toBeGreaterThanOrEqual(3 * runsOfStatus))
+  expect(runs()).not.toContain('.git/index.lock')
+})
+
 it('reads the worktrees that a sandbox has in there', async () => {
   const repository = await createRepository()
   const asked: unknown[] = []

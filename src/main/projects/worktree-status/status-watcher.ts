@@ -188,20 +188,23 @@ export class WorktreeStatusWatcher {
     return state
   }
 
-  /**
-   * After a checkout, git may run filters on every file for each status until a command writes the index. So a slow reading
-   * is followed by one that may. An agent's commit needs the index too: that is done once, and without a search for new
-   * files, during which git would keep the index locked.
-   */
   #noteDuration(path: string, duration: number): void {
     const worktree = this.#worktrees.get(path)
     if (!worktree) return
     const isSlow = duration > (this.#options.slowStatusMs ?? 5000)
-    if (isSlow && !worktree.isSlow && !this.#options.sandboxConfig()) {
-      const options = { timeout: 600_000, signal: this.#disposal.signal }
-      git(path, ['status', '--porcelain', '--untracked-files=no'], options).catch(() => {})
-    }
+    if (isSlow && !worktree.isSlow && !this.#options.sandboxConfig()) this.#writeIndex(path).catch(() => {})
     worktree.isSlow = isSlow
+  }
+
+  /**
+   * After a checkout, each status runs the filters of all files until a command writes the index. This lets git do so, unless
+   * files have changed: git would run their filters while it holds the index's lock, and an agent's commit would fail.
+   */
+  async #writeIndex(path: string): Promise<void> {
+    const status = ['status', '--porcelain', '--untracked-files=no']
+    const options = { timeout: 600_000, signal: this.#disposal.signal }
+    const { stdout: changes } = await git(path, ['--no-optional-locks', ...status], options)
+    if (!changes) await git(path, status, options)
   }
 
   /** A branch without an upstream is ahead by the commits that the base lacks. */

@@ -19,7 +19,8 @@ export async function settleIndex(worktree: string): Promise<void> {
   const index = await gitPathOf(worktree, 'index')
   const writtenAt = (await stat(index)).mtimeMs
   const nextSecond = Math.floor(writtenAt / 1000) * 1000 + 1000
-  await utimes(index, nextSecond / 1000, nextSecond / 1000)
+  // Only a file's owner may do this, which is another user on many mounted Windows disks. git is merely slower there.
+  await utimes(index, nextSecond / 1000, nextSecond / 1000).catch(() => {})
   // The next command may write the index too, and must not do so in the same second.
   await setTimeout(nextSecond - writtenAt)
 }

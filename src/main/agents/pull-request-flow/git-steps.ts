@@ -81,7 +81,7 @@ export async function commitStaged(flow: Flow, message: string): Promise<boolean
 }
 
 /** How shells, Node.js and package managers name a missing program or file. The server's own hooks are not meant. */
-const MISSING = /^(?!remote: ).*(not found\.?$|No such file|Cannot find module)/m
+const MISSING = /^(?!remote: ).*(not found\.?$|No such file|ENOENT|Cannot find (module|package)|missing packages)/m
 
 /** A new worktree has no packages, which hooks often need. git exits with 1 when a hook has failed. */
 function withPackagesAdvice({ worktreePath }: Flow, error: unknown): unknown {

@@ -177,7 +177,12 @@ it("advises to install the packages when a hook of the project, not the server's
   write('package.json')
   const hook = git('rev-parse', '--path-format=absolute', '--git-path', 'hooks/pre-commit')
   mkdirSync(dirname(hook), { recursive: true })
-  writeFileSync(hook, '#!/bin/sh\nlint-staged\n', { mode: 0o755 })
+  const npx = 'npm error npx canceled due to missing packages and no YES option: ["lint-staged@16.4.0"]'
+  for (const output of [npx, '[FAILED] eslint --fix [ENOENT]', "Cannot find package 'eslint' imported from /a.js"]) {
+    writeFileSync(hook, `#!/bin/sh\ncat << 'END'\n${output}\nEND\nexit 1\n`, { mode: 0o755 })
+    expect(await failure()).toContain(`${output}\nThe hook may need the project's packages`)
+  }
+  writeFileSync(hook, '#!/bin/sh\nlint-staged\n')
   expect(await failure()).toMatch(/lint-staged: (command )?not found\nThe hook may need the project's packages/)
   mkdirSync(join(tab.worktreePath, 'node_modules'))
   expect(await failure()).toMatch(/not found$/)

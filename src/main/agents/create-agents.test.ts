@@ -4,7 +4,7 @@ import { processesWith } from '../../../test/builders/processes'
 import { temporaryFolder } from '../../../test/builders/temporary-folder'
 
 it.each(['project', 'tab'])(
-  'withdraws the question of an agent in a terminal after its end when the %s closes',
+  'withdraws the question of an agent in a terminal only once the agent has ended, when its %s closes',
   async (closed) => {
     const { agents, project, tabId, worktreePath } = await startAgentsWith(async () => {})
     const mark = temporaryFolder()

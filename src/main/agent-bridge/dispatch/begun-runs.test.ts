@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { createProject } from '../../../../test/builders/project'
 import { createBegunRuns } from './begun-runs'
 
-it('takes a tool call for an answer of the run that makes it', async () => {
+it('counts a tool call as an answer of the run that makes it', async () => {
   const { connection, createTab } = await createProject()
   const { id } = await createTab('Ada', 'worker')
   storeLaunchParams(connection, id, { run: { id: 'present', state: 'asked' } })

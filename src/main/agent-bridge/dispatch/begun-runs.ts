@@ -3,7 +3,7 @@ import { findTab } from '@main/projects'
 import { unstartedRunOf } from '@shared/launch-params'
 import type { BridgeRequestHandler } from '../http-bridge'
 
-/** Tells which agents have answered. The answers of one in a sandbox's terminal are not seen here, only its tool calls. */
+/** Tells which agents have answered. Of those in a sandbox's terminal, Ivra sees only the tool calls, so these count too. */
 export function createBegunRuns(connection: DatabaseConnection) {
   const callers = new Set<unknown>()
   return {

@@ -80,7 +80,7 @@ export async function commitStaged(flow: Flow, message: string): Promise<boolean
   return true
 }
 
-/** How shells, Node.js and package managers name a missing program or file. The server's own hooks are not meant. */
+/** What shells, Node.js and package managers print for a missing program or file. "remote: " marks the server's hooks. */
 const MISSING = /^(?!remote: ).*(not found\.?$|No such file|ENOENT|Cannot find (module|package)|missing packages)/m
 
 /** A new worktree has no packages, which hooks often need. git exits with 1 when a hook has failed. */

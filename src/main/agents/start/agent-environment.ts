@@ -25,8 +25,9 @@ export function inheritedVariables(): NodeJS.ProcessEnv {
 }
 
 /**
- * Claude Code soon gives up on an overloaded model service. Nobody watches a worker or reviewer, so these wait for half an
- * hour. It ignores this where the user has set how often it retries. The user's own variables must replace these.
+ * Claude Code gives up on an overloaded model service after some minutes. Nobody watches a worker or reviewer, so theirs
+ * retries for half an hour. Callers let the user's own variables replace this one. Claude Code ignores it where the user has
+ * set the number of retries.
  */
 export function retryVariablesOf(role: string | null | undefined): Record<string, string> | undefined {
   return pickResumeKickoffMessage(role ?? undefined)

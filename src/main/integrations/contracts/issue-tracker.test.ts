@@ -162,7 +162,7 @@ describe.each(REMOTE_KINDS)('the remote tracker %s', (kind) => {
     expect(service.issues.map(({ status }) => status)).toEqual(['To Do', 'In Review', 'To Do'])
   })
 
-  it('tells which statuses there are when a new issue was to get another one', async () => {
+  it('names the known statuses when a new issue was to get an unknown one', async () => {
     const tracker = (await remoteTrackers[kind]()).open()
     for (const status of ['To Do', 'in progress', undefined]) {
       expect(await tracker.createIssue('Login', '', { status })).not.toHaveProperty('note')

@@ -3,7 +3,7 @@ import { setTimeout } from 'node:timers/promises'
 import { git } from '@main/core/git/git'
 import { gitPathOf } from '@main/core/git/git-path'
 
-/** Gives all large files to one process, and is in most users' global configuration. */
+/** Git LFS filters all files in one process, and is in most users' global configuration. */
 const QUICK_FILTER = 'filter.lfs.'
 
 /**

@@ -97,6 +97,8 @@ it('keeps everything of the user, from "Add Project" to an issue that is merged 
   expect(added['file .claude/settings.json']).toContain(NOTIFICATION)
   expect(hosted.git('log', '--all', '-S', NOTIFICATION)).toBe('')
 
+  // Ivra checks the workflow file every two seconds, and would not notice one that was there for less.
+  await page.waitForTimeout(4000)
   // Agents go on while the user works on a branch without Ivra's files.
   git('switch', 'release-1')
   const switched = takePicture(hosted)

@@ -3,6 +3,7 @@ import { say, stallAfter, startModelServer } from './builders/model-server'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { pastePicture } from './builders/paste-picture'
 import { installClaudeCode, startProgram } from './builders/program'
+import { reload } from './builders/terminal'
 
 it('keeps half-written messages and tasks across a reload, a quit and a kill', async () => {
   const model = await startModelServer(() => say('Hello.'))
@@ -26,7 +27,7 @@ it('keeps half-written messages and tasks across a reload, a quit and a kill', a
   await openTask()
   await expect.poll(() => task().inputValue()).toBe('')
   await page.keyboard.type('Then a')
-  await page.reload()
+  await reload(page)
 
   let text = 'Then a'
   for (const signal of ['SIGINT', 'SIGKILL'] as const) {
@@ -46,7 +47,7 @@ it('keeps half-written messages and tasks across a reload, a quit and a kill', a
   await page.getByAltText('shot.png').waitFor()
   await message().press('Enter')
   await expect.poll(() => JSON.stringify(model.requests.at(-1)?.messages)).toContain('image/png')
-  await page.reload()
+  await reload(page)
   await openChat()
   await expect.poll(() => message().isEnabled()).toBe(true)
   expect([await message().inputValue(), await page.getByLabel('Remove attachment').count()]).toEqual(['', 0])
@@ -138,7 +139,7 @@ it('leads a person from New Task through a question, approvals, attachments and 
   await expect.poll(position).toMatchObject({ isAtEnd: true })
 
   // The message that the agent is just writing is not in its transcript yet.
-  await page.reload()
+  await reload(page)
   await chat.getByText('Paragraph 80').waitFor()
   expect(await chat.getByText('Paragraph 1', { exact: true }).count()).toBe(1)
 

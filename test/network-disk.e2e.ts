@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { createHeldDisk } from './builders/held-disk'
 import { createPlaceWithProjects } from './builders/open-projects'
 import { startProgram } from './builders/program'
+import { reload } from './builders/terminal'
 
 it('opens and runs other projects while the disk of one does not answer, and that one when it is back', async () => {
   const place = await createPlaceWithProjects(['shop', 'remote'])
@@ -14,7 +15,7 @@ it('opens and runs other projects while the disk of one does not answer, and tha
   database.exec("UPDATE repositories SET last_opened_at = datetime('now') WHERE id = 'remote'")
   const disk = createHeldDisk(place, remoteFolder ?? '')
 
-  disk.takeAway()
+  await disk.takeAway()
   const { window } = await startProgram({ ...place, env: disk.env })
   const [shop, remote] = [await window('/repository/shop'), await window('/repository/remote')]
   const banner = remote.getByText(`Waiting for ${remoteFolder}`)
@@ -25,9 +26,9 @@ it('opens and runs other projects while the disk of one does not answer, and tha
   await remote.getByRole('navigation').getByText('Agent', { exact: true }).waitFor()
   await banner.waitFor({ state: 'hidden' })
 
-  disk.takeAway()
+  await disk.takeAway()
   await banner.waitFor()
-  await remote.reload()
+  await reload(remote)
   const base = await shop.evaluate((folder) => WindowBridge.git.getWorkBase(folder), shopFolder ?? '')
   expect(base).toMatchObject({ branch: 'main' })
   await banner.waitFor()

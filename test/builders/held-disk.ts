@@ -1,5 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { onTestFinished } from 'vitest'
 import { holdGit } from './held-git'
 import type { Place } from './program'
@@ -15,9 +16,11 @@ export function createHeldDisk(place: Place, folder: string) {
   onTestFinished(bringBack)
   return {
     env: { HELD_DISK: folder, NODE_OPTIONS: `--require ${join(import.meta.dirname, 'held-disk.cjs')}` },
-    takeAway() {
-      writeFileSync(mark, '')
+    async takeAway() {
       git.hold(folder)
+      // Ivra reads files right after git has answered, and would be blocked by a disk that goes away at that very moment.
+      await setTimeout(1000)
+      writeFileSync(mark, '')
     },
     bringBack,
   }

@@ -60,13 +60,16 @@ it('runs a real shell, which survives a reload and ends with its sub-tab and wit
   const colorOf = (text: string) => terminal.pane.getByText(text).evaluate((span) => getComputedStyle(span).color)
   const [red = 0, green = 0] = (await colorOf('failed')).match(/\d+/g)?.map(Number) ?? []
   expect(red).toBeGreaterThan(green * 1.5)
-  await terminal.pane.getByText('https://example.com/docs').hover({ force: true, position: { x: 20, y: 5 } })
+  // The terminal may draw a line's text anew before the mouse is there, but keeps the line's element.
+  const lineWith = (text: string) => terminal.pane.locator('.xterm-rows > div').filter({ hasText: text })
+  const atStart = { force: true, position: { x: 20, y: 5 } }
+  await lineWith('https://example.com/docs').hover(atStart)
   await terminal.pane.locator('.xterm-cursor-pointer').click({ trial: true, force: true })
-  await terminal.pane.getByText('https://example.com/docs').click({ force: true, position: { x: 20, y: 5 } })
+  await lineWith('https://example.com/docs').click(atStart)
   const opened = join(home, 'opened')
   await eventually(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe('https://example.com/docs\n')
 
-  await terminal.pane.getByText('failed').dblclick({ force: true })
+  await lineWith('failed').dblclick(atStart)
   await page.keyboard.press('Control+Shift+C')
   await eventually(() => page.evaluate(() => navigator.clipboard.readText())).toBe('failed')
   await page.keyboard.type('echo it ')

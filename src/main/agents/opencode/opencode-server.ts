@@ -145,12 +145,12 @@ export class OpenCodeServerManager {
 /** Asks the server for its configuration until it answers. The wait between tries doubles; `signal` gives up early. */
 export async function waitForHealthy(client: OpenCodeClient, signal: AbortSignal): Promise<boolean> {
   // OpenCode never answers a request that arrives just before it is ready. The time limit is not part of an
-  // `AbortSignal.any`: on Node 20 it could be garbage-collected before it fires.
+  // `AbortSignal.any`, where Node 20 could garbage-collect it before it fires.
   const answers = () =>
     unlessAborted(signal, client.getConfig(AbortSignal.timeout(HEALTH_TIMEOUT_MS))).then(Boolean, () => false)
   for (let attempt = 0; attempt < HEALTH_TRIES && !signal.aborted; attempt++) {
     await sleep(FIRST_HEALTH_WAIT_MS * 2 ** attempt, undefined, { signal }).catch(() => {})
-    if (await answers()) return true
+    if (!signal.aborted && (await answers())) return true
   }
   return false
 }

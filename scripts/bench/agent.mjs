@@ -17,7 +17,8 @@ export async function withAgent({ start, call }, folder, use) {
   const { syncIvraDirectory } = IvraDirectoryService.method
   const { repository } = await call(createRepository, { directoryPath, vcsUsername: 'Test' })
   await call(syncIvraDirectory, { directoryPath })
-  const { tab } = await call(createTab, { repositoryWindowId: repository.id, name: 'Agent', role: 'worker' })
+  // In a worker's tab, sessions for queued issues would start and end, and Ivra refuses calls of a session that has ended.
+  const { tab } = await call(createTab, { repositoryWindowId: repository.id, name: 'Agent', role: 'reviewer' })
 
   const agent = spawn(process.execPath, [at('resources/mcp-server.mjs')], {
     env: { HAVRINDEL_SOCKET: await start.evaluate(() => WindowBridge.getMcpSocketPath()), TAB_ID: tab.id },

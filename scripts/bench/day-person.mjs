@@ -54,7 +54,7 @@ export async function readDone(page) {
 /** Opens the chat of an agent that waits, and answers its question or tells it to go on. */
 export async function helpAgent(page, { number, text }) {
   await cardOf(page, number).locator('[data-main]').click()
-  if (/Stopped by an error|Waiting for your reply/.test(text)) await tellToGoOn(page)
+  if (/Stopped by an error|Interrupted|Waiting for your reply/.test(text)) await tellToGoOn(page)
   else {
     const question = page.getByRole('main').getByRole('region', { name: 'Question' })
     await question.getByText('Yes', { exact: true }).first().click()

@@ -1,4 +1,5 @@
 import { stripVTControlCharacters } from 'node:util'
+import { recallPythonEnvironment } from '../environment/inherited-environment'
 import { runProgram } from '../environment/run-program'
 import { logger } from '../logging/logger'
 import { guardingHooks } from './hooks'
@@ -152,8 +153,11 @@ const ENGLISH = { LANGUAGE: 'en' }
  * Gives a git command the settings that Ivra relies on, lets it speak English, and lets it give up a server that has stopped
  * answering.
  */
-export async function environmentFor(directory: string, [subcommand = '']: string[], env: NodeJS.ProcessEnv) {
-  const patient = { ...PATIENCE, ...withOwnSettings(env, subcommand), ...ENGLISH }
+export async function environmentFor(directory: string, args: string[], env: NodeJS.ProcessEnv) {
+  const [subcommand = ''] = args
+  // Options can stand before the subcommand.
+  const forHooks = args.includes('commit') || args.includes('push') ? recallPythonEnvironment() : {}
+  const patient = { ...PATIENCE, ...withOwnSettings(env, subcommand), ...ENGLISH, ...forHooks }
   if (!SSH_COMMANDS.includes(subcommand) || env.GIT_SSH_COMMAND || env.GIT_SSH) return patient
   // The user may have chosen how git starts ssh.
   const { code } = await git(directory, ['config', 'core.sshCommand'], { env, allow: [0, 1] })

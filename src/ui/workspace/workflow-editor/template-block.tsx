@@ -10,7 +10,7 @@ import styles from './template-block.module.css'
 export function TemplateBlock({ segment, commandFile }: { segment: TemplateSegment; commandFile: string }) {
   const { file, category, description, prUrl } = segment
   const name = segment.name || file
-  const changedText = useWorkflowEditor(({ changes }) => changes.get(file))
+  const changedText = useWorkflowEditor(({ changes }) => changes.get(file)?.text)
   const isSelected = useWorkflowEditor(({ selectedFile }) => selectedFile === file)
   const text = changedText ?? segment.content
   const isChanged = changedText !== undefined

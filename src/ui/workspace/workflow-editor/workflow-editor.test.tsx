@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, screen, within } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import { setActiveView, useTabs, useViewStore } from '@ui/session/tabs'
 import { ClosingModals } from '@ui/shell/closing/closing-modals'
 import { expect, it } from 'vitest'
@@ -93,6 +93,33 @@ it('forgets an edit that is typed back or discarded', async () => {
   await click('Discard')
   await screen.findByText('as')
   expect([changedRows(), useViewStore.getState().activeView]).toEqual([0, 'tasks'])
+})
+
+it('shows the text of a template that was changed elsewhere, and asks before it replaces it', async () => {
+  await openEditor()
+  choose('Commit Message Format')
+  await screen.findByRole('textbox')
+  const changeElsewhere = (content: string) => {
+    const segments = [{ ...commitFormat, content }]
+    mainProcess.answer('ivraDirectory.getAssembledCommandSegments', (commandName) => ({ commandName, segments }))
+    fireEvent.focus(window)
+  }
+  changeElsewhere('pulled')
+  await waitFor(() => expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('pulled'))
+
+  await type('pulled and edited')
+  changeElsewhere('pulled again')
+  await act(settle)
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('pulled and edited')
+  mainProcess.answer('ivraDirectory.saveTemplateChanges', () => ({ success: true }))
+  await click('Save')
+  await click('Continue')
+  await screen.findByText(/^commit-format.md changed elsewhere/)
+  expect(sentTo('ivraDirectory.saveTemplateChanges')).toEqual([])
+  await click('Retry')
+  await screen.findByText('Templates saved')
+  const templates = [{ file: 'commit-format.md', content: 'pulled and edited' }]
+  expect(sentTo('ivraDirectory.saveTemplateChanges')).toEqual([['/shop', templates, 'shop']])
 })
 
 it.each(['onCloseWindowConfirm', 'onQuitConfirm'] as const)('warns of unsaved edits at %s', async (question) => {

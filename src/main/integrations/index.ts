@@ -26,6 +26,7 @@ export { type IssuePullRequests, NO_DESCRIPTION } from './issue-pull-requests/is
 export { listStoredPrBranches } from './issue-pull-requests/pull-request-records'
 export { upsertIvraIssue } from './issue-registry/issue-registry'
 export { buildIvraUri, issueUrisOf } from './issue-registry/issue-uri'
+export { commitToBranch } from './local/commit-to-branch'
 export { LocalSourceControl } from './local/local-source-control'
 export { mergeIntoBranch } from './local/merge-branches'
 export { removeAbandonedMergeWorktrees } from './local/merge-worktree'

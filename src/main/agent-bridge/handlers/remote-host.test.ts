@@ -129,4 +129,6 @@ it.each([
   const work = { issue_number, pr_title: 'Repair', pr_head: 'revision', pr_body: '', handoff_body: 'Ready' }
   const { pr_number: next } = await worker.call('submit_work', { ...work, status: 'AI Review' })
   expect(await host.getPrDetails(next)).toMatchObject({ state: 'open', headRefName: 'revision' })
+  // A worker takes no closed issue, should the review find something.
+  expect(issue).toMatchObject({ state: 'OPEN', status: 'AI Review' })
 })

@@ -68,6 +68,8 @@ export interface IssueTrackerProvider {
    * the issue has afterwards. It can be another one, since an issue that is finished already stays as it is.
    */
   closeIssue(number: number, reason?: string, status?: string): Promise<string | undefined>
+  /** For GitHub, where a merge closes an issue, and a new status does not open it again. */
+  reopenIssue?(number: number): Promise<void>
   /** `data` is Base64. */
   uploadIssueAttachment(number: number, data: string, fileName: string, mimeType: string): Promise<{ url: string }>
   addToProject(numbers: number[]): Promise<Record<string, ProjectEntry>>

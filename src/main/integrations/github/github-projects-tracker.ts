@@ -100,6 +100,10 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
     await this.#api.restRequest(this.#issuePath(number), { method: 'PATCH', json })
   }
 
+  async reopenIssue(number: number): Promise<void> {
+    await this.#api.restRequest(this.#issuePath(number), { method: 'PATCH', json: { state: 'open' } })
+  }
+
   async assignIssue(number: number, assignees: string[]) {
     const json = { assignees: await this.#toLogins(assignees) }
     await this.#api.restRequest(`${this.#issuePath(number)}/assignees`, { method: 'POST', json })

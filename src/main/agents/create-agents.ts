@@ -5,7 +5,14 @@ import { logger } from '@main/core/logging/logger'
 import { assertStillWanted } from '@main/core/still-wanted'
 import { atMost } from '@main/core/waiting'
 import type { WindowEndpoint } from '@main/core/window-bridge/window-endpoint'
-import { createProgramAnswers, findProject, findTab, listTabsOfProject, type TabProcesses } from '@main/projects'
+import {
+  createProgramAnswers,
+  findProject,
+  findTab,
+  listTabsOfProject,
+  type ResolveWorkBase,
+  type TabProcesses,
+} from '@main/projects'
 import { RepositoryWindowService } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { toMessageWithImages } from '@shared/terminals'
 import type { Agents } from './agents'
@@ -44,6 +51,7 @@ interface AgentsNeeds extends SessionEventsNeeds, ClaudeUsage {
   finishOpenCodeUsage(sessionId: string): void
   hasUsedClaude(): boolean
   isolation: IsolatedPlaces
+  resolveWorkBase: ResolveWorkBase
   /** Whether the user decides about an agent's push into a branch of origin other than the default one. */
   isGuardedBranch(tabId: string, branch: string): Promise<boolean>
 }

@@ -27,9 +27,10 @@ export function bootstrapServices(needs: CoreNeeds & { oauthCallbacks: OAuthCall
     startHttp: (configuration) => agentBridge.startHttp(configuration),
   })
   const attention = wireAttention(core)
-  const agents: ReturnType<typeof wireAgents> = wireAgents(core, usage, isolation, attention, (tabId, branch) =>
-    agentBridge.isGuardedBranch(tabId, branch),
-  )
+  const agents: ReturnType<typeof wireAgents> = wireAgents(core, usage, isolation, attention, {
+    resolveWorkBase: (directory) => projects.resolveWorkBase(directory),
+    isGuardedBranch: (tabId, branch) => agentBridge.isGuardedBranch(tabId, branch),
+  })
   const projects = wireProjects(
     core,
     integrations,

@@ -11,7 +11,7 @@ export function wireAgents(
   usage: Usage,
   isolation: IsolatedPlaces,
   { notify }: Attention,
-  isGuardedBranch: (tabId: string, branch: string) => Promise<boolean>,
+  branches: Pick<Parameters<typeof createAgents>[0], 'resolveWorkBase' | 'isGuardedBranch'>,
 ) {
   const { endpoint, windowsOfProjects } = core
   const agents = createAgents({
@@ -22,7 +22,7 @@ export function wireAgents(
     hasUsedClaude: usage.hasUsedClaude,
     ingestClaudeTranscript: usage.ingestClaudeTranscript,
     isolation,
-    isGuardedBranch,
+    ...branches,
     notify,
     push(kind, payload) {
       for (const window of resolveTargetWindows(windowsOfProjects, payload.tabId)) {

@@ -9,6 +9,7 @@ import {
   findProject,
   findTab,
   type ProgramAnswers,
+  type ResolveWorkBase,
   repairWorktree,
   storeLaunchParams,
   storeShellType,
@@ -51,6 +52,7 @@ export interface StartNeeds {
   prompts: Prompts
   programAnswers: ProgramAnswers
   instructions: InstructionRecords
+  resolveWorkBase: ResolveWorkBase
   isGuardedBranch(tabId: string, branch: string): Promise<boolean>
   /** Whether Claude Code has ever worked for Ivra on this machine. */
   hasUsedClaude(): boolean
@@ -202,7 +204,7 @@ async function prepareStart(
   const projectDirectory = project?.directory_path
   const findForbiddenPrograms = async () =>
     project ? needs.programAnswers.findForbidden(project.id, worktreePath ?? project.directory_path, runtime) : []
-  const protectedBranch = project && findProtectedBranch(project)
+  const protectedBranch = project && (await findProtectedBranch(needs, project))
   return {
     ...scope,
     ...{ dataDir, resourcesPath, events, prompts, request, isolation, model, isAttributed, projectDirectory },

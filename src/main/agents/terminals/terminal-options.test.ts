@@ -8,10 +8,10 @@ import { createTrackedProject } from '../../../../test/builders/tracked-project'
 import { composeTerminalOptions } from './terminal-options'
 
 it('lets an agent in a terminal ask before it pushes into the default branch or one of others', async () => {
-  const { connection, createTab, repository, handleRequest } = await createTrackedProject()
+  const { connection, createTab, repository, handleRequest, resolveWorkBase } = await createTrackedProject()
   const { id, worktreePath } = await createTab('Ada', 'worker')
   const programAnswers = { findForbidden: async () => [] } as never
-  const needs = { connection, resourcesPath: 'resources', programAnswers }
+  const needs = { connection, resourcesPath: 'resources', programAnswers, resolveWorkBase }
   const readSettings = async () =>
     JSON.parse((await composeTerminalOptions(needs, id, worktreePath)).files.settings ?? '')
   const bridge = await startBridge()
@@ -43,12 +43,22 @@ it('lets an agent in a terminal ask before it pushes into the default branch or 
   expect(await decide('git push origin main production')).toContain('"production"')
 })
 
+it('has it ask before it pushes into the default branch under its new name', async () => {
+  const { connection, createTab, repository, resolveWorkBase } = await createTrackedProject()
+  const { id, worktreePath } = await createTab('Ada', 'worker')
+  repository.git('branch', '--move', 'main', 'develop')
+  const programAnswers = { findForbidden: async () => [] } as never
+  const needs = { connection, resourcesPath: 'resources', programAnswers, resolveWorkBase }
+  const { files } = await composeTerminalOptions(needs, id, worktreePath)
+  expect(JSON.parse(files.settings ?? '').permissions.ask).toContain('Bash(git push *:develop)')
+})
+
 it("gives an agent in the user's own checkout Ivra's tools without writing files there", async () => {
-  const { connection, createTab, repository } = await createTrackedProject()
+  const { connection, createTab, repository, resolveWorkBase } = await createTrackedProject()
   const { id } = await createTab('Permissions', 'admin')
   repository.git('clean', '--quiet', '-dfx')
   const programAnswers = { findForbidden: async () => [] } as never
-  const needs = { connection, resourcesPath: 'resources', programAnswers }
+  const needs = { connection, resourcesPath: 'resources', programAnswers, resolveWorkBase }
 
   const { files } = await composeTerminalOptions(needs, id, repository.path)
 
@@ -60,12 +70,12 @@ it("gives an agent in the user's own checkout Ivra's tools without writing files
 })
 
 it('gives an isolated worker its variables with its settings, since no others reach it', async () => {
-  const { connection, createTab } = await createTrackedProject()
+  const { connection, createTab, resolveWorkBase } = await createTrackedProject()
   const { id, worktreePath } = await createTab('Ada', 'worker')
   connection.run(`UPDATE repositories SET runtime_target = ${RuntimeTarget.DOCKER_SANDBOX}`)
   const programAnswers = { findForbidden: async () => [] } as never
   const { files } = await composeTerminalOptions(
-    { connection, resourcesPath: 'resources', programAnswers },
+    { connection, resourcesPath: 'resources', programAnswers, resolveWorkBase },
     id,
     worktreePath,
   )

@@ -1,6 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { readSettings } from '@main/core/settings/settings-service'
-import { findProject, findTab, type ProgramAnswers } from '@main/projects'
+import { findProject, findTab, type ProgramAnswers, type ResolveWorkBase } from '@main/projects'
 import { assertPromptExists, isLinkedWorktree, readMcpTemplate, syncWorktree } from '@main/projects/workflow'
 import { RuntimeTarget } from '@shared/schema/havrindel/v1/repository_window_pb'
 import type { TerminalAgentOptions } from '@shared/terminals'
@@ -15,6 +15,7 @@ interface OptionNeeds {
   connection: DatabaseConnection
   resourcesPath: string
   programAnswers: ProgramAnswers
+  resolveWorkBase: ResolveWorkBase
 }
 
 /**
@@ -22,7 +23,7 @@ interface OptionNeeds {
  * `commandPath`, which only a new conversation needs, does not exist.
  */
 export async function composeTerminalOptions(
-  { connection, resourcesPath, programAnswers }: OptionNeeds,
+  { connection, resourcesPath, programAnswers, resolveWorkBase }: OptionNeeds,
   tabId: string,
   worktreePath: string,
   commandPath?: string,
@@ -40,7 +41,7 @@ export async function composeTerminalOptions(
     RuntimeTarget.DEVCONTAINER_REMOTE,
   ].includes(project.runtime_target)
   const platform = isIsolated ? 'linux' : process.platform
-  const protectedBranch = findProtectedBranch(project)
+  const protectedBranch = await findProtectedBranch({ resolveWorkBase }, project)
   const ask = pushRules(protectedBranch)
   const pushHooks = isIsolated ? [] : composePushHookSettings(resourcesPath, protectedBranch)
   const own = {

@@ -104,11 +104,29 @@ it('falls back to "main" for a default branch that does not exist, and ignores t
 
 it('follows the default branch when it was renamed', async () => {
   const { repository, page, path, inTab } = await createProject()
-  repository.git('branch', '--move', 'main', 'trunk')
-  await repository.commit('trunk', { 'new.txt': '' })
-  expect(await page.getWorkBase(path)).toEqual({ branch: 'trunk', ref: 'trunk', isRemote: false })
+  repository.git('branch', '--move', 'main', 'next')
+  repository.git('branch', '--move', 'next', 'develop')
+  await repository.commit('develop', { 'new.txt': '' })
+  const develop = { branch: 'develop', ref: 'develop', isRemote: false }
+  expect(await page.getWorkBase(path)).toEqual(develop)
+  // As git does after 90 days.
+  repository.git('reflog', 'expire', '--expire=now', '--all')
+  expect(await page.getWorkBase(path)).toEqual(develop)
   await page.resetWorktree(path)
-  expect(inTab('rev-parse', 'HEAD')).toBe(repository.git('rev-parse', 'trunk'))
+  expect(inTab('rev-parse', 'HEAD')).toBe(repository.git('rev-parse', 'develop'))
+})
+
+it.each([
+  { name: 'main', base: 'main' },
+  { name: 'feature', base: 'master' },
+])('starts at $base when master, which origin still has, was renamed to $name', async ({ name, base }) => {
+  const { repository, page, path } = await createProject('master')
+  addOrigin(repository)
+  repository.git('branch', '--move', 'master', name)
+  const expected = { branch: base, ref: base, isRemote: false }
+  expect(await page.getWorkBase(path)).toEqual(expected)
+  repository.git('reflog', 'expire', '--expire=now', '--all')
+  expect(await page.getWorkBase(path)).toEqual(expected)
 })
 
 it('keeps work that git hides, and says how to bring it back', async () => {

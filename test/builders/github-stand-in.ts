@@ -14,6 +14,7 @@ interface GitHubIssue {
   title: string
   body: string
   state: 'OPEN' | 'CLOSED'
+  stateReason?: 'REOPENED'
   labels: string[]
   assignees: string[]
   author: string
@@ -99,7 +100,7 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
 
   const issueNode = (issue: GitHubIssue): object => ({
     ...{ __typename: 'Issue', id: `I_${issue.number}`, number: issue.number, title: issue.title, body: issue.body },
-    ...{ state: issue.state, url: pageOf(issue), createdAt: TIME, updatedAt: TIME },
+    ...{ state: issue.state, stateReason: issue.stateReason, url: pageOf(issue), createdAt: TIME, updatedAt: TIME },
     repository: { nameWithOwner: issue.repository },
     author: { __typename: 'User', login: issue.author },
     authorAssociation: authorJson(issue.author).author_association,

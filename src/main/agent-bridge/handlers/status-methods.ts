@@ -43,7 +43,7 @@ export function createStatusMethods(
       const epic = (await findEpicOf(tracker, await tracker.getIssue(issueNumber)))?.number
       if (!epic) return
       const { completed } = await tab.withSourceControl(caller, (_, pullRequests) =>
-        completeEpicIfReady(tracker, pullRequests, epic, status),
+        completeEpicIfReady(tracker, pullRequests, epic, status, tab.statusName(caller, 'done')),
       )
       if (completed) tab.announceMoves(caller, [{ issueNumber: epic, newStatus: status }])
     } catch (error) {

@@ -124,6 +124,10 @@ it('hands an epic to the user once its last sub-issue is closed', async () => {
   await tracker.closeIssue(2)
   expect(await complete()).toEqual({ completed: false })
   await tracker.closeIssue(3)
+  refusal = 'status_not_configured'
+  await expect(complete()).rejects.toThrow(refusal)
+  expect(await commentsOf(1)).toEqual([])
+  refusal = ''
   expect(await complete()).toEqual({ completed: true, prNumber: 2 })
 
   expect(await tracker.getIssue(1)).toMatchObject({ status: 'In Review' })
@@ -133,6 +137,9 @@ it('hands an epic to the user once its last sub-issue is closed', async () => {
 
   expect(await complete()).toEqual({ completed: false })
   expect(await completeEpicIfReady(tracker, pullRequests, 2, 'In Review')).toEqual({ completed: false })
+  await sourceControl.mergePr(2)
+  await tracker.closeIssue(1)
+  expect(await complete()).toEqual({ completed: false })
 })
 
 it('hands in work, and names the pull request when the rest fails', async () => {

@@ -1,5 +1,5 @@
 import { logger } from '@main/core/logging/logger'
-import type { ChildIssueState, Issue } from '@shared/issues'
+import type { Issue } from '@shared/issues'
 import { IssueNotFoundError, type IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
@@ -88,22 +88,43 @@ async function findTrackingPr(pullRequests: IssuePullRequests, epic: number) {
   return pr?.merged ? undefined : pr
 }
 
-/** Hands an epic to the user once all its sub-issues are closed. */
+/** Whether the board shows an issue as an epic. Others can have sub-issues too, such as a story that an agent works on. */
+export function isEpic({ provider, issuetype, labels, title }: Issue): boolean {
+  return (
+    provider === 'linear' ||
+    issuetype?.toLowerCase() === 'epic' ||
+    labels.includes('epic') ||
+    title.startsWith('Epic: ')
+  )
+}
+
+/**
+ * Hands an epic to the user once all its sub-issues are closed or done. `finished` is the one that the user has just moved
+ * there: on GitHub it stays open, and may have been opened again before.
+ */
 export async function completeEpicIfReady(
   tracker: IssueTrackerProvider,
   pullRequests: IssuePullRequests,
   epic: number,
   targetStatus: string,
+  doneStatus = 'Done',
+  finished?: number,
 ): Promise<{ completed: boolean; prNumber?: number }> {
-  const { complete, total } = checkEpicCompletion(await tracker.getChildIssueStates(epic))
-  if (!complete || (await tracker.getIssue(epic)).status === targetStatus) return { completed: false }
+  const children = await tracker.getChildIssueStates(epic, doneStatus)
+  const isOpen = children.some(({ number, state }) => state !== 'CLOSED' && number !== finished)
+  if (children.length === 0 || isOpen) return { completed: false }
+  const { status, state } = await tracker.getIssue(epic)
+  if (status === targetStatus) return { completed: false }
 
   const prNumber = (await findTrackingPr(pullRequests, epic))?.prNumber
+  // A sub-issue can be repaired after the epic was merged.
+  if (prNumber === undefined && (state === 'CLOSED' || status === doneStatus)) return { completed: false }
   if (prNumber !== undefined) await markReady(pullRequests.host, prNumber)
   const ready = prNumber === undefined ? '' : ` PR #${prNumber} is marked ready for review.`
-  const report = `All ${total} sub-issues have been closed.${ready} Epic transitioned to ${targetStatus}.`
-  await tracker.postIssueComment(epic, `## All Sub-Issues Complete\n\n${report}`)
+  const report = `All ${children.length} sub-issues have been closed.${ready} Epic transitioned to ${targetStatus}.`
+  // In Jira, epics often have a workflow without this status.
   await moveIssue(tracker, epic, targetStatus)
+  await tracker.postIssueComment(epic, `## All Sub-Issues Complete\n\n${report}`)
   return { completed: true, prNumber }
 }
 
@@ -115,11 +136,4 @@ async function markReady(sourceControl: SourceControlProvider, prNumber: number)
   }
   logger.info('composites', 'completeEpicIfReady', 'marking tracking PR ready for review', details)
   await sourceControl.markPrReady(prNumber)
-}
-
-/** An epic without sub-issues is never complete. */
-function checkEpicCompletion(children: ChildIssueState[]) {
-  const open = children.filter(({ state }) => state !== 'CLOSED')
-  const total = children.length
-  return { complete: total > 0 && open.length === 0, total, closed: total - open.length, open }
 }

@@ -37,6 +37,17 @@ it('marks the cards of closed issues, whose status can be any', async () => {
   expect(cards.map(({ is_closed }) => is_closed)).toEqual([true, undefined])
 })
 
+it('counts open sub-issues in the last column as closed, but none that somebody has opened again', async () => {
+  const github = await remoteTrackers.github()
+  const { number: parent } = github.addIssue({ status: 'Done' })
+  const done = { parent, status: 'Done' }
+  github.addIssue(done)
+  github.addIssue({ ...done, stateReason: 'REOPENED' })
+  github.addIssue({ parent, number: 1, repository: 'acme/other' })
+  const children = await github.open().getChildIssueStates(parent, 'Done')
+  expect(children.map(({ state }) => state)).toEqual(['CLOSED', 'OPEN', 'OPEN'])
+})
+
 it('moves many issues with one query and one mutation, and finds the field when only options are configured', async () => {
   const github = await remoteTrackers.github()
   for (let count = 0; count < 3; count++) github.addIssue()

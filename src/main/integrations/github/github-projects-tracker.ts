@@ -25,9 +25,14 @@ import { pathSegment } from '../http/path-segment'
 import { GitHubApiClient } from './github-api-client'
 import { type GitHubComment, toIssueComment } from './github-comment'
 import { findOutsiders } from './outsiders'
-import { type BoardEntry, issueKeyOf, ProjectBoard, toBoardItem } from './project-board'
+import { type BoardEntry, issueKeyOf, ProjectBoard, STATUS_VALUE, toBoardItem } from './project-board'
 import { addProjectItems, moveProjectItems, type ResolvedMove } from './project-items'
 import { githubWebRoot } from './rest-root'
+
+interface SubIssue extends ChildIssueState {
+  stateReason: string | null
+  projectItems: { nodes: ({ project: { number: number }; fieldValueByName: { name?: string } | null } | null)[] }
+}
 
 const ATTACHMENT_FOLDER = '.ivra/research/diagrams'
 
@@ -207,8 +212,16 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
     return open.map((blocker) => ({ number: blocker.number, status: blocker.state }))
   }
 
-  getChildIssueStates(number: number) {
-    return this.#readRelated(number, 'subIssues')
+  async getChildIssueStates(number: number, doneStatus?: string) {
+    const items = `projectItems(first: 10) { nodes { project { number } ${STATUS_VALUE} } }`
+    const children = await this.#readRelated<SubIssue>(number, 'subIssues', `stateReason ${items}`)
+    return children.map(({ number, state, title, stateReason, projectItems }) => {
+      const item = projectItems.nodes.find((node) => node?.project.number === this.#board.number)
+      const status = item?.fieldValueByName?.name
+      // GitHub does not close an issue that is moved to the last column, nor move one from there that is opened again.
+      const isDone = status && status === doneStatus && stateReason !== 'REOPENED'
+      return { number, state: isDone ? ('CLOSED' as const) : state, title }
+    })
   }
 
   async listCollaborators() {
@@ -251,13 +264,17 @@ export class GitHubProjectsTracker implements IssueTrackerProvider {
   }
 
   /** 100 is also GitHub's limit for the sub-issues of one issue. */
-  async #readRelated(number: number, relation: 'blockedBy' | 'subIssues'): Promise<ChildIssueState[]> {
+  async #readRelated<Related = ChildIssueState>(
+    number: number,
+    relation: 'blockedBy' | 'subIssues',
+    fields = '',
+  ): Promise<Related[]> {
     const { data } = await this.#api.graphqlRequest<{
-      repository: { issue: Record<typeof relation, { nodes: (ChildIssueState | null)[] }> }
+      repository: { issue: Record<typeof relation, { nodes: (Related | null)[] }> }
     }>(
       `query($owner: String!, $repo: String!, $number: Int!) {
         repository(owner: $owner, name: $repo) {
-          issue(number: $number) { ${relation}(first: 100) { nodes { number state title } } }
+          issue(number: $number) { ${relation}(first: 100) { nodes { number state title ${fields} } } }
         }
       }`,
       { owner: this.#api.projectOwner, repo: this.#api.repo, number },

@@ -108,6 +108,14 @@ it('does not offer to start an issue that is being queued, until that has failed
   issue.getByRole('button', { name: 'Start' })
 })
 
+it('keeps the focus on a card whose review is being started', async () => {
+  useBoardStore.setState({ items: [createBoardItem(1, 'In Review')] })
+  renderPage(<View />)
+  act(() => screen.getByRole('button', { name: 'Review' }).focus())
+  act(() => useBoardStore.setState({ startingReviews: new Set(['1']) }))
+  await expect.poll(() => document.activeElement?.textContent).toBe('Issue 1')
+})
+
 it('says that a colleague has closed an issue, also in place of "Queued"', () => {
   useBoardStore.getState().setWorkflow(createWorkflow({ tracker: github }), 'p1')
   const closed: Partial<BoardItem> = { labels: ['ivra'], is_closed: true }

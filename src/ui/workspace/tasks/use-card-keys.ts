@@ -16,15 +16,21 @@ export function useCardKeys() {
     current.current?.isConnected ? current.current : area.querySelector<HTMLElement>('[data-card]')
 
   /**
-   * A card that moves to another column, or out of the part that is drawn, takes the focus with it, and the browser
-   * reports no blur. The focus goes to the card's new place, or else to the card beside its old one.
+   * A card that moves to another column, or out of the part that is drawn, takes the focus with it, and so does a button
+   * that its card no longer offers. The browser reports no blur. The focus goes to the card, wherever it is now, or else
+   * to the one beside its old place.
    */
   const followCard = (area: HTMLElement) => {
     moves.current ??= new MutationObserver((records) => {
       const lost = current.current
-      if (!lost || lost.isConnected) return
+      if (!lost) return
+      const isFocusLost = document.activeElement === document.body
+      if (lost.isConnected) {
+        if (isFocusLost) mainOf(lost)?.focus({ preventScroll: true })
+        return
+      }
       area.tabIndex = 0
-      if (document.activeElement !== document.body) return
+      if (!isFocusLost) return
       const id = lost.dataset.card
       const sameCard = [...area.querySelectorAll<HTMLElement>('[data-card]')].find(({ dataset }) => dataset.card === id)
       const place = records.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(lost)))

@@ -34,6 +34,7 @@ export interface AskedRun {
   turn?: 'working' | 'asking' | 'background' | 'stopped' | 'ended'
   /** The following fields are needed only to start the run again, and are dropped once the agent has answered. */
   command?: string
+  issueUri?: string
   text?: string
   attachments?: ChatAttachment[]
   /** The model that was picked for this task. Without it, the settings at the time of the start hold. */

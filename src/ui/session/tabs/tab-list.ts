@@ -10,6 +10,8 @@ import { clearActiveTab, setActiveView } from './view-store'
 const deleting = new Set<string>()
 let lastRequest = 0
 let lastApplied = 0
+/** The window's tabs right after the last request. */
+let lastTabs: AgentTab[] = []
 
 /** The first load of a project's tabs. It selects the tab that was active when the window closed. */
 export async function loadTabs(initialActiveTabId = ''): Promise<void> {
@@ -33,7 +35,8 @@ export async function refreshTabs(): Promise<void> {
   lastApplied = request
   const listed = records.filter(({ id }) => !deleting.has(id) && !wasDeleting.has(id)).map(tabOfRecord)
   useTabs.setState({ missingReason: problem || null })
-  setTabs(mergeTabs(listed, before, useTabs.getState().tabs))
+  lastTabs = mergeTabs(listed, before, useTabs.getState().tabs)
+  setTabs(lastTabs)
 }
 
 /** Removes a tab from the window's list only. */
@@ -83,7 +86,9 @@ function mergeTabs(listed: AgentTab[], before: AgentTab[], now: AgentTab[]): Age
     const current = find(now, tab.id)
     if (!current) return old ? [] : tab
     const exited = current.subtabs.filter(({ hasExited }) => hasExited)
-    const changed = Object.entries(current).filter(([key, value]) => old?.[key as keyof AgentTab] !== value)
+    // Of several requests at once, an earlier one may have brought the tab.
+    const known = old ?? find(lastTabs, tab.id)
+    const changed = Object.entries(current).filter(([key, value]) => known?.[key as keyof AgentTab] !== value)
     return {
       ...tab,
       // The main process no longer lists a sub-tab whose program has ended, but its output is still to be read.
@@ -100,7 +105,7 @@ function mergeTabs(listed: AgentTab[], before: AgentTab[], now: AgentTab[]): Age
       spawnRuntime: tab.spawnRuntime ?? current.spawnRuntime,
       ...(current.session?.pty && { shellType: current.shellType }),
       ...(current.commandPath && { command: current.command, commandPath: current.commandPath }),
-      ...(old && Object.fromEntries(changed)),
+      ...(known && Object.fromEntries(changed)),
     }
   })
   return [...merged, ...now.filter(({ id }) => !find(before, id) && !find(listed, id))]

@@ -45,6 +45,20 @@ it('keeps live sessions, and whatever changed during the request, when the list 
   ])
 })
 
+it('keeps a change to a new tab that two requests at once have listed', async () => {
+  await openSession([])
+  const list = { tabs: [{ id: 'late', role: 'admin' }] }
+  mainProcess.answerCall(method.listTabs, () => list)
+  const first = refreshTabs()
+  mainProcess.answerCall(method.listTabs, async () => {
+    await first
+    patchTab('late', { dispatchedIssueNumber: '5' })
+    return list
+  })
+  await refreshTabs()
+  expect(findTab('late')?.dispatchedIssueNumber).toBe('5')
+})
+
 it.each([
   { activeTabId: 'rex', opens: '' },
   { activeTabId: 'help', opens: 'help' },

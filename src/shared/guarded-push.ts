@@ -16,6 +16,8 @@ interface State {
   directory: string | undefined
   /** The branch that the script has checked out itself. */
   branch?: string
+  /** Whether the script has made a repository, mostly in a temporary folder whose name is unknown here. */
+  hasInitialized?: boolean
   /** Git's aliases, as far as the script sets them. */
   aliases: Map<string, string>
 }
@@ -27,13 +29,13 @@ const WRAPPERS = new Set(
   ),
 )
 const SHELL = /^(ba|da|k|z)?sh$/
-/** Options of git and of `git push` whose value is the next word. */
-const WITH_VALUE = /^(-[Cco]|--(git-dir|work-tree|namespace|push-option|receive-pack|exec|repo))$/
+/** Options of git, `git push` and `git merge` whose value is the next word. */
+const WITH_VALUE = /^(-[CFXcmos]|--(git-dir|work-tree|namespace|push-option|receive-pack|exec|repo))$/
 const MAX_DEPTH = 5
 
 /**
- * Finds a branch that a shell script of an agent pushes into, and that only the user decides about. A merge of a pull
- * request past Ivra counts for the default branch. Files that the script runs, such as those of a build, stay unread.
+ * Finds a branch that a shell script of an agent pushes into, and that only the user decides about. For the default
+ * branch, merges count too. Files that the script runs, such as those of a build, stay unread.
  */
 export async function findGuardedPush(script: Script): Promise<string | undefined> {
   const { branch, askGit, isGuardedBranch } = script
@@ -80,12 +82,27 @@ export async function findGuardedPush(script: Script): Promise<string | undefine
     const [command = '', ...args] = rest
     if (command === 'config') noteAlias(state, args.slice(args.findIndex((arg) => arg.startsWith('alias.'))))
     if (command === 'checkout' || command === 'switch') state.branch = checkedOut(args)
+    if (command === 'init') state.hasInitialized = true
     if (command === 'push') return readPush(args, { ...state, directory: place })
+    if (branch && bringsOthers(rest, branch) && (await isOnDefault(place, state))) found.push(branch)
 
     const alias = state.aliases.get(command) ?? (command && (await ask(place, 'config', '--get', `alias.${command}`)))
     if (!alias || depth > MAX_DEPTH) return
     if (alias.startsWith('!')) return read([alias.slice(1), ...args].join(' '), { ...state }, depth + 1)
     return readGit([...(parse(alias).commands[0] ?? []), ...args], state, depth + 1)
+  }
+
+  /** Usually true in the project's own folder. An agent's test repository may have a branch of the same name. */
+  async function isOnDefault(place: string | undefined, state: State): Promise<boolean> {
+    const [current, ...lists] = await Promise.all([
+      ask(place, 'branch', '--show-current'),
+      ...[place, script.directory].map((directory) => ask(directory, 'worktree', 'list', '--porcelain')),
+    ])
+    const [here = [], own] = lists.map((list) => list.split('\n'))
+    // git refuses to check out a branch that another worktree has.
+    const isTaken = here.includes(`branch refs/heads/${branch}`)
+    const hasSwitched = state.branch === branch && !isTaken && !state.hasInitialized
+    return Boolean(place) && (current === branch || hasSwitched) && here[0] === own?.[0]
   }
 
   async function readPush(words: string[], { directory, branch: current }: State): Promise<void> {
@@ -178,6 +195,13 @@ function checkedOut(args: string[]): string | undefined {
   if (created >= 0) return args[created + 1]
   const names = args.filter((arg) => !arg.startsWith('-') || arg === '-')
   return names.length === 1 && !args.includes('--') && names[0] !== '-' ? names[0] : undefined
+}
+
+/** Whether a command merges anything but the branch's own newer commits, such as those of origin. */
+function bringsOthers([command, ...args]: string[], branch: string): boolean {
+  const { rest } = readOptions(args, true)
+  const merged = command === 'merge' ? rest : command === 'pull' ? rest.slice(1) : []
+  return merged.some((ref) => !/^@\{u(pstream)?\}$/.test(ref) && !`/${ref}`.endsWith(`/${branch}`))
 }
 
 function noteAlias({ aliases }: State, [name = '', ...value]: string[]): void {

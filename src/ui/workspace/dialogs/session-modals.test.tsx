@@ -114,6 +114,22 @@ it('asks before a finished tab closes whose pull request is open', async () => {
   expect(findTab('pair')).toBeUndefined()
 })
 
+it('names the open pull request of a running tab before it closes, until that is merged', async () => {
+  const running = { sessions: [liveSession('pair')] }
+  await openSession([{ id: 'pair', role: 'admin', prNumber: 4 }], { running, activeTabId: 'pair' })
+  const release = holdAnswer('tracker.getPrDetails')
+  renderPage(<SessionModals />)
+  const text = async () => (await screen.findByRole('dialog', { name: 'End session?' })).textContent
+  // As Ctrl+W does.
+  act(() => useSessionDialogs.setState({ endSessionConfirmOpen: true }))
+  expect(await text()).toContain('Pull request #4 is still open.')
+  await click('Cancel')
+  act(() => useTabs.getState().tabs.forEach(closeTab))
+  expect(await text()).toContain('Pull request #4 is still open.')
+  await act(() => release({ number: 4, state: 'merged' }))
+  expect(await text()).not.toContain('Pull request')
+})
+
 it('asks before a finished tab closes after the tab of another question has closed by itself', async () => {
   const tabs = ['chat', 'pair'].map((id) => ({ id, role: 'admin' }))
   await openSession(tabs, { running: { sessions: [liveSession('chat')] } })

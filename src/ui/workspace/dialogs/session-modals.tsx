@@ -7,9 +7,10 @@ import {
   handleEndSessionConfirm,
   useSessionDialogs,
 } from '@ui/session/dialogs'
-import { dismissCompletedTab, hasOwnOpenPr } from '@ui/session/launch'
+import { dismissCompletedTab, hasOwnOpenPr, refreshQuietly } from '@ui/session/launch'
 import { selectTab, useTabs, workingDirectoryOf } from '@ui/session/tabs'
 import { UnsavedWorkWarning, useLastValue, useUnsavedWork } from '@ui/shell'
+import { useEffect } from 'react'
 import { useCloseQuestions } from '../actions/close-tabs'
 import { hasLiveSession } from '../tasks/card-texts'
 import { ConfirmModal } from './confirm-modal'
@@ -43,6 +44,7 @@ function EndActiveSessionModal() {
       onCancel={() => useSessionDialogs.setState({ endSessionConfirmOpen: false })}
     >
       <Text>This will terminate the running session. Any in-progress work may be interrupted.</Text>
+      {tab && <OpenPrNote tab={tab} />}
       {tab && <KeptFilesNote tab={tab} />}
     </ConfirmModal>
   )
@@ -74,9 +76,16 @@ function CloseCommandTabModal() {
             : 'There are unsaved changes in '}
         <b>{tab?.name}</b>.
       </Text>
+      {tab && isLive && <OpenPrNote tab={tab} />}
       {tab && <KeptFilesNote tab={tab} />}
     </ConfirmModal>
   )
+}
+
+function OpenPrNote({ tab }: { tab: AgentTab }) {
+  // It may have been merged at its host.
+  useEffect(() => void refreshQuietly(tab.id), [tab.id])
+  return hasOwnOpenPr(tab) && <Text>Pull request #{tab.pullRequest?.number} is still open.</Text>
 }
 
 function KeptFilesNote({ tab }: { tab: AgentTab }) {

@@ -2,6 +2,7 @@ import { logger } from '@main/core/logging/logger'
 import type { Issue } from '@shared/issues'
 import { IssueNotFoundError, type IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
+import { isMarkedEpic } from '../github/project-board'
 import type { IssuePullRequests } from '../issue-pull-requests/issue-pull-requests'
 import { moveIssue } from './move-issue'
 import { type PlannedSprint, planForActiveSprint, type SprintBoard } from './sprints'
@@ -89,14 +90,8 @@ async function findTrackingPr(pullRequests: IssuePullRequests, epic: number) {
 }
 
 /** Whether the board shows an issue as an epic. Others can have sub-issues too, such as a story that an agent works on. */
-export function isEpic({ provider, issuetype, labels, title }: Issue): boolean {
-  return (
-    provider === 'linear' ||
-    issuetype?.toLowerCase() === 'epic' ||
-    labels.includes('epic') ||
-    title.startsWith('Epic: ')
-  )
-}
+export const isEpic = (issue: Issue): boolean =>
+  issue.provider === 'linear' || issue.issuetype?.toLowerCase() === 'epic' || isMarkedEpic(issue)
 
 /**
  * Hands an epic to the user once all its sub-issues are closed or done. `finished` is the one that the user has just moved

@@ -159,6 +159,10 @@ export function issueKeyOf(number: number): string {
   return `ISSUE-${number}`
 }
 
+/** GitHub has no type for epics. */
+export const isMarkedEpic = ({ labels, title }: Pick<Issue, 'labels' | 'title'>) =>
+  labels.includes('epic') || title.startsWith('Epic: ')
+
 export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams): BoardItem {
   const { number, url, state, status, title, created_at, labels } = issue
   const key = `#${number}`
@@ -166,7 +170,7 @@ export function toBoardItem({ issue, parent }: BoardEntry, params: TrackerParams
     ...{ number, key, url, status, title, created_at, labels },
     ...uriOfCard(params, 'github', key),
     ...(state === 'CLOSED' && { is_closed: true }),
-    ...((labels.includes('epic') || title.startsWith('Epic: ')) && { issuetype: 'Epic' }),
+    ...(isMarkedEpic(issue) && { issuetype: 'Epic' }),
     ...(parent && {
       parent_title: parent.title,
       parent_key: `#${parent.number}`,

@@ -1,17 +1,13 @@
 import { writeProjectFile } from '@main/core/files/project-file'
 import { findBranchTip } from '@main/core/git/refs'
 import { gitWithRetry } from '@main/core/git/retry-on-git-lock'
+import type { FileToCommit } from '../contracts/source-control'
 import { hasStagedChanges } from './merge-branches'
 import { withMergeWorktree } from './merge-worktree'
 import { moveBranch, WITHOUT_HOOKS } from './move-branch'
 
-interface File {
-  path: string
-  content: string
-}
-
 /** Commits files to a branch without checking it out, as the hosts do. */
-export async function commitToBranch(repository: string, branch: string, files: File[], message: string) {
+export async function commitToBranch(repository: string, branch: string, files: FileToCommit[], message: string) {
   const start = await findBranchTip(repository, branch)
   if (!start) throw new Error(`There is no branch "${branch}" to commit to`)
   const commit = await withMergeWorktree(repository, start, async (folder) => {

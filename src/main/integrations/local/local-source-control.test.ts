@@ -126,6 +126,7 @@ it.each([
 
   const { merged, message } = await scm.mergePr(1)
   expect(merged).toBe(false)
+  expect(message).toContain(`main stays as it was, because ${project.path} has uncommitted changes`)
   expect(message).toContain(`${project.path} has main checked out: error: `)
   expect(message).toContain(`\t${file}\n`)
   expect([project.git('rev-parse', 'main'), readFiles(project.path)]).toEqual(before)

@@ -166,7 +166,7 @@ it.each([
   for (const tab of useTabs.getState().tabs) closeTab(tab)
   if (asks) {
     const dialog = await screen.findByRole('dialog', { name: 'Close tab?' })
-    expect(dialog.textContent).toContain('unsaved changes in Raise prices.Unsaved files stay in /trees/pair.')
+    expect(dialog.textContent).toContain('unsaved changes in Raise prices.Unsaved files stay in /trees/pair. Your')
     expect(findTab('pair')).toBeDefined()
     await click('Close Tab')
   }

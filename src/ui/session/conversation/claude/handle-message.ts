@@ -128,7 +128,8 @@ const handlers: Record<string, Handler> = {
   },
 
   worktree_restored(tabId) {
-    const text = 'The deleted worktree was restored from its last commit. Uncommitted changes were deleted with it.'
+    const text =
+      'The deleted worktree was restored, perhaps on another branch. Uncommitted changes were deleted with it.'
     appendMessage(tabId, createIvraMessage(text, 'warn'))
   },
 }

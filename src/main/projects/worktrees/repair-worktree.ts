@@ -1,7 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { DatabaseConnection } from '@main/core/database/connection'
-import { git } from '@main/core/git/git'
 import { currentBranch } from '@main/core/git/refs'
 import { logger } from '@main/core/logging/logger'
 import { createTurns } from '@main/core/turns'
@@ -12,6 +11,7 @@ import {
   isValidGitWorktree,
   prepareWorktreePath,
   reattachWorktree,
+  relinkWorktrees,
 } from '../git/worktrees'
 import { findProject } from '../records/repository-record'
 import { findTab, type TabRow } from '../records/tab-record'
@@ -37,7 +37,7 @@ export async function repairWorktree(connection: DatabaseConnection, path: strin
     const branch = tab.base_branch
     logger.info('git', 'worktree', `Repairing deleted worktree (tabId=${tabId})`, { path, repository, branch })
     // This is enough for a project that was moved.
-    await git(repository, ['worktree', 'repair', path]).catch(() => {})
+    await relinkWorktrees(repository, path)
     if (!(await isValidGitWorktree(path))) await recreateWorktree(connection, repository, path, tab)
   })
 }

@@ -123,5 +123,5 @@ function problemOf({ repo, readiness }: ProjectOfWindow): string | undefined {
   if (directoryExists && !readiness.deletedDirectoryPath) {
     return `${directoryPath} is no longer a git repository: its .git is gone or damaged. Bring it back, then return to this window.`
   }
-  return `The directory ${directoryPath} no longer exists. If you have moved it, choose its new place with "New project". If you clone it again, use the old place.`
+  return `The directory ${directoryPath} no longer exists. If you have moved it, choose its new place with "New project". If Ivra has a project there already, move the folder back instead. If you clone it again, use the old place.`
 }

@@ -190,7 +190,9 @@ export async function startGitHub({ statuses = ['To Do', 'In Progress', 'In Revi
     'POST /graphql': graphqlRoute(standIn, SCHEMA, graphql),
     'GET /user': () => userJson('ada', 'User'),
     'GET /users/:login': ({ params: { login = '' } }) => userJson(login, login === 'acme' ? 'Organization' : 'User'),
-    [`GET ${REPO}`]: () => ({ name: 'shop', full_name: 'acme/shop', default_branch: 'main' }),
+    [`GET ${REPO}`]: () => ({
+      ...{ name: 'shop', full_name: 'acme/shop', default_branch: 'main', private: repository.isPrivate },
+    }),
     [`GET ${REPO}/collaborators`]: ({ query }) => restPage([{ login: 'ada' }, { login: 'grace' }], query),
     [`POST ${REPO}/issues`]: ({ json: { title, body, labels = [], assignees = [] } }) =>
       new Reply(201, issueJson(addIssue({ title, body, labels, assignees, isOnBoard: false, status: undefined }))),

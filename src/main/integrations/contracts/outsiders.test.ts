@@ -45,6 +45,25 @@ it('GitHub tells deleted accounts and members whose membership is hidden apart, 
   expect(await listAuthors()).toEqual(['!', 'grace', 'review[bot]', 'mallory!'])
 })
 
+it.each([
+  new Reply(200, { errors: [{ type: 'RATE_LIMITED', message: 'API rate limit exceeded' }] }),
+  new Reply(403, { message: 'You have exceeded a secondary rate limit' }),
+  new Reply(502),
+])('GitHub still marks outsiders, but nobody in a private repository, when GraphQL answers %j', async (failure) => {
+  const github = await remoteTrackers.github()
+  github.addIssue()
+  for (const [id, author] of ['ada', 'grace', 'mallory'].entries()) {
+    github.comments.push({ id, number: 1, body: 'Fix it', author })
+  }
+  const listAuthors = async () => authorsOf(await github.open().listIssueComments(1))
+  github.intercept(({ path }) => path === '/graphql' && failure)
+  expect(await listAuthors()).toEqual(['ada', 'grace', 'mallory!'])
+  github.repository.isPrivate = true
+  expect(await listAuthors()).toEqual(['ada', 'grace', 'mallory'])
+  github.intercept(({ path }) => !path.endsWith('/comments') && failure)
+  expect(await listAuthors()).toEqual(['ada', 'grace', 'mallory!'])
+})
+
 describe.each(['github', 'gitlab'] as const)('pull requests of %s', (kind) => {
   async function startWithTexts() {
     const host = await remoteHosts[kind]()
@@ -66,7 +85,7 @@ describe.each(['github', 'gitlab'] as const)('pull requests of %s', (kind) => {
     ])
   })
 
-  it('mark nobody when the project is private, or when the host does not say who is a member', async () => {
+  it('mark nobody when the project is private', async () => {
     const { scm, intercept } = await startWithTexts()
     const listAuthors = async () => authorsOf((await scm.listPrComments(1)).reviewComments)
     intercept(({ path, json }) => {
@@ -76,8 +95,13 @@ describe.each(['github', 'gitlab'] as const)('pull requests of %s', (kind) => {
       )
     })
     expect(await listAuthors()).toEqual(['ada', 'grace', 'mallory'])
-
-    intercept(({ path }) => /graphql|members/.test(path) && new Reply(403, { message: 'Forbidden' }))
-    expect(await listAuthors()).toEqual(['ada', 'grace', 'mallory'])
   })
+})
+
+it('GitLab marks nobody when it does not say who is a member', async () => {
+  const { hosted, intercept, open } = await remoteHosts.gitlab()
+  addPullRequest(hosted, { head: 'ours' })
+  hosted.addComment(1, 'Fix it', { path: 'new.txt', line: 1 }, 'mallory')
+  intercept(({ path }) => path.includes('members') && new Reply(403, { message: 'Forbidden' }))
+  expect(authorsOf((await open().listPrComments(1)).reviewComments)).toEqual(['mallory'])
 })

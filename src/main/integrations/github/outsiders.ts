@@ -30,11 +30,16 @@ export async function findOutsiders(
     insiders && isDoubtful(text) && !insiders.has(text.user?.login ?? '') ? { isFromOutsider: true } : {}
 }
 
-/** Undefined when nobody is an outsider, because the repository is not public, or when GitHub does not tell. */
+interface Answer {
+  viewer: { login?: string }
+  repository: { isPrivate: boolean } & Partial<Record<`u${number}`, { nodes: { login: string }[] } | null>>
+}
+
+/** Undefined when nobody is an outsider, because the repository is not public. */
 async function findInsiders(
   api: GitHubApiClient,
   associations: Map<string, string | undefined>,
-): Promise<Set<string> | undefined> {
+): Promise<Set<string | undefined> | undefined> {
   const logins = [...associations.keys()]
   const declarations = logins.map((_, index) => `, $login${index}: String!`)
   const lookups = logins.map(
@@ -45,22 +50,30 @@ async function findInsiders(
     repository(owner: $owner, name: $repo) { isPrivate ${lookups.join(' ')} }
   }`
   const variables = Object.fromEntries(logins.map((login, index) => [`login${index}`, login]))
-  try {
-    const { data, errors } = await api.graphqlBatchRequest<{
-      viewer: { login: string }
-      repository: ({ isPrivate: boolean } & Record<`u${number}`, { nodes: { login: string }[] } | null>) | null
-    }>(document, { owner: api.projectOwner, repo: api.repo, ...variables })
-    if (!data?.repository) throw graphqlFailure(errors)
-    const { viewer, repository } = data
-    if (repository.isPrivate) return undefined
-    const isInsider = (login: string, index: number) => {
-      const found = repository[`u${index}`]
-      // Only those who can push may see the collaborators. For others, a contributor can be a maintainer.
-      return found ? found.nodes.length > 0 : associations.get(login) === 'CONTRIBUTOR'
-    }
-    return new Set([viewer.login, ...logins.filter(isInsider)])
-  } catch (error) {
-    logger.debug('scm', 'github:findOutsiders', 'could not find out which authors belong to the repository', error)
-    return undefined
+  const { viewer, repository } = await api
+    .graphqlBatchRequest<Partial<Answer>>(document, { owner: api.projectOwner, repo: api.repo, ...variables })
+    .then(({ data, errors }): Answer => {
+      if (!data?.viewer || !data.repository) throw graphqlFailure(errors)
+      return { viewer: data.viewer, repository: data.repository }
+    })
+    .catch((error) => {
+      logger.debug('scm', 'github:findOutsiders', 'could not find out which authors are collaborators', error)
+      return readByRest(api)
+    })
+  if (repository.isPrivate) return undefined
+  const isInsider = (login: string, index: number) => {
+    const found = repository[`u${index}`]
+    // Only those who can push may see the collaborators. For others, a contributor can be a maintainer.
+    return found ? found.nodes.length > 0 : associations.get(login) === 'CONTRIBUTOR'
   }
+  return new Set([viewer.login, ...logins.filter(isInsider)])
+}
+
+/** REST often still answers when the rate limit of GraphQL is used up. When it does not, outsiders must stay marked. */
+async function readByRest(api: GitHubApiClient): Promise<Answer> {
+  const [repository, user] = await Promise.all([
+    api.restRequest<{ private: boolean }>(api.repoPath).catch(() => undefined),
+    api.restRequest<{ login: string }>('/user').catch(() => undefined),
+  ])
+  return { viewer: { login: user?.login }, repository: { isPrivate: repository?.private ?? false } }
 }

@@ -1,11 +1,12 @@
 import type { IsolatedPlaces } from '@main/agents'
 import { featureFlags } from '@main/core/feature-flags'
 import type { OAuthCallbacks } from '@main/core/oauth/setup-oauth-callbacks'
+import type { ResolveWorkBase } from '@main/projects'
 import { wireAgentBridge } from './wire-agent-bridge'
 import { wireAgents } from './wire-agents'
 import { wireAttention } from './wire-attention'
 import { type CoreNeeds, wireCore } from './wire-core'
-import { wireIntegrations } from './wire-integrations'
+import { type Integrations, wireIntegrations } from './wire-integrations'
 import { wireIsolation } from './wire-isolation'
 import { wireProjects } from './wire-projects'
 import { wirePullRequests } from './wire-pull-requests'
@@ -19,16 +20,17 @@ export function bootstrapServices(needs: CoreNeeds & { oauthCallbacks: OAuthCall
   const core = wireCore(needs)
   const usage = wireUsage(core)
   const slack = featureFlags.slack ? wireSlack(core) : undefined
-  const integrations = wireIntegrations(core, usage, needs.oauthCallbacks, slack)
+  const resolveWorkBase: ResolveWorkBase = (directory) => projects.resolveWorkBase(directory)
+  const integrations: Integrations = wireIntegrations(core, usage, needs.oauthCallbacks, slack, resolveWorkBase)
   // Projects and the bridge are built on top of it, and are called only once an agent starts.
   const isolation: IsolatedPlaces = wireIsolation(core, {
-    resolveWorkBase: (directory) => projects.resolveWorkBase(directory),
+    resolveWorkBase,
     refreshWorktree: (repoPath, worktree) => projects.gitHandle.refreshWorktree(repoPath, worktree),
     startHttp: (configuration) => agentBridge.startHttp(configuration),
   })
   const attention = wireAttention(core)
   const agents: ReturnType<typeof wireAgents> = wireAgents(core, usage, isolation, attention, {
-    resolveWorkBase: (directory) => projects.resolveWorkBase(directory),
+    resolveWorkBase,
     isGuardedBranch: (tabId, branch) => agentBridge.isGuardedBranch(tabId, branch),
   })
   const projects = wireProjects(

@@ -10,7 +10,7 @@ import {
   registerTrackerRequests,
   remoteProviders,
 } from '@main/integrations'
-import { projectLookups } from '@main/projects'
+import { projectLookups, type ResolveWorkBase } from '@main/projects'
 import { countMergedPr } from '@main/usage'
 import * as build from './build-values'
 import type { Core } from './wire-core'
@@ -20,7 +20,13 @@ import type { Usage } from './wire-usage'
 export type Integrations = ReturnType<typeof wireIntegrations>
 
 /** Credentials, trackers and source control. */
-export function wireIntegrations(core: Core, usage: Usage, oauthCallbacks: OAuthCallbacks, slack: Slack | undefined) {
+export function wireIntegrations(
+  core: Core,
+  usage: Usage,
+  oauthCallbacks: OAuthCallbacks,
+  slack: Slack | undefined,
+  resolveWorkBase: ResolveWorkBase,
+) {
   const { registry, connection, endpoint, broadcastIvraEvent } = core
   registerCredentialService(registry, {
     credentialPath: credentialFile(core.dataDir),
@@ -46,6 +52,7 @@ export function wireIntegrations(core: Core, usage: Usage, oauthCallbacks: OAuth
     connection,
     lookups,
     remote: remoteProviders,
+    resolveWorkBase,
   })
 
   return {

@@ -59,6 +59,7 @@ beforeEach(async () => {
   pullRequests = new IssuePullRequests({
     ...{ connection, projectId: 'p', host: sourceControl },
     readIssueSource: async () => ({ tracker: 'local', prefix: 'ISSUE', isInRepository: true }),
+    findBase: async () => 'main',
   })
 })
 

@@ -106,6 +106,21 @@ it('goes on to the next pull request after a closed or merged one', async () => 
   expect(await find()).toMatchObject({ prNumber: third.number })
 })
 
+it.each([
+  { mergedInto: 'main', base: 'release/1.x', isFound: false },
+  { mergedInto: 'release/1.x', base: 'release/1.x', isFound: true },
+  // A sub-issue whose epic has been merged since.
+  { mergedInto: 'epic/ISSUE-9-house', base: 'main', isFound: true },
+  { mergedInto: 'epic/ISSUE-9-house', base: 'release/1.x', isFound: false },
+])('after a merge into $mergedInto, takes a pull request of others into $base: $isFound', async (row) => {
+  const { hosted, openPullRequests, find } = await setUp('github')
+  for (const branch of [row.mergedInto, row.base]) hosted.setBranch(branch, `${hosted.headOf('main')}`)
+  const { number } = await (await openPullRequests()).create({ ...ours, base: row.mergedInto }, 1)
+  hosted.merge(hosted.find(number), {})
+  const other = hosted.open({ head: 'patch-1', base: row.base, body: 'Backport\n\nCloses #1' })
+  expect(await find()).toMatchObject(row.isFound ? { prNumber: other.number } : { prNumber: number, merged: true })
+})
+
 it('leaves an issue to its own pull request only while that is open', async () => {
   const { hosted, openPullRequests } = await setUp('github')
   const pullRequests = await openPullRequests()
@@ -173,6 +188,7 @@ it('still knows the issues of the local pull requests of earlier versions', asyn
   const host = new LocalSourceControl(connection, 'p', '/p')
   host.getPrDetails = async () => ({ number: 4, state: 'open', headRefName: 'door', url: '' }) as never
   const readIssueSource = async () => ({ tracker: 'jira PROJ', prefix: 'PROJ', isInRepository: false })
-  const pullRequests = new IssuePullRequests({ connection, projectId: 'p', host, readIssueSource })
+  const findBase = async () => 'main'
+  const pullRequests = new IssuePullRequests({ connection, projectId: 'p', host, readIssueSource, findBase })
   expect(await pullRequests.find(1)).toEqual({ prNumber: 4, headRefName: 'door', url: '' })
 })

@@ -32,6 +32,8 @@ interface Needs {
   projectId: string
   host: SourceControlProvider
   readIssueSource(): Promise<IssueSource>
+  /** The branch that new work goes into. */
+  findBase(): Promise<string>
 }
 
 interface NewPullRequest {
@@ -59,14 +61,18 @@ export class IssuePullRequests {
   /** The open pull request of an issue, or else its last merged one. Its branch begins with `prefix`. */
   async find(issue: number, prefix = ''): Promise<PullRequestRef | null> {
     const { tracker } = await this.#readSource()
-    let merged: PullRequestRef | undefined
+    let merged: PrDetails | undefined
     for (const record of this.#records()) {
       if (record.issue !== issue || !isOf(record, tracker) || !record.head.startsWith(prefix)) continue
       const pr = await this.#read(record)
       if (pr && !isFinished(pr)) return refTo({ ...pr, head: record.head })
-      if (pr && isMerged(pr)) merged ??= { ...refTo({ ...pr, head: record.head }), merged: true }
+      if (pr && isMerged(pr)) merged ??= pr
     }
-    return (await this.#findNaming(issue, prefix)) ?? merged ?? null
+    if (!merged) return (await this.#findNaming(issue, prefix)) ?? null
+    // A backport repeats the text of the merged one, but goes into another branch. A sub-issue's epic can be merged by now.
+    const bases = [merged.baseRefName, await this.#needs.findBase()]
+    const found = await this.#findNaming(issue, prefix, bases)
+    return found ?? { ...refTo({ ...merged, head: merged.headRefName }), merged: true }
   }
 
   /**
@@ -176,10 +182,12 @@ export class IssuePullRequests {
       : { issueNumber: issueNamedBy({ head, body }, source), closedIssues }
   }
 
-  async #findNaming(issue: number, prefix: string): Promise<PullRequestRef | undefined> {
+  /** Considers only pull requests into `bases`, if given. */
+  async #findNaming(issue: number, prefix: string, bases?: string[]): Promise<PullRequestRef | undefined> {
     const source = await this.#readSource()
     // Given a pattern, the hosts read all pages.
-    const open = await this.host.listPrs({ state: 'open', head: `${prefix}*` })
+    const listed = await this.host.listPrs({ state: 'open', head: `${prefix}*` })
+    const open = listed.filter(({ base }) => !bases || bases.includes(base))
     const records = this.#records()
     const candidates = open.filter(
       (pr) => !pr.isFork && !findRecord(records, pr) && source.ownBranches?.has(pr.head) !== false,

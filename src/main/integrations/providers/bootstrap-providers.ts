@@ -4,6 +4,7 @@ import { git } from '@main/core/git/git'
 import { logger } from '@main/core/logging/logger'
 import type { TrackerParams } from '@shared/issues'
 import { keyPrefixOf } from '@shared/trackers'
+import type { WorkBase } from '@shared/work-base'
 import type { IssueTrackerProvider } from '../contracts/issue-tracker'
 import type { SourceControlProvider } from '../contracts/source-control'
 import type { GitLogin } from '../git/git-login'
@@ -26,6 +27,7 @@ interface ProvidersNeeds {
   connection: DatabaseConnection
   lookups: ProjectLookups
   remote: RemoteProviders
+  resolveWorkBase(directory: string): Promise<WorkBase>
 }
 
 interface Worktree {
@@ -59,7 +61,7 @@ export type SourceControlWork<T> = (host: SourceControlProvider, pullRequests: I
 export type Providers = ReturnType<typeof bootstrapProviders>
 
 /** Opens issue trackers and source control. Nothing is cached: every call uses the current accounts. */
-export function bootstrapProviders({ registry, connection, lookups, remote }: ProvidersNeeds) {
+export function bootstrapProviders({ registry, connection, lookups, remote, resolveWorkBase }: ProvidersNeeds) {
   const accounts = createAccounts(registry)
   const placeOf = (params: TrackerParams) => findPlace(lookups, params)
 
@@ -192,9 +194,13 @@ export function bootstrapProviders({ registry, connection, lookups, remote }: Pr
     work: SourceControlWork<T>,
   ) =>
     use(open, (host) => {
-      const { projectId } = place
-      const issues = { connection, projectId, host, readIssueSource: () => readIssueSource(place, host.providerName) }
-      return work(host, new IssuePullRequests(issues))
+      const { projectId, projectDirectory } = place
+      const pullRequests = new IssuePullRequests({
+        ...{ connection, projectId, host },
+        readIssueSource: () => readIssueSource(place, host.providerName),
+        findBase: async () => (await resolveWorkBase(projectDirectory)).branch,
+      })
+      return work(host, pullRequests)
     })
 
   return {

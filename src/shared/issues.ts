@@ -119,6 +119,7 @@ export interface PostedComment {
 }
 
 export interface OpenBlocker {
+  /** 0 in another repository, Jira project or Linear team. */
   number: number
   status: string
 }

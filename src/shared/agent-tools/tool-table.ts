@@ -115,7 +115,7 @@ const rows: ToolRow[] = [
     name: 'check_blockers',
     hints: reads,
     description:
-      'Tells whether an issue has to wait for others: `blocked`, and in `blockers` those that are still open.',
+      'Tells whether an issue has to wait for others: `blocked`, and in `blockers` those that are still open. The number 0 stands for an issue of another repository or project.',
     required: { issue_number },
   },
   {

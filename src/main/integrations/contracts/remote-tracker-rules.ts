@@ -110,3 +110,7 @@ export function parentNumberOf(issue: string, parent: string | undefined): Pick<
   const [, place, number] = /^(.*\D)(\d+)$/.exec(parent ?? '') ?? []
   return place === issue.replace(/\d+$/, '') ? { parent_number: Number(number) } : {}
 }
+
+/** The same for a blocker or sub-issue, with 0 for none. */
+export const relatedNumberOf = (issue: string, related: string): number =>
+  parentNumberOf(issue, related).parent_number ?? 0

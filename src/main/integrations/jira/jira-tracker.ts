@@ -16,6 +16,7 @@ import {
   moveOneByOne,
   moveUnconditionally,
   normalizeStatus,
+  relatedNumberOf,
   statusNotConfigured,
 } from '../contracts/remote-tracker-rules'
 import type { Transport } from '../http/api-client'
@@ -233,12 +234,15 @@ export class JiraTracker implements IssueTrackerProvider {
   }
 
   async getBlockerNumbers(number: number) {
-    return (await this.#readBlockers(number)).map(({ key }) => issueNumberFromKey(key))
+    return (await this.#readBlockers(number)).map(({ key }) => relatedNumberOf(this.#keyOf(number), key))
   }
 
   async getOpenBlockers(number: number) {
     const open = (await this.#readBlockers(number)).filter(({ fields }) => stateOf(fields?.status) === 'OPEN')
-    return open.map(({ key, fields }) => ({ number: issueNumberFromKey(key), status: fields?.status?.name ?? '' }))
+    return open.map(({ key, fields }) => ({
+      number: relatedNumberOf(this.#keyOf(number), key),
+      status: fields?.status?.name ?? '',
+    }))
   }
 
   async getChildIssueStates(number: number) {

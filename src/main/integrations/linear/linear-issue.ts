@@ -1,5 +1,5 @@
 import type { BoardItem, Issue, IssueComment, TrackerParams } from '@shared/issues'
-import { parentNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
+import { parentNumberOf, relatedNumberOf, uriOfCard } from '../contracts/remote-tracker-rules'
 
 /** The number of labels and children read with an issue. Linear's rate limit counts each place, even an empty one. */
 export const NESTED_PAGE_SIZE = 10
@@ -72,12 +72,11 @@ export function numberOfIdentifier(identifier: string): number {
   return Number(/\d+$/.exec(identifier)?.[0] ?? 0)
 }
 
-/** The issues that block the one with these inverse relations. */
-export function blockersOf(relations: Relation[]): { number: number; state: WorkflowState }[] {
+/** The issues that block the one with this identifier and these inverse relations. */
+export function blockersOf(identifier: string, relations: Relation[]): { number: number; state: WorkflowState }[] {
   return relations
-    .filter(({ type }) => type === 'blocks')
-    .map(({ issue }) => ({ number: numberOfIdentifier(issue.identifier), state: issue.state }))
-    .filter(({ number }) => number > 0)
+    .filter(({ type, issue }) => type === 'blocks' && numberOfIdentifier(issue.identifier) > 0)
+    .map(({ issue }) => ({ number: relatedNumberOf(identifier, issue.identifier), state: issue.state }))
 }
 
 export function toIssue(issue: LinearIssue): Issue {
@@ -97,7 +96,7 @@ export function toIssue(issue: LinearIssue): Issue {
 
 export function toBoardItem(card: LinearCard, params: TrackerParams): BoardItem {
   const { identifier, children, parent, inverseRelations } = card
-  const isBlocked = blockersOf(inverseRelations.nodes).some(({ state }) => stateOf(state) === 'OPEN')
+  const isBlocked = blockersOf(identifier, inverseRelations.nodes).some(({ state }) => stateOf(state) === 'OPEN')
   return {
     ...commonFields(card),
     ...uriOfCard(params, 'linear', identifier),

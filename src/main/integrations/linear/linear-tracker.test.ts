@@ -72,6 +72,16 @@ it('counts duplicates as closed, and reads more children than one page holds', a
   expect((await tracker.getChildIssueStates(1)).filter(({ state }) => state === 'CLOSED')).toHaveLength(51)
 })
 
+it('gives no number to a blocker of another team, which would name an issue of ours', async () => {
+  const linear = await remoteTrackers.linear()
+  linear.addIssue()
+  const state = { name: 'To Do', type: 'unstarted' }
+  const nodes = ['OPS-2', 'SHOP-3'].map((identifier) => ({ type: 'blocks', issue: { identifier, state } }))
+  const page = { nodes, pageInfo: { hasNextPage: false } }
+  linear.intercept(({ json }) => json?.query.includes('inverseRelations') && { data: { issue: { page } } })
+  expect((await linear.open().getOpenBlockers(1)).map(({ number }) => number)).toEqual([0, 3])
+})
+
 it('plans issues for the active cycle, and takes any name for the signed-in user', async () => {
   const linear = await remoteTrackers.linear()
   const issue = linear.addIssue({ assignee: null })

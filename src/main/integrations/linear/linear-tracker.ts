@@ -269,7 +269,8 @@ export class LinearTracker implements IssueTrackerProvider {
 
   async #listBlockers(number: number) {
     const selection = `type issue { ${RELATED_FIELDS} }`
-    return blockersOf(await this.#listOfIssue<Relation>(await this.#idOf(number), 'inverseRelations', selection))
+    const { id, identifier } = await this.#findIssue<{ id: string; identifier: string }>(number, 'id identifier')
+    return blockersOf(identifier, await this.#listOfIssue<Relation>(id, 'inverseRelations', selection))
   }
 
   /** The team's issues that pass `filter`, in board order. */

@@ -250,6 +250,13 @@ it('opens one pull request when the agent repeats a slow submission', async () =
   expect(await worker.call('list_issue_comments', { issue_number: 1 })).toHaveLength(1)
 })
 
+it('says that the issue is gone when work is handed in for it', async () => {
+  const { openTab } = await setUp()
+  const worker = await openTab('Bob', 'worker', 562)
+  const error = expect.stringMatching(/^Issue 562 not found\. It may have been deleted, or moved/)
+  expect(await worker.call('submit_work', { ...submission, issue_number: 562 })).toEqual({ error })
+})
+
 it('can be asked again to submit when its answer was lost', async () => {
   const { worker, statusOfIssue } = await setUp()
   await worker.call('submit_work', submission)

@@ -6,7 +6,7 @@ import { createTurns } from '@main/core/turns'
 import { type IssueTrackerProvider, moveIssues, submitWork } from '@main/integrations'
 import { createLoginLookup, findEpicPrBase, findTab, listUncommittedWork, resolveWorkflowConfig } from '@main/projects'
 import { epicNumberOf } from '@shared/epic-of-issue'
-import { errorMessageOf } from '@shared/error-message'
+import { errorMessageOf, isIssueNotFoundError } from '@shared/error-message'
 import type { Issue } from '@shared/issues'
 import { type CallingSession, createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
@@ -142,7 +142,11 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     const mistake = describeOtherIssue(connection, submission, issueNumber)
     if (mistake) return refusal(mistake)
     const target = await findTarget(tracker, submission).catch((error) =>
-      refusal(`Epic subtask base branch resolution failed: ${errorMessageOf(error)}`),
+      refusal(
+        isIssueNotFoundError(error)
+          ? `${error.message}. It may have been deleted, or moved to another project. Commit and push your work, then ask the user which issue it belongs to.`
+          : `Epic subtask base branch resolution failed: ${errorMessageOf(error)}`,
+      ),
     )
     if ('__mcpToolError' in target) return target
     const { prBaseBranch, isRepair } = target

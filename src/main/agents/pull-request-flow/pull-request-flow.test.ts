@@ -462,6 +462,12 @@ it.each(['admin', 'worker'])(
   },
 )
 
+it('creates an issue for work whose own issue is gone', async () => {
+  const project = await setUp()
+  await project.calls.updateTab({ tabId: project.tab.id, dispatchedIssueNumber: '562' })
+  expect(await project.create()).toMatchObject({ issueNumber: 1, branch: BRANCH, prNumber: 1 })
+})
+
 it('refuses during a rebase, when the branch is not complete', async () => {
   const { git, create, update, takeProgress } = await setUp()
   for (const message of ['First', 'Second']) git('commit', '--allow-empty', '--message', message)

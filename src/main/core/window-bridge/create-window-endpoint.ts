@@ -1,6 +1,6 @@
 import { logger } from '@main/core/logging/logger'
 import type { PageMessages, ShellWindow } from '@main/desktop/shell'
-import { errorMessageOf } from '@shared/error-message'
+import { codedMessageOf } from '@shared/error-message'
 import { type BridgeMember, bridgeMembers } from '@shared/window-bridge/members'
 import { type BridgeMessage, decode, encode } from '@shared/window-bridge/wire'
 import type { CommandMember, WindowEndpoint } from './window-endpoint'
@@ -66,7 +66,7 @@ export function createWindowEndpoint({ messages, windows }: WindowEndpointNeeds)
       if (call.kind === 'request') send(window, { kind: 'answer', id: call.id, value })
     } catch (error) {
       // Pages recognise some failures by how the text begins, so nothing may stand in front of it.
-      const message = errorMessageOf(error)
+      const message = codedMessageOf(error)
       if (call.kind === 'request') send(window, { kind: 'failure', id: call.id, message })
       else logger.error('bridge', call.member, `${call.member} failed: ${message}`, error)
     }

@@ -65,7 +65,7 @@ it('follows the board, and tells what could not be read', async () => {
 
   mainProcess.answer('tracker.getIssue', () => Promise.reject(new Error('__ISSUE_NOT_FOUND__:9:Issue 9 not found')))
   show({ issueNumber: '9' })
-  await screen.findByText('__ISSUE_NOT_FOUND__:9:Issue 9 not found')
+  await screen.findByText('Issue 9 not found')
 })
 
 it('reads the times of the local tracker as UTC', async () => {

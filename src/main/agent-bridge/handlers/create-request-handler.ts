@@ -20,6 +20,7 @@ import { createHandOnMethods } from './hand-on-methods'
 import type { InternalNeeds } from './internal-method'
 import { issueMethods } from './issue-methods'
 import { type MergeNeeds, mergePr } from './merge-pr'
+import { assertNoOpenPr } from './open-pull-requests'
 import { rememberIssue } from './remember-issue'
 import { sourceControlMethods } from './source-control-methods'
 import { createStatusMethods } from './status-methods'
@@ -153,6 +154,7 @@ export function createMcpRequestHandler(needs: RequestHandlerNeeds): BridgeReque
       if (params.provider !== 'local' && !params.scm_provider) {
         addMissing(params, await providers.remoteParamsOf(params).catch(() => ({})))
       }
+      await assertNoOpenPr(connection, tab, method, params)
       const work = providers.withTracker(params, (tracker) => askTracker(tracker, params as never))
       const result = await work.catch((error) => {
         if (error instanceof PartlyDoneError) tab.announceBoard(params)

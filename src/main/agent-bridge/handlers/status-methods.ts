@@ -6,6 +6,7 @@ import {
   findEpicOf,
   type IssueTrackerProvider,
 } from '@main/integrations'
+import { listHeldIssues } from '@main/projects'
 import { createCallingSession } from './calling-session'
 import type { Caller, CallingTab } from './calling-tab'
 import { describeOtherIssue } from './hand-in-checks'
@@ -43,7 +44,10 @@ export function createStatusMethods(
       const epic = (await findEpicOf(tracker, await tracker.getIssue(issueNumber)))?.number
       if (!epic) return
       const { completed } = await tab.withSourceControl(caller, (_, pullRequests) =>
-        completeEpicIfReady(tracker, pullRequests, epic, status, tab.statusName(caller, 'done')),
+        completeEpicIfReady(tracker, pullRequests, epic, status, {
+          doneStatus: tab.statusName(caller, 'done'),
+          heldIssues: listHeldIssues(needs.connection, caller.repository_window_id ?? ''),
+        }),
       )
       if (completed) tab.announceMoves(caller, [{ issueNumber: epic, newStatus: status }])
     } catch (error) {

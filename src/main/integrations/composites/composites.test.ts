@@ -112,7 +112,8 @@ it('links the sub-issues of an epic, and starts it when a dispatch label is give
 
 it('hands an epic to the user once its last sub-issue is closed', async () => {
   await createEpic()
-  const complete = () => completeEpicIfReady(tracker, pullRequests, 1, 'In Review')
+  // An epic with a pull request of its own has no other work than its sub-issues, whoever reviews it.
+  const complete = () => completeEpicIfReady(tracker, pullRequests, 1, 'In Review', { heldIssues: [1] })
   repository.git('branch', 'epic/ISSUE-1-login')
   expect(await resolveEpicBaseBranch(pullRequests, 1, 'trunk')).toEqual({ branch: 'trunk' })
   await sourceControl.createPr('Other', 'epic/ISSUE-10-other', 'main', '')
@@ -137,7 +138,9 @@ it('hands an epic to the user once its last sub-issue is closed', async () => {
   expect(await commentsOf(1)).toEqual([`## All Sub-Issues Complete\n\n${report}`])
 
   expect(await complete()).toEqual({ completed: false })
-  expect(await completeEpicIfReady(tracker, pullRequests, 2, 'In Review')).toEqual({ completed: false })
+  expect(await completeEpicIfReady(tracker, pullRequests, 2, 'In Review', { heldIssues: [] })).toEqual({
+    completed: false,
+  })
   await sourceControl.mergePr(2)
   await tracker.closeIssue(1)
   expect(await complete()).toEqual({ completed: false })

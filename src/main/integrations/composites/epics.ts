@@ -93,17 +93,21 @@ async function findTrackingPr(pullRequests: IssuePullRequests, epic: number) {
 export const isEpic = (issue: Issue): boolean =>
   issue.provider === 'linear' || issue.issuetype?.toLowerCase() === 'epic' || isMarkedEpic(issue)
 
-/**
- * Hands an epic to the user once all its sub-issues are closed or done. `finished` is the one that the user has just moved
- * there: on GitHub it stays open, and may have been opened again before.
- */
+interface EpicState {
+  doneStatus?: string
+  /** The sub-issue that the user has just moved there. On GitHub it stays open, and may have been opened again before. */
+  finished?: number
+  /** The issues that workers and reviewers have. */
+  heldIssues: number[]
+}
+
+/** Hands an epic to the user once all its sub-issues are closed or done. */
 export async function completeEpicIfReady(
   tracker: IssueTrackerProvider,
   pullRequests: IssuePullRequests,
   epic: number,
   targetStatus: string,
-  doneStatus = 'Done',
-  finished?: number,
+  { doneStatus = 'Done', finished, heldIssues }: EpicState,
 ): Promise<{ completed: boolean; prNumber?: number }> {
   const children = await tracker.getChildIssueStates(epic, doneStatus)
   const isOpen = children.some(({ number, state }) => state !== 'CLOSED' && number !== finished)
@@ -112,8 +116,9 @@ export async function completeEpicIfReady(
   if (status === targetStatus) return { completed: false }
 
   const prNumber = (await findTrackingPr(pullRequests, epic))?.prNumber
-  // A sub-issue can be repaired after the epic was merged.
-  if (prNumber === undefined && (state === 'CLOSED' || status === doneStatus)) return { completed: false }
+  // A sub-issue can be repaired after the epic was merged. An issue that was not planned as an epic can have work of its own.
+  const isFinished = state === 'CLOSED' || status === doneStatus
+  if (prNumber === undefined && (isFinished || heldIssues.includes(epic))) return { completed: false }
   if (prNumber !== undefined) await markReady(pullRequests.host, prNumber)
   const ready = prNumber === undefined ? '' : ` PR #${prNumber} is marked ready for review.`
   const report = `All ${children.length} sub-issues have been closed.${ready} Epic transitioned to ${targetStatus}.`

@@ -105,6 +105,21 @@ it.each([
   expect(await issues.listIssueComments(epic.number)).toHaveLength(1)
 })
 
+it('leaves an issue with sub-issues where it is while an agent works on it', async () => {
+  const { project, tracker } = await openWindow()
+  const linear = await remoteTrackers.linear()
+  await project.credentials.setCredential({ provider: 'linear', credential: linear.credential })
+  const { id: tabId } = await project.createTab('Ada', 'worker')
+  await project.calls.updateTab({ tabId, dispatchedIssueNumber: '1' })
+  const [story, epic] = [1, 2].map(() => linear.addIssue({ status: 'In Progress' }))
+  for (const parent of [1, 2]) linear.addIssue({ parent })
+
+  const items = [3, 4].map((issue_number) => ({ issue_number, status: 'Done' }))
+  await tracker.setIssueStatus({ ...linear.params, repository_window_id: project.id, items })
+  await vi.waitFor(() => expect(epic?.status).toBe('In Review'), 10_000)
+  expect(story?.status).toBe('In Progress')
+})
+
 it("needs no account at the remote's host to look for an issue's pull request, only to read one", async () => {
   const { project, tracker } = await openWindow()
   const { id: repository_window_id, repository } = project

@@ -115,6 +115,13 @@ export function listTabsOfProject(connection: DatabaseConnection, projectId: str
   )
 }
 
+/** The issues that workers and reviewers have. */
+export function listHeldIssues(connection: DatabaseConnection, projectId: string): number[] {
+  return listTabsOfProject(connection, projectId).flatMap(({ role, dispatched_issue_number: issue }) =>
+    issue && role !== 'admin' ? Number(issue) : [],
+  )
+}
+
 /** For the tab's own pull request. One without an address is local. */
 export function storePullRequest(connection: DatabaseConnection, tabId: string, number: number, url: string): void {
   const sql = 'UPDATE repository_window_tab SET pr_number = ?, pr_url = ?, pr_was_read = 0 WHERE id = ?'

@@ -1,6 +1,6 @@
 import type { CanUseTool } from '@anthropic-ai/claude-agent-sdk/core'
 import type { AgentQuestion } from '@shared/agent-sessions'
-import { othersBranchOf, PUSH_WARNING } from '@shared/guarded-push'
+import { othersBranchOf, PUSH_WARNING } from '@shared/guarded-changes'
 import type { Prompts } from '../prompts/prompts'
 import { suggestedRules, toRuleText } from './allow-rules'
 import { allowNamedFiles } from './named-files'

@@ -1,7 +1,7 @@
 // Claude Code in a terminal runs this before each shell command. The argument is the default branch, in hexadecimal, since
 // a shell would interpret some branch names.
 import { json } from 'node:stream/consumers'
-import { askBeforePush } from '@shared/guarded-push'
+import { askBeforePush } from '@shared/guarded-changes'
 import { askGit } from './ask-git'
 import { IvraConnection } from './ivra-connection'
 

@@ -246,6 +246,14 @@ it('asks before a push into the default branch or one of others, and only the ag
   const details = { into: 'production', command: toProduction, forSession: true }
   expect(project.agentCalls).toContainEqual(['askToAllow', tabId, 'Push', details])
   expect(branches()).toContain('production')
+
+  writeFiles(project.repository.path, { 'README.md': 'Not committed' })
+  const toDiscard = `git -C ${project.repository.path} checkout -- README.md`
+  command('sdk.send', toDiscard)
+  await idle(tabId, 6)
+  const request = { command: toDiscard, warning: expect.stringContaining("the project's own directory") }
+  expect(project.agentCalls).toContainEqual(['askToAllow', tabId, 'Run command', request, []])
+  expect(project.repository.git('diff', '--name-only')).toBe('README.md')
 }, 120_000)
 
 it('goes on with the task once the user has signed in to a provider, and starts other agents there', async () => {

@@ -82,7 +82,7 @@ export const BRANCH_CHANGES = ['Merge', 'Push'] as const
 export type BranchChange = (typeof BRANCH_CHANGES)[number]
 
 /** What Ivra itself asks the user to allow for an agent. Windows get it as the name of a tool. */
-export type OwnRequest = BranchChange | 'Run hooks' | 'Allow for all agents'
+export type OwnRequest = BranchChange | 'Run command' | 'Run hooks' | 'Allow for all agents'
 
 export interface ToolApproval extends RunReference {
   toolName: string

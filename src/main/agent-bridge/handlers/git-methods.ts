@@ -78,6 +78,14 @@ export function createGitMethods(needs: InternalNeeds): Record<string, InternalM
       await confirmChange(needs, { tabId, branch, action: 'Push', details: { into: branch, command }, isOthers: true })
     },
 
+    /** The same before another command that can change the user's own work. */
+    async confirmCommand({ session_id, ...request }: { session_id: string; command: string; warning: string }) {
+      const tabId = findTabBySession(connection, session_id)?.id
+      if (!tabId) return
+      const { answers } = await needs.agents.askToAllow(tabId, 'Run command', request, [])
+      if (answers.behavior !== 'allow') throw new Error('The user has refused this command')
+    },
+
     listWorktrees: async (caller: Caller) => listWorktreesWithStatus(directoryOf(caller)),
     scanPermissions: async (caller: Caller) => scanPermissions(...(await rootAndWorktrees(caller))),
     async prunePermissions(caller: Caller) {

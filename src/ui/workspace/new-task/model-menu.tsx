@@ -35,7 +35,7 @@ export function ModelMenu({ options, favorites, defaultChoice, picked, onPick, i
     <Menu opened={isOpen} onChange={onOpenChange} position="bottom-start" returnFocus={false}>
       <Menu.Target>
         <Tooltip label={`Select model (${keys})`} disabled={isOpen}>
-          <button type="button" className={`quiet-button ${styles.setting}`}>
+          <button type="button" aria-haspopup="menu" className={`quiet-button ${styles.setting}`}>
             <span>{label}</span>
             <ChevronDown size={12} aria-hidden />
           </button>

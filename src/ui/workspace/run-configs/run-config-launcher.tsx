@@ -50,7 +50,13 @@ export function RunConfigLauncher({ parentTabId, tooltip, disabled }: Props) {
       <Menu position="bottom-end" width={230} opened={isChoosing} onChange={setChoosing} onOpen={() => void reload()}>
         <Menu.Target>
           <Tooltip label={selected?.name ?? 'Select run configuration'} disabled={isChoosing}>
-            <button type="button" className={styles.selector} aria-label="Select run configuration" disabled={disabled}>
+            <button
+              type="button"
+              className={styles.selector}
+              aria-label="Select run configuration"
+              aria-haspopup="menu"
+              disabled={disabled}
+            >
               <span>{selected?.name ?? 'Run'}</span>
               <ChevronDown size={13} aria-hidden />
             </button>

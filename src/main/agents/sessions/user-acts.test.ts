@@ -2,10 +2,11 @@ import { expect, it } from 'vitest'
 import { createUserActs, type UserActs } from './user-acts'
 
 const permission = { tabId: 'tab', id: 'q', toolName: 'havrindel_permission', request: {} } as never
-const answer = (text: string) => (acts: UserActs) => {
-  const options = ['Yes', 'Approve and merge', "Don't merge yet"].map((label) => ({ label }))
+const answer = (text: string, labels: string[]) => (acts: UserActs) => {
+  const options = labels.map((label) => ({ label }))
   acts.noteAnswers({ tabId: 'tab', id: 'q', questions: [{ question: 'Go on?', options }] }, { 'Go on?': text })
 }
+const choice = (label: string) => answer(label, ['Merge', label])
 
 it.each<{ name: string; act(acts: UserActs): void; counts: boolean }>([
   { name: 'a message in the chat', act: (acts) => acts.noteText('tab', 'run'), counts: true },
@@ -15,15 +16,30 @@ it.each<{ name: string; act(acts: UserActs): void; counts: boolean }>([
   { name: 'a choice in a terminal dialog', act: (acts) => acts.noteInput('tab', '1\r'), counts: false },
   { name: 'an arrow key', act: (acts) => acts.noteInput('tab', '\x1b[A'), counts: false },
   { name: "a terminal's report", act: (acts) => acts.noteInput('tab', '\x1b]11;rgb:ff/ff/ff\x07'), counts: false },
-  { name: 'a chosen label', act: answer('Yes'), counts: false },
-  { name: 'the choice to merge', act: answer('Approve and merge'), counts: true },
-  { name: 'the choice to wait', act: answer("Don't merge yet"), counts: false },
-  { name: 'a typed answer', act: answer('Go ahead'), counts: true },
+  { name: 'a chosen label', act: choice('Yes'), counts: false },
+  { name: 'a typed answer', act: answer('Go ahead', ['Yes', 'No']), counts: true },
   { name: 'a permission', act: (acts) => acts.noteAnswers(permission, { behavior: 'allow' }), counts: false },
 ])('takes $name for words of the user: $counts', ({ act, counts }) => {
   const acts = createUserActs(new Map([['tab', 'run']]))
   act(acts)
   expect(acts.hasWritten('tab')).toBe(counts)
+})
+
+it('takes a choice for the word to merge only when it means nothing else', () => {
+  const merges = [
+    ...['Merge', 'Approve and merge', 'Approve & merge (Recommended)', '✅ Merge it now', 'Squash and merge'],
+    ...['Merge the pull request', 'Merge PR #12', 'Yes, merge into main'],
+  ]
+  const others = [
+    ...["Don't merge yet", 'Merge later, first repair the tests', 'Merge, but repair the tests first'],
+    ...['Merge main into the branch', 'Merge the two functions', 'Merge conflicts: show them'],
+  ]
+  const counts = (label: string) => {
+    const acts = createUserActs(new Map([['tab', 'run']]))
+    choice(label)(acts)
+    return acts.hasWritten('tab')
+  }
+  expect([...merges, ...others].filter(counts)).toEqual(merges)
 })
 
 it('knows what the user has typed to an agent without a run until the tab gets another agent', () => {

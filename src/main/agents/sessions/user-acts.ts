@@ -2,8 +2,13 @@ import type { PresentRuns } from '@main/core/events/tab-events'
 import type { SessionQuestion } from '@shared/agent-sessions'
 
 const PASTE_START = '\x1b[200~'
-/** A label such as "Approve and merge", which the review's instructions ask for, but not "Don't merge yet". */
-const MERGE_LABEL = /^(approve and )?merge\b/i
+/**
+ * The words of a label that means nothing but the merge, such as "Approve and merge", which the review's instructions ask
+ * for. "Merge main into the branch" and "Merge later" mean something else.
+ */
+const MERGE_LABEL =
+  /^(yes )?((approve|squash|rebase) (and )?)*merge( (it|this|the|pull request|pr|mr|\d+|(in)?to (main|master)|now|recommended))*$/
+const wordsOf = (label: string) => (label.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join(' ')
 
 export type UserActs = ReturnType<typeof createUserActs>
 
@@ -36,7 +41,7 @@ export function createUserActs(presentRuns: PresentRuns) {
       const isOfUser = (answer: unknown) =>
         typeof answer === 'string' &&
         answer !== '' &&
-        (MERGE_LABEL.test(answer) || !labels.some((label) => answer.includes(label)))
+        (MERGE_LABEL.test(wordsOf(answer)) || !labels.some((label) => answer.includes(label)))
       if (Object.values(answers).some(isOfUser)) noteText(question.tabId)
     },
     /** Whether the user has said something to the tab's present agent in their own words. */

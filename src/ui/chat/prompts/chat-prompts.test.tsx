@@ -26,7 +26,7 @@ it('decides an approval, and ignores the second click of a double click', () => 
 })
 
 it.each([
-  { input: { branch: 'fix', into: 'main' }, text: 'Push fix to main', always: 'changes to main' },
+  { input: { branch: 'fix', into: 'main' }, text: 'Push fix to main', always: 'any agent to change main' },
   {
     input: { branch: 'staging', into: 'staging', forSession: true },
     text: 'Push to staging',
@@ -59,6 +59,18 @@ it('says for whom a command is always allowed', () => {
   expect(screen.getByRole('button', { name: /^Always allow/ }).title).toBe(
     'For all Claude Code agents of this project: Bash(pnpm install *)\nFor this agent only: Bash(rm x)',
   )
+})
+
+it('says that all agents may then change the default branch, unless the user is asked each time', () => {
+  const buttonFor = (input: object) => {
+    const approval = { toolName: 'Push', toolUseID: '1', input: { branch: 'fix', into: 'main', ...input } }
+    const { unmount } = renderPage(<ChatPrompts pendingApproval={approval} onDecide={() => {}} />)
+    const button = screen.queryByRole('button', { name: /^Always allow/ })
+    unmount()
+    return button?.title
+  }
+  expect(buttonFor({})).toMatch(/^For all agents .* main\n.* "Merge without asking" in the project settings/)
+  expect(buttonFor({ privateCommits: 1 })).toBeUndefined()
 })
 
 it('lets no gap hide the end of a command', () => {

@@ -94,14 +94,20 @@ type Grant = Pick<PermissionPrompt, 'toolName' | 'input' | 'rules' | 'sharedRule
 export function describeGrant({ toolName, input, rules }: Grant): string {
   if (rules) return rules.join(', ')
   if (!isChangeOfBranch(toolName)) return toolName
+  // Ivra asks each time before it publishes the user's own commits.
+  if (input.privateCommits) return ''
   // Short, so that the button has room for the branch.
-  const scope = input.forIssue ? ' for this issue' : input.forSession ? ' in this session' : ''
-  return `changes to ${input.into}${scope}`
+  if (!isForAgent(input)) return `any agent to change ${input.into}`
+  return `changes to ${input.into} ${input.forIssue ? 'for this issue' : 'in this session'}`
 }
 
 /** The same with the agents for which it holds, for the button's tooltip. */
 export function describeGrantedAgents(grant: Grant): string {
-  if (isChangeOfBranch(grant.toolName)) return describeGrant(grant)
+  if (isChangeOfBranch(grant.toolName)) {
+    if (isForAgent(grant.input)) return describeGrant(grant)
+    const scope = `For all agents of this project: changes to ${grant.input.into}`
+    return `${scope}\nTo take it back, turn off "Merge without asking" in the project settings, under Agents`
+  }
   const { rules = [grant.toolName], sharedRules = [] } = grant
   const ofAgent = rules.filter((rule) => !sharedRules.includes(rule))
   return [
@@ -112,6 +118,8 @@ export function describeGrantedAgents(grant: Grant): string {
     .join('\n')
 }
 
+/** Changes of the project's default branch are allowed to all agents instead. */
+const isForAgent = ({ forIssue, forSession }: Grant['input']) => Boolean(forIssue || forSession)
 const isChangeOfBranch = (toolName: string) => BRANCH_CHANGES.some((name) => name === toolName)
 
 export function summarizeToolRequest(toolName: string, input: Record<string, unknown>): string {

@@ -17,6 +17,8 @@ import styles from './new-task-launcher.module.css'
 import { pairPlaceholder, planDelegatePlaceholder } from './trackers'
 
 const TAB_NAME_LENGTH = 50
+/** The call that creates the tab contains them too, and may have 64 MB. */
+const MAX_ATTACHED_BYTES = 60 * 1024 * 1024
 
 const TASK_MODES = {
   pair: {
@@ -51,7 +53,7 @@ export function NewTaskLauncher() {
   const { modelOptions, favoriteModels } = useModelOptions(settings)
   const projectId = useTabs((tabs) => tabs.projectId)
   const { text, attachments } = useDraft(projectId)
-  const attached = useAttachments(projectId, submit)
+  const attached = useAttachments(projectId, submit, MAX_ATTACHED_BYTES)
   useEffect(() => {
     if (attachments.length > 0) noteNewTaskUse()
   }, [attachments])

@@ -4,6 +4,7 @@ import { clearStatus, isLaunching, isPersistentTab, patchTab, statusText, useTab
 import { backgroundTasksOf } from './background-tasks'
 import { getConversation, patchSessionState, useConversations } from './conversations-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
+import { WAITS_FOR_LIMIT } from './turns'
 
 /** The gap before a queued message or new instructions start the next turn is shorter. */
 const QUIET_MS = 3000
@@ -46,7 +47,8 @@ export function followStalledTurns(): () => void {
         if (hasEndedTurn(tab) && (hasOnlyCommands(tab) || !isQuiet)) timer ??= setTimeout(mark, QUIET_MS)
         continue
       }
-      const saysWhy = parseStatusUpdate(tab.lastStatusUpdate)?.message.startsWith(START_FAILURE)
+      const status = parseStatusUpdate(tab.lastStatusUpdate)?.message
+      const saysWhy = status?.startsWith(START_FAILURE) || status === WAITS_FOR_LIMIT
       const lastStatusUpdate = saysWhy
         ? tab.lastStatusUpdate
         : statusText({

@@ -13,6 +13,8 @@ import { flushOpenCodeStream } from './opencode/opencode-stream'
 import { useTabViewStore } from './stores/tab-view-store'
 import { useWarmingUpStore } from './stores/warming-up-store'
 
+export const WAITS_FOR_LIMIT = 'Waiting for the usage limit to reset'
+
 export function beginTurn(tabId: string, state: SdkSessionState): void {
   clearFailureMark(tabId)
   patchSessionState(tabId, { awaitsSandbox: undefined, hasMissedQuestion: undefined, ...state })

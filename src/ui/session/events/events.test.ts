@@ -163,7 +163,7 @@ it('stores what an agent reports, and ignores repeats and malformed numbers', as
   expect([stored.get('plan'), findTab('plan')]).toMatchObject([fields, fields])
 })
 
-it('keeps the question that an agent waits with, when an edit before it is reported late', async () => {
+it('keeps what an agent waits for, or has failed with, when an edit before it is reported late', async () => {
   await openSession([worker], running('ada'))
   const edited = { message: 'Edited a.ts', hide_from_activity: true }
   const status = () => parseStatusUpdate(findTab('ada')?.lastStatusUpdate)?.message
@@ -174,6 +174,11 @@ it('keeps the question that an agent waits with, when an edit before it is repor
   raise('ada', 'needsAttention', { message: 'Bash approved', notificationType: '' })
   raise('ada', 'statusUpdate', edited)
   expect(status()).toBe('Edited a.ts')
+
+  const message = { type: 'result', subtype: 'success', is_error: true }
+  mainProcess.push('sdk.onMessage', { tabId: 'ada', messages: [{ tabId: 'ada', message }] })
+  raise('ada', 'statusUpdate', edited)
+  expect(status()).toBe('Stopped by an error')
 })
 
 it('keeps an agent marked that waits for another answer when the user has given one', async () => {

@@ -99,9 +99,9 @@ function updateStatus(tabId: string, body: Body): void {
   if (!tab) return
   const [message, branch, cwd] = [text(body.message), text(body.branch), text(body.cwd)]
   const isHidden = body.hide_from_activity === true
-  // The page reports an edit late, when the agent may already wait for its next permission.
+  // The page reports an edit late, when the agent may already wait for its next permission, or have failed.
   const { notificationState: mark } = tab
-  if (isHidden && (mark === 'permission_prompt' || mark === 'structured_choice')) return
+  if (isHidden && (mark === 'permission_prompt' || mark === 'structured_choice' || mark === 'turn_failed')) return
   const last = parseStatusUpdate(tab.lastStatusUpdate)
   const isRepeated =
     last?.message === message &&

@@ -44,6 +44,8 @@ export interface SdkMessage {
   result?: string
   errors?: unknown[]
   terminal_reason?: string
+  /** Set by the main process: the agent goes on by itself once the usage limit has reset. */
+  awaitsLimit?: boolean
 }
 
 export interface SdkBlock {

@@ -54,7 +54,7 @@ export function groupUsageBySession(rows: UsageSessionModelRow[], pricing: Prici
       const { parentSessionId, category } = group[0]
       const figures = figuresOf(group, pricing)
       const startedAt = group.map((row) => row.startedAt).sort()[0] ?? ''
-      const durationMs = Date.parse(figures.endedAt) - Date.parse(startedAt) || 0
+      const durationMs = Math.max(0, Date.parse(figures.endedAt) - Date.parse(startedAt)) || 0
       return { parentSessionId, category, startedAt, durationMs, ...figures }
     })
     .sort((a, b) => compare(a.startedAt, b.startedAt))

@@ -1,6 +1,6 @@
 /**
  * Finds those of the user's own commits that a push of `revisions` would publish for the first time: the project's
- * directory, where the user works, has been at them. `askGit` runs git there or in a worktree.
+ * directory, where the user works, has been at them, and the agent has not made them. `askGit` runs git where the push runs.
  */
 export async function findPrivateCommits(
   askGit: (...args: string[]) => Promise<string>,
@@ -13,5 +13,11 @@ export async function findPrivateCommits(
   if (pushed.length === 0) return []
   // Unlike the branches, it also has the commits that the user has replaced since, perhaps to take a secret out.
   const ofUser = new Set(await read('reflog', 'show', '--format=%H', 'main-worktree/HEAD', '--'))
-  return pushed.filter((commit) => ofUser.has(commit))
+  const found = pushed.filter((commit) => ofUser.has(commit))
+  if (found.length === 0) return []
+  const [ownFolder, sharedFolder] = await read('rev-parse', '--git-dir', '--git-common-dir')
+  if (ownFolder === sharedFolder) return found
+  // The user may have checked out or merged an agent's work before its push.
+  const ofAgent = new Set(await read('reflog', 'show', '--format=%H', '--grep-reflog=^commit', 'HEAD', '--'))
+  return found.filter((commit) => !ofAgent.has(commit))
 }

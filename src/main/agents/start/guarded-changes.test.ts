@@ -164,6 +164,9 @@ it("finds pushes that publish commits which the user has never pushed, but none 
   repository.git('remote', 'add', 'fork', repository.path)
   repository.git('commit', '--quiet', '--allow-empty', '-m', 'Private')
   topic('commit', '--quiet', '--allow-empty', '-m', 'Work')
+  // The user tries the agent's work.
+  repository.git('checkout', '--quiet', '--detach', 'topic')
+  repository.git('checkout', '--quiet', 'main')
   const publishing = [
     'git merge main && git push',
     'git rebase main && git push --force origin topic',

@@ -253,7 +253,7 @@ it('opens one pull request when the agent repeats a slow submission', async () =
 it('says that the issue is gone when work is handed in for it', async () => {
   const { openTab } = await setUp()
   const worker = await openTab('Bob', 'worker', 562)
-  const error = expect.stringMatching(/^Issue 562 not found\. It may have been deleted, or moved/)
+  const error = expect.stringMatching(/^Issue 562 not found\. It may have been deleted, moved/)
   expect(await worker.call('submit_work', { ...submission, issue_number: 562 })).toEqual({ error })
 })
 

@@ -144,7 +144,7 @@ export function createHandOnMethods(needs: InternalNeeds, tab: CallingTab): Reco
     const target = await findTarget(tracker, submission).catch((error) =>
       refusal(
         isIssueNotFoundError(error)
-          ? `${error.message}. It may have been deleted, or moved to another project. Commit and push your work, then ask the user which issue it belongs to.`
+          ? `${error.message}. It may have been deleted, moved to another project, or taken off the board. Commit and push your work, then ask the user which issue it belongs to.`
           : `Epic subtask base branch resolution failed: ${errorMessageOf(error)}`,
       ),
     )

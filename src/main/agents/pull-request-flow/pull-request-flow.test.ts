@@ -462,10 +462,13 @@ it.each(['admin', 'worker'])(
   },
 )
 
-it('creates an issue for work whose own issue is gone', async () => {
-  const project = await setUp()
-  await project.calls.updateTab({ tabId: project.tab.id, dispatchedIssueNumber: '562' })
-  expect(await project.create()).toMatchObject({ issueNumber: 1, branch: BRANCH, prNumber: 1 })
+it('creates no second issue for work whose own issue was taken off the board', async () => {
+  const { create, ...project } = await setUp()
+  const github = await connectGitHubTracker(project)
+  github.addIssue({ isOnBoard: false })
+  await project.calls.updateTab({ tabId: project.tab.id, dispatchedIssueNumber: '1' })
+  await expect(create()).rejects.toThrow('Issue 1 not found. If it still exists, put it back on the board.')
+  expect(github.issues).toHaveLength(1)
 })
 
 it('refuses during a rebase, when the branch is not complete', async () => {

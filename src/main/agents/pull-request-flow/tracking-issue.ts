@@ -34,7 +34,7 @@ export interface IssueOfWork extends TrackingIssue {
 
 /**
  * The issue of the tab's agent, or else the one that `branch` is named after: a worker's tab is freed when its agent ends,
- * and an interrupted create flow has made its issue already. Undefined when the tracker no longer has it.
+ * and an interrupted create flow has made its issue already.
  */
 export async function findIssueOfWork(flow: Flow, branch: string | undefined): Promise<IssueOfWork | undefined> {
   const { connection, providers, tabId, worktreePath: directory } = flow
@@ -48,8 +48,10 @@ export async function findIssueOfWork(flow: Flow, branch: string | undefined): P
     .withTracker(params, (tracker) => tracker.getIssue(number))
     .catch((error) => {
       if (!isIssueNotFoundError(error)) throw error
+      // On GitHub it may only have been taken off the board, and a new one would be a duplicate.
+      const advice = 'If it still exists, put it back on the board. Otherwise ask the agent to open the pull request.'
+      throw new Error(`${errorMessageOf(error)}. ${advice}`, { cause: error })
     })
-  if (!issue) return undefined
 
   const base = await flow.resolveWorkBase(directory)
   const epic = epicNumberOf(issue)

@@ -47,6 +47,22 @@ it.each([
   expect(await statusOf(1)).toBe('In Review')
 })
 
+it('lets a worker close an issue that nobody will do, although its pull request is open', async () => {
+  const { call, statusOf } = await setUp('worker')
+  await call('close_issue', { issue_number: 1, reason: 'not_planned' })
+  expect(await statusOf(1)).toBe('Done')
+})
+
+it('lets a reviewer finish a merged sub-issue that the open pull request of a colleague names too', async () => {
+  const { project, call, statusOf } = await setUp('reviewer')
+  project.repository.git('branch', 'patch-1', 'basket')
+  await call('create_pr', { title: 'Patch', head: 'patch-1', base: 'main', body: 'Closes #1' })
+  project.connection.run("DELETE FROM issue_pull_request WHERE head_branch = 'patch-1'")
+  await call('merge_pr', { pr_number: 1 })
+  await call('complete_subtask_review', { ...handOff, ...move(1) })
+  expect(await statusOf(1)).toBe('Done')
+})
+
 it('lets a reviewer finish a sub-issue that is merged into its epic, but not the epic', async () => {
   const { project, call, statusOf } = await setUp('reviewer')
   // As if they had been opened on another computer, so that only their texts and branches tell the issues.

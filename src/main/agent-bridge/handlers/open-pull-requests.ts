@@ -9,6 +9,7 @@ import type { Caller, CallingTab } from './calling-tab'
 
 interface StatusCall extends Caller {
   issue_number: number
+  reason?: string
   status: string
   items: { issue_number: number; status?: string; new_status?: string }[]
 }
@@ -22,7 +23,7 @@ const movedToDone = ({ items }: StatusCall, isDone: IsDone) =>
 const FINISHED_ISSUES: Record<string, (call: StatusCall, isDone: IsDone) => number[]> = {
   setIssueStatus: movedToDone,
   checkAndSetStatus: movedToDone,
-  closeIssue: ({ issue_number }) => [issue_number],
+  closeIssue: ({ issue_number, reason }) => (reason === 'not_planned' ? [] : [issue_number]),
   completeSubtaskReview: ({ issue_number }) => [issue_number],
   submitWork: ({ issue_number, status }, isDone) => (isDone(status) ? [issue_number] : []),
 }
@@ -53,16 +54,16 @@ export async function assertNoOpenPr(
         `Issue ${issue} is not done before its pull request is merged. Hand it in with the status for review.`,
       )
     }
-    const finding = tab.withSourceControl(params, (_, pullRequests) => pullRequests.find(issue))
+    const finding = tab.withSourceControl(params, (_, pullRequests) => pullRequests.findUnmerged(issue))
     const pr = await finding.catch((error) => {
       logger.warn('mcp', method, `The pull request of issue ${issue} could not be looked up`, error)
     })
-    if (!pr || pr.merged) continue
+    if (!pr) continue
     // An epic's pull request can name the sub-issues that were merged into its branch.
     const { isEpicSubtaskPr: isOfEpic, epicNumber } = parseEpicBranch(pr.headRefName)
     if (isOfEpic && epicNumber !== issue) continue
     throw new Error(
-      `Pull request #${pr.prNumber} of issue ${issue} is still open, so the issue is not done, and nothing was changed. Merge it first if your instructions say so. Otherwise move the issue to "${names.get('human_review')}", where the user merges it.`,
+      `Pull request #${pr.prNumber} of issue ${issue} is still open, so the issue is not done, and nothing was changed. Merge it first if your instructions say so. Otherwise move the issue to "${names.get('human_review')}", where the user merges it. If the user has given the issue up, close it with the reason "not_planned".`,
     )
   }
 }

@@ -60,19 +60,19 @@ export class IssuePullRequests {
 
   /** The open pull request of an issue, or else its last merged one. Its branch begins with `prefix`. */
   async find(issue: number, prefix = ''): Promise<PullRequestRef | null> {
-    const { tracker } = await this.#readSource()
-    let merged: PrDetails | undefined
-    for (const record of this.#records()) {
-      if (record.issue !== issue || !isOf(record, tracker) || !record.head.startsWith(prefix)) continue
-      const pr = await this.#read(record)
-      if (pr && !isFinished(pr)) return refTo({ ...pr, head: record.head })
-      if (pr && isMerged(pr)) merged ??= pr
-    }
-    if (!merged) return (await this.#findNaming(issue, prefix)) ?? null
+    const own = await this.#findOwn(issue, prefix)
+    if (!own) return (await this.#findNaming(issue, prefix)) ?? null
+    if (!isMerged(own)) return refTo(own)
     // A backport repeats the text of the merged one, but goes into another branch. A sub-issue's epic can be merged by now.
-    const bases = [merged.baseRefName, await this.#needs.findBase()]
-    const found = await this.#findNaming(issue, prefix, bases)
-    return found ?? { ...refTo({ ...merged, head: merged.headRefName }), merged: true }
+    const bases = [own.baseRefName, await this.#needs.findBase()]
+    return (await this.#findNaming(issue, prefix, bases)) ?? { ...refTo(own), merged: true }
+  }
+
+  /** The pull request without which an issue is not done. Once Ivra's own is merged, those of others do not matter. */
+  async findUnmerged(issue: number): Promise<PullRequestRef | undefined> {
+    const own = await this.#findOwn(issue)
+    if (!own) return this.#findNaming(issue, '')
+    return isMerged(own) ? undefined : refTo(own)
   }
 
   /**
@@ -180,6 +180,20 @@ export class IssuePullRequests {
     return isFork || source.ownBranches?.has(head) === false
       ? {}
       : { issueNumber: issueNamedBy({ head, body }, source), closedIssues }
+  }
+
+  /** Of those that Ivra has opened for an issue, the open one, or else the last merged one. */
+  async #findOwn(issue: number, prefix = ''): Promise<(PrDetails & { head: string }) | undefined> {
+    const { tracker } = await this.#readSource()
+    let merged: (PrDetails & { head: string }) | undefined
+    for (const record of this.#records()) {
+      const { head } = record
+      if (record.issue !== issue || !isOf(record, tracker) || !head.startsWith(prefix)) continue
+      const pr = await this.#read(record)
+      if (pr && !isFinished(pr)) return { ...pr, head }
+      if (pr && isMerged(pr)) merged ??= { ...pr, head }
+    }
+    return merged
   }
 
   /** Considers only pull requests into `bases`, if given. */

@@ -93,10 +93,14 @@ it('lists the projects of a large site completely', async () => {
   expect((await jira.open().discoverProjects()).map(({ id }) => id)).toEqual(projects.map(({ id }) => id))
 })
 
-it('gives no number to a blocker of another project, which would name an issue of ours', async () => {
+it.each([
+  'SHOP',
+  // The key of the project has been changed since it was connected.
+  'STORE',
+])('gives no number to a blocker outside project %s, which would name an issue of ours', async (project) => {
   const jira = await remoteTrackers.jira()
-  const blockers = ['OPS-2', 'SHOP-3'].map((key) => ({ type: { name: 'Blocks' }, inwardIssue: { key } }))
-  jira.intercept(({ path }) => path.endsWith('/SHOP-1') && { key: 'SHOP-1', fields: { issuelinks: blockers } })
+  const blockers = ['OPS-2', `${project}-3`].map((key) => ({ type: { name: 'Blocks' }, inwardIssue: { key } }))
+  jira.intercept(({ path }) => path.endsWith('/SHOP-1') && { key: `${project}-1`, fields: { issuelinks: blockers } })
   expect(await jira.open().getBlockerNumbers(1)).toEqual([0, 3])
   expect((await jira.open().getOpenBlockers(1)).map(({ number }) => number)).toEqual([0, 3])
 })

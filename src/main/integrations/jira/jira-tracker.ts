@@ -234,15 +234,12 @@ export class JiraTracker implements IssueTrackerProvider {
   }
 
   async getBlockerNumbers(number: number) {
-    return (await this.#readBlockers(number)).map(({ key }) => relatedNumberOf(this.#keyOf(number), key))
+    return (await this.#readBlockers(number)).map((blocker) => blocker.number)
   }
 
   async getOpenBlockers(number: number) {
-    const open = (await this.#readBlockers(number)).filter(({ fields }) => stateOf(fields?.status) === 'OPEN')
-    return open.map(({ key, fields }) => ({
-      number: relatedNumberOf(this.#keyOf(number), key),
-      status: fields?.status?.name ?? '',
-    }))
+    const open = (await this.#readBlockers(number)).filter(({ status }) => stateOf(status) === 'OPEN')
+    return open.map((blocker) => ({ number: blocker.number, status: blocker.status?.name ?? '' }))
   }
 
   async getChildIssueStates(number: number) {
@@ -320,9 +317,13 @@ export class JiraTracker implements IssueTrackerProvider {
     return this.#api.rest(`${this.#pathOf(number)}/transitions`, { method: 'POST', json: { transition: { id } } })
   }
 
-  async #readBlockers(number: number): Promise<JiraIssue[]> {
-    const links = (await this.#readField(number, 'issuelinks')) ?? []
-    return links.flatMap(({ type, inwardIssue }) => (type.name === this.#blockingLinkType && inwardIssue) || [])
+  async #readBlockers(number: number) {
+    // The project's key may have been changed in Jira. The answer has the present one.
+    const { key, fields } = await this.#api.rest<JiraIssue>(this.#pathOf(number), { query: { fields: 'issuelinks' } })
+    const links = (fields?.issuelinks ?? []).filter(({ type }) => type.name === this.#blockingLinkType)
+    return links.flatMap(({ inwardIssue: blocker }) =>
+      blocker ? { number: relatedNumberOf(key, blocker.key), status: blocker.fields?.status } : [],
+    )
   }
 
   async #resolveAccountId(assignee: string): Promise<string> {

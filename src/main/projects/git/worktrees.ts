@@ -68,9 +68,11 @@ export async function relinkWorktrees(repository: string, worktree: string): Pro
   const oldRecord = await readRecordPath(ownLink)
   const oldRecords = oldRecord && dirname(oldRecord)
   if (oldRecords === records) return
-  // With `worktree.useRelativePaths`, the record has lost its worktree too.
-  const ownRecord = join(records, basename(oldRecord ?? worktree))
-  await writeFile(join(ownRecord, 'gitdir'), `${ownLink.replaceAll(sep, '/')}\n`).catch(() => {})
+  if (oldRecord) {
+    // With `worktree.useRelativePaths`, the record has lost its worktree too.
+    const ownRecord = join(records, basename(oldRecord))
+    await writeFile(join(ownRecord, 'gitdir'), `${ownLink.replaceAll(sep, '/')}\n`).catch(() => {})
+  }
   for (const name of await readdir(records).catch(() => [])) {
     const record = join(records, name)
     const link = resolve(record, (await readFile(join(record, 'gitdir'), 'utf8').catch(() => '')).trim())

@@ -190,6 +190,28 @@ it('reads the worktrees that a sandbox has in there', async () => {
   expect(asked).toEqual([['box', '/inside', command]])
 })
 
+it('reads a worktree once at a time, also when it has become slow', async () => {
+  const { path } = await createRepository()
+  const sandbox = { sandboxName: 'box', clonePath: path, worktreeMap: new Map([[path, '/inside']]) }
+  const ends: (() => void)[] = []
+  const runInSandbox = () => new Promise<string>((resolve) => ends.push(() => resolve('## main...origin/main')))
+  const { watcher } = watch({ path } as TestRepository, { sandboxConfig: () => sandbox, runInSandbox, slowStatusMs: 0 })
+  const first = watcher.refreshWorktree(path)
+  await untilSeen(() => expect(ends).toHaveLength(1))
+  const second = watcher.refreshWorktree(path)
+  ends[0]?.()
+  await first
+  await untilSeen(() => expect(ends).toHaveLength(2))
+  const third = watcher.refreshWorktree(path)
+  await new Promise(setImmediate)
+  expect(ends).toHaveLength(2)
+  ends[1]?.()
+  await second
+  await untilSeen(() => expect(ends).toHaveLength(3))
+  ends[2]?.()
+  await third
+})
+
 it('forgets a removed worktree, and reports nothing after dispose', async () => {
   const repository = await createRepository()
   const { watcher, changes } = watch(repository)

@@ -46,6 +46,7 @@ interface WatchedWorktree {
   failure?: string
   /** Whether the last reading took long. */
   isSlow?: boolean
+  lastReading?: Promise<void>
   refreshSoon: Debounced
   changes: ChangeTracker
 }
@@ -121,13 +122,16 @@ export class WorktreeStatusWatcher {
   refreshWorktree(path: string): Promise<void> {
     const waiting = this.#waiting.get(path)
     if (waiting || this.#disposed) return waiting ?? Promise.resolve()
-    const queue = this.#watched(path).isSlow ? 'slow' : 'quick'
-    const reading = this.#lastReadings[queue].then(() => {
+    const worktree = this.#watched(path)
+    const queue = worktree.isSlow ? 'slow' : 'quick'
+    // The worktree's own last reading may still run in the other queue, and would report an older status later.
+    const reading = Promise.all([this.#lastReadings[queue], worktree.lastReading]).then(() => {
       this.#waiting.delete(path)
       return this.#read(path)
     })
     this.#waiting.set(path, reading)
     this.#lastReadings[queue] = reading
+    worktree.lastReading = reading
     return reading
   }
 

@@ -1,3 +1,6 @@
+/** How the reflog describes new commits: those of `git commit`, `cherry-pick`, `revert`, `rebase` and `merge`. */
+const MADE_HERE = String.raw`^commit\|^cherry-pick\|^revert\|(pick)\|(continue)\|Merge made`
+
 /**
  * Finds those of the user's own commits that a push of `revisions` would publish for the first time: the project's
  * directory, where the user works, has been at them, and the agent has not made them. `askGit` runs git where the push runs.
@@ -18,6 +21,6 @@ export async function findPrivateCommits(
   const [ownFolder, sharedFolder] = await read('rev-parse', '--git-dir', '--git-common-dir')
   if (ownFolder === sharedFolder) return found
   // The user may have checked out or merged an agent's work before its push.
-  const ofAgent = new Set(await read('reflog', 'show', '--format=%H', '--grep-reflog=^commit', 'HEAD', '--'))
+  const ofAgent = new Set(await read('reflog', 'show', '--format=%H', `--grep-reflog=${MADE_HERE}`, 'HEAD', '--'))
   return found.filter((commit) => !ofAgent.has(commit))
 }

@@ -3,6 +3,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { type AgentQuestion, changeDraft } from '@ui/session/conversation'
 import { expect, it, vi } from 'vitest'
 import { renderPage } from '../../../../test/builders/render-page'
+import { ChatComposer } from '../composer/chat-composer'
 import { WhileShown } from '../tab/while-shown'
 import { ChatPrompts } from './chat-prompts'
 
@@ -112,6 +113,30 @@ it('takes the focus when its chat is opened, and not when a prompt arrives while
     rerender(page(true, `after ${place}`))
     expect(focused()).toBe('Tool approval')
   }
+})
+
+it.each(['Token', 'Name'])('leaves the focus in the field "%s" when the view moves on to another chat', (label) => {
+  const pendingApproval = { toolName: 'Bash', toolUseID: '1', input: {} }
+  const pendingQuestion = { tabId: 'next', questions: [{ question: 'Why?', options: [] }] }
+  const page = (isShown: boolean) => (
+    <>
+      <div role="dialog" aria-modal="true">
+        <input aria-label="Token" type="password" />
+      </div>
+      <nav>
+        <input aria-label="Name" />
+      </nav>
+      <WhileShown isShown={isShown}>
+        <ChatPrompts {...{ pendingApproval, pendingQuestion }} onDecide={() => {}} onAnswer={() => {}} />
+        <ChatComposer tabId="next" onSend={() => {}} onStop={() => {}} isLoading={false} wantsFocus />
+      </WhileShown>
+    </>
+  )
+  const { rerender } = renderPage(page(false))
+  screen.getByLabelText(label).focus()
+  rerender(page(true))
+  screen.getByRole('textbox', { name: 'Why?' })
+  expect(document.activeElement).toBe(screen.getByLabelText(label))
 })
 
 it('submits once every question has a valid answer', () => {

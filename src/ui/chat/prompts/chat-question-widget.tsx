@@ -6,6 +6,7 @@ import {
   type QuestionRequest,
   useDraft,
 } from '@ui/session/conversation'
+import { isTypingElsewhere } from '@ui/shell'
 import { type KeyboardEvent, useEffect, useId, useState } from 'react'
 import { CodeSpans } from '../markdown/code-spans'
 import styles from './prompts.module.css'
@@ -61,7 +62,7 @@ export function ChatQuestionWidget({ request, onAnswer, hideSubmit, formId, onSu
           otherText={otherText}
           error={error}
           // The end of a message that the user is writing, and its Enter, must not become the answer.
-          takesFocus={choices.has(question) || !(message || otherText)}
+          takesFocus={choices.has(question) || !(message || otherText || isTypingElsewhere())}
           onChange={(change) => setChoices(new Map(choices).set(question, { ...choice, ...change }))}
           onType={(text) =>
             changeDraft(request.tabId, (draft) => ({ answers: { ...draft.answers, [question.question]: text } }))

@@ -129,6 +129,18 @@ it('draws nothing while hidden, and comes back with its draft and the new messag
   expect(document.activeElement).toHaveProperty('value', 'draft')
 })
 
+it('leaves the focus alone when the view follows an issue here, with what the user was just writing', async () => {
+  showTab({ session }, ['first'])
+  await act(async () => useTabs.setState({ activeTabId: '' }))
+  // As a browser does with what is hidden.
+  act(() => document.querySelector('textarea')?.blur())
+  await act(async () => {
+    useDraftStore.setState({ carriedOverTo: 't' })
+    useTabs.setState({ activeTabId: 't' })
+  })
+  expect(document.activeElement).toBe(document.body)
+})
+
 it('keeps a draft when the session ends while the user types, until the next one starts', async () => {
   showTab({ session }, ['first'])
   fireEvent.change(screen.getByRole('textbox'), { target: { value: 'draft' } })

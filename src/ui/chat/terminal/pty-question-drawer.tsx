@@ -1,5 +1,6 @@
 import { Button, Group } from '@mantine/core'
 import type { QuestionAnswers, QuestionRequest } from '@ui/session/conversation'
+import { isTypingElsewhere } from '@ui/shell'
 import { useEffect, useId, useRef, useState } from 'react'
 import { ChatQuestionWidget } from '../prompts/chat-question-widget'
 import styles from './terminal.module.css'
@@ -21,7 +22,9 @@ export function PtyQuestionDrawer({ request, onAnswer, onCancel }: Props) {
   const isClosing = closing?.request === request
   const close = (finish: () => void) => isClosing || setClosing({ request, finish })
 
-  useEffect(() => drawer.current?.focus(), [])
+  useEffect(() => {
+    if (!isTypingElsewhere()) drawer.current?.focus()
+  }, [])
   useEffect(() => {
     if (!isClosing) return
     const timer = setTimeout(closing.finish, PTY_DRAWER_CLOSE_MS)

@@ -8,13 +8,15 @@ import {
   usePendingQuestion,
 } from '@ui/session/conversation'
 import { useTerminalAgentStatus } from '@ui/session/terminals'
-import { Banner } from '@ui/shell'
+import { Banner, isTypingElsewhere } from '@ui/shell'
 import { ChatApprovalWidget } from '../prompts/chat-approval-widget'
 import { PtyQuestionDrawer } from './pty-question-drawer'
 import styles from './terminal.module.css'
 import { TerminalPane } from './terminal-pane'
 
-const takeFocus = (card: HTMLElement | null) => card?.focus()
+function takeFocus(card: HTMLElement | null): void {
+  if (!isTypingElsewhere()) card?.focus()
+}
 
 /** A tab whose agent is shown in its own screen. */
 export function TerminalTab({ tab, isActive }: { tab: AgentTab; isActive: boolean }) {

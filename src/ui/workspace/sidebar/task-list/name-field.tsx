@@ -1,22 +1,41 @@
 import { TextInput } from '@mantine/core'
 import type { AgentTab } from '@ui/project'
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { createStore } from '@ui/shell'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { handleRenameTab, MAX_TAB_NAME_LENGTH } from '../../actions/agent-tabs'
 import styles from './row.module.css'
 
+/** The name that is being typed. It outlives the row, which is drawn anew in another section when its agent hands in. */
+const useTypedName = createStore<{ tabId?: string; text: string }>(() => ({ text: '' }))
+
+export const useIsRenaming = (tabId: string) => useTypedName((typed) => typed.tabId === tabId)
+
+export const openNameField = ({ id, name }: AgentTab) => useTypedName.setState({ tabId: id, text: name })
+
 /** Renames a tab in its row. Enter and leaving the field save; Escape cancels. */
-export function NameField({ tab, onDone }: { tab: AgentTab; onDone(): void }) {
-  const [text, setText] = useState(tab.name)
+export function NameField({ tab }: { tab: AgentTab }) {
+  const text = useTypedName((typed) => typed.text)
   const [error, setError] = useState<string>()
   /** Set while saving and after Escape: closing the field also blurs it, which must not save. */
   const isSettled = useRef(false)
+
+  function close() {
+    // The user may have begun to rename another tab while this name was saved.
+    if (useTypedName.getState().tabId === tab.id) useTypedName.setState({ tabId: undefined })
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies(close): it closes with its row, and opens again in the new one.
+  useEffect(() => {
+    useTypedName.setState({ tabId: tab.id })
+    return close
+  }, [tab.id])
 
   async function save() {
     if (isSettled.current) return
     isSettled.current = true
     const name = text.trim()
     const refusal = name && name !== tab.name ? await handleRenameTab(tab.id, name) : undefined
-    if (!refusal) return onDone()
+    if (!refusal) return close()
     isSettled.current = false
     setError(refusal)
   }
@@ -28,7 +47,7 @@ export function NameField({ tab, onDone }: { tab: AgentTab; onDone(): void }) {
     if (event.key === 'Enter') void save()
     if (event.key === 'Escape') {
       isSettled.current = true
-      onDone()
+      close()
     }
   }
 
@@ -41,13 +60,13 @@ export function NameField({ tab, onDone }: { tab: AgentTab; onDone(): void }) {
       value={text}
       error={error}
       maxLength={MAX_TAB_NAME_LENGTH}
-      onFocus={(event) => event.currentTarget.select()}
+      onFocus={(event) => text === tab.name && event.currentTarget.select()}
       onChange={(event) => {
-        setText(event.currentTarget.value)
+        useTypedName.setState({ text: event.currentTarget.value })
         setError(undefined)
       }}
       onKeyDown={onKeyDown}
-      onBlur={() => (error ? onDone() : void save())}
+      onBlur={() => (error ? close() : void save())}
     />
   )
 }

@@ -185,6 +185,17 @@ it('renames in the row, and keeps the field open while the name is refused', asy
   expect(screen.queryByRole('textbox')).toBeNull()
 })
 
+it('goes on with a rename when the agent hands in, and its row moves to another section', async () => {
+  await show([{ id: 'Ada', role: 'worker', dispatchedIssueNumber: '1' }], ['Ada'])
+  act(() => useBoardStore.setState({ items: [createBoardItem(1, 'In Progress')] }))
+  fireEvent.doubleClick(button('Ada'))
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Gra' } })
+  act(() => useBoardStore.setState({ items: [createBoardItem(1, 'AI Review')] }))
+  const field = within(screen.getByRole('group', { name: 'AI Review' })).getByRole('textbox')
+  expect(field).toHaveProperty('value', 'Gra')
+  expect(document.activeElement).toBe(field)
+})
+
 it('draws only a part of a long review queue, and still the reviewer below it', async () => {
   await show([{ id: 'Rex', role: 'reviewer' }])
   const items = Array.from({ length: 200 }, (_, index) => createBoardItem(index + 1, 'AI Review'))

@@ -4,7 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { useBoardStore } from '@ui/project'
 import { handleResetOrphan, handleStopSession, handleStopSessionConfirm, useSessionDialogs } from '@ui/session/dialogs'
 import { dismissCompletedTab, launchSession } from '@ui/session/launch'
-import { findTab, patchTab, useTabs } from '@ui/session/tabs'
+import { findTab, patchTab, setActiveView, useTabs } from '@ui/session/tabs'
 import { warnBeforeClosing } from '@ui/shell'
 import { expect, it, onTestFinished } from 'vitest'
 import { createBoardItem } from '../../../../test/builders/board'
@@ -128,6 +128,18 @@ it('names the open pull request of a running tab before it closes, until that is
   expect(await text()).toContain('Pull request #4 is still open.')
   await act(() => release({ number: 4, state: 'merged' }))
   expect(await text()).not.toContain('Pull request')
+})
+
+it('ends no session when another tab has come to the front since the question', async () => {
+  const ids = ['asked', 'next']
+  const running = { sessions: ids.map((id) => liveSession(id)) }
+  const tabs = ids.map((id) => ({ id, role: 'admin' }))
+  await openSession(tabs, { running, activeTabId: 'asked' })
+  renderPage(<SessionModals />)
+  act(() => useSessionDialogs.setState({ endSessionConfirmOpen: true }))
+  await screen.findByRole('dialog', { name: 'End session?' })
+  act(() => setActiveView('next'))
+  await expect.poll(() => screen.queryByRole('dialog')).toBeNull()
 })
 
 it('asks before a finished tab closes after the tab of another question has closed by itself', async () => {

@@ -11,6 +11,8 @@ export interface WorktreeStatus {
   ahead: number
   behind: number
   hasUpstream: boolean
+  /** Missing when it is ahead only because the user has replaced commits of the base, as `git commit --amend` does. */
+  hasOwnCommits?: boolean
   staged: number
   modified: number
   untracked: number
@@ -36,6 +38,7 @@ export function isSameWorktreeStatus(a: WorktreeStatus, b: WorktreeStatus): bool
     a.ahead === b.ahead &&
     a.behind === b.behind &&
     a.hasUpstream === b.hasUpstream &&
+    a.hasOwnCommits === b.hasOwnCommits &&
     a.staged === b.staged &&
     a.modified === b.modified &&
     a.untracked === b.untracked &&

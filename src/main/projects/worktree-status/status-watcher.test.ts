@@ -68,6 +68,21 @@ it('wakes up for an edited file, and for a commit on the base of a worktree', as
   await untilSeen(() => expect(watcher.getState(linked)).toMatchObject({ modified: 1 }))
 })
 
+it("tells a worktree's own commits from those that the user has replaced in the base since", async () => {
+  const repository = await createRepository()
+  const worktreePaths = ['idle', 'busy'].map((branch) => {
+    const path = join(temporaryFolder(), branch)
+    repository.git('worktree', 'add', '--quiet', '-b', branch, path)
+    return path
+  })
+  repository.git('-C', worktreePaths[1] ?? '', 'commit', '--quiet', '--allow-empty', '--message', 'Work')
+  repository.git('commit', '--quiet', '--amend', '--message', 'Replaced')
+  const { watcher } = watch(repository, { worktreePaths })
+  const states = () => worktreePaths.map((path) => watcher.getState(path))
+  await untilSeen(() => expect(states()).toMatchObject([{ ahead: 1 }, { ahead: 2, hasOwnCommits: true }]))
+  expect(states()[0]).not.toHaveProperty('hasOwnCommits')
+})
+
 it('repairs a repository that a hook has made bare', async () => {
   const repository = await createRepository({ 'a.txt': 'a' })
   const { watcher } = watch(repository)

@@ -21,6 +21,8 @@ const POLL_INTERVAL_MS = 2000
 /** Resolving the base starts git several times, too much for every poll. */
 const BASE_CACHE_MS = 30_000
 const QUIET_MS = 500
+const OWN_COMMIT = '--grep-reflog=^(commit|cherry-pick|revert)'
+const FIND_OWN_COMMIT = ['reflog', 'show', '-1', '--no-show-signature', '-E', OWN_COMMIT, 'HEAD', '--']
 
 export interface WatcherOptions {
   repoPath: string
@@ -192,6 +194,7 @@ export class WorktreeStatusWatcher {
     // git itself compares a branch that has begun at another one of origin.
     const isCompared = /^## .*\.\.\./.test(output)
     if (!isCompared && state.branch) state.ahead = await this.#countOwnCommits(run, state.branch).catch(() => 0)
+    if (state.ahead > 0 && (await run(FIND_OWN_COMMIT, 5000).catch(() => ''))) state.hasOwnCommits = true
     return state
   }
 

@@ -1,14 +1,15 @@
-import { type AgentTab, useGitStatusStore } from '@ui/project'
+import type { AgentTab } from '@ui/project'
 import { type PreviewView, useTabArtifacts, useTabView, useTabViewStore } from '@ui/session/conversation'
 import { IconButton } from '@ui/shell'
 import { ChartColumn, FileText, GitPullRequest, Zap } from 'lucide-react'
 import { useEpicOfTab } from '../epic/epic-of-tab'
+import { useHasChanges } from '../preview/use-has-changes'
 
 /** The buttons that choose the view of the preview panel. */
 export function PreviewButtons({ tab }: { tab: AgentTab }) {
   const { effectiveView } = useTabView(tab.id)
   const { hasArtifacts } = useTabArtifacts(tab.id)
-  const hasChanges = useGitStatusStore(({ statuses }) => Boolean(statuses.get(tab.worktreePath)?.files.length))
+  const hasChanges = useHasChanges(tab)
   const hasEpic = Boolean(useEpicOfTab(tab))
   const showing = (view: PreviewView, ...alsoPressedFor: PreviewView[]) => ({
     size: 'md' as const,

@@ -24,6 +24,9 @@ export interface PendingMerge {
   isFailureTold?: true
 }
 
+/** The description of a new pull request until somebody has written one. */
+export const NO_DESCRIPTION = '_In progress — description will be updated shortly._'
+
 export interface PullRequestRef {
   prNumber: number
   headRefName: string

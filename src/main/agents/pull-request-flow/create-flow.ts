@@ -1,5 +1,4 @@
 import { findTip } from '@main/core/git/refs'
-import { NO_DESCRIPTION } from '@main/integrations'
 import {
   assertBasePublished,
   findTab,
@@ -9,7 +8,7 @@ import {
   storePullRequest,
 } from '@main/projects'
 import { parseEpicBranch } from '@shared/epic-branch'
-import { type CreatedPullRequest, isCopyForPr } from '@shared/pull-requests'
+import { type CreatedPullRequest, isCopyForPr, NO_DESCRIPTION } from '@shared/pull-requests'
 import { slugifyBranchPart } from '@shared/slugify'
 import { isBaseBranch, type WorkBase } from '@shared/work-base'
 import { deliverCopy } from './deliver-copy'

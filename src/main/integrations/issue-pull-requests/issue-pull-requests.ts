@@ -1,7 +1,14 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { logger } from '@main/core/logging/logger'
 import { parseEpicBranch } from '@shared/epic-branch'
-import { isFinished, isMerged, type PrDetails, type PrListItem, type PullRequestRef } from '@shared/pull-requests'
+import {
+  isFinished,
+  isMerged,
+  NO_DESCRIPTION,
+  type PrDetails,
+  type PrListItem,
+  type PullRequestRef,
+} from '@shared/pull-requests'
 import type { CreatedPr, SourceControlProvider } from '../contracts/source-control'
 import { hasStatus } from '../http/api-error'
 import { findNaming, type IssueNaming, issueNamedBy, issuesInText, withIssueKey, withIssueLine } from './issue-naming'
@@ -12,9 +19,6 @@ import {
   type PullRequestRecord,
   storePullRequest,
 } from './pull-request-records'
-
-/** The description of a new pull request until somebody has written one. */
-export const NO_DESCRIPTION = '_In progress — description will be updated shortly._'
 
 /** The tracker of a project's issues, as its pull requests name it. */
 export interface IssueSource extends IssueNaming {

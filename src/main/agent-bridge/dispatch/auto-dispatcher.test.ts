@@ -65,8 +65,8 @@ async function setUp(labelled = [1, 2, 3]) {
     confirm: (outcome: DirectiveOutcome) => dispatcher.clearPendingDirective('1', outcome),
     move: (issueNumber: number, status: string) => tracker.setIssueStatus([{ issueNumber, status }]),
     block: (blocked: number, by: number) => tracker.linkIssues(ids[by] ?? '', ids[blocked] ?? ''),
-    dispatch: async (issueNumber: number) =>
-      (await dispatcher.handleManualDispatch({ issueNumber, title: '', role: 'worker' })).success,
+    dispatch: async (issueNumber: number, role = 'worker') =>
+      (await dispatcher.handleManualDispatch({ issueNumber, title: '', role })).success,
   }
 }
 
@@ -363,6 +363,15 @@ it('starts an epic by queueing its sub-issues', async () => {
 
   await reportBoard()
   expect([directives, (await tracker.getIssue(1)).status]).toEqual([['2>w1'], 'In Progress'])
+})
+
+it('reviews an issue that has got a sub-issue during its own work', async () => {
+  const { tracker, directives, ids, move, dispatch, reportBoard, reportIdle } = await setUp([])
+  await tracker.addSubIssue(ids[1] ?? '', ids[2] ?? '')
+  await move(1, 'AI Review')
+  await reportBoard()
+  await reportIdle(['r1'])
+  expect([await dispatch(1, 'reviewer'), directives]).toEqual([true, ['1>r1']])
 })
 
 it('takes back the sub-issues that no agent has yet', async () => {

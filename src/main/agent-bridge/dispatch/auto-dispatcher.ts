@@ -140,7 +140,8 @@ export class AutoDispatcher {
     const board = this.#board
     if (!board || !this.#capacity?.gateOpen) return { success: false }
     // It needs no turn of its role: a tab is chosen only after the last tracker call.
-    const subIssues = subIssuesOfEpic(board, number)
+    // Epics get no AI review, so what waits for one is an issue that has got sub-issues during its own work.
+    const subIssues = role === 'reviewer' ? undefined : subIssuesOfEpic(board, number)
     return subIssues ? this.#startEpic(board, number, subIssues) : this.#startIssue(board, { number, title }, role)
   }
 

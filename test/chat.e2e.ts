@@ -35,7 +35,7 @@ it('keeps half-written messages and tasks across a reload, a quit and a kill', a
     await expect.poll(() => task().inputValue()).toBe(text)
     await page.keyboard.type(' basket')
     text += ' basket'
-    await expect.poll(storedTask).toMatchObject({ text })
+    await expect.poll(storedTask).toMatchObject({ text, mode: 'pair' })
     program.program.kill(signal)
     await program.exited
     program = await startProgram(place)

@@ -19,6 +19,8 @@ export interface MessageDraft {
   attachments: ChatAttachment[]
   /** Answers in the user's own words, by the agent's question. */
   answers: Record<string, string>
+  /** The launch mode in which the user began to write a task. */
+  mode?: string
 }
 
 const LARGE_TEXT_THRESHOLD = 500

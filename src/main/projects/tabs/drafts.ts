@@ -11,7 +11,10 @@ const keyOf = (part: string, id: string) => `draft-${part}:${id}`
 export function registerDrafts(endpoint: WindowEndpoint, connection: DatabaseConnection): void {
   endpoint.handle('drafts.read', (_window, id) => {
     const read = (part: string) => JSON.parse(findAppState(connection, keyOf(part, id)) ?? 'null')
-    return { text: read('text') ?? '', attachments: read('attachments') ?? [], answers: read('answers') ?? {} }
+    const draft = { text: read('text') ?? '', attachments: read('attachments') ?? [], answers: read('answers') ?? {} }
+    // The next task begins in the mode that was last chosen in any project.
+    const isBegun = draft.text || draft.attachments.length > 0
+    return { ...draft, mode: isBegun ? read('mode') : undefined }
   })
   endpoint.on('drafts.store', (_window, id, change) => {
     // A page may send the draft of a tab that was just closed. The help window's chat is in no tab.

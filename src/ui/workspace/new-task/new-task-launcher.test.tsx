@@ -5,6 +5,8 @@ import { CapabilityLevel } from '@shared/schema/havrindel/v1/capability_pb'
 import { ReadinessService } from '@shared/schema/havrindel/v1/readiness_pb'
 import { SettingsSchema, SettingsService } from '@shared/schema/havrindel/v1/settings_pb'
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { useSettingsStore } from '@ui/project'
+import { useDraftStore } from '@ui/session/conversation'
 import { useTabs, useViewStore } from '@ui/session/tabs'
 import { useIvraCapabilitiesStore } from '@ui/shell'
 import { expect, it, onTestFinished } from 'vitest'
@@ -124,6 +126,23 @@ it('switches modes by keyboard, but leaves keys alone that are pressed elsewhere
 
   act(() => useViewStore.setState({ activeView: 'tasks' }))
   expect([shiftTab(document.body), mode()]).toEqual([true, 'pair'])
+})
+
+it('keeps the mode of a half-written task when another project chooses one and the user returns', async () => {
+  useDraftStore.setState({ drafts: {} })
+  await openLauncher(CapabilityLevel.TEAM)
+  fireEvent.change(box(), { target: { value: 'A basket' } })
+  act(() => useSettingsStore.getState().mergeGlobalSettings({ agentLaunchPrimary: 'pair' }))
+  expect(mode()).toBe('plan-delegate')
+
+  const returnToTask = () => {
+    cleanup()
+    renderPage(<NewTaskLauncher />)
+    return mode()
+  }
+  expect(returnToTask()).toBe('plan-delegate')
+  fireEvent.change(box(), { target: { value: '' } })
+  expect(returnToTask()).toBe('pair')
 })
 
 it('starts one agent for a double click on a tile', async () => {

@@ -52,7 +52,7 @@ export function NewTaskLauncher() {
   const trackerProvider = useBoardStore(({ trackerParams }) => trackerParams?.provider)
   const { modelOptions, favoriteModels } = useModelOptions(settings)
   const projectId = useTabs((tabs) => tabs.projectId)
-  const { text, attachments } = useDraft(projectId)
+  const { text, attachments, mode: ownMode } = useDraft(projectId)
   const attached = useAttachments(projectId, submit, MAX_ATTACHED_BYTES)
   useEffect(() => {
     if (attachments.length > 0) noteNewTaskUse()
@@ -60,10 +60,20 @@ export function NewTaskLauncher() {
   const root = useRef<HTMLDivElement>(null)
   const input = useRef<HTMLTextAreaElement>(null)
 
-  const primaryMode = normalizeLaunchMode(settings?.agentLaunchPrimary)
-  const [chosenMode, setChosenMode] = useState<LaunchMode>()
-  const mode = chosenMode ?? primaryMode
+  const primaryMode = normalizeLaunchMode(ownMode || settings?.agentLaunchPrimary)
+  const [isConfiguring, setIsConfiguring] = useState(false)
+  const mode = isConfiguring ? 'more' : primaryMode
   const task = mode === 'more' ? undefined : TASK_MODES[mode]
+  const isBegun = text !== '' || attachments.length > 0
+  useEffect(() => {
+    // The setting also changes with the mode that the user chooses in another project's window.
+    if (isBegun && settings && !ownMode) changeDraft(projectId, () => ({ mode: primaryMode }))
+  }, [isBegun, settings, ownMode, projectId, primaryMode])
+  useEffect(
+    // The next task begins in the mode that was last chosen in any project.
+    () => () => changeDraft(projectId, (draft) => (draft.text || draft.attachments.length > 0 ? {} : { mode: '' })),
+    [projectId],
+  )
   const [picked, setPicked] = useState<ModelOption>()
   const [isMenuOpen, setIsMenuOpen] = useState(false)
 
@@ -72,7 +82,7 @@ export function NewTaskLauncher() {
   const [isPulsing, setIsPulsing] = useState(false)
   if (focusRequested !== seenFocusRequest) {
     setSeenFocusRequest(focusRequested)
-    setChosenMode(undefined)
+    setIsConfiguring(false)
     setIsPulsing(true)
   }
 
@@ -85,9 +95,11 @@ export function NewTaskLauncher() {
   }, [mode, focusRequested, isMenuOpen])
 
   function chooseMode(next: LaunchMode) {
-    setChosenMode(next)
+    setIsConfiguring(next === 'more')
     setPicked(undefined)
-    if (next !== 'more') saveSetting({ agentLaunchPrimary: next })
+    if (next === 'more') return
+    changeDraft(projectId, () => ({ mode: next }))
+    saveSetting({ agentLaunchPrimary: next })
   }
 
   useWindowEvent('keydown', (event) => {

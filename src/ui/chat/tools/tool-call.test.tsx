@@ -60,3 +60,19 @@ it('pages through a group, keeping its distance from the newest call', () => {
   rerender(<ToolCallGroup calls={calls} worktreePath="/wt" />)
   expect(container.lastChild?.textContent).toBe('Read2.ts2/4')
 })
+
+it('keeps an opened call open and in view until it is closed', () => {
+  const calls = ['a', 'b', 'c'].map((name) => createToolCall('Read', { file_path: name }))
+  const { rerender, container } = renderPage(<ToolCallGroup calls={calls.slice(0, 1)} />)
+  const shown = () => container.lastChild?.textContent
+  const toggle = () => fireEvent.click(screen.getByTitle('Read'))
+  toggle()
+  expect(shown()).toBe('ReadInputfile_path: a')
+
+  rerender(<ToolCallGroup calls={calls} />)
+  expect(shown()).toBe('Read1/3Inputfile_path: a')
+  fireEvent.click(screen.getByRole('button', { name: 'Next tool call' }))
+  expect(shown()).toBe('Read2/3Inputfile_path: b')
+  toggle()
+  expect(shown()).toBe('Readc3/3')
+})

@@ -59,9 +59,11 @@ const evaluate = (sum: string) => ({ tool: 'Bash', input: { command: `node -e "c
 it('leads a person from New Task through a question, approvals, attachments and a stopped turn', async () => {
   let writeMore = () => {}
   async function* longAnswer() {
-    yield paragraphs(1)
-    await new Promise<void>((resolve) => (writeMore = resolve))
-    yield* stallAfter(paragraphs(41))
+    for (const from of [1, 41]) {
+      yield paragraphs(from)
+      await new Promise<void>((resolve) => (writeMore = resolve))
+    }
+    yield* stallAfter(paragraphs(81))
   }
   const model = await startModelServer(function* ({ request }) {
     const conversation = JSON.stringify(request.messages)
@@ -130,17 +132,30 @@ it('leads a person from New Task through a question, approvals, attachments and 
   await composer.press('Enter')
   await chat.getByText('Paragraph 40').waitFor()
   await expect.poll(position).toMatchObject({ isAtEnd: true })
+  // Text stays in place while the user selects it, and as long as it is selected.
+  const { top } = await position()
+  await chat.getByText('Paragraph 35').hover()
+  await page.mouse.down()
+  writeMore()
+  await chat.getByText('Paragraph 80').waitFor()
+  await chat.getByText('Paragraph 36').hover()
+  await page.mouse.up()
+  await button('Scroll to bottom').waitFor()
+  expect(await position()).toEqual({ top, isAtEnd: false })
+  await chat.getByText('Paragraph 35').click()
+  await expect.poll(position).toMatchObject({ isAtEnd: true })
+
   await chat.evaluate(({ parentElement: box }) => box?.scrollTo(0, 100))
   await button('Scroll to bottom').waitFor()
   writeMore()
-  await chat.getByText('Paragraph 80').waitFor()
+  await chat.getByText('Paragraph 120').waitFor()
   expect(await position()).toEqual({ top: 100, isAtEnd: false })
   await button('Scroll to bottom').click()
   await expect.poll(position).toMatchObject({ isAtEnd: true })
 
   // The message that the agent is just writing is not in its transcript yet.
   await reload(page)
-  await chat.getByText('Paragraph 80').waitFor()
+  await chat.getByText('Paragraph 120').waitFor()
   expect(await chat.getByText('Paragraph 1', { exact: true }).count()).toBe(1)
 
   await composer.press('Escape')

@@ -12,7 +12,7 @@ function List() {
   )
 }
 
-it('follows a list that gets shorter and grows again within a frame, until the user scrolls', () => {
+it('follows a list that gets shorter and grows again within a frame, until the user scrolls or selects text', () => {
   const box = { scrollHeight: 1000, clientHeight: 100, scrollTop: 0 }
   const toEnd = () => {
     box.scrollTop = box.scrollHeight - box.clientHeight
@@ -32,6 +32,16 @@ it('follows a list that gets shorter and grows again within a frame, until the u
   expect(scroller.textContent).toBe('at the end')
 
   box.scrollTop = 700
+  fireEvent.scroll(scroller)
+  expect(scroller.textContent).toBe('away')
+
+  toEnd()
+  fireEvent.scroll(scroller)
+  getSelection()?.selectAllChildren(scroller)
+  fireEvent(document, new Event('selectionchange'))
+  // That of the list's last growth can come after the selection.
+  fireEvent.scroll(scroller)
+  box.scrollHeight = 1200
   fireEvent.scroll(scroller)
   expect(scroller.textContent).toBe('away')
 })

@@ -85,7 +85,7 @@ it('lets no gap hide the end of a command', () => {
   expect(gaps).toEqual(['49 empty lines', '3000 spaces'])
 })
 
-it('takes the focus when its chat is opened, and not when a prompt arrives while the user is elsewhere', () => {
+it('takes the focus when its chat is opened, and not when a prompt arrives while the user is elsewhere', async () => {
   const page = (isShown: boolean, toolUseID?: string) => (
     <>
       <input aria-label="Search" />
@@ -102,6 +102,7 @@ it('takes the focus when its chat is opened, and not when a prompt arrives while
   )
   const focused = () => document.activeElement?.getAttribute('aria-label')
   const { rerender } = renderPage(page(true))
+  await new Promise((resolve) => setTimeout(resolve))
   screen.getByLabelText('Search').focus()
   rerender(page(true, '1'))
   expect(focused()).toBe('Search')

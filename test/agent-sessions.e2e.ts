@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path'
 import { createUserMessage } from '@main/agents/claude/claude-session'
 import { transcriptPathOf } from '@main/core/environment/claude-paths'
 import { logger } from '@main/core/logging/logger'
-import { findTab, storeUnfinishedMessages } from '@main/projects'
+import { findTab, readUnfinishedMessages, storeUnfinishedMessages } from '@main/projects'
 import type {
   AttachedProject,
   LiveSession,
@@ -449,7 +449,7 @@ it('gives a worker that was cut off its waiting message before it can repeat its
   const isWritten = (text: string) => expect.poll(() => readFileSync(transcript, 'utf8')).toContain(text)
   await isWritten('sleep 300')
   command('sdk.send', 'Do not deploy')
-  await expect.poll(() => findTab(project.connection, tabId)?.unfinished_messages).toContain('Do not deploy')
+  await expect.poll(() => readUnfinishedMessages(project.connection, tabId)).toContain('Do not deploy')
   await session.agents.tabProcesses.endOfProject(project.id)
   session.pushed.length = 0
   await session.spawn({ resumeSessionId })

@@ -1,6 +1,6 @@
 import type { DatabaseConnection } from '@main/core/database/connection'
 import { findTranscript } from '@main/core/environment/claude-paths'
-import { listTabsOfProject, type TabRow } from '@main/projects'
+import { listTabsOfProject, readUnfinishedMessages, type TabRow } from '@main/projects'
 import { parseLaunchParams } from '@shared/launch-params'
 import { hasReceivedText, holdsAnswer } from '../transcripts/claude-transcript'
 import type { InstructionRecords } from './instructions'
@@ -21,17 +21,14 @@ export async function settleRuns(needs: SettleNeeds, projectId: string): Promise
   await Promise.all(ended.map((tab) => settleRun(needs, tab)))
 }
 
-async function settleRun(
-  needs: SettleNeeds,
-  { id, runtime, session_id, launch_params, unfinished_messages }: TabRow,
-): Promise<void> {
+async function settleRun(needs: SettleNeeds, { id, runtime, session_id, launch_params }: TabRow): Promise<void> {
   const { run } = parseLaunchParams(launch_params)
   if (runtime !== 'claude' || !session_id || (run?.state !== 'asked' && run?.state !== 'instructed')) return
   const transcript = await findTranscript(session_id)
   // It lies in a sandbox, or Claude Code was killed before it wrote anything.
   if (!transcript) return
   if (run.state === 'instructed') {
-    const willGet = (text: string) => !!unfinished_messages?.includes(text)
+    const willGet = (text: string) => !!readUnfinishedMessages(needs.connection, id)?.includes(text)
     await needs.instructions.areMissing(id, async (text) => willGet(text) || hasReceivedText(transcript, text))
   } else if (await holdsAnswer(transcript)) storeAnswer(needs.connection, id, run.id)
 }

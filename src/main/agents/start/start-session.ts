@@ -10,6 +10,7 @@ import {
   findTab,
   type ProgramAnswers,
   type ResolveWorkBase,
+  readUnfinishedMessages,
   repairWorktree,
   storeLaunchParams,
   storeShellType,
@@ -196,7 +197,7 @@ async function prepareStart(
     assertPromptExists(needs, { tabId, directoryPath: worktreePath, commandPath })
   }
   const { run, isPlanMode = false } = isResume ? parseLaunchParams(tab?.launch_params) : {}
-  const unfinishedMessages = parseUnfinishedMessages(tab?.unfinished_messages)
+  const unfinishedMessages = parseUnfinishedMessages(tab && readUnfinishedMessages(connection, tabId))
   const agent = { tabId, runId, runtime, worktreePath, isResume, onEnd: scope.onEnd }
   const isolation = await unlessAborted(scope.closing, needs.isolation.resolveIsolation(project, agent))
   const model = request.preferredModel || modelOfSettings(connection, request)

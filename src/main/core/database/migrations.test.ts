@@ -235,6 +235,12 @@ const rewrites = [
       ['t4', 1],
     ],
   },
+  {
+    version: 155,
+    stored: `UPDATE repository_window_tab SET unfinished_messages = '["Wait"]' WHERE id = 't4'`,
+    read: 'SELECT * FROM unfinished_messages',
+    gives: [['t4', '["Wait"]']],
+  },
 ]
 
 it('carries stored rows through every version that rewrites them', async () => {

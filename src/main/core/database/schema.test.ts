@@ -60,8 +60,11 @@ const expected = {
     is_completed INTEGER NOT NULL DEFAULT 0; command TEXT; spawn_model TEXT; spawn_runtime TEXT;
     first_created_issue_number INTEGER; first_created_issue_title TEXT; last_created_issue_number INTEGER;
     last_created_issue_title TEXT; following_issue_number INTEGER; dispatched_issue_uri TEXT;
-    pr_view_shown INTEGER NOT NULL DEFAULT 0; unfinished_messages TEXT; pr_was_read INTEGER NOT NULL DEFAULT 0;
+    pr_view_shown INTEGER NOT NULL DEFAULT 0; pr_was_read INTEGER NOT NULL DEFAULT 0;
     UNIQUE (repository_window_id, name)`,
+  unfinished_messages: `
+    repository_window_tab_id TEXT PRIMARY KEY REFERENCES repository_window_tab(id) ON DELETE CASCADE;
+    messages TEXT NOT NULL`,
   repository_window_tab_role: `
     id TEXT PRIMARY KEY; name TEXT NOT NULL UNIQUE; display_name TEXT NOT NULL; description TEXT NOT NULL;
     sort_order INTEGER NOT NULL DEFAULT 0`,

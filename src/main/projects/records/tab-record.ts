@@ -48,8 +48,6 @@ export interface TabRow {
   dispatched_issue_uri: string | null
   pr_view_shown: number
   pr_was_read: number
-  /** The messages, as JSON, that the agent has not taken up yet. */
-  unfinished_messages: string | null
 }
 
 /** A tab that is to be created, with a worktree of its own. */
@@ -82,8 +80,19 @@ export function findTab(connection: DatabaseConnection, tabId: string): TabRow |
 }
 
 export function storeUnfinishedMessages(connection: DatabaseConnection, tabId: string, messages: object[]): void {
-  const json = messages.length > 0 ? JSON.stringify(messages) : null
-  connection.run('UPDATE repository_window_tab SET unfinished_messages = ? WHERE id = ?', json, tabId)
+  if (messages.length === 0) {
+    connection.run('DELETE FROM unfinished_messages WHERE repository_window_tab_id = ?', tabId)
+    return
+  }
+  // The help assistant has no tab.
+  const sql = 'INSERT OR REPLACE INTO unfinished_messages SELECT id, ? FROM repository_window_tab WHERE id = ?'
+  connection.run(sql, JSON.stringify(messages), tabId)
+}
+
+/** The messages, as JSON, that the tab's agent has not taken up yet. */
+export function readUnfinishedMessages(connection: DatabaseConnection, tabId: string): string | undefined {
+  const sql = 'SELECT messages FROM unfinished_messages WHERE repository_window_tab_id = ?'
+  return connection.queryOne<{ messages: string }>(sql, tabId)?.messages
 }
 
 /** Replaces some of a tab's launch parameters. Never fails: the agent goes on also when the disk is full. */

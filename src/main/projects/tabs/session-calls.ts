@@ -15,7 +15,7 @@ import {
   UpdateTabStatusResponseSchema,
 } from '@shared/schema/havrindel/v1/repository_window_pb'
 import { type Changes, changeRow, flag } from '../records/change-row'
-import { findTab, tabRowToMessage } from '../records/tab-record'
+import { findTab, storeUnfinishedMessages, tabRowToMessage } from '../records/tab-record'
 import { findRoleId } from '../records/tab-roles'
 import type { TabNeeds } from './tab-processes'
 
@@ -58,6 +58,7 @@ export function registerSessionCalls(
     async clearDispatchAndSession({ tabId }) {
       const before = findTab(connection, required(tabId))
       change(tabId, CLEARED)
+      storeUnfinishedMessages(connection, tabId, [])
       launchedTabs.delete(tabId)
       if (before) usage.stopRecording(before)
       return create(ClearDispatchAndSessionResponseSchema, { tab: read(tabId) })
@@ -144,7 +145,6 @@ function changesOf(request: UpdateTabRequest): Changes {
 /** The columns that are reset when a tab becomes idle. It keeps its worktree, its runtime and its last status. */
 const CLEARED: Changes = {
   session_id: null,
-  unfinished_messages: null,
   dispatched_issue_number: null,
   dispatched_issue_title: null,
   launch_params: null,

@@ -25,6 +25,7 @@ interface SessionDialogsState {
   /** The running sessions that closing the window would end. */
   closeWindowSessionNames: string[] | null
   projectSettingsOpen: boolean
+  runConfigsOpen: boolean
 }
 
 export const useSessionDialogs = createStore<SessionDialogsState>(() => ({
@@ -32,4 +33,5 @@ export const useSessionDialogs = createStore<SessionDialogsState>(() => ({
   endSessionConfirmOpen: false,
   closeWindowSessionNames: null,
   projectSettingsOpen: false,
+  runConfigsOpen: false,
 }))

@@ -47,6 +47,7 @@ const WRAPPERS = new Set(
 const SHELL = /^(ba|da|k|z)?sh$/
 /** Options of git, `git push` and `git merge` whose value is the next word. */
 const WITH_VALUE = /^(-[CFXcmos]|--(git-dir|work-tree|namespace|push-option|receive-pack|exec|repo))$/
+const CURRENT_BRANCH = /^\$\(git (branch --show-current|rev-parse --abbrev-ref HEAD)\)$/
 const MAX_DEPTH = 5
 const HOME_QUESTION = ['config', '--type=path', '--default', '~', '--get', 'ivra.home']
 
@@ -213,8 +214,10 @@ export async function findGuardedChange(script: Script): Promise<GuardedChange |
     if (note) found.push({ decision: 'ask', reason: PRIVATE })
     for (const ref of refs.length > 0 ? refs : ['HEAD']) {
       const target = (ref.split(':').at(-1) ?? '').replace(/^\+/, '').replace(/^(refs\/)?heads\//, '')
-      const isVariable = /[$`]/.test(target)
-      const name = isVariable || target === 'HEAD' || target === '@' ? head : target
+      // After a checkout of `$B`, the branch is unknown.
+      const isHead = /^(HEAD|@)$/.test(target) || (CURRENT_BRANCH.test(target) && /^[^$`]+$/.test(head))
+      const isVariable = !isHead && /[$`]/.test(target)
+      const name = isVariable || isHead ? head : target
       // ":" alone stands for all branches that both sides have.
       const isAny = target === '' || target.includes('*') || (isVariable && isNamed)
       if (isAny || name.toLowerCase() === branch.toLowerCase()) noteBranch(branch, note)

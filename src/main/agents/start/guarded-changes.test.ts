@@ -27,6 +27,7 @@ const TO_MAIN = [
   'result="$(git push origin main 2>&1)"; echo "$result"',
   'B=main; git push origin HEAD:$B',
   'for b in main next; do git push origin $b; done',
+  'B=main; git checkout $B && git push origin "$(git branch --show-current)"',
   'echo HEAD:main | xargs -n1 git push origin',
   'git -c alias.p=push p origin main',
   'git config alias.p push && git p origin main',
@@ -105,7 +106,7 @@ const OWN = [
 const HARMLESS = [
   'git push',
   'git push -u origin HEAD',
-  'git push origin "$(git branch --show-current)"',
+  'git switch -c fix origin/main && git push origin "$(git branch --show-current)" && gh pr create --base main',
   'git push -u origin HEAD:12-main-menu 2>&1 | tail -3',
   'git push origin HEAD:domain # not to main',
   'git fetch origin main && git merge origin/main && git push',
@@ -179,6 +180,7 @@ it("finds changes of the user's own checkout and of what all worktrees share", a
 it("finds pushes that publish commits which the user has never pushed, but none of the agent's own", async () => {
   const { repository, found, worktree } = await createFinder()
   const topic = (...args: string[]) => repository.git('-C', worktree, ...args)
+  repository.git('config', 'grep.patternType', 'fixed')
   mkdirSync(join(repository.path, 'docs'))
   repository.git('remote', 'add', 'fork', repository.path)
   repository.git('commit', '--quiet', '--allow-empty', '-m', 'Private')

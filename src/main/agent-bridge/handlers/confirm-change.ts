@@ -32,6 +32,8 @@ const INSTEAD: Record<BranchChange, string> = {
   Merge: "Leave the pull request open for the user's review",
   Push: 'Push the work to a branch of your own',
 }
+const WITHOUT_PRIVATE =
+  'The push would publish commits that the user has never pushed, so do not push them to another branch either. In a worktree of your own, put only your own commits on a new branch that begins at a commit of origin, for example with git cherry-pick, and push that one. Otherwise leave the push to the user.'
 
 /**
  * Asks the user before an agent changes a branch that is not its own, or publishes the user's commits. Anybody can write
@@ -50,7 +52,7 @@ export async function confirmChange(needs: ConfirmNeeds, change: Change): Promis
   if (isAllowed && !isPrivate) return
   await change.beforeAsking?.()
 
-  const advice = `Do not change "${branch}" in another way. ${INSTEAD[action]}.`
+  const advice = isPrivate ? WITHOUT_PRIVATE : `Do not change "${branch}" in another way. ${INSTEAD[action]}.`
   const hasIssue = isOthers && Boolean(tab.dispatched_issue_number)
   const isOfIssue = hasIssue && (isHandIn || (await isBranchOfIssue(needs, tab, branch)))
   const shown = isOthers ? { ...details, [isOfIssue ? 'forIssue' : 'forSession']: true } : details

@@ -25,7 +25,7 @@ it("asks before a push publishes the user's own commits, whatever the user has a
   answerApproval({ behavior: 'deny' })
   const admin = await openTab('Permissions', 'admin')
   connection.run('UPDATE repository_window_tab SET worktree_path = NULL WHERE id = ?', admin.id)
-  const refused = { error: expect.stringContaining('refused') }
+  const refused = { error: expect.stringContaining('refused it. The push would publish') }
   expect(await worker.call('push_branch')).toMatchObject({ status: 'pushed' })
   expect(await worker.call('push_branch', { branch: 'private' })).toEqual(refused)
   const epic = { has_remotes: true, epic_branch: 'private', task_branch: 'ISSUE-1-door' }

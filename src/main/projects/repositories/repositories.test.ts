@@ -259,7 +259,8 @@ it('tells what a directory is before it is added', async () => {
 
   await calls.createRepository({ directoryPath: repository.path })
   expect(await calls.resolveVcsUsername({ directoryPath: repository.path })).toMatchObject({ username: 'Test' })
-  const providers = { jira: { token: 't' }, github: { token: 't', username: 'octo' } }
+  const account = (username = '') => ({ token: 't', username })
+  const providers = { jira: account(), 'github:repo:other': account('client'), github: account('octo') }
   registerService(registry, CredentialService, {
     getCredentials: async () => create(GetCredentialsResponseSchema, { credentials: { providers } }),
   })
